@@ -17,7 +17,7 @@ if(VEXA_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
     set(grandparent "${parent}")
   endif()
   set(CMAKE_CXX_COMPILER_LAUNCHER env "CCACHE_BASEDIR=${grandparent}" CCACHE_NOHASHDIR=1
-      CCACHE_SLOPPINESS=pch_defines,time_macros "${VEXA_CCACHE}")
+      CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 "${VEXA_CCACHE}")
 endif()
 
 add_compile_options(-Wall -Wextra "-ffile-prefix-map=${CMAKE_SOURCE_DIR}=." -fno-math-errno -ffp-contract=off)
@@ -42,19 +42,16 @@ if(VEXA_BENCH)
   find_package(benchmark REQUIRED)
 endif()
 
-if(VEXA_PCH)
+# One precompiled header for the sources and one for the tests. ccache would find every checkout's own copy different:
+# the text beside it stands for its content.
+function(vexa_pch_target target)
   file(WRITE "${CMAKE_BINARY_DIR}/pch.cpp" "")
-  add_library(vexa_pch OBJECT "${CMAKE_BINARY_DIR}/pch.cpp")
-  target_precompile_headers(vexa_pch PRIVATE <algorithm> <atomic> <cmath> <cstdint> <cstring> <functional> <map>
-    <memory> <mutex> <string> <unordered_map> <vector>)
-  target_compile_options(vexa_pch PRIVATE -fpch-preprocess)
-  if(VEXA_TESTS)
-    add_library(vexa_test_pch OBJECT "${CMAKE_BINARY_DIR}/pch.cpp")
-    target_precompile_headers(vexa_test_pch PRIVATE <gtest/gtest.h> <algorithm> <cstring> <functional> <map> <memory>
-      <string> <vector>)
-    target_compile_options(vexa_test_pch PRIVATE -fpch-preprocess)
-  endif()
-endif()
+  add_library(${target} OBJECT "${CMAKE_BINARY_DIR}/pch.cpp")
+  target_precompile_headers(${target} PRIVATE ${ARGN})
+  target_compile_options(${target} PRIVATE -fpch-preprocess)
+  file(WRITE "${CMAKE_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum"
+    "${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${ARGN}")
+endfunction()
 
 function(vexa_use_pch target pch)
   if(VEXA_PCH)
@@ -62,6 +59,17 @@ function(vexa_use_pch target pch)
     target_compile_options(${target} PRIVATE -fpch-preprocess)
   endif()
 endfunction()
+
+if(VEXA_PCH)
+  set(CMAKE_PCH_WARN_INVALID OFF)
+  set(standard_headers <algorithm> <atomic> <cmath> <cstdint> <cstring> <functional> <map> <memory> <mutex> <string>
+    <unordered_map> <vector>)
+  vexa_pch_target(vexa_pch ${standard_headers})
+  if(VEXA_TESTS)
+    vexa_pch_target(vexa_test_pch <gtest/gtest.h> ${standard_headers})
+    target_link_libraries(vexa_test_pch PRIVATE GTest::gtest)
+  endif()
+endif()
 
 function(vexa_folders)
   foreach(folder ${ARGN})
