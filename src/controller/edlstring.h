@@ -7,8 +7,7 @@
 
 namespace DIZ {
 
-template <class T>
-using CEDLStringAllocator = std::allocator<T>;
+template<class T> using CEDLStringAllocator = std::allocator<T>;
 
 using CEDLString = std::string;
 using CEDLWString = std::u16string;
