@@ -25,7 +25,6 @@ void mem_free(rip_context *ctx, void *block); // null is fine
 [[nodiscard]] void *mem_dup(rip_context *ctx, const void *source, size_t size);
 // `alignment` is a power of two, else null. Freed with mem_free.
 [[nodiscard]] void *mem_alloc_aligned(rip_context *ctx, size_t alignment, size_t size);
-size_t mem_block_size(const void *block); // usable bytes, at least what was asked for
 
 // Records. Not for types with constructors that can throw.
 template <class T, class... Args> [[nodiscard]] T *mem_new(rip_context *ctx, Args &&...args) {
