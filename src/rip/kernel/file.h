@@ -131,7 +131,8 @@ inline ps_file *ps_as_file(ps_value v) { return v.as<ps_file>(); }
 ps_value ps_file_new(rip_context *ctx, std::unique_ptr<file_body> body, uint32_t mode);
 // Another object over the same body with these attributes (executable, literal, without access).
 ps_value ps_file_alias(rip_context *ctx, const ps_file *file, uint32_t attributes);
-void ps_file_free(rip_context *ctx, ps_object *file); // the last reference has gone: closes it
+// The last reference has gone: closes the file. An object_release of rip/kernel/vm.h.
+bool ps_file_release(rip_context *ctx, ps_object *file);
 
 // ----- reading
 
