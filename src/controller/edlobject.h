@@ -1,6 +1,7 @@
 // Objects that are created by class ID, copied through a factory and compared by content.
 #pragma once
 
+#include "controller/edlstring.h"
 #include "controller/ircobject.h"
 
 namespace DIZ {
@@ -27,6 +28,7 @@ struct CClassID {
     }
     constexpr explicit operator bool() const { return words[0] | words[1] | words[2] | words[3]; }
     constexpr bool operator==(const CClassID&) const = default;
+    CEDLString toString() const;
 };
 
 // Base of the records that objects are created from. Objects copy what they need and never keep the record.
