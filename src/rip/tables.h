@@ -23,7 +23,7 @@ struct rip_module {
 extern const operator_row* const operator_tables[];     // in systemdict; ended by null
 extern const operator_row* const pdf_operator_tables[]; // in PDFDict
 extern const rip_module* const rip_modules[];
-// Names of the language whose operators no folder has yet: they answer `undefined`.
-extern const char* const operator_names[];
+// All operators of the language, with blanks between them. Those that no folder has yet answer `undefined`.
+extern const char operator_names[];
 
 } // namespace rip
