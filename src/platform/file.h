@@ -1,0 +1,107 @@
+// Files and folders. Names are UTF-8 with '/' between folders.
+// What fails returns false, null or a negative number and leaves the reason in errno; system_error_text words it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace platform {
+
+// How to open a file; join them with '|'.
+enum open_flags : unsigned {
+    open_read = 1,
+    open_write = 2,
+    open_create = 4,    // made when missing
+    open_exclusive = 8, // with open_create: fails when it exists
+    open_truncate = 16, // emptied
+    // The name is gone at once: nothing stays behind, however the process ends. Only this object reaches the content.
+    open_delete_on_close = 32,
+};
+
+class file {
+public:
+    file() = default;
+    file(file&& other) noexcept : m_handle(std::exchange(other.m_handle, -1)) {}
+    file& operator=(file&& other) noexcept;
+    ~file() { close(); }
+
+    // Closes what was open before. Folders can't be opened.
+    bool open(const std::string& path, unsigned flags);
+    // A new, nameless file in the folder that disappears with this object or the process.
+    bool open_temporary(const std::string& folder);
+    bool is_open() const { return m_handle >= 0; }
+    // False when the system reports now that written data was lost.
+    bool close();
+
+    // These move the file's own position. A read gives less than asked only at the end; a write is whole or fails.
+    int64_t read(void* data, size_t size);
+    bool write(const void* data, size_t size);
+    // From the start. Positions past the end are allowed: a write there leaves a gap of zeros.
+    bool seek(int64_t position);
+    int64_t position() const;
+
+    // These leave the position alone; threads may share the file through them.
+    int64_t read_at(int64_t position, void* data, size_t size) const;
+    bool write_at(int64_t position, const void* data, size_t size);
+
+    int64_t size() const;
+    bool truncate(int64_t size);
+    // Finds the disk space now, so that later writes within the size can't run out of it.
+    bool allocate(int64_t size);
+
+    // Waits until nobody else holds the range. Length 0: to the end, however far it grows. Locks of two objects exclude
+    // each other in one process too; closing releases them.
+    bool lock(bool exclusive, int64_t start = 0, int64_t length = 0);
+    // False at once when somebody holds it.
+    bool try_lock(bool exclusive, int64_t start = 0, int64_t length = 0);
+    bool unlock(int64_t start = 0, int64_t length = 0);
+
+    int handle() const { return m_handle; }
+
+private:
+    int m_handle = -1;
+};
+
+struct file_info {
+    bool directory = false;
+    bool writable = false;
+    int64_t size = 0;
+    int64_t modified = 0; // seconds since 1970, universal time
+    int64_t accessed = 0;
+};
+
+// Links are followed.
+bool get_file_info(const std::string& path, file_info& info);
+bool file_exists(const std::string& path); // and is no folder
+bool is_directory(const std::string& path);
+
+bool remove_file(const std::string& path);
+bool remove_directory(const std::string& path); // an empty one
+// Replaces a file of the new name in one step.
+bool rename_file(const std::string& from, const std::string& to);
+// Fails when the new name exists.
+bool rename_new(const std::string& from, const std::string& to);
+bool make_directory(const std::string& path);
+// With its parents; one that exists is fine.
+bool make_directories(const std::string& path);
+// The names in the folder, sorted, without "." and "..". False: the folder can't be read.
+bool list_directory(const std::string& path, std::vector<std::string>& names);
+
+// Creates an empty file "PREFIXxxxxxxxx SUFFIX" with a name that nobody has; an empty text on failure.
+std::string make_unique_file(const std::string& folder, const std::string& prefix, const std::string& suffix = {});
+
+struct disk_space {
+    int64_t block_size = 0;
+    int64_t free_bytes = 0; // what this user may still take
+    int64_t total_bytes = 0;
+    bool read_only = false;
+};
+bool get_disk_space(const std::string& path, disk_space& space);
+
+// The system's words for an errno value.
+std::string system_error_text(int error);
+
+} // namespace platform

@@ -1,0 +1,43 @@
+// Memory straight from the system: reserved address ranges and mapped files.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace platform {
+
+class file;
+
+size_t page_size();
+uint64_t physical_memory_size();
+
+// An address range without memory behind it; touching it before commit_memory ends the process. Sizes and addresses are
+// multiples of the page size. Null, or false, when the system has no room.
+void* reserve_memory(size_t size);
+// Readable, writable and zero where it was not committed before.
+bool commit_memory(void* start, size_t size);
+// Gives the memory back and keeps the range; the content is lost.
+void decommit_memory(void* start, size_t size);
+void release_memory(void* start, size_t size);
+
+// The file's content as read-only memory. The view stays valid when the file is closed; if somebody shortens the file
+// meanwhile, touching the lost part ends the process, so map only what nobody else writes.
+class mapped_file {
+public:
+    mapped_file() = default;
+    mapped_file(const mapped_file&) = delete;
+    mapped_file& operator=(const mapped_file&) = delete;
+    ~mapped_file() { unmap(); }
+
+    // An empty file can't be mapped.
+    bool map(const file& source);
+    void unmap();
+    const uint8_t* data() const { return m_data; }
+    size_t size() const { return m_size; }
+
+private:
+    uint8_t* m_data = nullptr;
+    size_t m_size = 0;
+};
+
+} // namespace platform

@@ -1,0 +1,36 @@
+// Where things lie on this system, and the form of its paths.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace platform {
+
+// Folders end without '/'. They need not exist yet.
+std::string home_folder();
+std::string cache_folder();   // of the user: XDG_CACHE_HOME, else ~/.cache
+std::string data_folder();    // of the user: XDG_DATA_HOME, else ~/.local/share
+std::string temp_folder();    // TMPDIR, else /tmp
+// For signals between this user's processes; closed to other users. Empty when there is no safe place.
+std::string runtime_folder();
+std::string program_folder(); // where the running program's file lies
+
+// The folders that exist of those where fonts and ICC profiles are installed: the system's, then the user's.
+// Files lie in their sub-folders too: see find_files.
+std::vector<std::string> font_folders();
+std::vector<std::string> profile_folders();
+// All files below the folder, sorted; links in a circle are followed once.
+std::vector<std::string> find_files(const std::string& folder);
+
+// "A/B"; B alone when it is absolute, or A is empty.
+std::string join_path(const std::string& folder, const std::string& name);
+bool is_absolute_path(const std::string& path);
+// Absolute, without ".", ".." and double '/'; links stay. Empty for an empty path, or when the current folder is gone.
+std::string absolute_path(const std::string& path);
+
+// A path as documents written elsewhere spell it, in this system's terms: '\' becomes '/', "C:\dir" becomes "/dir",
+// and %LOCALAPPDATA%, %APPDATA%, %TEMP%, %TMP%, %USERPROFILE% and %SystemRoot%\Fonts become the folders that play
+// their part here. Unknown %NAMES% stay.
+std::string system_path(const std::string& foreign);
+
+} // namespace platform
