@@ -26,6 +26,7 @@ struct CClassID {
             ++digits;
         }
     }
+    CEDLString toString() const;
     constexpr explicit operator bool() const { return words[0] | words[1] | words[2] | words[3]; }
     constexpr bool operator==(const CClassID&) const = default;
     CEDLString toString() const;
