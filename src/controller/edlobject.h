@@ -29,7 +29,6 @@ struct CClassID {
     CEDLString toString() const;
     constexpr explicit operator bool() const { return words[0] | words[1] | words[2] | words[3]; }
     constexpr bool operator==(const CClassID&) const = default;
-    CEDLString toString() const;
 };
 
 // Base of the records that objects are created from. Objects copy what they need and never keep the record.
