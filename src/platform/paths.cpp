@@ -30,6 +30,11 @@ std::string folder_setting(const char* name, const std::string& otherwise) {
     return otherwise;
 }
 
+std::string below_home(const char* folder) {
+    const std::string home = home_folder();
+    return home.empty() ? home : home + folder;
+}
+
 bool only_mine(const std::string& folder) {
     struct stat state;
     return lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == geteuid() &&
@@ -72,15 +77,15 @@ std::string home_folder() {
     passwd* found = nullptr;
     if (getpwuid_r(getuid(), &entry, text, sizeof text, &found) == 0 && found && found->pw_dir[0] == '/')
         return without_final_slash(found->pw_dir);
-    return "/";
+    return {};
 }
 
 std::string cache_folder() {
-    return folder_setting("XDG_CACHE_HOME", join_path(home_folder(), ".cache"));
+    return folder_setting("XDG_CACHE_HOME", below_home("/.cache"));
 }
 
 std::string data_folder() {
-    return folder_setting("XDG_DATA_HOME", join_path(home_folder(), ".local/share"));
+    return folder_setting("XDG_DATA_HOME", below_home("/.local/share"));
 }
 
 std::string temp_folder() {

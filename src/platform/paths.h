@@ -6,7 +6,7 @@
 
 namespace platform {
 
-// Folders end without '/'. They need not exist yet.
+// Folders end without '/'. They need not exist yet. Those of the user are empty when nobody says where they are.
 std::string home_folder();
 std::string cache_folder();   // of the user: XDG_CACHE_HOME, else ~/.cache
 std::string data_folder();    // of the user: XDG_DATA_HOME, else ~/.local/share
