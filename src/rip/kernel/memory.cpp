@@ -1,6 +1,6 @@
-// An instance's memory. The range of addresses is dealt out in runs of units of 64 KiB. A unit serves small blocks of one
-// size (a slab), or a run holds one large block; the header at the start of the unit tells which, so a block finds its
-// slab by its address.
+// An instance's memory. The range of addresses is dealt out in runs of units of 64 KiB. A unit serves small blocks of
+// one size (a slab), or a run holds one large block; the header at the start of the unit tells which, so a block finds
+// its slab by its address.
 #include "rip/kernel/memory.h"
 
 #include "platform/memory.h"
@@ -44,9 +44,9 @@ constexpr size_t guard_size = 0;
 
 // Block sizes: steps of 16 bytes up to 256, four per doubling up to 8 KiB, then what divides a unit evenly. From 256 on
 // they are multiples of 64, so that blocks are aligned to 64 bytes.
-constexpr uint16_t block_sizes[] = {16,   32,   48,   64,   80,   96,   112,  128,  144,   160,   176,
-                                    192,  208,  224,  240,  256,  320,  384,  448,  512,   640,   768,
-                                    896,  1024, 1280, 1536, 1792, 2048, 2560, 3072, 3584,  4096,  5120,
+constexpr uint16_t block_sizes[] = {16,   32,   48,   64,   80,    96,    112,   128,   144,  160,  176,
+                                    192,  208,  224,  240,  256,   320,   384,   448,   512,  640,  768,
+                                    896,  1024, 1280, 1536, 1792,  2048,  2560,  3072,  3584, 4096, 5120,
                                     6144, 7168, 8128, 9344, 10880, 13056, 16320, 21824, 32704};
 constexpr size_t class_count = std::size(block_sizes);
 constexpr size_t largest_block = block_sizes[class_count - 1];
@@ -347,8 +347,8 @@ void* alloc_after_relief(rip_context* ctx, size_t size) {
 }
 
 size_t usable_size(slab* s, const void* block) {
-    size_t all = s->magic == large_magic ? s->large_size - (static_cast<const uint8_t*>(block) - at(s, header_size))
-                                         : s->size;
+    size_t all =
+        s->magic == large_magic ? s->large_size - (static_cast<const uint8_t*>(block) - at(s, header_size)) : s->size;
     return all - guard_size;
 }
 
