@@ -20,9 +20,7 @@ int daysInMonth(int year, int month) {
     return month == 4 || month == 6 || month == 9 || month == 11 ? 30 : 31;
 }
 
-int zoneMinutes(const Data& time) {
-    return time.zoneSign * (time.zoneHours * 60 + time.zoneMinutes);
-}
+int zoneMinutes(const Data& time) { return time.zoneSign * (time.zoneHours * 60 + time.zoneMinutes); }
 
 // Zones reach a day at most, so one change of the month is enough.
 Data addMinutes(Data time, int minutes) {
@@ -220,7 +218,8 @@ bool IEDLTime::fromPDFString(const CEDLString& string) {
     const struct {
         uint16_t& value;
         int least, most;
-    } parts[] = {{read.month, 1, 12}, {read.day, 1, 31}, {read.hour, 0, 23}, {read.minute, 0, 59}, {read.second, 0, 59}};
+    } parts[] = {
+        {read.month, 1, 12}, {read.day, 1, 31}, {read.hour, 0, 23}, {read.minute, 0, 59}, {read.second, 0, 59}};
     for (const auto& part : parts) {
         if (!std::isdigit(uint8_t(*text)))
             break;

@@ -9,12 +9,10 @@ namespace DIZ {
 
 namespace {
 
-constexpr const char* relationshipNames[] = {nullptr,      "Source",           "Data",     "Alternative",
-                                             "Supplement", "EncryptedPayload", "FormData", "Schema",
-                                             "Unspecified"};
+constexpr const char* relationshipNames[] = {
+    nullptr, "Source", "Data", "Alternative", "Supplement", "EncryptedPayload", "FormData", "Schema", "Unspecified"};
 
-template <class Data>
-bool copyRecord(CClassParams* params, Data& data) {
+template<class Data> bool copyRecord(CClassParams* params, Data& data) {
     const auto* record = dynamic_cast<const Data*>(params);
     if (record)
         data = *record;
@@ -23,18 +21,14 @@ bool copyRecord(CClassParams* params, Data& data) {
 
 } // namespace
 
-bool IFileSpecAsFileReference::init(CClassParams* params) {
-    return copyRecord(params, m_data);
-}
+bool IFileSpecAsFileReference::init(CClassParams* params) { return copyRecord(params, m_data); }
 
 bool IFileSpecAsFileReference::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) {
     copy = factory->createObject(classID, &m_data);
     return bool(copy);
 }
 
-bool IFileSpecAsUrl::init(CClassParams* params) {
-    return copyRecord(params, m_data);
-}
+bool IFileSpecAsUrl::init(CClassParams* params) { return copyRecord(params, m_data); }
 
 bool IFileSpecAsUrl::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) {
     copy = factory->createObject(classID, &m_data);
@@ -52,9 +46,7 @@ IFileSpecAsEmbeddedData::Relationship IFileSpecAsEmbeddedData::getRelationshipBy
     throwError(errGeneral, "Invalid AFRelationship value");
 }
 
-bool IFileSpecAsEmbeddedData::init(CClassParams* params) {
-    return copyRecord(params, m_data);
-}
+bool IFileSpecAsEmbeddedData::init(CClassParams* params) { return copyRecord(params, m_data); }
 
 bool IFileSpecAsEmbeddedData::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) {
     copy = factory->createObject(classID, &m_data);

@@ -100,13 +100,9 @@ CEDLString dizGetAppDataDirectory() {
     return folder + "/";
 }
 
-bool dizIsDirectory(const char* path) {
-    return platform::is_directory(path);
-}
+bool dizIsDirectory(const char* path) { return platform::is_directory(path); }
 
-bool dizFileExists(const char* path) {
-    return platform::file_exists(path);
-}
+bool dizFileExists(const char* path) { return platform::file_exists(path); }
 
 void dizReadWholeFile(const CEDLString& path, CEDLBuffer& content) {
     platform::file file;
@@ -128,18 +124,14 @@ void dizWriteWholeFile(const CEDLString& path, const CEDLBuffer& content) {
         throwError(errIO);
 }
 
-uint32_t dizRandom() {
-    return platform::random_u32();
-}
+uint32_t dizRandom() { return platform::random_u32(); }
 
 int32_t dizGetProcessorCount() {
     static const int32_t count = platform::processor_count();
     return count;
 }
 
-void installGrowZone() {
-    GrowZone::instance();
-}
+void installGrowZone() { GrowZone::instance(); }
 
 void setDebugCallback(DebugCallback callback, void* context) {
     debugReceiver.callback = nullptr;

@@ -16,9 +16,8 @@ TEST(HostServices, settings) {
         std::string text;
         bool isNumber;
         int32_t number;
-    } cases[] = {{" 42", true, 42},  {"-7", true, -7},   {"99999999999", true, INT32_MAX},
-                 {"42x", false, 0},  {"", false, 0},     {" ", false, 0},
-                 {std::string(261, '1'), false, 0}};
+    } cases[] = {{" 42", true, 42}, {"-7", true, -7}, {"99999999999", true, INT32_MAX}, {"42x", false, 0},
+                 {"", false, 0},    {" ", false, 0},  {std::string(261, '1'), false, 0}};
     for (const auto& c : cases) {
         setenv("VEXA_TEST_SETTING", c.text.c_str(), 1);
         int32_t number = 0;

@@ -85,9 +85,7 @@ int dizSnprintfTruncate(char* buffer, size_t size, const char* format, ...) {
     return length >= 0 && size_t(length) < size ? length : -1;
 }
 
-double dizStrtod(const char* text, char** end) {
-    return strtod_l(text, end, cLocale());
-}
+double dizStrtod(const char* text, char** end) { return strtod_l(text, end, cLocale()); }
 
 bool dizParseHexColor(const char* text, float& red, float& green, float& blue, float& alpha) {
     if (*text++ != '#')
@@ -105,9 +103,7 @@ bool dizParseHexColor(const char* text, float& red, float& green, float& blue, f
     return true;
 }
 
-void dizCreateUuid(uint8_t uuid[16]) {
-    platform::make_uuid(uuid);
-}
+void dizCreateUuid(uint8_t uuid[16]) { platform::make_uuid(uuid); }
 
 int dizFormatGuid(const uint8_t u[16], char* buffer, size_t size, const char* format) {
     return dizSnprintfCurrentLocale(buffer, size, format, u[0], u[1], u[2], u[3], u[4], u[5], u[6], u[7], u[8], u[9],

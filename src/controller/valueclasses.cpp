@@ -7,8 +7,7 @@ namespace DIZ {
 
 namespace {
 
-template <class T>
-shared_ptr<IEDLObject> createValue(CClassParams* params, IEDLClassFactory*) {
+template<class T> shared_ptr<IEDLObject> createValue(CClassParams* params, IEDLClassFactory*) {
     shared_ptr<IEDLObject> value = new CRCObjectSingle<T>;
     if (params)
         value->init(params);

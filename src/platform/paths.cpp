@@ -80,17 +80,11 @@ std::string home_folder() {
     return {};
 }
 
-std::string cache_folder() {
-    return folder_setting("XDG_CACHE_HOME", below_home("/.cache"));
-}
+std::string cache_folder() { return folder_setting("XDG_CACHE_HOME", below_home("/.cache")); }
 
-std::string data_folder() {
-    return folder_setting("XDG_DATA_HOME", below_home("/.local/share"));
-}
+std::string data_folder() { return folder_setting("XDG_DATA_HOME", below_home("/.local/share")); }
 
-std::string temp_folder() {
-    return folder_setting("TMPDIR", "/tmp");
-}
+std::string temp_folder() { return folder_setting("TMPDIR", "/tmp"); }
 
 std::string runtime_folder() {
     const std::string user = std::to_string(geteuid());
@@ -133,9 +127,7 @@ std::string join_path(const std::string& folder, const std::string& name) {
     return folder.back() == '/' ? folder + name : folder + "/" + name;
 }
 
-bool is_absolute_path(const std::string& path) {
-    return !path.empty() && path[0] == '/';
-}
+bool is_absolute_path(const std::string& path) { return !path.empty() && path[0] == '/'; }
 
 std::string absolute_path(const std::string& path) {
     if (path.empty())
