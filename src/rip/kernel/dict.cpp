@@ -1,8 +1,9 @@
 // Dictionaries as hash tables, the bindings of names, and the dictionary stack.
 //
-// A binding is where the dictionary stack gave a name its value. It stays good while the stack holds the same dictionaries
-// (their epoch) and until the name becomes a key somewhere: each new key resets the name's own binding, so neither `begin`
-// nor `end` has to look at the others. Names that only one of the three bottom dictionaries holds are bound for good.
+// A binding is where the dictionary stack gave a name its value. It stays good while the stack holds the same
+// dictionaries (their epoch) and until the name becomes a key somewhere: each new key resets the name's own binding, so
+// neither `begin` nor `end` has to look at the others. Names that only one of the three bottom dictionaries holds are
+// bound for good.
 #include "rip/kernel/dict.h"
 
 #include "rip/kernel/context.h"
@@ -143,8 +144,8 @@ ps_value convert_key(rip_context* ctx, ps_value key) {
 
 ps_dict* ps_dict_new(rip_context* ctx, uint32_t capacity, uint32_t global) {
     uint32_t slots = capacity > UINT32_MAX / 4 ? 0 : slots_for(capacity);
-    auto* dict = slots ? static_cast<ps_dict*>(mem_alloc(ctx, sizeof(ps_dict) + size_t{slots} * sizeof(dict_entry)))
-                       : nullptr;
+    auto* dict =
+        slots ? static_cast<ps_dict*>(mem_alloc(ctx, sizeof(ps_dict) + size_t{slots} * sizeof(dict_entry))) : nullptr;
     if (!dict)
         return nullptr;
     vm_init_container(ctx, dict, type_dict, global);

@@ -320,7 +320,7 @@ void* try_alloc(mem_state* m, size_t size) {
     MEM_UNPOISON(block, sizeof(free_block));
     static_cast<free_block*>(block)->mark = 0;
     MEM_POISON(block, sizeof(free_block));
-    MEM_UNPOISON(block, size - guard_size);
+    MEM_UNPOISON(block, std::max<size_t>(size - guard_size, 1));
     return block;
 }
 
@@ -386,7 +386,10 @@ void mem_free(rip_context* ctx, void* block) {
     if (s->magic != slab_magic)
         corrupted(ctx, "free: bad address", block);
     auto* start = static_cast<free_block*>(block);
-#if !defined(__SANITIZE_ADDRESS__)
+#if defined(__SANITIZE_ADDRESS__)
+    if (__asan_address_is_poisoned(block))
+        corrupted(ctx, "free: freeing free block", block);
+#else
     if (start->mark == free_mark) // or the block's owner wrote this number
         for (free_block* f = s->free; f; f = f->next)
             if (f == start)
@@ -476,7 +479,7 @@ void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size) {
     if (alignment <= 16)
         return mem_alloc(ctx, size);
     if (alignment <= 64) // as every block is whose size is a multiple of 64
-        return mem_alloc(ctx, (size + guard_size + 63) / 64 * 64 - guard_size);
+        return mem_alloc(ctx, (std::max<size_t>(size, 1) + guard_size + 63) / 64 * 64 - guard_size);
     // A large block may begin anywhere in its first unit.
     auto* block = static_cast<uint8_t*>(mem_alloc(ctx, std::max(size + alignment, largest_block + 1)));
     return block ? block + (-reinterpret_cast<uintptr_t>(block) & (alignment - 1)) : nullptr;

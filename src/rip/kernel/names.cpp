@@ -278,14 +278,13 @@ rip_status ps_error_from_name(ps_value name) {
 
 ps_value ps_type_name(uint8_t type) {
     static constexpr ps_value names[type_count] = {
-        "operatortype"_n, "booleantype"_n,  "dicttype"_n,      "fontIDtype"_n,       "fonttype"_n,
-        "integertype"_n,  "marktype"_n,     "nametype"_n,      "nulltype"_n,         "realtype"_n,
-        "savetype"_n,     "gstatetype"_n,   "processtype"_n,   "pathtype"_n,         "shapetype"_n,
-        "locktype"_n,     "conditiontype"_n, "dicttype"_n,     "dicttype"_n,         "dicttype"_n,
-        "opaquetype"_n,   "opaquetype"_n,   "dicttype"_n,      "dicttype"_n,         "dicttype"_n,
-        "dicttype"_n,     "dicttype"_n,     "PDFfiletype"_n,   "PDFreferencetype"_n, "PDFstreamtype"_n,
-        "PDFfonttype"_n,  "warptype"_n,     "userdef1type"_n,  "userdef1type"_n,     "stringtype"_n,
-        "filetype"_n,     "arraytype"_n};
+        "operatortype"_n, "booleantype"_n, "dicttype"_n,     "fontIDtype"_n,   "fonttype"_n,         "integertype"_n,
+        "marktype"_n,     "nametype"_n,    "nulltype"_n,     "realtype"_n,     "savetype"_n,         "gstatetype"_n,
+        "processtype"_n,  "pathtype"_n,    "shapetype"_n,    "locktype"_n,     "conditiontype"_n,    "dicttype"_n,
+        "dicttype"_n,     "dicttype"_n,    "opaquetype"_n,   "opaquetype"_n,   "dicttype"_n,         "dicttype"_n,
+        "dicttype"_n,     "dicttype"_n,    "dicttype"_n,     "PDFfiletype"_n,  "PDFreferencetype"_n, "PDFstreamtype"_n,
+        "PDFfonttype"_n,  "warptype"_n,    "userdef1type"_n, "userdef1type"_n, "stringtype"_n,       "filetype"_n,
+        "arraytype"_n,    "dicttype"_n};
     return names[type];
 }
 

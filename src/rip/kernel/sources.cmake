@@ -1,7 +1,13 @@
 rip_folder(kernel
   SOURCES
+    dict.cpp
+    memory.cpp
+    names.cpp
     numbers.cpp
+    save.cpp
+    vm.cpp
   TESTS
     numbers_test.cpp
+    vm_test.cpp
   LIBS
 )

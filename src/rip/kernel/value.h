@@ -178,7 +178,8 @@ enum ps_type : uint8_t {
     type_string = 34,
     type_file = 35,
     type_array = 36,
-    type_count = 37,
+    type_page_params = 37,
+    type_count = 38,
 };
 
 // What every object begins with. An instance's objects are counted by its one thread, so the count is a plain number.

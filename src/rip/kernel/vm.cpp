@@ -103,17 +103,24 @@ struct copier {
             return rip_status::limitcheck;
         link here{o, above};
         switch (o->type) {
-        case type_operator: return copy_operator(static_cast<ps_operator*>(o), &here, depth);
-        case type_dict: return copy_dict(static_cast<ps_dict*>(o), &here, depth);
-        case type_array: return copy_array(static_cast<ps_array*>(o), &here, depth);
-        case type_number: return ps_make_int(ctx, static_cast<ps_number*>(o)->value);
-        case type_pdf_reference: return ps_ref(v);
+        case type_operator:
+            return copy_operator(static_cast<ps_operator*>(o), &here, depth);
+        case type_dict:
+            return copy_dict(static_cast<ps_dict*>(o), &here, depth);
+        case type_array:
+            return copy_array(static_cast<ps_array*>(o), &here, depth);
+        case type_number:
+            return ps_make_int(ctx, static_cast<ps_number*>(o)->value);
+        case type_pdf_reference:
+            return ps_ref(v);
         case type_string: {
             ps_string* s = ps_string_from(ctx, static_cast<ps_string*>(o)->text(), vm_for(o));
             return s ? ps_value(s) : rip_status::VMerror;
         }
-        case type_file: return copy_file ? copy_file(ctx, o, vm_for(o)) : ps_value(rip_status::limitcheck);
-        default: return rip_status::limitcheck;
+        case type_file:
+            return file_copier ? file_copier(ctx, o, vm_for(o)) : rip_status::limitcheck;
+        default:
+            return rip_status::limitcheck;
         }
     }
 

@@ -20,6 +20,8 @@ struct vm_space {
     uint32_t save;        // the clock of the save in force for its objects, 0 when none
     uint32_t clock;       // of local VM: counts all saves ever made; new objects are stamped with it
     ps_save* newest_save; // of global VM: the outermost one, when it covers global VM
+    uint32_t level;       // of local VM: `vmstatus` shows it
+    ps_save* checked;     // whose restore is being checked
     ps_container* newest; // list of containers
     uint64_t bytes;       // in strings, arrays and dictionaries
     ps_container* doomed; // deeply nested containers that wait to be released
@@ -67,6 +69,12 @@ ps_value ps_object_copy_deep_same_vm(rip_context* ctx, ps_value value);
 // memory of the object itself goes afterwards. False: the object lives on (it got a new reference).
 using object_release = bool(rip_context*, ps_object*);
 extern object_release* const object_releases[type_count]; // rip/objecttypes.cpp
+// Asked before a dictionary goes that stands for an object of the type; true: it lives on, with a new reference.
+extern bool (*const dict_keepers[type_count])(rip_context*, ps_dict*); // rip/objecttypes.cpp
+// A copy of a file whose data can be read again (ReusableStreamDecode) in the given VM; limitcheck for others.
+extern ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global); // rip/objecttypes.cpp
+bool ps_operator_release(rip_context* ctx, ps_object* object);
+bool ps_save_release(rip_context* ctx, ps_object* object);
 
 // ----- before a change
 
@@ -115,6 +123,8 @@ struct ps_save : ps_object {
 struct save_graphics {
     // Pushes a copy of the graphics state for the save, and marks it.
     rip_status (*push)(rip_context*, ps_save*);
+    // The save object goes without a restore: its copy becomes that of an ordinary gsave.
+    void (*forget)(rip_context*, ps_save*);
     // Back to that copy. again: frames were pushed, call me once more after them.
     rip_status (*unwind)(rip_context*, ps_save*);
     // The save's graphics state belongs to another page device. again: frames were pushed that change the device and
@@ -136,6 +146,7 @@ rip_status ps_setglobal(rip_context* ctx, bool global);
 ps_value vm_save(rip_context* ctx);
 // May the stacks and frames stay when this save is restored?
 bool vm_restore_check(rip_context* ctx, ps_save* save);
+rip_status vm_restore_now(rip_context* ctx, ps_save* save); // only what concerns VM
 // Pushes the frame that restores; it holds a reference of its own. again, or an error.
 rip_status vm_restore_push(rip_context* ctx, ps_save* save);
 
