@@ -1,0 +1,117 @@
+#include "controller/edlerror.h"
+
+#include <cstdio>
+
+namespace DIZ {
+
+namespace {
+
+struct Message {
+    int32_t code;
+    const char* text;
+};
+constexpr Message messages[] = {
+#define DIZ_ERROR(name, code, text) {code, text},
+#include "controller/edlerrortable.h"
+#undef DIZ_ERROR
+};
+
+// "./src/controller/cstream.cpp" -> "controller/cstream": what users and logs see of our files.
+CEDLString shortFileName(std::string_view file) {
+    if (size_t src = file.rfind("src/"); src != file.npos && (src == 0 || file[src - 1] == '/'))
+        file.remove_prefix(src + 4);
+    return CEDLString(file.substr(0, file.rfind('.')));
+}
+
+CEDLWString widen(std::string_view text) { return CEDLWString(text.begin(), text.end()); }
+
+} // namespace
+
+CEDLError::CEDLError(int32_t code, const char* file, int line) : m_code(code) {
+    if (file)
+        m_location = widen("[" + CEDLString(file) + ":" + std::to_string(line) + "] ");
+}
+
+void CEDLError::setParameter(int index, double value) {
+    char text[400];
+    std::snprintf(text, sizeof text, "%f", value);
+    text[19] = 0;
+    setParameter(index, text);
+}
+
+void CEDLError::setParameter(int index, int64_t value) { setParameter(index, std::to_string(value)); }
+
+void CEDLError::setParameter(int index, std::string_view utf8) { setParameter(index, widen(utf8)); }
+
+void CEDLError::setParameter(int index, std::u16string_view value) {
+    if (index >= 0 && index < parameterCount)
+        m_parameters[index] = value;
+}
+
+CEDLWString CEDLError::getFormattedMessage(const CEDLWString& text) const {
+    CEDLWString message = m_location;
+    for (size_t i = 0; i < text.size() && text[i]; ++i) {
+        char16_t digit = i + 1 < text.size() ? text[i + 1] : 0;
+        bool isPlace = (digit >= '1' && digit <= '9') || (digit >= 'A' && digit <= 'Z');
+        if (text[i] != '%' || !isPlace) {
+            message += text[i];
+            continue;
+        }
+        if (digit < '1' + parameterCount)
+            message += m_parameters[digit - '1'];
+        else
+            message += u'?';
+        ++i;
+    }
+    return message;
+}
+
+const char* CEDLError::what() const noexcept {
+    try {
+        CEDLWString text = u"DIZ error " + m_location + widen(std::to_string(m_code));
+        if (!m_parameters[0].empty()) {
+            text += u" with parameters: ";
+            for (const CEDLWString& parameter : m_parameters)
+                if (!parameter.empty())
+                    text += parameter + u' ';
+        }
+        m_what.assign(text.begin(), text.end());
+        return m_what.c_str();
+    } catch (const std::bad_alloc&) {
+        return "DIZ error";
+    }
+}
+
+CEDLWString getDIZErrorMessage(int32_t code) {
+    for (const Message& message : messages)
+        if (message.code == code)
+            return widen(message.text);
+    return {};
+}
+
+void ErrorParameter::setIn(CEDLError& error, int index) const {
+    switch (m_kind) {
+    case real:
+        error.setParameter(index, m_real);
+        break;
+    case integer:
+        error.setParameter(index, m_integer);
+        break;
+    case narrow:
+        error.setParameter(index, m_narrow);
+        break;
+    case wide:
+        error.setParameter(index, m_wide);
+        break;
+    }
+}
+
+void throwErrorAt(const ErrorSite& site, std::initializer_list<ErrorParameter> parameters) {
+    CEDLError error(site.code, shortFileName(site.file).c_str(), site.line);
+    int index = 0;
+    for (const ErrorParameter& parameter : parameters)
+        parameter.setIn(error, index++);
+    throw error;
+}
+
+} // namespace DIZ

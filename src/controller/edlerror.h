@@ -1,0 +1,95 @@
+// Errors: one exception type with a number, up to six parameters and the place it was thrown at.
+#pragma once
+
+#include "controller/edlstring.h"
+
+#include <concepts>
+#include <exception>
+#include <initializer_list>
+
+namespace DIZ {
+
+enum EDLErrorCode : int32_t {
+#define DIZ_ERROR(name, code, text) name = code,
+#include "controller/edlerrortable.h"
+#undef DIZ_ERROR
+};
+
+// What handlers catch.
+class IEDLError : public std::exception {
+public:
+    virtual int32_t getErrorCode() const = 0;
+
+    // The place of the error followed by the text, its %1 to %6 replaced by the parameters.
+    virtual CEDLWString getFormattedMessage(const CEDLWString& text) const = 0;
+};
+
+class CEDLError : public IEDLError {
+public:
+    CEDLError() = default;
+    // file: UTF-8, or null for no place.
+    CEDLError(int32_t code, const char* file, int line);
+
+    // A summary for logs; good until the next call.
+    const char* what() const noexcept override;
+    int32_t getErrorCode() const override { return m_code; }
+    CEDLWString getFormattedMessage(const CEDLWString& text) const override;
+
+    // Parameters are numbered from 0; others than 0 to 5 are ignored.
+    void setParameter(int index, double value);
+    void setParameter(int index, int64_t value);
+    void setParameter(int index, int32_t value) { setParameter(index, int64_t(value)); }
+    void setParameter(int index, std::string_view utf8);
+    void setParameter(int index, const char* utf8) { setParameter(index, std::string_view(utf8)); }
+    void setParameter(int index, std::u16string_view value);
+
+private:
+    static constexpr int parameterCount = 6;
+
+    int32_t m_code = 0;
+    CEDLWString m_parameters[parameterCount];
+    CEDLWString m_location;
+    mutable CEDLString m_what;
+};
+
+// The text of an error's number, empty for an unknown one.
+CEDLWString getDIZErrorMessage(int32_t code);
+
+// The code with the place that named it.
+struct ErrorSite {
+    ErrorSite(int32_t code, const char* file = __builtin_FILE(), int line = __builtin_LINE())
+        : code(code), file(file), line(line) {}
+    int32_t code;
+    const char* file;
+    int line;
+};
+
+class ErrorParameter {
+public:
+    ErrorParameter(std::floating_point auto value) : m_kind(real), m_real(value) {}
+    ErrorParameter(std::integral auto value) : m_kind(integer), m_integer(int64_t(value)) {}
+    ErrorParameter(const char* utf8) : m_kind(narrow), m_narrow(utf8 ? utf8 : "") {}
+    ErrorParameter(std::string_view utf8) : m_kind(narrow), m_narrow(utf8) {}
+    ErrorParameter(const CEDLString& utf8) : m_kind(narrow), m_narrow(utf8) {}
+    ErrorParameter(std::u16string_view text) : m_kind(wide), m_wide(text) {}
+    ErrorParameter(const CEDLWString& text) : m_kind(wide), m_wide(text) {}
+    void setIn(CEDLError& error, int index) const;
+
+private:
+    enum { real, integer, narrow, wide } m_kind;
+    union {
+        double m_real;
+        int64_t m_integer;
+        std::string_view m_narrow;
+        std::u16string_view m_wide;
+    };
+};
+
+[[noreturn, gnu::cold]] void throwErrorAt(const ErrorSite& site, std::initializer_list<ErrorParameter> parameters);
+
+// The one way errors are thrown: throwError(errOpenForRead, path);
+template<class... P> [[noreturn, gnu::cold]] void throwError(ErrorSite site, const P&... parameters) {
+    throwErrorAt(site, {ErrorParameter(parameters)...});
+}
+
+} // namespace DIZ

@@ -1,0 +1,5 @@
+rip_folder(colour
+  SOURCES
+  TESTS
+  LIBS
+)

@@ -1,0 +1,5 @@
+rip_folder(displaylist
+  SOURCES
+  TESTS
+  LIBS
+)

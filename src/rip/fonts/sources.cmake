@@ -1,0 +1,5 @@
+rip_folder(fonts
+  SOURCES
+  TESTS
+  LIBS
+)

@@ -1,0 +1,5 @@
+rip_folder(graphics
+  SOURCES
+  TESTS
+  LIBS
+)

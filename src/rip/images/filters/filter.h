@@ -1,0 +1,144 @@
+// Filters: files that decode what they read from another file, or encode what is written to them.
+//
+// Writing a decoder:
+//
+//     class hex_decoder final : public decode_filter {
+//         file_step decode(rip_context *ctx, std::span<uint8_t> room, size_t &made) override {
+//             while (made < room.size()) {
+//                 if (file_step got = input(ctx); got != file_step::ready)   // source()->avail > 0 from here on
+//                     return got;                                            // wait, end and failed go straight back
+//                 int c = *source()->ptr;
+//                 source()->take(1);
+//                 ...
+//                 room[made++] = ...;
+//             }
+//             return file_step::ready;
+//         }
+//     };
+//
+//     ps_value hex_decode_create(rip_context *ctx, ps_value source, ps_value params) {
+//         return filter_decode_new(ctx, std::make_unique<hex_decoder>(), "ASCIIHexDecode"_n, 4096, source, params);
+//     }
+//
+// decode may be left at any byte of input and is called again later, so what it is in the middle of lives in members. A
+// decoder that can't stop in the middle collects its data first, with ps_file_gather(ctx, source_file(), bytes).
+// Members may throw std::bad_alloc anywhere: the framework turns it into an error of the file.
+#pragma once
+
+#include "rip/kernel/file.h"
+#include "rip/kernel/names.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace rip {
+
+struct operator_row;
+
+class decode_filter : public file_body {
+public:
+    decode_filter() { kind = file_kind::decoder; }
+
+    // Decodes into `room` and counts in `made` (0 at the start, also kept when the answer is not `ready`).
+    //   ready   room is full, or nothing more can be done with what is at hand
+    //   wait    the source waits
+    //   end     the data has ended: by its own marker, or because the source has (see ended_by_marker)
+    //   failed  return fail(ctx, "Bad hex data")
+    // Not needed by decoders that replace fill().
+    virtual file_step decode(rip_context *ctx, std::span<uint8_t> room, size_t &made);
+
+    // Decoders with buffers of their own (rows, a window) replace it: set ptr, base, buf_size and avail, keep the
+    // unread bytes, and call hold_back() and give_back().
+    file_step fill(rip_context *ctx) override;
+    // Releases the input. Memory goes with the object.
+    file_step close(rip_context *ctx, bool abandon) override;
+
+protected:
+    ps_file *source_file() const { return ps_as_file(underlying); }
+    file_body *source() const { return source_file()->body; }
+    // `ready` when the source has unread bytes: take them at source()->ptr, and source()->take(n). In place, no copy.
+    file_step input(rip_context *ctx) {
+        return source()->avail > 0 ? file_step::ready : ps_file_fill(ctx, source_file());
+    }
+    // At least n bytes in one piece (n up to 512); `end` when the source ends before.
+    file_step input(rip_context *ctx, int64_t n);
+
+    // Readers stop at the last byte they want. So that the end marker behind it is read too, the last byte of every
+    // fill waits for the next one, unless the data has ended. Set in constructors to switch that on.
+    bool holds_last_byte = false;
+
+private:
+    int held = -1;
+};
+
+// Writing an encoder: append to `out`; the framework brings it to the target, also when that has to wait.
+class encode_filter : public file_body {
+public:
+    encode_filter() { kind = file_kind::encoder; }
+
+    // False: failed (fail(ctx, message) tells why).
+    virtual bool encode(rip_context *ctx, std::span<const uint8_t> data, std::vector<uint8_t> &out) = 0;
+    // What the end of the data adds. Called once.
+    virtual bool finish(rip_context *ctx, std::vector<uint8_t> &out) = 0;
+
+    file_step flush(rip_context *ctx) final;
+    file_step close(rip_context *ctx, bool abandon) final;
+
+private:
+    file_step drain(rip_context *ctx);
+
+    std::vector<uint8_t> out;
+    size_t written = 0;
+    bool finished = false;
+};
+
+// A filter over a source (a file, string or procedure), with CloseSource from the parameters and an empty buffer of
+// `buffer_size` bytes (0: it makes its own). The answer is the file, which has taken over the caller's reference to the
+// source; or an error, and the caller keeps it.
+ps_value filter_decode_new(rip_context *ctx, std::unique_ptr<decode_filter> filter, ps_value name, int64_t buffer_size,
+                           ps_value source, ps_value params);
+ps_value filter_encode_new(rip_context *ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
+                           ps_value target, ps_value params);
+
+// How every filter is made. `params` is a dictionary or 0. References as above.
+using filter_create = ps_value(rip_context *ctx, ps_value source_or_target, ps_value params);
+
+struct filter_row {
+    ps_value name;
+    filter_create *create;
+};
+extern const std::span<const filter_row> filter_registry; // full names first, PDF's abbreviations last
+
+// rangecheck for a name that is no filter's.
+ps_value filter_create_by_name(rip_context *ctx, ps_value source_or_target, ps_value name, ps_value params);
+// Wraps the filter into a predictor when the parameters ask for one. Takes over the reference, also when it fails.
+ps_value filter_apply_predictor(rip_context *ctx, ps_value filter, ps_value params, bool encode);
+
+// Parameters: `value` stays as it is when the key is missing. typecheck and rangecheck with errorinfo [key value].
+rip_status filter_param(rip_context *ctx, ps_value params, ps_value key, int32_t &value, int32_t least, int32_t most);
+rip_status filter_param(rip_context *ctx, ps_value params, ps_value key, bool &value);
+
+// The codecs. Each lives in the file of its name.
+filter_create ascii_hex_decode_create, ascii_hex_encode_create, ascii85_decode_create, ascii85_encode_create,
+    run_length_decode_create, run_length_encode_create, null_encode_create;           // asciifilters.cpp
+filter_create lzw_decode_create, lzw_encode_create;                                   // lzw.cpp
+filter_create flate_decode_create, flate_encode_create;                               // flate.cpp
+filter_create subfile_decode_create, pfb_decode_create;                               // subfile.cpp
+filter_create reusable_stream_create;                                                 // reusablestream.cpp
+filter_create ccitt_decode_create, ccitt_encode_create;                               // ccittdecode.cpp, ccittencode.cpp
+filter_create dct_decode_create, dct_encode_create;                                   // dctdecode.cpp, dctencode.cpp
+filter_create jbig2_filter_create;                                                    // jbig2decode.cpp
+filter_create jpx_filter_create;                                                      // jpxdecode.cpp
+filter_create tiff_decode_create;                                                     // tiffdecode.cpp
+
+// Type 1 font encryption, as a file that can be executed.
+ps_value eexec_decode_new(rip_context *ctx, ps_value source);
+// Ends after `count` bytes, or at the count-th `marker`; neither: with the source.
+ps_value subfile_decode_new(rip_context *ctx, ps_value source, int64_t count, std::string_view marker);
+
+extern const operator_row filter_operators[]; // filter, eexec
+
+} // namespace rip

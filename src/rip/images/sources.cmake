@@ -1,0 +1,5 @@
+rip_folder(images
+  SOURCES
+  TESTS
+  LIBS
+)

@@ -1,0 +1,7 @@
+rip_folder(kernel
+  SOURCES
+    numbers.cpp
+  TESTS
+    numbers_test.cpp
+  LIBS
+)

@@ -1,0 +1,289 @@
+// The interpreter's values: one 64-bit word each, and the counted objects that some of them point to.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+namespace rip {
+
+struct rip_context;
+struct ps_object;
+
+// What operators and helpers answer. The numbers are words of ps_value, so that one word can be a result or an error.
+enum class [[nodiscard]] rip_status : uint32_t {
+    ok = 0,
+    again = 2,    // a frame was pushed, or the top frame wants to be called again
+    handled = 10, // device controls and host functions: done, skip your own way
+    // errors that reach errordict
+    undefined = 18,
+    configurationerror = 26,
+    dictstackoverflow = 34,
+    dictstackunderflow = 42,
+    execstackoverflow = 50,
+    interrupt = 58,
+    invalidaccess = 66,
+    invalidcontext = 74,
+    invalidexit = 82,
+    invalidfileaccess = 90,
+    invalidfont = 98,
+    invalidrestore = 106,
+    ioerror = 114,
+    limitcheck = 122,
+    nocurrentpoint = 130,
+    rangecheck = 138,
+    stackoverflow = 146,
+    stackunderflow = 154,
+    syntaxerror = 162,
+    timeout = 170,
+    typecheck = 178,
+    undefinedfilename = 186,
+    undefinedresource = 194,
+    undefinedresult = 202,
+    unimplemented = 210,
+    unmatchedmark = 218,
+    VMerror = 226,
+    userdeferror1 = 234,
+    userdeferror2 = 242,
+    unregistered = 250,
+    // control codes for the exec loop
+    input_wait = 258,
+    output_wait = 266,
+    process_wait = 274,
+    retry = 282,
+    timeup = 290,
+    suspend = 298,
+    terminated = 306,
+    expired = 314,
+    finished = 322,
+};
+
+// True for errors and control codes: not for ok, again and handled.
+constexpr bool failed(rip_status s) { return s >= rip_status::undefined; }
+
+// Only for `switch`: a ps_value converts to it by itself.
+enum class ps_word : uint64_t {};
+
+// The two low bits tell the kind:
+//   01  an integer of 62 bits (wider ones are boxed, see ps_number)
+//   11  a real: its float is the upper half
+//   10  a status, null, a boolean, a mark, or a name; bit 2 makes it executable
+//   00  a pointer to a ps_object; or 0, which is the status ok and in records means "none"
+class ps_value {
+public:
+    uint64_t bits;
+
+    ps_value() = default;
+    constexpr ps_value(rip_status s) : bits(static_cast<uint64_t>(s)) {}
+    ps_value(const ps_object *o) : bits(reinterpret_cast<uintptr_t>(o)) {}
+    static constexpr ps_value from_bits(uint64_t b) {
+        ps_value v{rip_status::ok};
+        v.bits = b;
+        return v;
+    }
+
+    // An integer that fits 62 bits; ps_make_int takes any.
+    static constexpr ps_value of_int(int64_t i) { return from_bits(static_cast<uint64_t>(i) << 2 | 1); }
+    static constexpr ps_value of_real(float f) {
+        return from_bits(static_cast<uint64_t>(std::bit_cast<uint32_t>(f)) << 32 | 3);
+    }
+    static constexpr ps_value of_bool(bool b) { return from_bits(b ? 338 : 346); }
+
+    constexpr bool is_int() const { return (bits & 3) == 1; }
+    constexpr bool is_real() const { return (bits & 3) == 3; }
+    constexpr bool is_immediate() const { return (bits & 3) == 2; } // names, null, booleans, marks, statuses
+    constexpr bool is_name() const { return (bits & 3) == 2 && bits > 366; }
+    constexpr bool is_exec_name() const { return (bits & 7) == 6 && bits > 366; }
+    constexpr bool is_null() const { return (bits & ~uint64_t{4}) == 330; }
+    constexpr bool is_bool() const { return is_true() || (bits & ~uint64_t{4}) == 346; }
+    constexpr bool is_true() const { return (bits & ~uint64_t{4}) == 338; }
+    constexpr bool is_mark() const { return (bits & ~uint64_t{4}) == 354 || bits == 358; } // of `<<` too
+    constexpr bool is_object() const { return (bits & 3) == 0 && bits != 0; }
+    bool is_object(uint8_t type) const;
+    bool is_number() const; // boxed integers too
+    // Of a word that may be a result or an error.
+    constexpr bool is_error() const { return (bits & 3) == 2 && bits <= 322 && bits >= 18; }
+    constexpr bool is_status() const { return bits <= 322 && (bits & 3) % 2 == 0 && (bits == 0 || (bits & 3) == 2); }
+
+    constexpr int64_t integer() const { return static_cast<int64_t>(bits) >> 2; }
+    constexpr float real() const { return std::bit_cast<float>(static_cast<uint32_t>(bits >> 32)); }
+    ps_object *object() const { return reinterpret_cast<ps_object *>(static_cast<uintptr_t>(bits)); }
+    template <class T> T *as() const { return static_cast<T *>(object()); } // the caller knows the type
+    constexpr rip_status status() const { return static_cast<rip_status>(bits); }
+
+    // Of immediates: the executable or literal form.
+    constexpr ps_value executable() const { return from_bits(bits | 4); }
+    constexpr ps_value literal() const { return from_bits(bits & ~uint64_t{4}); }
+
+    constexpr explicit operator bool() const { return bits != 0; }
+    constexpr operator ps_word() const { return static_cast<ps_word>(bits); }
+    friend constexpr bool operator==(ps_value a, ps_value b) { return a.bits == b.bits; }
+};
+
+inline constexpr ps_value ps_null = ps_value::from_bits(330);
+inline constexpr ps_value ps_true = ps_value::from_bits(338);
+inline constexpr ps_value ps_false = ps_value::from_bits(346);
+inline constexpr ps_value ps_mark = ps_value::from_bits(354);
+inline constexpr ps_value ps_dict_mark = ps_value::from_bits(358); // left by `<<`
+// Not a value: an empty dictionary slot, "not found", and the word beneath the operand stack.
+inline constexpr ps_value ps_no_value = ps_value::from_bits(362);
+
+// Bits of ps_object::attributes.
+enum ps_attribute : uint32_t {
+    attr_exec = 0x1,
+    attr_write = 0x2,
+    attr_read = 0x4,
+    attr_access = 0x7,
+    attr_global = 0x8,      // lives in global VM
+    attr_restored = 0x20,   // a save object that has been used
+    attr_procedure = 0x40,  // an executable array
+    attr_operator = 0x100,  // calls its function when executed
+    attr_packed = 0x200,    // a packed array
+    attr_bottom = 0x400,    // a dictionary that never leaves the dictionary stack
+    attr_borrowed = 0x2000, // a shape whose blocks belong to somebody else
+};
+
+// Types of objects. The gaps are immediates.
+enum ps_type : uint8_t {
+    type_operator = 0,
+    type_dict = 2,
+    type_font_id = 3,
+    type_font = 4,
+    type_number = 9,
+    type_save = 10,
+    type_gstate = 11,
+    type_context = 12,
+    type_path = 13,
+    type_region = 14,
+    type_lock = 15,
+    type_condition = 16,
+    type_halftone = 17,
+    type_pattern = 18,
+    type_form = 19,
+    type_transfer = 20,
+    type_display_list = 21,
+    type_glyph_names = 22,
+    type_crd = 23,
+    type_cie_space = 24,
+    type_cmap = 25,
+    type_function = 26,
+    type_pdf_file = 27,
+    type_pdf_reference = 28,
+    type_pdf_stream = 29,
+    type_pdf_font = 30,
+    type_slot_table = 31,
+    type_user1 = 32, // the host's own
+    type_user2 = 33,
+    type_string = 34,
+    type_file = 35,
+    type_array = 36,
+    type_count = 37,
+};
+
+// What every object begins with. An instance's objects are counted by its one thread, so the count is a plain number.
+struct ps_object {
+    uint32_t refs;
+    uint32_t attributes;
+    uint8_t type;
+    uint8_t sub_flags; // free for the type
+    uint16_t reserved;
+    uint32_t birth; // the save in force when it was made, see vm.h
+
+    bool readable() const { return attributes & attr_read; }
+    bool writable() const { return attributes & attr_write; }
+    bool global() const { return attributes & attr_global; }
+    bool executable() const { return attributes & (attr_exec | attr_procedure); }
+};
+
+// A string. Its bytes follow it, or lie in the string that it is a part of; a zero byte follows the original's.
+struct ps_string : ps_object {
+    uint32_t length;
+    uint32_t size; // of an original: bytes behind the header
+    uint8_t *bytes;
+    ps_string *owner; // the original of which this is a part (counted), or null
+
+    std::string_view text() const { return {reinterpret_cast<const char *>(bytes), length}; }
+};
+
+// An array or procedure. Its items follow it, or lie in the array that it is a part of.
+struct ps_array : ps_object {
+    uint32_t length;
+    uint32_t saved; // of an original: the last save for which its items were set aside
+    ps_value *items;
+    ps_array *owner; // the original of which this is a part (counted), or null
+    uint32_t size;   // of an original: items behind the header
+    uint32_t reserved2;
+
+    ps_value *begin() const { return items; }
+    ps_value *end() const { return items + length; }
+};
+
+// An integer of more than 62 bits.
+struct ps_number : ps_object {
+    int64_t value;
+};
+
+// Operators are made once; their name is what `cvs` and errors show.
+struct ps_operator : ps_object {
+    rip_status (*run)(rip_context *, ps_object *self);
+    ps_value name;
+    int64_t variant; // -1: none
+    ps_value data;   // counted, or 0
+};
+
+// Objects whose last reference goes are released by their type's routine (rip/kernel/vm.h).
+void ps_object_free(rip_context *ctx, ps_object *object);
+
+inline void ps_ref(ps_object *o) { ++o->refs; }
+inline ps_value ps_ref(ps_value v) {
+    if (v.is_object())
+        ++v.object()->refs;
+    return v;
+}
+inline void ps_unref(rip_context *ctx, ps_object *o) {
+    if (o && --o->refs == 0)
+        ps_object_free(ctx, o);
+}
+inline void ps_unref(rip_context *ctx, ps_value v) {
+    if (v.is_object() && --v.object()->refs == 0)
+        ps_object_free(ctx, v.object());
+}
+
+// Releases a value on every way out. release() gives the reference away.
+class ps_holder {
+public:
+    ps_holder(rip_context *ctx, ps_value v) : context(ctx), value(v) {}
+    ~ps_holder() { ps_unref(context, value); }
+    ps_holder(const ps_holder &) = delete;
+    ps_holder &operator=(const ps_holder &) = delete;
+    ps_value get() const { return value; }
+    ps_value release() {
+        ps_value v = value;
+        value = rip_status::ok;
+        return v;
+    }
+
+private:
+    rip_context *context;
+    ps_value value;
+};
+
+inline bool ps_value::is_object(uint8_t type) const { return is_object() && object()->type == type; }
+inline bool ps_value::is_number() const { return (bits & 1) || is_object(type_number); }
+
+inline bool ps_is_string(ps_value v) { return v.is_object(type_string); }
+inline bool ps_is_array(ps_value v) { return v.is_object(type_array); }
+inline bool ps_is_dict(ps_value v) { return v.is_object(type_dict); }
+inline bool ps_is_operator(ps_value v) { return v.is_object(type_operator); }
+// An operator or an executable array.
+inline bool ps_is_procedure(ps_value v) {
+    return ps_is_operator(v) || (ps_is_array(v) && v.object()->executable());
+}
+inline bool ps_is_executable(ps_value v) {
+    return v.is_object() ? v.object()->type != type_number && v.object()->executable() : (v.bits & 7) == 6;
+}
+// May the value be stored into a global object?
+inline bool ps_is_global(ps_value v) { return !v.is_object() || v.object()->global(); }
+
+} // namespace rip

@@ -1,0 +1,5 @@
+rip_folder(pdf
+  SOURCES
+  TESTS
+  LIBS
+)

@@ -1,0 +1,5 @@
+rip_folder(raster
+  SOURCES
+  TESTS
+  LIBS
+)

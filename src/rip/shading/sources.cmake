@@ -1,0 +1,5 @@
+rip_folder(shading
+  SOURCES
+  TESTS
+  LIBS
+)

@@ -1,0 +1,5 @@
+rip_folder(transparency
+  SOURCES
+  TESTS
+  LIBS
+)
