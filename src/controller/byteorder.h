@@ -14,15 +14,13 @@ constexpr uint16_t dizSwapBytes(uint16_t value) { return __builtin_bswap16(value
 constexpr uint32_t dizSwapBytes(uint32_t value) { return __builtin_bswap32(value); }
 constexpr uint64_t dizSwapBytes(uint64_t value) { return __builtin_bswap64(value); }
 
-template <class T>
-T dizReadInteger(const void* bytes, int32_t order) {
+template<class T> T dizReadInteger(const void* bytes, int32_t order) {
     T value;
     std::memcpy(&value, bytes, sizeof value);
     return (order == dizLittleEndian) == (std::endian::native == std::endian::little) ? value : dizSwapBytes(value);
 }
 
-template <class T>
-void dizWriteInteger(void* bytes, T value, int32_t order) {
+template<class T> void dizWriteInteger(void* bytes, T value, int32_t order) {
     if ((order == dizLittleEndian) != (std::endian::native == std::endian::little))
         value = dizSwapBytes(value);
     std::memcpy(bytes, &value, sizeof value);

@@ -1,5 +1,7 @@
 #include "controller/edlerror.h"
 
+#include "controller/textencoding.h"
+
 #include <cstdio>
 
 namespace DIZ {
@@ -23,13 +25,15 @@ CEDLString shortFileName(std::string_view file) {
     return CEDLString(file.substr(0, file.rfind('.')));
 }
 
+// For our own texts, which are plain ASCII.
 CEDLWString widen(std::string_view text) { return CEDLWString(text.begin(), text.end()); }
 
 } // namespace
 
 CEDLError::CEDLError(int32_t code, const char* file, int line) : m_code(code) {
-    if (file)
-        m_location = widen("[" + CEDLString(file) + ":" + std::to_string(line) + "] ");
+    CEDLWString name;
+    if (file && dizWideFromUtf8CString(file, name))
+        m_location = u'[' + name + u':' + widen(std::to_string(line)) + u"] ";
 }
 
 void CEDLError::setParameter(int index, double value) {
@@ -41,7 +45,12 @@ void CEDLError::setParameter(int index, double value) {
 
 void CEDLError::setParameter(int index, int64_t value) { setParameter(index, std::to_string(value)); }
 
-void CEDLError::setParameter(int index, std::string_view utf8) { setParameter(index, widen(utf8)); }
+void CEDLError::setParameter(int index, std::string_view utf8) {
+    CEDLWString value;
+    if (!dizUtf8ToWide(utf8.data(), utf8.size(), value))
+        value = u"<CEDLError parameter not convertible to wide string>";
+    setParameter(index, value);
+}
 
 void CEDLError::setParameter(int index, std::u16string_view value) {
     if (index >= 0 && index < parameterCount)
@@ -75,7 +84,7 @@ const char* CEDLError::what() const noexcept {
                 if (!parameter.empty())
                     text += parameter + u' ';
         }
-        m_what.assign(text.begin(), text.end());
+        m_what = dizWideToUtf8String(text);
         return m_what.c_str();
     } catch (const std::bad_alloc&) {
         return "DIZ error";

@@ -1,6 +1,7 @@
 // Objects that are created by class ID, copied through a factory and compared by content.
 #pragma once
 
+#include "controller/edlstring.h"
 #include "controller/ircobject.h"
 
 namespace DIZ {
@@ -25,6 +26,7 @@ struct CClassID {
             ++digits;
         }
     }
+    CEDLString toString() const;
     constexpr explicit operator bool() const { return words[0] | words[1] | words[2] | words[3]; }
     constexpr bool operator==(const CClassID&) const = default;
 };

@@ -11,10 +11,10 @@ namespace {
 
 // PDFDocEncoding where it differs from Latin-1; 0 stands for undefined bytes.
 constexpr char16_t pdfDocFrom18[8] = {0x02d8, 0x02c7, 0x02c6, 0x02d9, 0x02dd, 0x02db, 0x02da, 0x02dc};
-constexpr char16_t pdfDocFrom80[33] = {
-    0x2022, 0x2020, 0x2021, 0x2026, 0x2014, 0x2013, 0x0192, 0x2044, 0x2039, 0x203a, 0x2212,
-    0x2030, 0x201e, 0x201c, 0x201d, 0x2018, 0x2019, 0x201a, 0x2122, 0xfb01, 0xfb02, 0x0141,
-    0x0152, 0x0160, 0x0178, 0x017d, 0x0131, 0x0142, 0x0153, 0x0161, 0x017e, 0,      0x20ac};
+constexpr char16_t pdfDocFrom80[33] = {0x2022, 0x2020, 0x2021, 0x2026, 0x2014, 0x2013, 0x0192, 0x2044, 0x2039,
+                                       0x203a, 0x2212, 0x2030, 0x201e, 0x201c, 0x201d, 0x2018, 0x2019, 0x201a,
+                                       0x2122, 0xfb01, 0xfb02, 0x0141, 0x0152, 0x0160, 0x0178, 0x017d, 0x0131,
+                                       0x0142, 0x0153, 0x0161, 0x017e, 0,      0x20ac};
 
 constexpr char16_t fromPDFDocEncoding(uint8_t byte) {
     if (byte >= 0x18 && byte < 0x20)
@@ -37,14 +37,10 @@ uint8_t toPDFDocEncoding(char16_t c) {
     return at != std::end(pdfDocFrom18) ? uint8_t(0x18 + (at - pdfDocFrom18)) : 0;
 }
 
-bool startsWith(const CEDLString& bytes, std::string_view mark) {
-    return bytes.compare(0, mark.size(), mark) == 0;
-}
+bool startsWith(const CEDLString& bytes, std::string_view mark) { return bytes.compare(0, mark.size(), mark) == 0; }
 
 // Well-formed up to the first zero.
-bool isValidUtf16Text(const CEDLWString& text) {
-    return dizMeasureUtf16(text.c_str(), nullptr).invalid == 0;
-}
+bool isValidUtf16Text(const CEDLWString& text) { return dizMeasureUtf16(text.c_str(), nullptr).invalid == 0; }
 
 // Escape characters open and close a language tag, which is no part of the text.
 bool removeLanguageTags(CEDLWString& text) {
@@ -191,13 +187,9 @@ CEDLWString dizUtf8ToWideString(const CEDLString& text) {
     return wide;
 }
 
-bool dizIsValidUtf8(const CEDLString& text) {
-    return dizMeasureUtf8(text.c_str(), nullptr).invalid == 0;
-}
+bool dizIsValidUtf8(const CEDLString& text) { return dizMeasureUtf8(text.c_str(), nullptr).invalid == 0; }
 
-bool dizIsValidUtf32(const CEDLU32String& text) {
-    return std::all_of(text.begin(), text.end(), dizIsScalarValue);
-}
+bool dizIsValidUtf32(const CEDLU32String& text) { return std::all_of(text.begin(), text.end(), dizIsScalarValue); }
 
 bool encodePDFTextString(const CEDLWString& text, CEDLString& bytes) {
     bytes.clear();

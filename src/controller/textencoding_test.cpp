@@ -92,7 +92,9 @@ TEST(TextEncoding, pdfTextStrings) {
     } reading[] = {
         {"\xFF\xFE\x41\0"s, false, true, u"A"},
         {"\xFE\xFF\0A\0"s, false, true, u"A"},
-        {"\xFE\xFF\0\x1B" "en\0\x1B\0A"s, false, true, u"A"},
+        {"\xFE\xFF\0\x1B"
+         "en\0\x1B\0A"s,
+         false, true, u"A"},
         {"\xFE\xFF\0\x1B\0A"s, false, false, u""},
         {"\xEF\xBB\xBF\x41", true, true, u"A"},
         {"\xEF\xBB\xBF\x41", false, true, u"\u00EF\u00BB\u00BFA"},
@@ -127,7 +129,9 @@ TEST(Unicode, blockConversionTellsWhatIsWrongAndWhere) {
         EXPECT_EQ(dizUtf8ToUtf16(next, next + std::strlen(next), output), c.result) << c.utf8;
         EXPECT_EQ(next - c.utf8, c.read) << c.utf8;
     }
-    const DizUtfMeasure measure = dizMeasureUtf16(u"\xD800" u"A\u20AC", nullptr);
+    const DizUtfMeasure measure = dizMeasureUtf16(u"\xD800"
+                                                  u"A\u20AC",
+                                                  nullptr);
     EXPECT_EQ(measure.invalid, 1u);
     EXPECT_EQ(measure.codePoints, 1u);
     EXPECT_EQ(measure.otherUnits, 3u);

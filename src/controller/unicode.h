@@ -15,8 +15,7 @@ enum class DizUtfResult : int32_t {
 constexpr char32_t dizNoCodePoint = 0xffffffff;
 
 // Where an encoder writes next, and how many units may follow.
-template <class Unit>
-struct DizUtfOutput {
+template<class Unit> struct DizUtfOutput {
     Unit* position;
     uint32_t room;
 };

@@ -1,0 +1,266 @@
+// Control requests: what devices, the interpreter and the PDF reader ask of the device chain beyond its painting
+// operations. A request travels down the chain until a device answers it.
+//
+// Each row tells the argument record in braces (^ marks what the device fills in), the meaning, and after > the
+// devices that answer. An answer is a status: done, `handled` (also "yes" or "skip"), or an error. A request that
+// nobody answers ends as done.
+//
+// Recording devices forward, swallow or record requests by their code: a new code also needs a row in
+// displaylist's three tables (record lists, page lists, entry lists).
+#pragma once
+
+#include <cstdint>
+
+namespace rip {
+
+enum class control : int32_t {
+    // The page cycle and its bands
+    marks_end = 1,          // {} the page's marks are complete > @page, DOM, distiller, translator
+    page_output = 2,        // {page_output_request} output the page
+    output_over = 3,        // {} the page was output or dropped > also @transparency
+    page_start = 4,         // {} erase: a new page begins
+    device_keys = 5,        // {dictionary} device keys of setpagedevice > @page, @newfdn, colour management
+    deactivate = 6,         // {image base} this chain is being left > @page
+    forget_page = 7,        // {} release what was kept for the page, its profiles included > @disclist ...
+    make_page_params = 8,   // {^page dictionary} make the page-device dictionary and its record > @page, DOM
+    band_setup = 9,         // {band_frame} set up the writers of a band
+    band_move = 10,         // {int32 dx, dy} move the band
+    band_first_again = 11,  // {} back to the first band
+    operator_override = 12, // {name} an overridden or unknown operator ran; handled = done > distiller, translator
+    initial_clip = 13,      // {^rip_path*} the device's initial clip > @null, recorders, glyph cache
+    another_pass = 14,      // {int32} another pass over this band > @page
+    band_clip = 16,         // {region} clip of this pass > @page, @transparency
+    band_move_x = 32,       // {int32 dx}
+    memory_short = 33,      // {int64 size} give memory back, if you can > all
+
+    // The state stack and the document, as devices that build documents follow them
+    pdf_permissions = 15,       // {int32} > DOM
+    grestored = 34,             // {int32: 1 when back at a marked level}, argument 4 > DOM
+    gsaved = 35,                // {} > DOM
+    encryption = 36,            // {record} > DOM, distiller, translator
+    form_cached = 37,           // {form_record} take the cached form? handled = yes > DOM
+    access_refused = 38,        // {} > DOM, distiller, translator
+    annotation_begin = 39,      // {} > DOM
+    annotation_end = 40,        // {} > DOM
+    type3_font = 41,            // {font} a Type 3 font of the document > DOM
+    type3_capture = 48,         // {font} > DOM
+    type3_capture_glyph = 49,   // {glyph} > DOM
+    type3_capture_end = 50,     // {} > DOM
+    devicen_as_cmyk = 51,       // {colour_record} paintable as CMYK? handled = yes > @transparency
+    invisible_text_begin = 52,  // {} > DOM
+    invisible_text_end = 53,    // {} > DOM
+    lab_profile = 54,           // {^int32} > DOM
+    cid_to_glyph = 55,          // {record} > DOM
+    type3_procedure_begin = 56, // {} > DOM
+    type3_procedure_end = 57,   // {} > DOM
+    group_colour = 64,          // {8 bytes} > DOM
+    group_backdrop_done = 65,   // {} > DOM
+    shading_new = 66,           // {shading_record} > DOM
+    content_stream = 67,        // {int32 object, generation} > DOM
+
+    // Recorded lists
+    form_list_begin = 0x10001,       // {form_record} > recorders, @transparency, colour management, DOM, translator
+    form_list_end = 0x10002,         // {^list}
+    pattern_list_begin = 0x10003,    // {pattern_record}
+    pattern_list_end = 0x10004,      // {^list}
+    list_clip = 0x10005,             // {rip_path} a form list starts with this clip > recorders
+    replay_grestore_begin = 0x10006, // {} > colour management, translator
+    replay_grestore_end = 0x10007,   // {}
+    list_is_pattern = 0x10008,       // {} the list that starts is a pattern cell > recorders
+    takes_patterns = 0x10009,        // {^int32} does the device paint patterns itself? > recorders
+    list_image_colour = 0x1000A,     // {int32} colour default of images > recorders
+    set_colour_hook = 0x1000B,       // {colour_hook} > translator
+    get_colour_hook = 0x1000C,       // {^colour_hook*} > translator
+    list_gsave = 0x1000D,            // {} > translator
+    pattern_object = 0x1000E,        // {object} > translator
+    list_identity = 0x1000F,         // {int32} > recorders, DOM
+    list_suspend = 0x10010,          // {} > recorders
+    list_resume = 0x10011,           // {list, with its clip levels} > recorders
+
+    // The page's list
+    page_list_get = 0x10101,          // {^list} > @disclist
+    page_list_install = 0x10102,      // {list}
+    page_list_break = 0x10103,        // {} displaylistbreak
+    page_list_pass_end = 0x10104,     // {band_frame}
+    colour_conversion_here = 0x10105, // {} this colour is converted at the list's boundary
+
+    charpath_target = 0x10201, // {gstate} where charpath outlines go > @charpath
+
+    // Patterns
+    pattern_colour = 0x10301,     // {pattern_record} > @pattern, @transparency, colour management
+    pattern_announced = 0x10302,  // {int32 kind or reason}
+    pattern_forward_to = 0x10303, // {dev_node}
+    pattern_shrink_box = 0x10304, // {box} shrink to what can be marked > @transparency
+    pattern_cie_colour = 0x10305, // {colour_record} a CIE colour to convert > colour management
+    shading_space_set = 0x10306,  // {} > translator
+    softmask_hold_on = 0x10307,   // {} > @transparency
+    softmask_hold_off = 0x10308,  // {}
+
+    // Glyphs being built
+    glyph_begin = 0x10401,          // {char_context} > glyph cache, @transparency, distiller, translator
+    glyph_end = 0x10402,            // {}
+    glyph_marks_complete = 0x10403, // {}
+    glyph_freed = 0x10404,          // {glyph_entry} the cache is about to free it
+    glyph_bounds_reset = 0x10405,   // {}
+
+    // @page alone
+    page_clip_from_gstate = 0x10501, // {}
+    page_clip = 0x10502,             // {^region*}
+    output_state = 0x10503,          // {^page_output_state*}
+    set_planes = 0x10504,            // {plane_format[]}, argument: bytes
+    get_option_blob = 0x10505,       // {blob}
+    get_plate_mask = 0x10506,        // {^mask}
+    set_option_blob = 0x10507,       // {blob}
+    set_plate_mask = 0x10508,        // {mask}
+    band_multiple = 0x10509,         // {}, argument: band heights are multiples of it
+
+    // Colour
+    colour_capability = 0x10601,  // {^int32} > DOM
+    icc_register = 0x10602,       // {icc_registration: bytes, length, components, ^index} > colour management ...
+    icc_make_default = 0x10603,   // {icc_registration}
+    black_point_mode = 0x10604,   // {name} > colour management, @transparency, DOM, distiller
+    colorant_painted = 0x10605,   // {colorant_query: request 256, index, name} handled = yes > @newfdn, translator
+    replay_elements = 0x10606,    // {^uint8} band frames run no transfer and write elements
+    colorant_has_plate = 0x10607, // {name} handled = yes > colour management, @newfdn
+    text_follows = 0x10608,       // {int32 show mode} > image merging
+
+    // OPI
+    opi_form = 0x10701,  // {form} > translator
+    opi_end = 0x10702,   // {}
+    opi_image = 0x10703, // {image}
+
+    // Images
+    image_colour_rewritable = 0x10801, // {colour_record} > colour management
+    image_converter_stop = 0x10802,    // {^dev_node*} converters go in front of this node > translator
+    image_one_bit_black = 0x10803,     // {int32 bits} > image merging, DOM, distiller
+    image_rendered_begin = 0x10804,    // {} > distiller, translator
+    image_rendered_end = 0x10805,      // {}
+    image_mask4_begin = 0x10806,       // {}
+    image_mask4_end = 0x10807,         // {}
+    image_encoded = 0x10808,           // {record} > distiller's image writer
+
+    // PDF content, for devices that rebuild documents (> DOM)
+    content_marked = 0x10902,     // {operator, tag, properties}
+    content_operator = 0x10903,   // {operator, stream, count, value} handled = skip it
+    content_resource = 0x10904,   // {name, dictionary}
+    content_page_begin = 0x10905, // {}
+    content_page_end = 0x10906,   // {}
+    content_reports = 0x10981,    // {^3 words} which operators to report
+    page_question_87 = 0x10987,   // {^}
+    page_question_88 = 0x10988,   // {^}
+    page_question_89 = 0x10989,   // {^}
+    font_to_unicode = 0x1098A,    // {record}
+    font_encoding = 0x1098B,      // {record}
+    marked_colour = 0x1098C,      // {int32 index}
+    content_109CF = 0x109CF,      // listed among the codes that lists forward; nobody sends it
+    content_109D2 = 0x109D2,
+
+    // Profiles (> colour management; @transparency completes the first two)
+    icc_for_cie = 0x10A00,        // {^int32} are CIE colours converted through profiles?
+    cie_convert = 0x10A01,        // {cie_request}
+    colour_convert = 0x10A02,     // {cms_convert_request}
+    blend_profile_grey = 0x10A03, // {profile_query: .., ^family, ^index}
+    blend_profile_rgb = 0x10A04,
+    blend_profile_cmyk = 0x10A05,
+    output_profile_grey = 0x10A06,
+    output_profile_rgb = 0x10A07,
+    output_profile_cmyk = 0x10A08,
+    input_profile_grey = 0x10A09,
+    input_profile_rgb = 0x10A0A,
+    input_profile_cmyk = 0x10A0B,
+    xyz_profile = 0x10A0C,
+    mask_hook = 0x10A0D,      // {colour_hook} > colour management, @newfdn
+    pattern_device = 0x10A0E, // {^} a pattern device? > @newfdn
+    colour_in_use = 0x10A0F,  // {colour_record, uint8} > @transparency, @page
+    final_profile = 0x10A10,
+    profile_details = 0x10A11,
+    spot_image = 0x10A12, // {}, argument: on or off > @page
+
+    // The translator's own
+    translator_state = 0x12006,        // {^state}
+    translator_colour_first = 0x12015, // to 0x12018: {colour index}
+    translator_colour_last = 0x12018,
+    translator_pattern = 0x12021, // {pattern_record}
+
+    // The distiller's own
+    distiller_type3_begin = 0x13801,
+    distiller_type3_glyph = 0x13802,
+    distiller_type3_end = 0x13803,
+    distiller_state = 0x13804,   // {state}
+    distiller_content = 0x13805, // {^content context}
+
+    // Transparency (> @transparency, DOM, distiller)
+    cell_needs_rasters = 0x14000,
+    transparency_params = 0x14001, // {tr_params} blend mode, opacities, flags
+    transparency_flush = 0x14002,  // {^int32} flush the page; another pass?
+    group_begin = 0x14003,         // {group_params: space, profile, flags}
+    group_end = 0x14004,           // {int32 mask id}
+    softmasked_image = 0x14006,    // {int32 mode}
+    image_matte = 0x14007,         // {} a matte follows: all rows
+    softmask_transfer = 0x14008,   // {257 x uint16}
+    text_begin = 0x14009,          // {}
+    text_colour_changed = 0x1400A, // {}
+    softmask_handled = 0x1400B,    // {} handled = yes
+    text_end = 0x1400C,            // {}
+    pattern_stroke = 0x1400D,      // {}
+    pattern_fill = 0x1400E,        // {}
+    text_clip_set = 0x1400F,       // {block, size}
+    text_clip_get = 0x14010,       // {^block}
+    one_pixel_region = 0x14011,
+    flush_begin = 0x14012, // > @page, translator
+    flush_end = 0x14013,
+    blend_overrides = 0x14015,        // {functions}
+    colour_managed = 0x14016,         // {^int32} > colour management
+    colorant_query = 0x14017,         // {colorant_query} done = renderable
+    colour_managed_rgb = 0x14018,     // {^int32}
+    colour_managed_cmyk = 0x14019,    // {^int32}
+    composited_image_begin = 0x1401A, // > translator
+    composited_image_end = 0x1401B,
+    output_question_1c = 0x1401C, // {^int32}
+    output_question_1d = 0x1401D, // {^int32}
+    levels_restart = 0x1401E,
+    reserved_1401F = 0x1401F,     // listed among the codes that lists forward; nobody sends it
+    front_converter_on = 0x14020, // > colour management
+    front_converter_off = 0x14021,
+    raster_page = 0x14022,                // {^int32} > @page
+    output_by_region = 0x14023,           // {^} > translator
+    force_alternates = 0x14024,           // {^int32} > @transparency
+    softmask_transfer_function = 0x140A1, // {function_record}
+
+    // The DOM adapter (> distiller, translator)
+    masked_out_begin = 0x20001,
+    masked_out_end = 0x20002,
+    aliased_begin = 0x20003,
+    aliased_end = 0x20004,
+    adapter_last_image = 0x20005, // {int32}
+    adapter_softmask = 0x20006,   // {int32 id}
+    adapter_nested = 0x20007,
+    adapter_is_mask = 0x20008,
+    adapter_dictionary_begin = 0x20009, // {dictionary}
+    adapter_dictionary_end = 0x2000A,   // {dictionary}
+    adapter_image_done = 0x2000B,
+    adapter_matrix = 0x2000C, // {rip_matrix}
+    adapter_synchronise = 0x2000D,
+    adapter_marked_content = 0x2000F,   // {kind, details}
+    adapter_rotation = 0x20010,         // {int32}
+    adapter_orientation = 0x20011,      // {int32}
+    adapter_optional_content = 0x20012, // {object}
+    adapter_alternates = 0x20013,       // {object}
+    adapter_reuse = 0x20014,            // {id}
+    adapter_offset = 0x20015,           // {x, y}
+    adapter_form_place = 0x20016,       // {form, matrix}
+    adapter_form = 0x20017,             // {^form}
+    adapter_glyph_path = 0x20018,       // a glyph's path, to be kept as text
+    adapter_store = 0x20019,            // {id}
+
+    // The DOM device (> DOM)
+    dom_device = 0x21001,   // {^device}
+    dom_instance = 0x21002, // {^instance}
+    dom_form = 0x21003,     // {form}
+    dom_font = 0x21004,     // {^font}
+    dom_accessor = 0x21005,
+};
+
+constexpr int32_t to_int(control code) { return static_cast<int32_t>(code); }
+
+} // namespace rip

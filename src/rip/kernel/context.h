@@ -1,0 +1,218 @@
+// The interpreter context: everything that one engine instance owns, and its operand stack.
+#pragma once
+
+#include "rip/kernel/config.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/frame.h"
+#include "rip/kernel/names.h"
+#include "rip/kernel/params.h"
+#include "rip/kernel/value.h"
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+namespace rip {
+
+// kernel
+struct vm_space;
+struct mem_state;
+struct ps_scanner;
+struct exec_segment;
+struct fs_device;
+struct file_globals; // devices, path prefixes, standard input queue
+struct thread_record;
+// the folders above; each makes its own record when the context is created (see rip/tables.h)
+struct gstate;
+struct graphics_globals;
+struct colour_globals;
+struct font_globals;
+struct image_globals;
+struct display_list_globals;
+struct transparency_globals;
+struct shading_globals;
+struct pdf_globals;
+struct distiller_globals;
+struct translator_globals;
+struct dom_globals; // the page adapter's
+
+// Passwords, names and cache sizes behind `currentsystemparams`.
+struct system_params {
+    std::string system_params_password, start_job_password, printer_name;
+    std::string font_resource_dir, generic_resource_dir, resource_path_separator;
+    int32_t job_timeout = 0, wait_timeout = 0;
+    int32_t max_font_cache = 0, max_form_cache = 0, max_pattern_cache = 0, max_screen_storage = 0, max_upath_cache = 0;
+    int32_t cur_font_cache = 0, cur_form_cache = 0, cur_pattern_cache = 0, cur_screen_storage = 0, cur_upath_cache = 0;
+};
+
+// Why the exec loop last came back to the host.
+enum class run_result : uint8_t {
+    running = 0,
+    not_started = 1, // or the start-up procedure has ended
+    expired = 2,     // `quit`, or an error that nothing handled
+    input_wait = 3,
+    process_wait = 4,
+};
+
+struct rip_context : ps_object {
+    // ----- what the exec loop and the operators touch all the time
+    ps_value* op;     // the top operand; ostack - 1 when there is none (a sentinel, ps_no_value, lies there)
+    ps_value* olimit; // the last slot that may be used
+    ps_value* ostack; // the first slot
+    cont_frame* exec_top;
+    ps_value error_object;                     // `command` of the error being raised, or 0
+    std::atomic<rip_status> pending_interrupt; // ok for none; the host may set it from another thread
+    uint32_t vm_mode;                          // new objects go to local VM (0) or to global VM (8)
+    name_table names;
+    dict_stack dstack;
+
+    rip_status growth_error; // why the operand stack could not grow
+
+    // ----- exec stack
+    uint32_t frame_count;
+    uint32_t frames_beneath; // frames put beneath the top one that are still there
+    char* exec_free;         // where the next frame goes
+    exec_segment *exec_segments, *exec_spare;
+    ps_value pending_object; // executed first when the loop is entered again
+    rip_status last_error;
+    bool limit_lifted;     // while an execstackoverflow is handled
+    bool interrupt_framed; // an interrupt frame is on the stack
+    bool resuming;         // the job goes on after it waited
+    bool input_waits;      // input_wait may leave the exec loop
+    bool quit_forbidden;
+    bool scan_resumes; // `token` goes on with the token it was reading
+    bool packing;
+    bool quotes_control; // the message output escapes control characters
+    bool in_pdf_job;
+    bool overprint_simulated;
+    uint8_t object_format; // 0 to 4
+    run_result result;
+    job_state job;
+
+    // ----- dictionaries
+    ps_dict* systemdict;
+    ps_dict *userdict, *errordict, *error_state /* $error */, *statusdict, *font_directory; // local VM
+
+    // ----- files
+    ps_value std_in, std_out, std_err;
+    const fs_device* host_devices; // given to rip_start
+    file_globals* files;
+
+    // ----- settings
+    rip_config* config;
+    user_params params;
+    system_params* system;
+    ps_value job_name; // a string, or 0
+
+    // ----- memory
+    vm_space *lvm, *gvm;
+    mem_state* mem;
+    uint64_t raster_memory; // the host's budget in bytes
+
+    // ----- clock and random numbers
+    int64_t clock_base; // milliseconds
+    uint32_t user_ms_start, user_ms_before;
+    uint32_t rand_seed;
+    uint32_t random_table[31];
+    int32_t random_index;
+
+    ps_scanner* scanner;
+    thread_record* threads;
+    uint32_t number; // `currentcontext`
+    std::string* arguments;
+
+    // ----- other folders' own
+    gstate* gs; // the current graphics state
+    graphics_globals* graphics;
+    colour_globals* colour;
+    font_globals* fonts;
+    image_globals* images;
+    display_list_globals* lists;
+    transparency_globals* transparency;
+    shading_globals* shading;
+    pdf_globals* pdf;
+    distiller_globals* distiller;
+    translator_globals* translator;
+    dom_globals* dom;
+};
+
+// ----- operand stack
+
+inline int ps_operand_count(const rip_context* ctx) { return static_cast<int>(ctx->op - ctx->ostack) + 1; }
+inline bool ps_has_operands(const rip_context* ctx, int n) { return ctx->op - ctx->ostack + 1 >= n; }
+
+// Room for n more; stackoverflow or VMerror (also left in growth_error). Operands may move.
+rip_status ps_ostack_grow(rip_context* ctx, int n);
+inline rip_status ps_ostack_reserve(rip_context* ctx, int n) {
+    return ctx->olimit - ctx->op >= n ? rip_status::ok : ps_ostack_grow(ctx, n);
+}
+
+// Takes over the caller's reference; on an error the caller keeps it.
+inline rip_status ps_push(rip_context* ctx, ps_value value) {
+    if (ctx->op == ctx->olimit)
+        if (rip_status error = ps_ostack_grow(ctx, 1); error != rip_status::ok)
+            return error;
+    *++ctx->op = value;
+    return rip_status::ok;
+}
+// Adds a reference of its own.
+inline rip_status ps_push_ref(rip_context* ctx, ps_value value) {
+    if (ctx->op == ctx->olimit)
+        if (rip_status error = ps_ostack_grow(ctx, 1); error != rip_status::ok)
+            return error;
+    ps_ref(value);
+    *++ctx->op = value;
+    return rip_status::ok;
+}
+// Drops and releases the n top operands.
+inline void ps_pop(rip_context* ctx, int n = 1) {
+    for (; n > 0; --n)
+        ps_unref(ctx, *ctx->op--);
+}
+
+// ----- executing
+
+rip_status ps_exec(rip_context* ctx, ps_value value);
+// Runs until a control code ends it; answers that code.
+rip_status ps_exec_loop(rip_context* ctx);
+// Turns a pending interrupt into a frame that raises it.
+void ps_deliver_interrupt(rip_context* ctx);
+// The innermost `repeat` has n - 1 rounds left.
+bool ps_repeat_count_is(const rip_context* ctx, int64_t n);
+// $error's errorinfo: [key value].
+void ps_set_errorinfo(rip_context* ctx, ps_value key, ps_value value);
+void ps_set_errorinfo(rip_context* ctx, ps_value key, const char* text);
+
+// ----- operators
+
+using operator_fn = rip_status(rip_context*, ps_object* self);
+// An operator object in `dict` (systemdict in the second form).
+rip_status ps_def_op_in(rip_context* ctx, const char* name, operator_fn* run, int variant, ps_dict* dict);
+rip_status ps_def_internal_op(rip_context* ctx, const char* name, operator_fn* run, int variant);
+rip_status ps_def_op_with_data(rip_context* ctx, const char* name, operator_fn* run, ps_value data);
+void ps_undef_internal_op(rip_context* ctx, const char* name);
+rip_status ps_register_operators(rip_context* ctx);
+// Cores that other folders call.
+operator_fn psop_exec, psop_stop;
+
+// ----- the context's life
+
+rip_context* rip_context_new(rip_context* ctx, int operands, int dictionaries, vm_space* vm);
+rip_context* rip_context_new_toplevel(rip_context* ctx, vm_space* vm, const char* start_text);
+rip_status rip_context_activate(rip_context* ctx);
+rip_status rip_context_run(rip_context* ctx);
+rip_status rip_context_step(rip_context* ctx); // run, then the host's poll
+void rip_context_destroy(rip_context* ctx);
+void rip_set_job_state(rip_context* ctx, job_state state);
+
+// ----- clock, random numbers, parameters
+
+uint32_t rip_elapsed_ms(rip_context* ctx, bool reset = false);
+uint32_t rip_user_time_ms(rip_context* ctx);
+int32_t rip_random(rip_context* ctx); // 0 .. 2147483647
+void rip_random_seed(rip_context* ctx, uint32_t seed);
+rip_status ps_check_dict_password(rip_context* ctx, ps_value dictionary);
+rip_status ps_set_job_name(rip_context* ctx, ps_value name);
+
+} // namespace rip

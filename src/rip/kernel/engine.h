@@ -1,0 +1,48 @@
+// The engine as its host sees it: start it once, make instances, feed them PostScript.
+//
+// An instance runs only inside these calls, on the caller's thread, and is driven by one thread at a time.
+#pragma once
+
+#include "rip/kernel/config.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace rip {
+
+struct fs_device; // rip/kernel/file.h
+
+struct rip_start_record {
+    bool serial_instances = true; // no ordered turns between instances
+    int slot_count = 0;           // asynchronous image calls at once; 0: as many as processors
+    int instance_count = 0;
+    bool report_memory = false;
+    uint64_t reserve_size = 0;
+    bool time_devices = false;    // measure every device call
+    bool emulate_at_once = false; // emulated directories write their index at each change
+    bool shared_vm = false;       // worker contexts share one VM
+    int worker_count = 0;
+};
+
+// ok; unregistered when the engine runs already or a setting is refused.
+rip_status rip_init(const rip_start_record* record);
+// Refused (unregistered) while instances live.
+rip_status rip_shutdown();
+
+// Null when the engine is not started or memory is short. A child shares its parent's memory arena.
+rip_context* rip_instance_new(rip_context* parent, configure_fn* configure, void* user_data);
+// `devices` ends with a record without a name; it is copied. 0, or -1.
+int rip_start(rip_context* ctx, const fs_device* devices);
+// Runs the instance until it needs more input. The bytes are the caller's again afterwards.
+void rip_feed(rip_context* ctx, const char* bytes, size_t length);
+// Any thread: an error code, usually interrupt, to raise in the running job.
+void rip_interrupt(rip_context* ctx, rip_status code);
+void rip_end_input(rip_context* ctx);
+void rip_quit_job_server(rip_context* ctx);
+// Clears *ctx unless rebooting; then the instance starts again with `devices` (null: it can be started later).
+int rip_instance_destroy(rip_context** ctx, bool reboot, bool release, const fs_device* devices);
+bool rip_instance_alive(const rip_context* ctx);
+// The calling thread drives the instance from now on.
+bool rip_bind_thread(rip_context* ctx);
+
+} // namespace rip

@@ -1,0 +1,145 @@
+// Regions: sets of device pixels. Clips, the coverage of filled and stroked paths, glyph boxes and bands are all
+// regions.
+//
+// A region is a list of bands (runs of rows with the same spans), each with sorted spans that never touch. A region
+// that others may hold is never changed: whoever changes it owns the only reference.
+#pragma once
+
+#include "rip/kernel/value.h"
+
+#include <cstdint>
+#include <span>
+
+namespace rip {
+
+struct rip_path;
+
+enum class fill_rule : uint8_t {
+    nonzero = 0,
+    evenodd = 1,
+    stroke = 2, // the outline of a stroke
+    any = 3,    // of regions: not made from a path by one of the rules
+};
+
+// Covers the rows from y up to the next band's y. Its x values are xs[first] up to the next band's first, in pairs
+// [start, end). A band without values is a gap.
+struct region_row {
+    int32_t y;
+    uint32_t first;
+
+    bool operator==(const region_row&) const = default;
+};
+
+struct region : ps_object {
+    int32_t x0, x1, y0, y1; // the spans' exact box, ends exclusive; all 0 when empty
+    fill_rule rule;
+    bool single_rect;         // one band with one span; true of the shared empty region too
+    bool one_span_per_band;   // no band is a gap
+    bool dropout_built;       // by the rule for small glyphs
+    uint8_t storage;          // a region_storage
+    const region* clip_basis; // the conversion was already limited to this clip; compared, never read
+    int32_t row_count;        // with the terminator, whose y ends the last band; 0: the region is empty
+    int32_t x_count;
+    region_row* rows;
+    int32_t* xs;
+
+    bool empty() const { return row_count == 0; }
+    int32_t band_count() const { return row_count ? row_count - 1 : 0; }
+    std::span<const int32_t> band(int32_t i) const { return {xs + rows[i].first, xs + rows[i + 1].first}; }
+};
+
+enum region_storage : uint8_t {
+    region_in_block, // rows and xs lie behind the header
+    region_separate, // rows and xs are blocks of their own
+    region_scratch,  // the context's scratch arrays: valid until the next operation that answers borrowed regions
+};
+
+// A writable region for long sequences of operations: its arrays keep spare room.
+struct region_holder {
+    uint32_t rows_capacity, xs_capacity;
+    region shape; // storage region_scratch: nobody may keep it without region_share
+};
+
+// Arrays that results are built in, one set for each context.
+struct region_scratch_arrays {
+    region_row* rows;
+    int32_t* xs;
+    uint32_t rows_capacity, xs_capacity;
+    region shape;      // the scratch region
+    region glyph_rect; // a second scratch region, of one rectangle: the box of a run of glyphs
+    region_row glyph_rows[2];
+    int32_t glyph_xs[2];
+    region* shared_empty;
+};
+
+// Whether a result may be the scratch region or an operand, without a reference of its own.
+enum class region_result : uint8_t { owned, borrowed };
+
+// Operations that answer a region answer null when memory is short (VMerror); their operands are then unchanged.
+
+// One rectangle; x0 < x1 and y0 < y1.
+region* region_new_rect(rip_context* ctx, int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+// The shared empty region, with one more reference.
+region* region_empty(rip_context* ctx);
+// Makes a borrowed result one's own: a copy of the scratch region, else one more reference.
+region* region_share(rip_context* ctx, region* r);
+region* region_copy(rip_context* ctx, const region* r);
+// An empty region with room in one block, for builders: fill rows and xs, then region_update_bbox.
+region* region_alloc(rip_context* ctx, int32_t row_count, int32_t x_count);
+
+// Box, single_rect and one_span_per_band from the bands.
+void region_update_bbox(region* r);
+bool region_bbox_disjoint(const region* a, const region* b); // boxes that only touch are disjoint
+// Same pixels: rule, box and flags are not compared.
+bool region_equal(const region* a, const region* b);
+
+// Take over the caller's reference and answer the moved region: the same one when nobody else holds it. When memory is
+// short the caller keeps its reference.
+region* region_translate(rip_context* ctx, region* r, int32_t dx, int32_t dy);
+// Widens the outermost spans of each band by dx, and the first and last band by dy rows.
+region* region_grow(rip_context* ctx, region* r, int32_t dx, int32_t dy, bool force_copy);
+
+region* region_intersect(rip_context* ctx, region* a, region* b, region_result result);
+region* region_union(rip_context* ctx, region* a, region* b, region_result result);
+region* region_subtract(rip_context* ctx, region* a, region* b, region_result result);
+
+// The band that holds row y, or null.
+const region_row* region_row_find(const region* r, int32_t y);
+
+region_holder* region_holder_new(rip_context* ctx, const region* source);
+void region_holder_free(rip_context* ctx, region_holder* holder);
+// Exchanges arrays with the scratch region, copies any other source.
+[[nodiscard]] bool region_holder_assign(rip_context* ctx, region_holder* holder, region* source);
+// The holder's region as an ordinary one; the holder is gone afterwards. Null: the holder is still there.
+region* region_holder_to_region(rip_context* ctx, region_holder* holder);
+
+// Room in the scratch arrays; what they held is lost.
+[[nodiscard]] bool region_scratch_reserve(rip_context* ctx, uint32_t rows, uint32_t xs);
+// Turns rows 0 to last_row (last_row is the terminator) of the scratch arrays into the result: drops gaps at both ends,
+// sets box and flags.
+region* region_finish_scratch(rip_context* ctx, int32_t last_row, region_result result);
+
+// ----- scan conversion: the pixels that a path paints
+
+// Limits of device coordinates; paths that reach beyond are cut to the clip's box, or refused (limitcheck) without one.
+inline constexpr float device_limit = 2049870720.0F;
+
+// The path's own region is reused when it was made for a compatible rule. `clip` may be null: no window then.
+// `rows`, when given, limits the conversion to its rows.
+rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
+                          region*& result);
+// The same for paths that carry glyph outlines without markers: as ordinary outlines.
+rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
+                                region*& result);
+// Stores the path's region in the path: nonzero rule, a pixel belongs to it when its centre does.
+rip_status path_make_region(rip_context* ctx, rip_path* path);
+// Every pixel that the rectangle touches.
+region* rect_to_region(rip_context* ctx, float x0, float y0, float x1, float y1);
+bool path_is_rect(const rip_path* path);
+// A rectangle through a matrix, with its region; the second one also straightens a nearly axis-aligned matrix.
+rip_path* path_make_device_rect(rip_context* ctx, const struct rip_matrix& m, int32_t x, int32_t y, int32_t w,
+                                int32_t h);
+rip_path* path_make_device_rect_snap(rip_context* ctx, rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h);
+bool stroke_is_thin(const rip_context* ctx);
+
+} // namespace rip
