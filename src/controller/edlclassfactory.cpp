@@ -1,12 +1,10 @@
 #include "controller/edlclassfactory.h"
 
 #include "controller/edllock.h"
-#include "controller/filestream.h"
 #include "controller/hashtable.h"
 #include "controller/hostservices.h"
-#include "controller/session.h"
-#include "controller/streamclasses.h"
 #include "controller/threadpool.h"
+#include "controller/valueclasses.h"
 
 #include <mutex>
 #include <vector>
@@ -15,20 +13,10 @@ namespace DIZ {
 
 namespace {
 
-// Every factory knows these from the start. Modules above this one register theirs with the default factory.
-constexpr CClassRow ownClasses[] = {
-    {CSession::classID, createClass<CSession>},
-    {CFileStreamParams::classID, CFileStreamParams::create},
-    {CFileStreamWithCallbackParams::classID, CFileStreamWithCallbackParams::create},
-    {COutputFileStreamParams::classID, COutputFileStreamParams::create},
-};
-
 class CEDLClassFactory final : public IEDLClassFactory {
 public:
-    CEDLClassFactory() {
-        registerClasses(ownClasses);
-        registerClasses(streamClasses());
-    }
+    // Every factory knows the foundation's classes. Modules above it register theirs with the default factory.
+    CEDLClassFactory() { registerClasses(getValueClasses()); }
     ~CEDLClassFactory() override {
         while (!m_singletons.empty()) // a later one may use an earlier one
             m_singletons.pop_back();

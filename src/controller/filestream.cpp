@@ -17,12 +17,16 @@ namespace {
 // Shared by a stream and its clones.
 class CFileStreamFileName : public IRCObject {
 public:
-    explicit CFileStreamFileName(const CEDLString& given) : path(dizGetFullPath(given)), absolute(!path.empty()) {
-        if (!absolute)
-            path = given;
+    explicit CFileStreamFileName(const CEDLString& given) : path(given) {
+        try {
+            path = dizGetFullPath(given);
+            absolute = !path.empty();
+        } catch (const IEDLError&) {
+            // Names that aren't UTF-8 are opened as they are.
+        }
     }
     CEDLString path;
-    bool absolute;
+    bool absolute = false;
 };
 
 class CFileStream : public virtual IRAInputStream {

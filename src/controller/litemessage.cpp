@@ -10,15 +10,13 @@ namespace DIZ {
 
 namespace {
 
-template <class T>
-shared_ptr<IEDLObject> createLiteMessage(CClassParams* params, IEDLClassFactory*) {
+template<class T> shared_ptr<IEDLObject> createLiteMessage(CClassParams* params, IEDLClassFactory*) {
     shared_ptr<IEDLObject> message = new CRCObjectSingle<T>;
     if (params)
         message->init(params);
     return message;
 }
-template <class T>
-constexpr CClassRow row{T::classID, createLiteMessage<T>};
+template<class T> constexpr CClassRow row{T::classID, createLiteMessage<T>};
 
 constexpr CClassRow messageClasses[] = {
     row<CEDLConsumerEventJobTkProcess>,

@@ -32,16 +32,14 @@ private:
     void* m_userData = nullptr;
 };
 
-template <uint32_t type>
-class CLiteMessageOfType : public CLiteMessage {
+template<uint32_t type> class CLiteMessageOfType : public CLiteMessage {
 public:
     static constexpr CClassID classID = messageClassID(type);
     const CClassID& getClassID() const override { return classID; }
 };
 
 // A message that holds its record; it refuses other ones.
-template <uint32_t type, class Params>
-class CLiteMessageWithParams : public CLiteMessageOfType<type>, public Params {
+template<uint32_t type, class Params> class CLiteMessageWithParams : public CLiteMessageOfType<type>, public Params {
 public:
     bool init(CClassParams* params) override {
         auto* given = dynamic_cast<Params*>(params);

@@ -58,9 +58,12 @@ CEDLWString CParametricTextMessage::getText() const {
         if (end == text.npos)
             break;
         CEDLWString value = getParameter(text.substr(start + 1, end - start - 1));
-        if (value.find(u'<') == value.npos)
+        if (value.find(u'<') == value.npos) {
             text.replace(start, end + 1 - start, value);
-        start += value.size();
+            start += value.size();
+        } else {
+            start = end + 1;
+        }
     }
     return text;
 }

@@ -11,8 +11,7 @@ namespace DIZ {
 namespace {
 
 // A message whose record is refused stays uninitialised, and so can't be posted.
-template <class T>
-shared_ptr<IEDLObject> createMessageClass(CClassParams* params, IEDLClassFactory*) {
+template<class T> shared_ptr<IEDLObject> createMessageClass(CClassParams* params, IEDLClassFactory*) {
     shared_ptr<IEDLObject> message = new CRCObjectSingle<T>;
     if (params)
         message->init(params);
