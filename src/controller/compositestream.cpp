@@ -4,9 +4,7 @@
 
 namespace DIZ {
 
-CCompositeStream::~CCompositeStream() {
-    closeQuietly(*this);
-}
+CCompositeStream::~CCompositeStream() { closeQuietly(*this); }
 
 bool CCompositeStream::addStream(const shared_ptr<IInputStream>& stream) {
     if (!stream)
@@ -85,9 +83,7 @@ int32_t CCompositeStream::read(void* buffer, int32_t count) {
     return total;
 }
 
-bool CCompositeStream::isAtEnd() {
-    return m_wasOpened && m_current == m_streams.size();
-}
+bool CCompositeStream::isAtEnd() { return m_wasOpened && m_current == m_streams.size(); }
 
 shared_ptr<IEDLObject> CCompositeStreamParams::create(CClassParams*, IEDLClassFactory*) {
     return new CRCObjectSingle<CCompositeStream>;

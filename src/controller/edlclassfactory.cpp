@@ -1,8 +1,11 @@
 #include "controller/edlclassfactory.h"
 
 #include "controller/edllock.h"
+#include "controller/filestream.h"
 #include "controller/hashtable.h"
 #include "controller/hostservices.h"
+#include "controller/session.h"
+#include "controller/streamclasses.h"
 #include "controller/threadpool.h"
 #include "controller/valueclasses.h"
 
@@ -13,10 +16,22 @@ namespace DIZ {
 
 namespace {
 
+// Every factory knows the foundation's classes: these, the streams and the values. Modules above it register theirs
+// with the default factory.
+constexpr CClassRow ownClasses[] = {
+    {CSession::classID, createClass<CSession>},
+    {CFileStreamParams::classID, CFileStreamParams::create},
+    {CFileStreamWithCallbackParams::classID, CFileStreamWithCallbackParams::create},
+    {COutputFileStreamParams::classID, COutputFileStreamParams::create},
+};
+
 class CEDLClassFactory final : public IEDLClassFactory {
 public:
-    // Every factory knows the foundation's classes. Modules above it register theirs with the default factory.
-    CEDLClassFactory() { registerClasses(getValueClasses()); }
+    CEDLClassFactory() {
+        registerClasses(ownClasses);
+        registerClasses(streamClasses());
+        registerClasses(getValueClasses());
+    }
     ~CEDLClassFactory() override {
         while (!m_singletons.empty()) // a later one may use an earlier one
             m_singletons.pop_back();

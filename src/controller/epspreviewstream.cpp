@@ -1,5 +1,5 @@
-// The PostScript of an EPS file. A binary header in front of it gives its place beside the previews; without that header
-// the whole file is PostScript.
+// The PostScript of an EPS file. A binary header in front of it gives its place beside the previews; without that
+// header the whole file is PostScript.
 #include "controller/byteorder.h"
 #include "controller/sourcestream.h"
 
@@ -121,7 +121,8 @@ protected:
     // Takes the source to its end, past the previews: it may be a connection whose sender waits for that.
     virtual bool finishSource() {
         uint8_t rest[4096];
-        while (m_source->read(rest, sizeof rest) > 0) {}
+        while (m_source->read(rest, sizeof rest) > 0) {
+        }
         return m_source->isAtEnd();
     }
     // Without a header.
@@ -148,8 +149,7 @@ public:
 
     int64_t getLength() override { return m_open ? m_length : -1; }
     bool seek(int64_t position) override {
-        if (!m_open || position < 0 || position > m_length ||
-            m_base + m_offset + position > m_raSource->getLength())
+        if (!m_open || position < 0 || position > m_length || m_base + m_offset + position > m_raSource->getLength())
             return false;
         if (position != m_position) {
             m_lookaheadCount = 0;

@@ -171,7 +171,10 @@ public:
         if (m_file.is_open())
             throwError(errOpenForWrite, "Stream is already open");
         using namespace platform;
-        if (!m_file.open(path, open_write | open_create | (m_params.append ? 0 : open_truncate))) {
+        unsigned flags = open_write | open_create;
+        if (!m_params.append)
+            flags |= open_truncate;
+        if (!m_file.open(path, flags)) {
             CEDLString reason = system_error_text(errno);
             throwError(errOpenForWrite, "open() failed on file \"" + path + "\": " + reason);
         }

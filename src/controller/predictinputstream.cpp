@@ -222,9 +222,9 @@ shared_ptr<IEDLObject> CPredictInputStreamParams::create(CClassParams* params, I
     return new CRCObjectSingle<CPredictInputStream>(paramsAs<CPredictInputStreamParams>(params), factory);
 }
 
-shared_ptr<IInputStream> IInputStream::createPredictor(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source,
-                                                       uint8_t predictor, uint8_t colors, uint8_t bitsPerComponent,
-                                                       int32_t columns) {
+shared_ptr<IInputStream> IInputStream::createPredictor(IEDLClassFactory* factory,
+                                                       const shared_ptr<IInputStream>& source, uint8_t predictor,
+                                                       uint8_t colors, uint8_t bitsPerComponent, int32_t columns) {
     if (!factory || !source)
         throwError(errBadArguments);
     CPredictInputStreamParams params;

@@ -111,9 +111,8 @@ shared_ptr<IEDLObject> CPushbackInputStreamParams::create(CClassParams* params, 
     return new CRCObjectSingle<CPushbackInputStream>(given, factory);
 }
 
-shared_ptr<IInputPushbackStream> IInputStream::createPushback(IEDLClassFactory* factory,
-                                                              const shared_ptr<IInputStream>& source,
-                                                              bool cloneSource) {
+shared_ptr<IInputPushbackStream>
+IInputStream::createPushback(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source, bool cloneSource) {
     if (!factory || !source)
         throwError(errBadArguments);
     CPushbackInputStreamParams params;

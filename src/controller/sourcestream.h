@@ -6,15 +6,14 @@
 namespace DIZ {
 
 // The record as its own class; an empty one when it is missing or of another class.
-template <class Params>
-const Params& paramsAs(CClassParams* params) {
+template<class Params> const Params& paramsAs(CClassParams* params) {
     static const Params none;
     const auto* given = dynamic_cast<const Params*>(params);
     return given ? *given : none;
 }
 
 // What the factory makes from the record; a class it doesn't know is errOutOfMemory with the text.
-template <class T, class Params>
+template<class T, class Params>
 shared_ptr<T> makeStreamOrThrow(IEDLClassFactory* factory, Params& params, const char* text) {
     shared_ptr<T> stream = makeStream<T>(factory, params);
     if (!stream)

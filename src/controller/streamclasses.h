@@ -20,8 +20,7 @@ using ReadNotification = void (*)(void* context, int64_t position, int32_t bytes
 using CreateSignature = shared_ptr<IEDLObject>(CClassParams* params, IEDLClassFactory* factory);
 
 // Null when the factory doesn't know the class.
-template <class T, class Params>
-shared_ptr<T> makeStream(IEDLClassFactory* factory, Params& params) {
+template<class T, class Params> shared_ptr<T> makeStream(IEDLClassFactory* factory, Params& params) {
     return createInstance<T>(factory, Params::classID, &params);
 }
 

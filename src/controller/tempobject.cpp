@@ -13,8 +13,7 @@ CTempStoreObject::~CTempStoreObject() {
 }
 
 // move(block, offset in the block, offset from the start of the range, count)
-template <class Move>
-bool CTempStoreObject::forEachBlock(int64_t offset, int64_t count, Move move) {
+template<class Move> bool CTempStoreObject::forEachBlock(int64_t offset, int64_t count, Move move) {
     for (int64_t done = 0; done < count;) {
         auto inBlock = uint32_t((offset + done) % blockSize());
         auto n = uint32_t(std::min<int64_t>(count - done, blockSize() - inBlock));

@@ -1,5 +1,5 @@
-// The store's blocks: in memory while the budget lasts, then the ones least in use go to the file, for good. The file is
-// nameless from the start, so nothing stays behind however the process ends.
+// The store's blocks: in memory while the budget lasts, then the ones least in use go to the file, for good. The file
+// is nameless from the start, so nothing stays behind however the process ends.
 #include "controller/tempstore.h"
 
 #include "controller/edlerror.h"
@@ -185,9 +185,7 @@ void CTempStore::createReaderAndWriter(shared_ptr<IRAInputStream>& reader, share
     writer = object->createWriter();
 }
 
-shared_ptr<IRAInputOutputStream> CTempStore::createReaderWriter() {
-    return createTempObject()->createReaderWriter();
-}
+shared_ptr<IRAInputOutputStream> CTempStore::createReaderWriter() { return createTempObject()->createReaderWriter(); }
 
 shared_ptr<IEDLTempStore> IEDLTempStore::create(const Data& data) {
     shared_ptr<IEDLTempStore> store = new CRCObjectSingle<CTempStore>;

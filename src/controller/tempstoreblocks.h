@@ -16,7 +16,7 @@ namespace DIZ {
 class TempBlocks {
 public:
     struct Block {
-        std::mutex lock; // guards all but the links
+        std::mutex lock;                  // guards all but the links
         std::unique_ptr<uint8_t[]> bytes; // null: the block is on the disk
         int64_t slot = -1;
         bool used = false; // since it was last passed over for the disk
@@ -123,8 +123,7 @@ public:
     bool write(int64_t offset, const void* buffer, uint32_t count);
 
 private:
-    template <class Move>
-    bool forEachBlock(int64_t offset, int64_t count, Move move);
+    template<class Move> bool forEachBlock(int64_t offset, int64_t count, Move move);
 
     shared_ptr<CTempStore> m_store;
     TempBlocks& m_blocks; // the store's

@@ -2,6 +2,7 @@
 
 #include "controller/sourcestream.h"
 
+#define ZLIB_CONST
 #include <zlib.h>
 
 namespace DIZ {
