@@ -7,6 +7,7 @@
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMDeviceNColorant::Data, Data);
+DOM_RECORD_BODY(IDOMColorSpaceDeviceN::CColorantInfo, CColorantInfo);
 DOM_RECORD_BODY(IDOMColorSpaceDeviceN::Data, Data);
 
 CDOMClasses deviceNClasses() { return {}; }

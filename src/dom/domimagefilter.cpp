@@ -11,6 +11,7 @@ namespace DIZ {
 DOM_RECORD_BODY(IDOMImageColorSpaceSubstitutionFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImageMaskExpanderFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImageColorConverterFilter::Data, Data);
+DOM_RECORD_BODY(IDOMImageSpotMergerFilter::CProcessConversion, CProcessConversion);
 DOM_RECORD_BODY(IDOMImageSpotMergerFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImagePermuteFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImageMatteRemoverFilter::Data, Data);

@@ -97,7 +97,9 @@ public:
     struct CProcessConversion {
         CProcessConversion();
         CProcessConversion(const CProcessConversion&);
+        CProcessConversion(CProcessConversion&&) noexcept;
         CProcessConversion& operator=(const CProcessConversion&);
+        CProcessConversion& operator=(CProcessConversion&&) noexcept;
         ~CProcessConversion();
         shared_ptr<IDOMColorSpace> space;
         int32_t intent = eIntentPerceptual;
