@@ -12,8 +12,7 @@ namespace {
 bool isSupported(int32_t bits) { return (bits >= 1 && bits <= 8) || bits == 12 || bits == 16; }
 
 // One sample of each depth, by its number in the line.
-template <int bits>
-uint16_t getSample(const uint8_t* data, uint64_t index) {
+template<int bits> uint16_t getSample(const uint8_t* data, uint64_t index) {
     if constexpr (bits == 16) {
         return uint16_t(data[2 * index] << 8 | data[2 * index + 1]);
     } else if constexpr (bits == 12) {
@@ -25,8 +24,7 @@ uint16_t getSample(const uint8_t* data, uint64_t index) {
     }
 }
 
-template <int bits>
-void putSample(uint8_t* data, uint64_t index, uint16_t cell) {
+template<int bits> void putSample(uint8_t* data, uint64_t index, uint16_t cell) {
     if constexpr (bits == 16) {
         data[2 * index] = uint8_t(cell >> 8);
         data[2 * index + 1] = uint8_t(cell);
@@ -48,8 +46,7 @@ void putSample(uint8_t* data, uint64_t index, uint16_t cell) {
 }
 
 // The same for a run: whole bytes at a time where the run begins with one.
-template <int bits>
-void getSamples(const uint8_t* data, uint64_t index, uint16_t* cells, uint32_t count) {
+template<int bits> void getSamples(const uint8_t* data, uint64_t index, uint16_t* cells, uint32_t count) {
     uint32_t done = 0;
     if constexpr (bits < 8) {
         constexpr uint32_t perByte = 8 / bits;
@@ -64,8 +61,7 @@ void getSamples(const uint8_t* data, uint64_t index, uint16_t* cells, uint32_t c
         cells[done] = getSample<bits>(data, index + done);
 }
 
-template <int bits>
-void putSamples(uint8_t* data, uint64_t index, const uint16_t* cells, uint32_t count) {
+template<int bits> void putSamples(uint8_t* data, uint64_t index, const uint16_t* cells, uint32_t count) {
     uint32_t done = 0;
     if constexpr (bits < 8) {
         constexpr uint32_t perByte = 8 / bits;
@@ -84,19 +80,28 @@ void putSamples(uint8_t* data, uint64_t index, const uint16_t* cells, uint32_t c
 }
 
 // Calls the function with the depth as a constant.
-template <class Function>
-void withDepth(int32_t bits, Function&& function) {
+template<class Function> void withDepth(int32_t bits, Function&& function) {
     switch (bits) {
-    case 1: return function(std::integral_constant<int, 1>());
-    case 2: return function(std::integral_constant<int, 2>());
-    case 3: return function(std::integral_constant<int, 3>());
-    case 4: return function(std::integral_constant<int, 4>());
-    case 5: return function(std::integral_constant<int, 5>());
-    case 6: return function(std::integral_constant<int, 6>());
-    case 7: return function(std::integral_constant<int, 7>());
-    case 8: return function(std::integral_constant<int, 8>());
-    case 12: return function(std::integral_constant<int, 12>());
-    case 16: return function(std::integral_constant<int, 16>());
+    case 1:
+        return function(std::integral_constant<int, 1>());
+    case 2:
+        return function(std::integral_constant<int, 2>());
+    case 3:
+        return function(std::integral_constant<int, 3>());
+    case 4:
+        return function(std::integral_constant<int, 4>());
+    case 5:
+        return function(std::integral_constant<int, 5>());
+    case 6:
+        return function(std::integral_constant<int, 6>());
+    case 7:
+        return function(std::integral_constant<int, 7>());
+    case 8:
+        return function(std::integral_constant<int, 8>());
+    case 12:
+        return function(std::integral_constant<int, 12>());
+    case 16:
+        return function(std::integral_constant<int, 16>());
     }
 }
 

@@ -1,5 +1,5 @@
-// Image samples of one bit depth to another, a line at a time: a reader unpacks them into 16-bit cells, a scaler maps the
-// cells, a writer packs them. Made once for an image; nothing checks bounds.
+// Image samples of one bit depth to another, a line at a time: a reader unpacks them into 16-bit cells, a scaler maps
+// the cells, a writer packs them. Made once for an image; nothing checks bounds.
 #pragma once
 
 #include "controller/edlbuffer.h"

@@ -28,9 +28,12 @@ TEST(BitScaler, packedLayouts) {
         Cells cells;
         Bytes bytes;
     } cases[] = {
-        {1, {1, 0, 1, 1, 0, 0, 0, 0, 1, 1}, {0xb0, 0xc0}}, {2, {3, 0, 1, 2, 2}, {0xc6, 0x80}},
-        {3, {5, 2, 7}, {0xa8, 0xe0}},                      {7, {0x55, 1}, {0xaa, 2}},
-        {12, {0xabc, 0x123, 0xabc}, {0xab, 0xc1, 0x23, 0xab, 0xc0}}, {16, {0x1234}, {0x12, 0x34}},
+        {1, {1, 0, 1, 1, 0, 0, 0, 0, 1, 1}, {0xb0, 0xc0}},
+        {2, {3, 0, 1, 2, 2}, {0xc6, 0x80}},
+        {3, {5, 2, 7}, {0xa8, 0xe0}},
+        {7, {0x55, 1}, {0xaa, 2}},
+        {12, {0xabc, 0x123, 0xabc}, {0xab, 0xc1, 0x23, 0xab, 0xc0}},
+        {16, {0x1234}, {0x12, 0x34}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(pack(c.bits, c.cells), c.bytes) << c.bits;
@@ -67,9 +70,9 @@ TEST(BitScaler, values) {
     const struct {
         int from, to;
         uint16_t in, out;
-    } cases[] = {{1, 8, 1, 255},      {8, 1, 1, 1},         {16, 8, 0x01ff, 1},      {8, 16, 0x80, 0x8080},
-                 {4, 8, 15, 255},     {4, 8, 1, 17},        {2, 8, 2, 170},          {12, 16, 4095, 65535},
-                 {16, 12, 65535, 4095}, {8, 8, 77, 77},     {3, 4, 3, 6}};
+    } cases[] = {{1, 8, 1, 255},        {8, 1, 1, 1},   {16, 8, 0x01ff, 1}, {8, 16, 0x80, 0x8080},
+                 {4, 8, 15, 255},       {4, 8, 1, 17},  {2, 8, 2, 170},     {12, 16, 4095, 65535},
+                 {16, 12, 65535, 4095}, {8, 8, 77, 77}, {3, 4, 3, 6}};
     for (const auto& c : cases)
         EXPECT_EQ(IBitScaler::create(c.from, c.to)->scaleSample(c.in), c.out) << c.from << " to " << c.to;
     EXPECT_FALSE(IBitScaler::create(1, 1));

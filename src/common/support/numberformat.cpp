@@ -20,8 +20,7 @@ const char* format(const char* form, double value, unsigned precision, CEDLStrin
 } // namespace
 
 void dizFormatDouble(double value, char* out, int precision) {
-    static constexpr uint32_t powers[] = {1,      10,      100,      1000,      10000,
-                                          100000, 1000000, 10000000, 100000000, 1000000000};
+    static constexpr uint32_t powers[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000, 1000000000};
     constexpr size_t room = 22;
     if (std::isnan(value)) {
         dizSprintf(out, room, "nan");
