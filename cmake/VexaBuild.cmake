@@ -6,6 +6,7 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/bin")
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/lib")
+set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON) # the engine links what its folders asked for
 find_package(Threads REQUIRED)
 
 # Checkouts share compiled objects: paths are relative to the checkout, and ccache is told to look past them.
@@ -102,6 +103,7 @@ function(vexa_test name)
   if(VEXA_TESTS)
     add_executable(${name} ${ARGN})
     vexa_use_pch(${name} vexa_test_pch)
+    target_compile_options(${name} PRIVATE -Wno-dangling-else) # EXPECT_... after an if
     target_link_libraries(${name} PRIVATE vexa_engine GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}")
     set_tests_properties(${name} PROPERTIES ENVIRONMENT "VEXA_TEST_DATA=${CMAKE_SOURCE_DIR}/tests/data")

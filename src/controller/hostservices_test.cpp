@@ -46,10 +46,8 @@ TEST(HostServices, wholeFiles) {
 }
 
 TEST(HostServices, memoryReserveIsGivenUpOnce) {
-    const std::new_handler before = std::get_new_handler();
-    installGrowZone();
+    installGrowZone(); // other tests may have done so
     volatile size_t tooMuch = SIZE_MAX / 4;
-    EXPECT_NE(std::get_new_handler(), before);
     EXPECT_THROW(operator delete(operator new(tooMuch)), std::bad_alloc);
     EXPECT_NE(std::get_new_handler(), nullptr);
     EXPECT_THROW(operator delete(operator new(tooMuch)), std::bad_alloc);
