@@ -49,6 +49,9 @@ bool (*const dict_keepers[type_count])(rip_context*, ps_dict*) = {};
 
 ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = nullptr;
 
+rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target) = nullptr;
+rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space) = nullptr;
+
 const save_graphics* const save_graphics_hooks = nullptr;
 
 restore_notice* const restore_notices[] = {

@@ -1,6 +1,8 @@
 // Reading numbers out of values, and small arithmetic.
 #include "rip/kernel/numbers.h"
 
+#include "rip/kernel/context.h"
+
 #include <algorithm>
 #include <bit>
 #include <cfloat>
@@ -61,6 +63,23 @@ bool ps_get_int_exact(ps_value v, int32_t* out) {
 
 bool ps_get_int64_exact(ps_value v, int64_t* out) {
     return whole(v, out) || (v.is_real() && near_integer(v.real(), 9223372036854775808.0, out));
+}
+
+bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out) {
+    bool narrow = ctx->params.psll3_integer_compatibility;
+    if (whole(v, out)) {
+        if (narrow)
+            *out = static_cast<int32_t>(*out);
+        return true;
+    }
+    if (!v.is_real())
+        return false;
+    double rounded = std::round(static_cast<double>(v.real()));
+    double limit = narrow ? 2147483648.0 : 9223372036854775808.0;
+    if (!(rounded >= -limit && rounded < limit))
+        return false;
+    *out = static_cast<int64_t>(rounded);
+    return true;
 }
 
 bool ps_get_float(ps_value v, float* out) {

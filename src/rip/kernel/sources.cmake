@@ -1,6 +1,9 @@
 rip_folder(kernel
   SOURCES
+    composite.cpp
     dict.cpp
+    dictops.cpp
+    digest.cpp
     memory.cpp
     names.cpp
     numbers.cpp

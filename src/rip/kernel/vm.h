@@ -65,6 +65,12 @@ template<class T> T* vm_new(rip_context* ctx, uint8_t type, uint32_t global) {
 ps_value ps_object_copy_deep(rip_context* ctx, ps_value value);
 ps_value ps_object_copy_deep_same_vm(rip_context* ctx, ps_value value);
 
+// An object of type_gstate.
+struct ps_gstate : ps_object {
+    struct gstate* record; // null: not filled yet
+    uint32_t saved;
+};
+
 // What a type does when the last reference to an object goes: release what the object holds, then answer true; the
 // memory of the object itself goes afterwards. False: the object lives on (it got a new reference).
 using object_release = bool(rip_context*, ps_object*);
@@ -73,6 +79,10 @@ extern object_release* const object_releases[type_count]; // rip/objecttypes.cpp
 extern bool (*const dict_keepers[type_count])(rip_context*, ps_dict*); // rip/objecttypes.cpp
 // A copy of a file whose data can be read again (ReusableStreamDecode) in the given VM; limitcheck for others.
 extern ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global); // rip/objecttypes.cpp
+// `copy` of graphics states. On ok the target holds the source's content.
+extern rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target); // rip/objecttypes.cpp
+// `put` has changed a dictionary that stood for a compiled CIE colour space, which it no longer does.
+extern rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space); // rip/objecttypes.cpp
 bool ps_operator_release(rip_context* ctx, ps_object* object);
 bool ps_save_release(rip_context* ctx, ps_object* object);
 
@@ -91,11 +101,6 @@ inline rip_status vm_dict_prepare_write(rip_context* ctx, ps_dict* dict) {
     return dict->saved >= vm_of(ctx, dict).save ? rip_status::ok : vm_dict_save(ctx, dict);
 }
 
-// An object of type_gstate.
-struct ps_gstate : ps_object {
-    struct gstate* record; // null: not filled yet
-    uint32_t saved;
-};
 // ok: write into the record as it is. handled: the old record was set aside; make and fill a new one.
 rip_status vm_gstate_prepare_write(rip_context* ctx, ps_gstate* object);
 
