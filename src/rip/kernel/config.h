@@ -11,8 +11,7 @@ namespace rip {
 
 struct rip_context;
 struct dev_class;    // rip/graphics/device.h
-struct fs_host_ops;  // rip/kernel/file.h
-struct param_device; // rip/kernel/file.h
+struct param_device; // rip/kernel/filesystem.h
 struct pdf_document; // rip/pdf/document.h
 
 enum class job_state : uint8_t {
@@ -53,7 +52,6 @@ struct rip_config {
 
     const dev_class* const* device_classes = nullptr; // the host's own, ended by null
     const param_device* param_devices = nullptr;      // null: %stdio% alone
-    const fs_host_ops* host_files = nullptr;          // in place of the operating system's files
 
     int32_t disp_list_spill_bytes = 0;
     int32_t max_image_merge_item = 0, max_image_merge_cache = 0;

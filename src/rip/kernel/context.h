@@ -71,7 +71,7 @@ struct rip_context : ps_object {
 
     // ----- exec stack
     uint32_t frame_count;
-    uint32_t frames_beneath; // frames put beneath the top one that are still there
+    int32_t until_poll; // procedures to start before the host is asked again
     char* exec_free;         // where the next frame goes
     exec_segment *exec_segments, *exec_spare;
     ps_value pending_object; // executed first when the loop is entered again
@@ -96,7 +96,6 @@ struct rip_context : ps_object {
 
     // ----- files
     ps_value std_in, std_out, std_err;
-    const fs_device* host_devices; // given to rip_start
     file_globals* files;
 
     // ----- settings

@@ -1,0 +1,20 @@
+// What the files of the interpreter share about running programs.
+#pragma once
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/vm.h"
+#include "rip/tables.h"
+
+namespace rip {
+
+// The local area of a procedure's frame (frame_procedure). These frames have no run function: the exec loop runs them.
+struct procedure_frame {
+    ps_array* procedure;    // counted; null once the last element runs
+    const ps_value* cursor; // the next element
+    const ps_value* end;
+};
+
+// Frees the segments; all frames have been cleaned up.
+void exec_stack_free(rip_context* ctx);
+
+} // namespace rip
