@@ -58,13 +58,18 @@ static size_t token_length(const uint8_t* b, size_t have) {
     case 133:
     case 138:
     case 139:
-    case 140: return 5;
+    case 140:
+        return 5;
     case 134:
-    case 135: return 3;
-    case 137: return b[1] & 32 ? 4 : 6;
-    case 142: return size_t{2} + b[1];
+    case 135:
+        return 3;
+    case 137:
+        return b[1] & 32 ? 4 : 6;
+    case 142:
+        return size_t{2} + b[1];
     case 143:
-    case 144: return have < 3 ? 3 : size_t{3} + field_reader{b, b[0] == 144}.u16(1);
+    case 144:
+        return have < 3 ? 3 : size_t{3} + field_reader{b, b[0] == 144}.u16(1);
     case 149:
         return have < 4 ? 4 : 4 + field_reader{b, (b[1] & 128) != 0}.u16(2) * array_element_size(b[1]);
     case 128:
@@ -75,7 +80,8 @@ static size_t token_length(const uint8_t* b, size_t have) {
         size_t header = b[1] ? 4 : 8;
         return have < header ? header : std::max<size_t>(header, b[1] ? in.u16(2) : in.u32(4));
     }
-    default: return 2;
+    default:
+        return 2;
     }
 }
 
@@ -175,8 +181,10 @@ ps_value sequence_reader::object(size_t at) {
     if (in.bytes[at + 1])
         return refuse("unused field not zero");
     switch (in.bytes[at] & 127) {
-    case 0: return ps_null;
-    case 1: return ps_value::of_int(static_cast<int32_t>(value));
+    case 0:
+        return ps_null;
+    case 1:
+        return ps_value::of_int(static_cast<int32_t>(value));
     case 2:
         if (length)
             return fixed(static_cast<int32_t>(value), static_cast<int>(length));
@@ -186,13 +194,14 @@ ps_value sequence_reader::object(size_t at) {
         ps_value found = name(at, &named);
         return found.is_error() || !executable ? found : found.executable();
     }
-    case 4: return ps_value::of_bool(value != 0);
+    case 4:
+        return ps_value::of_bool(value != 0);
     case 5: {
         size_t start = objects * 8;
         if (length && (value < start || value > size || length > size - value))
             return refuse("string out of bounds");
-        ps_string* string = length ? ps_string_subrange(ctx, strings, value - start, length)
-                                   : ps_string_new(ctx, 0, ctx->vm_mode);
+        ps_string* string =
+            length ? ps_string_subrange(ctx, strings, value - start, length) : ps_string_new(ctx, 0, ctx->vm_mode);
         if (!string)
             return rip_status::VMerror;
         if (executable)
@@ -224,8 +233,10 @@ ps_value sequence_reader::object(size_t at) {
             part->attributes &= ~attr_write;
         return part;
     }
-    case 10: return ps_mark;
-    default: return refuse("undefined object type");
+    case 10:
+        return ps_mark;
+    default:
+        return refuse("undefined object type");
     }
 }
 
@@ -286,20 +297,28 @@ static ps_value sequence(rip_context* ctx, const uint8_t* bytes, size_t length) 
 
 static ps_value token_decode(rip_context* ctx, const uint8_t* b, size_t length) {
     switch (b[0]) {
-    case 132: return ps_value::of_int(static_cast<int32_t>(field_reader{b, false}.u32(1)));
-    case 133: return ps_value::of_int(static_cast<int32_t>(field_reader{b, true}.u32(1)));
-    case 134: return ps_value::of_int(static_cast<int16_t>(field_reader{b, false}.u16(1)));
-    case 135: return ps_value::of_int(static_cast<int16_t>(field_reader{b, true}.u16(1)));
-    case 136: return ps_value::of_int(static_cast<int8_t>(b[1]));
+    case 132:
+        return ps_value::of_int(static_cast<int32_t>(field_reader{b, false}.u32(1)));
+    case 133:
+        return ps_value::of_int(static_cast<int32_t>(field_reader{b, true}.u32(1)));
+    case 134:
+        return ps_value::of_int(static_cast<int16_t>(field_reader{b, false}.u16(1)));
+    case 135:
+        return ps_value::of_int(static_cast<int16_t>(field_reader{b, true}.u16(1)));
+    case 136:
+        return ps_value::of_int(static_cast<int8_t>(b[1]));
     case 137: {
         field_reader in{b, (b[1] & 128) != 0};
         int32_t raw = b[1] & 32 ? static_cast<int16_t>(in.u16(2)) : static_cast<int32_t>(in.u32(2));
         return fixed(raw, b[1] & 31);
     }
-    case 138: return ps_value::of_real(field_reader{b, false}.real(1));
+    case 138:
+        return ps_value::of_real(field_reader{b, false}.real(1));
     case 139:
-    case 140: return ps_value::of_real(field_reader{b, true}.real(1));
-    case 141: return ps_value::of_bool(b[1] != 0);
+    case 140:
+        return ps_value::of_real(field_reader{b, true}.real(1));
+    case 141:
+        return ps_value::of_bool(b[1] != 0);
     case 142:
     case 143:
     case 144: {
@@ -318,7 +337,8 @@ static ps_value token_decode(rip_context* ctx, const uint8_t* b, size_t length) 
             array->items[i] = array_element(b[1], b + 4 + i * size);
         return array;
     }
-    default: return name_token(ctx, b[0], b[1]);
+    default:
+        return name_token(ctx, b[0], b[1]);
     }
 }
 

@@ -36,6 +36,7 @@ struct rip_config {
     int32_t revision = 1;
     int32_t serial_number = -1;
     std::string instance_name = "Drun"; // `product`, and the default PrinterName
+    std::string arguments;              // `argv` in systemdict, unless it is empty
     std::string error_file;             // opened as %stderr%
     std::string printer_name;
     std::string start_job_password;

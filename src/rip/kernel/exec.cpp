@@ -157,14 +157,16 @@ static bool procedure_cleanup(cont_frame* frame, cleanup_reason reason) {
     return true;
 }
 
-// Asks the host now and then, and delivers what it or another thread wants to interrupt.
-static void poll(rip_context* ctx) {
-    if (--ctx->until_poll <= 0) {
+// Asks the host now and then, and delivers what it or another thread wants to interrupt. True: a frame was pushed.
+static bool interrupted(rip_context* ctx) {
+    if (ctx->until_poll <= 0) {
         ctx->until_poll = procedures_per_poll;
         rip_host_poll(ctx);
     }
+    cont_frame* top = ctx->exec_top;
     if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
         ps_deliver_interrupt(ctx);
+    return ctx->exec_top != top;
 }
 static inline bool poll_due(rip_context* ctx) {
     return --ctx->until_poll <= 0 || ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok;
@@ -188,7 +190,7 @@ static inline rip_status procedure_start(rip_context* ctx, ps_array* procedure) 
     ps_ref(procedure);
     frame->as<procedure_frame>() = {procedure, procedure->begin(), procedure->end()};
     if (poll_due(ctx)) [[unlikely]]
-        poll(ctx);
+        interrupted(ctx);
     return rip_status::again;
 }
 
@@ -221,42 +223,36 @@ static rip_status object_execute(rip_context* ctx, ps_object* object) {
 // ok: done, and the same frame is on top. Borrows the value, which must live until the call is over.
 static inline rip_status execute(rip_context* ctx, ps_value v) {
     for (;;) {
-        if (v.is_object()) {
-            ps_object* object = v.object();
-            if (object->attributes & attr_operator)
-                return operator_call(ctx, object);
-            if (!(object->attributes & attr_procedure))
-                return object->attributes & (attr_exec | attr_access) && !(object->attributes & attr_exec)
-                           ? ps_push_ref(ctx, v)
-                           : object_execute(ctx, object);
-            auto* procedure = static_cast<ps_array*>(object);
-            if (procedure->length != 1)
-                return procedure->length ? procedure_start(ctx, procedure) : rip_status::ok;
-            // A single operator or name needs no frame. Neither goes when the procedure does.
-            ps_value only = procedure->items[0];
-            if (only.is_object() && !(only.object()->attributes & attr_operator))
-                return procedure_start(ctx, procedure);
-            if (poll_due(ctx)) [[unlikely]] {
-                cont_frame* top = ctx->exec_top;
-                poll(ctx);
-                if (ctx->exec_top != top)
-                    return rip_status::again;
-            }
-            v = only;
-            continue;
-        }
         if (v.is_exec_name()) {
             const ps_value* value = ps_dstack_lookup(ctx->dstack, v);
             if (!value)
                 return name_undefined(ctx, v);
-            if (value->is_exec_name() && poll_due(ctx)) // names that stand for each other in a circle
-                poll(ctx);
             v = *value;
-            continue;
+            if (!v.is_exec_name())
+                continue;
+        } else if (!v.is_object()) {
+            if (v == ps_null.executable())
+                return rip_status::ok;
+            return ps_push(ctx, v.is_immediate() && v != ps_dict_mark ? v.literal() : v);
+        } else {
+            ps_object* object = v.object();
+            if (object->attributes & attr_operator)
+                return operator_call(ctx, object);
+            if (!(object->attributes & attr_procedure))
+                return object->attributes & attr_exec || !(object->attributes & attr_access)
+                           ? object_execute(ctx, object)
+                           : ps_push_ref(ctx, v);
+            auto* procedure = static_cast<ps_array*>(object);
+            if (procedure->length != 1)
+                return procedure->length ? procedure_start(ctx, procedure) : rip_status::ok;
+            // A single operator or name needs no frame. Neither goes when the procedure does.
+            v = procedure->items[0];
+            if (v.is_object() && !(v.object()->attributes & attr_operator))
+                return procedure_start(ctx, procedure);
         }
-        if (v == ps_null.executable())
-            return rip_status::ok;
-        return ps_push(ctx, v.is_immediate() && v != ps_dict_mark ? v.literal() : v);
+        // A name or procedure may lead back to itself.
+        if (poll_due(ctx) && interrupted(ctx)) [[unlikely]]
+            return rip_status::again;
     }
 }
 
@@ -356,7 +352,8 @@ static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offend
                 top->as<ps_value>() = object;
             return true;
         }
-        ps_unref(ctx, std::exchange(ctx->pending_object, object.is_status() ? ps_value(rip_status::ok) : ps_ref(object)));
+        ps_unref(ctx,
+                 std::exchange(ctx->pending_object, object.is_status() ? ps_value(rip_status::ok) : ps_ref(object)));
     }
     ctx->error_object = rip_status::ok;
     ctx->last_error = status;
@@ -492,14 +489,9 @@ rip_status ps_exec_loop(rip_context* ctx) {
 struct interrupt_frame {
     rip_status code;
     ps_value run(cont_frame& frame) {
-        rip_context* ctx = frame.ctx;
-        rip_status raised = code;
-        if (raised != rip_status::suspend)
-            ctx->resuming = false;
-        ps_value marker = frame.marker;
-        ps_pop_frame(ctx);
-        ctx->error_object = marker;
-        return raised;
+        if (code != rip_status::suspend)
+            frame.ctx->resuming = false;
+        return std::exchange(code, rip_status::ok);
     }
     bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
@@ -514,8 +506,8 @@ void ps_deliver_interrupt(rip_context* ctx) {
         stops += (frame->flags & frame_stop) != 0;
     if (stops < 2)
         return;
-    auto* interrupt = ps_push_frame<interrupt_frame>(
-        ctx, 0, code == rip_status::interrupt ? "@interrupt"_n : "@timeout"_n);
+    auto* interrupt =
+        ps_push_frame<interrupt_frame>(ctx, 0, code == rip_status::interrupt ? "@interrupt"_n : "@timeout"_n);
     if (interrupt) {
         interrupt->code = code;
         ctx->interrupt_framed = true;
@@ -524,19 +516,42 @@ void ps_deliver_interrupt(rip_context* ctx) {
 
 // ----- operand stack
 
+bool ps_ostack_init(rip_context* ctx, int slots) {
+    auto* block = mem_new_array<ps_value>(ctx, static_cast<size_t>(slots + ostack_sentinels));
+    if (!block)
+        return false;
+    std::fill_n(block, ostack_sentinels, ps_no_value);
+    ctx->ostack = block + ostack_sentinels;
+    ctx->op = ctx->ostack - 1;
+    ctx->olimit = ctx->ostack + slots - 1;
+    return true;
+}
+
+void ps_ostack_free(rip_context* ctx) {
+    if (!ctx->ostack)
+        return;
+    ps_pop(ctx, ps_operand_count(ctx));
+    mem_free(ctx, ctx->ostack - ostack_sentinels);
+    ctx->ostack = nullptr;
+}
+
+void ps_ostack_limit(rip_context* ctx) {
+    int limit = ctx->params.max_op_stack;
+    if (limit && limit > ps_operand_count(ctx) + 10)
+        ctx->olimit = std::min(ctx->olimit, ctx->ostack + limit - 1);
+}
+
 rip_status ps_ostack_grow(rip_context* ctx, int n) {
-    auto capacity = static_cast<int64_t>(ctx->olimit - ctx->ostack) + 1;
-    int64_t wanted = capacity + std::max(n, 256);
-    int64_t limit = ctx->params.max_op_stack;
-    if (limit)
-        wanted = std::min(wanted, limit);
-    if (wanted < ps_operand_count(ctx) + int64_t{n})
-        return ctx->growth_error = rip_status::stackoverflow;
-    ps_value* block = ctx->ostack - 1;
     int count = ps_operand_count(ctx);
-    if (!mem_resize(ctx, block, static_cast<size_t>(wanted) + 1))
+    int64_t wanted = ctx->olimit - ctx->ostack + 1 + std::max(n, 256);
+    if (int64_t limit = ctx->params.max_op_stack)
+        wanted = std::min(wanted, limit);
+    if (wanted < int64_t{count} + n)
+        return ctx->growth_error = rip_status::stackoverflow;
+    ps_value* block = ctx->ostack - ostack_sentinels;
+    if (!mem_resize(ctx, block, static_cast<size_t>(wanted + ostack_sentinels)))
         return ctx->growth_error = rip_status::VMerror;
-    ctx->ostack = block + 1;
+    ctx->ostack = block + ostack_sentinels;
     ctx->op = ctx->ostack + count - 1;
     ctx->olimit = ctx->ostack + wanted - 1;
     return rip_status::ok;

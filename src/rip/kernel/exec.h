@@ -17,4 +17,16 @@ struct procedure_frame {
 // Frees the segments; all frames have been cleaned up.
 void exec_stack_free(rip_context* ctx);
 
+// The operand stack: a block with two words beneath the first slot, so that operators may look at two operands before
+// they know how many there are.
+inline constexpr int ostack_sentinels = 2;
+bool ps_ostack_init(rip_context* ctx, int slots);
+void ps_ostack_free(rip_context* ctx);
+// MaxOpStack has changed.
+void ps_ostack_limit(rip_context* ctx);
+
+rip_status user_params_init(rip_context* ctx);
+void system_params_init(rip_context* ctx);
+void random_init(rip_context* ctx);
+
 } // namespace rip

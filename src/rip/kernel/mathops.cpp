@@ -38,7 +38,7 @@ static rip_status two_numbers(rip_context* ctx) {
     return ctx->op[0].is_number() && ctx->op[-1].is_number() ? rip_status::ok : rip_status::typecheck;
 }
 
-template <bool subtract> static rip_status op_add(rip_context* ctx, ps_object*) {
+template<bool subtract> static rip_status op_add(rip_context* ctx, ps_object*) {
     // The value beneath the stack is no integer, so too few operands fall through.
     ps_value a = ctx->op[-1], b = ctx->op[0];
     if (a.is_int() && b.is_int()) [[likely]] {
@@ -135,10 +135,17 @@ static rip_status op_round(rip_context* ctx, ps_object* self) {
         return ctx->op->is_number() ? rip_status::ok : rip_status::typecheck;
     double x = ctx->op->real();
     switch (static_cast<ps_operator*>(self)->variant) {
-    case to_ceiling: x = std::ceil(x); break;
-    case to_truncated: x = std::trunc(x); break;
-    case to_floor: x = std::floor(x); break;
-    default: x = std::floor(x + 0.5);
+    case to_ceiling:
+        x = std::ceil(x);
+        break;
+    case to_truncated:
+        x = std::trunc(x);
+        break;
+    case to_floor:
+        x = std::floor(x);
+        break;
+    default:
+        x = std::floor(x + 0.5);
     }
     *ctx->op = ps_value::of_real(static_cast<float>(x));
     return rip_status::ok;
@@ -153,11 +160,16 @@ static rip_status op_function(rip_context* ctx, ps_object* self) {
         return rip_status::typecheck;
     float x = ps_number_to_float(*ctx->op);
     switch (static_cast<ps_operator*>(self)->variant) {
-    case fn_sin: return replace(ctx, 1, sin_deg(x));
-    case fn_cos: return replace(ctx, 1, cos_deg(x));
-    case fn_sqrt: return x < 0 ? rip_status::rangecheck : replace(ctx, 1, std::sqrt(x));
-    case fn_ln: return x <= 0 ? rip_status::rangecheck : replace(ctx, 1, static_cast<float>(std::log(double{x})));
-    default: return x <= 0 ? rip_status::rangecheck : replace(ctx, 1, static_cast<float>(std::log10(double{x})));
+    case fn_sin:
+        return replace(ctx, 1, sin_deg(x));
+    case fn_cos:
+        return replace(ctx, 1, cos_deg(x));
+    case fn_sqrt:
+        return x < 0 ? rip_status::rangecheck : replace(ctx, 1, std::sqrt(x));
+    case fn_ln:
+        return x <= 0 ? rip_status::rangecheck : replace(ctx, 1, static_cast<float>(std::log(double{x})));
+    default:
+        return x <= 0 ? rip_status::rangecheck : replace(ctx, 1, static_cast<float>(std::log10(double{x})));
     }
 }
 
@@ -168,7 +180,8 @@ static rip_status op_exp(rip_context* ctx, ps_object*) {
     if (ctx->op->is_int()) {
         int64_t n = ctx->op->integer();
         float power = 1, square = base;
-        for (uint64_t left = n < 0 ? uint64_t{0} - static_cast<uint64_t>(n) : static_cast<uint64_t>(n); left; left >>= 1) {
+        for (uint64_t left = n < 0 ? uint64_t{0} - static_cast<uint64_t>(n) : static_cast<uint64_t>(n); left;
+             left >>= 1) {
             if (left & 1)
                 power *= square;
             square *= square;

@@ -224,16 +224,15 @@ static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_
     if (!string)
         return rip_status::VMerror;
     if (state.security) {
-        pdf_decrypt_request request{state.security, state.number, state.generation, string->bytes,
-                                    string->length, string->length,  "String"};
+        pdf_decrypt_request request{state.security, state.number,   state.generation, string->bytes,
+                                    string->length, string->length, "String"};
         rip_status status = rip_pdf_security_decrypt(ctx, &request);
         if (failed(status) && status != rip_status::invalidaccess) {
             ps_unref(ctx, string);
             return status;
         }
         if (!failed(status) && request.length < string->length) {
-            ps_string* shorter =
-                ps_string_from(ctx, string->text().substr(0, request.length), ctx->vm_mode);
+            ps_string* shorter = ps_string_from(ctx, string->text().substr(0, request.length), ctx->vm_mode);
             ps_unref(ctx, string);
             if (!shorter)
                 return rip_status::VMerror;
@@ -287,7 +286,8 @@ static ps_value pdf_number(rip_context* ctx, std::string_view text) {
         whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
     if (i == text.size())
         return ps_make_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
-    static constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+    static constexpr double powers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                        1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
     auto value = static_cast<double>(whole);
     size_t digits = 0;
     for (++i; i < text.size(); ++i, ++digits)
@@ -324,10 +324,14 @@ static ps_value name_finish(rip_context* ctx, scan_state& state, std::string_vie
     if (text.size() > longest_name && !is_digit(text[0]))
         return rip_status::limitcheck;
     switch (state.kind) {
-    case kind_executable: return scan_deliver(ctx, state, exec_name(ctx, text));
-    case kind_number: return scan_deliver(ctx, state, ps_parse_number(ctx, text));
-    case kind_literal: return scan_deliver(ctx, state, ps_name_intern(ctx, text));
-    default: break;
+    case kind_executable:
+        return scan_deliver(ctx, state, exec_name(ctx, text));
+    case kind_number:
+        return scan_deliver(ctx, state, ps_parse_number(ctx, text));
+    case kind_literal:
+        return scan_deliver(ctx, state, ps_name_intern(ctx, text));
+    default:
+        break;
     }
     ps_value name = ps_name_intern(ctx, text);
     if (name.is_error())
@@ -378,8 +382,8 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
     if (p == end && !state.ended) { // it may go on in the next piece of data
         state.text += text;
         f->take(p - start);
-        return state.text.size() > longest_token || (!state.pdf && state.text.size() > longest_name &&
-                                                     !is_digit(state.text[0]))
+        return state.text.size() > longest_token ||
+                       (!state.pdf && state.text.size() > longest_name && !is_digit(state.text[0]))
                    ? rip_status::limitcheck
                    : scan_more;
     }
@@ -702,7 +706,8 @@ static ps_value comment_collect(rip_context* ctx, scan_state& state) {
             state.value = 1;
         }
         // A line that begins with %%+ continues the comment.
-        if (f->avail < 3 && !state.ended && (f->avail <= 0 || memcmp(f->ptr, "%%+", static_cast<size_t>(f->avail)) == 0))
+        if (f->avail < 3 && !state.ended &&
+            (f->avail <= 0 || memcmp(f->ptr, "%%+", static_cast<size_t>(f->avail)) == 0))
             return scan_more;
         if (f->avail < 3 || memcmp(f->ptr, "%%+", 3) != 0)
             break;
@@ -786,8 +791,11 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     case '6':
     case '7':
     case '8':
-    case '9': return name_begin(ctx, state, kind_number);
-    case '/': f->take(1); return slash(ctx, state);
+    case '9':
+        return name_begin(ctx, state, kind_number);
+    case '/':
+        f->take(1);
+        return slash(ctx, state);
     case '%':
         state.text.clear();
         state.step = scan_step::comment;
@@ -800,19 +808,28 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         state.escape = escape_none;
         state.parentheses = 0;
         return string_collect(ctx, state);
-    case '<': f->take(1); return less(ctx, state);
-    case '>': f->take(1); return greater(ctx, state);
-    case '[': f->take(1); return state.pdf ? open_construct(ctx, state, ps_mark) : scan_deliver(ctx, state, "["_xn);
+    case '<':
+        f->take(1);
+        return less(ctx, state);
+    case '>':
+        f->take(1);
+        return greater(ctx, state);
+    case '[':
+        f->take(1);
+        return state.pdf ? open_construct(ctx, state, ps_mark) : scan_deliver(ctx, state, "["_xn);
     case ']':
         f->take(1);
         if (!state.pdf)
             return scan_deliver(ctx, state, "]"_xn);
         return state.depth ? array_close(ctx, state, false) : ps_value(scan_syntax_error(ctx, "]"));
-    case '{': f->take(1); return open_construct(ctx, state, ps_mark);
+    case '{':
+        f->take(1);
+        return open_construct(ctx, state, ps_mark);
     case '}':
         f->take(1);
         return state.depth && !state.pdf ? array_close(ctx, state, true) : ps_value(scan_syntax_error(ctx, "}"));
-    default: break;
+    default:
+        break;
     }
     if (classes[c] == char_class::regular && !(state.pdf && c == 127))
         return name_begin(ctx, state, kind_executable);
@@ -832,17 +849,39 @@ static ps_value scan(rip_context* ctx, scan_state& state) {
     for (;;) {
         ps_value token = rip_status::ok;
         switch (state.step) {
-        case scan_step::between: token = next_token(ctx, state); break;
-        case scan_step::name: token = name_collect(ctx, state); break;
-        case scan_step::string: token = string_collect(ctx, state); break;
-        case scan_step::hex: token = hex_collect(ctx, state); break;
-        case scan_step::less: token = less(ctx, state); break;
-        case scan_step::slash: token = slash(ctx, state); break;
-        case scan_step::greater: token = greater(ctx, state); break;
-        case scan_step::ascii85: token = ascii85_collect(ctx, state); break;
-        case scan_step::comment: token = comment_collect(ctx, state); break;
-        case scan_step::binary: token = scan_binary_token(ctx, state); break;
-        case scan_step::stream: token = stream_look(ctx, state); break;
+        case scan_step::between:
+            token = next_token(ctx, state);
+            break;
+        case scan_step::name:
+            token = name_collect(ctx, state);
+            break;
+        case scan_step::string:
+            token = string_collect(ctx, state);
+            break;
+        case scan_step::hex:
+            token = hex_collect(ctx, state);
+            break;
+        case scan_step::less:
+            token = less(ctx, state);
+            break;
+        case scan_step::slash:
+            token = slash(ctx, state);
+            break;
+        case scan_step::greater:
+            token = greater(ctx, state);
+            break;
+        case scan_step::ascii85:
+            token = ascii85_collect(ctx, state);
+            break;
+        case scan_step::comment:
+            token = comment_collect(ctx, state);
+            break;
+        case scan_step::binary:
+            token = scan_binary_token(ctx, state);
+            break;
+        case scan_step::stream:
+            token = stream_look(ctx, state);
+            break;
         }
         if (token == scan_go_on)
             continue;
@@ -851,10 +890,15 @@ static ps_value scan(rip_context* ctx, scan_state& state) {
         cont_frame* top = ctx->exec_top;
         ps_file* source = state.step == scan_step::ascii85 && state.pending ? ps_as_file(state.pending) : state.file;
         switch (ps_file_fill(ctx, source)) {
-        case file_step::ready: break;
-        case file_step::end: state.ended = true; break;
-        case file_step::failed: return rip_status::ioerror;
-        case file_step::wait: return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
+        case file_step::ready:
+            break;
+        case file_step::end:
+            state.ended = true;
+            break;
+        case file_step::failed:
+            return rip_status::ioerror;
+        case file_step::wait:
+            return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
         }
     }
 }
@@ -885,8 +929,7 @@ static bool token_frame_cleanup(cont_frame* frame, cleanup_reason reason) {
         frame_release(frame);
         return true;
     }
-    return vm_object_survives_restore(frame->ctx, local.file) &&
-           vm_object_survives_restore(frame->ctx, local.string);
+    return vm_object_survives_restore(frame->ctx, local.file) && vm_object_survives_restore(frame->ctx, local.string);
 }
 
 static ps_value token_frame_run(cont_frame* frame) {
@@ -1128,7 +1171,8 @@ static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_strea
         } while (ps_file_fill(ctx, ps_as_file(reader)) == file_step::ready);
         if (stream->length < count) {
             stream->length = count;
-            if (rip_status error = ps_dict_put(ctx, stream->dict, "Length"_n, ps_value::of_int(count)); failed(error))
+            if (rip_status error = ps_dict_put(ctx, stream->dictionary, "Length"_n, ps_value::of_int(count));
+                failed(error))
                 return error;
         }
     }

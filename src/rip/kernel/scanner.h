@@ -95,11 +95,11 @@ struct scan_state {
     int depth = 0;              // open procedures, arrays and dictionaries
 
     std::string text;
-    char kind = 0;             // names: see scanner.cpp
-    uint8_t escape = 0;        // strings: in the middle of \ or CR
-    int32_t value = 0;         // strings: an octal number; hex strings: a digit, or -1
+    char kind = 0;      // names: see scanner.cpp
+    uint8_t escape = 0; // strings: in the middle of \ or CR
+    int32_t value = 0;  // strings: an octal number; hex strings: a digit, or -1
     int32_t parentheses = 0;
-    size_t wanted = 0;         // binary tokens: their length, as far as it is known
+    size_t wanted = 0;                // binary tokens: their length, as far as it is known
     ps_value pending{rip_status::ok}; // counted: a decoder, or the dictionary that a stream may follow
 
     void* security = nullptr;

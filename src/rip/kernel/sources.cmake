@@ -1,6 +1,21 @@
 rip_folder(kernel
   SOURCES
+    angles.cpp
+    binarytokens.cpp
+    bind.cpp
+    config.cpp
+    context.cpp
+    control.cpp
+    engine.cpp
+    exec.cpp
+    mathops.cpp
     numbers.cpp
+    params.cpp
+    scanner.cpp
+    stackops.cpp
+    system.cpp
+    threads.cpp
+    typeops.cpp
   TESTS
     numbers_test.cpp
   LIBS

@@ -80,7 +80,9 @@ static rip_status op_clear(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
-static rip_status op_count(rip_context* ctx, ps_object*) { return ps_push(ctx, ps_value::of_int(ps_operand_count(ctx))); }
+static rip_status op_count(rip_context* ctx, ps_object*) {
+    return ps_push(ctx, ps_value::of_int(ps_operand_count(ctx)));
+}
 
 int ps_count_to_mark(const rip_context* ctx) {
     const ps_value* p = ctx->op;
@@ -128,11 +130,15 @@ bool ps_objects_equal(const rip_context* ctx, ps_value a, ps_value b) {
     if (!a.is_object() || !b.is_object() || a.object()->type != b.object()->type)
         return false;
     switch (a.object()->type) {
-    case type_string: return a.as<ps_string>()->text() == b.as<ps_string>()->text();
+    case type_string:
+        return a.as<ps_string>()->text() == b.as<ps_string>()->text();
     case type_array:
-        return a.as<ps_array>()->items == b.as<ps_array>()->items && a.as<ps_array>()->length == b.as<ps_array>()->length;
-    case type_file: return a.as<ps_file>()->body == b.as<ps_file>()->body;
-    default: return false;
+        return a.as<ps_array>()->items == b.as<ps_array>()->items &&
+               a.as<ps_array>()->length == b.as<ps_array>()->length;
+    case type_file:
+        return a.as<ps_file>()->body == b.as<ps_file>()->body;
+    default:
+        return false;
     }
 }
 
@@ -158,7 +164,7 @@ static bool text_of(const rip_context* ctx, ps_value v, std::string_view* text) 
 
 enum { less, less_equal, greater_equal, greater };
 
-template <class T> static bool ordered(int64_t how, T a, T b) {
+template<class T> static bool ordered(int64_t how, T a, T b) {
     return how == less ? a < b : how == less_equal ? a <= b : how == greater_equal ? a >= b : a > b;
 }
 

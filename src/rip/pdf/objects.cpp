@@ -5,8 +5,8 @@
 
 namespace rip {
 
-pdf_ref* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generation) {
-    auto* ref = vm_new<pdf_ref>(ctx, type_pdf_reference, attr_global);
+pdf_reference* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generation) {
+    auto* ref = vm_new<pdf_reference>(ctx, type_pdf_reference, attr_global);
     if (ref) {
         ref->number = static_cast<int32_t>(number.integer());
         ref->generation = static_cast<int32_t>(generation.integer());
@@ -19,7 +19,7 @@ pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int6
     auto* stream = vm_new<pdf_stream>(ctx, type_pdf_stream, ctx->vm_mode);
     if (stream) {
         ps_ref(dict);
-        stream->dict = dict;
+        stream->dictionary = dict;
         stream->offset = offset;
         stream->length = length;
         stream->number = number;

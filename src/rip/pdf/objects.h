@@ -6,19 +6,19 @@
 
 namespace rip {
 
-struct pdf_ref : ps_object { // type_pdf_reference
+struct pdf_reference : ps_object { // type_pdf_reference
     int32_t number, generation;
 };
 
 struct pdf_stream : ps_object { // type_pdf_stream
-    ps_dict* dict;              // counted
+    ps_dict* dictionary;        // counted
     int64_t offset;             // of the data in the document's file
     int64_t length;             // -1: its dictionary doesn't tell directly
     int32_t number, generation; // of the object it is, -1 when it is none
 };
 
 // In global VM; null when there is no memory. Both arguments are integers.
-pdf_ref* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generation);
+pdf_reference* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generation);
 // In ctx->vm_mode. Adds a reference to the dictionary.
 pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int64_t length, int32_t number,
                            int32_t generation);
