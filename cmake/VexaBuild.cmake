@@ -6,6 +6,7 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/bin")
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/lib")
+set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON) # the engine links what its folders asked for
 find_package(Threads REQUIRED)
 
 # Checkouts share compiled objects: paths are relative to the checkout, and ccache is told to look past them.

@@ -2,11 +2,14 @@
 #include "controller/edlstream.h"
 
 #include "controller/edlbuffer.h"
+#include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
+#include "controller/isession.h"
+#include "controller/numbertext.h"
+#include "controller/tempstore.h"
 
 #include <cstdarg>
-#include <cstdio>
 #include <memory>
 
 namespace DIZ {
@@ -219,10 +222,10 @@ int32_t writeFormattedList(IOutputStream& stream, const char* format, va_list ar
     va_copy(again, arguments);
     std::unique_ptr<char[]> heap;
     char* text = buffer;
-    int32_t length = std::vsnprintf(buffer, sizeof buffer, format, arguments);
+    int32_t length = dizVsnprintf(buffer, sizeof buffer, format, arguments);
     if (length >= int32_t(sizeof buffer)) {
         heap.reset(text = new char[size_t(length) + 1]);
-        std::vsnprintf(text, size_t(length) + 1, format, again);
+        dizVsnprintf(text, size_t(length) + 1, format, again);
     }
     va_end(again);
     return length <= 0 || stream.completeWrite(text, length) ? length : -1;
@@ -247,7 +250,17 @@ void IOutputStream::writeFormattedOrThrow(const char* format, ...) {
         throwError(errIO, "Error writing to output stream");
 }
 
-// Clones
+// Streams from streams
+
+shared_ptr<IRAInputStream> IInputStream::createRandomAccess(IEDLClassFactory* factory,
+                                                            const shared_ptr<IInputStream>& source) {
+    auto* session = dynamic_cast<ISession*>(factory);
+    if (!session || !source)
+        throwError(errBadArguments);
+    if (auto random = dynamicCast<IRAInputStream>(source))
+        return random;
+    return session->getTempStore()->createReaderFromStream(source);
+}
 
 shared_ptr<IRAInputStream> cloneRAInputStream(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory) {
     shared_ptr<IEDLObject> copy;

@@ -8,8 +8,8 @@ namespace platform {
 namespace {
 
 calendar_time from_tm(const tm& fields) {
-    return {fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday, fields.tm_hour, fields.tm_min,
-            fields.tm_sec, fields.tm_wday, static_cast<int>(fields.tm_gmtoff / 60)};
+    return {fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday, fields.tm_hour,
+            fields.tm_min,         fields.tm_sec,     fields.tm_wday, static_cast<int>(fields.tm_gmtoff / 60)};
 }
 
 } // namespace
@@ -20,9 +20,7 @@ uint64_t clock_nanoseconds() {
     return static_cast<uint64_t>(now.tv_sec) * 1000000000u + static_cast<uint64_t>(now.tv_nsec);
 }
 
-uint32_t tick_count() {
-    return static_cast<uint32_t>(clock_nanoseconds() / 1000000u);
-}
+uint32_t tick_count() { return static_cast<uint32_t>(clock_nanoseconds() / 1000000u); }
 
 void sleep_milliseconds(uint32_t milliseconds) {
     timespec rest{static_cast<time_t>(milliseconds / 1000), static_cast<long>(milliseconds % 1000) * 1000000};
@@ -30,9 +28,7 @@ void sleep_milliseconds(uint32_t milliseconds) {
     }
 }
 
-int64_t time_now() {
-    return time(nullptr);
-}
+int64_t time_now() { return time(nullptr); }
 
 calendar_time to_local_time(int64_t time) {
     const time_t value = time;

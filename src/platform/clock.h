@@ -22,8 +22,8 @@ struct calendar_time {
     int hour = 0;
     int minute = 0;
     int second = 0;
-    int weekday = 4;        // 0 is Sunday
-    int utc_offset = 0;     // minutes east of universal time
+    int weekday = 4;    // 0 is Sunday
+    int utc_offset = 0; // minutes east of universal time
 };
 
 calendar_time to_local_time(int64_t time);

@@ -14,7 +14,7 @@ struct {
     std::atomic<int> waiting{0};
 } crowd;
 
-template <class Ready>
+template<class Ready>
 bool wait_until(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, uint32_t milliseconds,
                 Ready ready) {
     if (milliseconds != wait_forever)
@@ -23,8 +23,7 @@ bool wait_until(std::condition_variable& changed, std::unique_lock<std::mutex>& 
     return true;
 }
 
-template <class Ready>
-void wait_in_crowd(Ready ready) {
+template<class Ready> void wait_in_crowd(Ready ready) {
     std::unique_lock lock(crowd.mutex);
     // Counted before the events are looked at, while set() changes its event before it looks at the count: one of the
     // two always sees the other.

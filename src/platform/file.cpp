@@ -19,16 +19,14 @@ namespace {
 // The kernel moves at most this much in one call.
 constexpr size_t largest_transfer = 0x7ffff000;
 
-template <class Call>
-auto retry(Call call) {
+template<class Call> auto retry(Call call) {
     auto result = call();
     while (result < 0 && errno == EINTR)
         result = call();
     return result;
 }
 
-template <class Call>
-int64_t read_all(void* data, size_t size, Call call) {
+template<class Call> int64_t read_all(void* data, size_t size, Call call) {
     size_t done = 0;
     while (done < size) {
         size_t part = std::min(size - done, largest_transfer);
@@ -42,8 +40,7 @@ int64_t read_all(void* data, size_t size, Call call) {
     return static_cast<int64_t>(done);
 }
 
-template <class Call>
-bool write_all(const void* data, size_t size, Call call) {
+template<class Call> bool write_all(const void* data, size_t size, Call call) {
     size_t done = 0;
     while (done < size) {
         size_t part = std::min(size - done, largest_transfer);
@@ -58,8 +55,8 @@ bool write_all(const void* data, size_t size, Call call) {
     return true;
 }
 
-// Locks of the open file, not of the process: two objects on one file exclude each other in one process too, and closing
-// another descriptor of the same file doesn't drop them.
+// Locks of the open file, not of the process: two objects on one file exclude each other in one process too, and
+// closing another descriptor of the same file doesn't drop them.
 bool set_lock(int handle, int command, short type, int64_t start, int64_t length) {
     struct flock range {};
     range.l_type = type;
@@ -132,13 +129,9 @@ bool file::write(const void* data, size_t size) {
     return write_all(data, size, [&](const char* from, size_t part, size_t) { return ::write(m_handle, from, part); });
 }
 
-bool file::seek(int64_t position) {
-    return lseek(m_handle, position, SEEK_SET) >= 0;
-}
+bool file::seek(int64_t position) { return lseek(m_handle, position, SEEK_SET) >= 0; }
 
-int64_t file::position() const {
-    return lseek(m_handle, 0, SEEK_CUR);
-}
+int64_t file::position() const { return lseek(m_handle, 0, SEEK_CUR); }
 
 int64_t file::read_at(int64_t position, void* data, size_t size) const {
     return read_all(data, size, [&](char* to, size_t part, size_t done) {
@@ -178,9 +171,7 @@ bool file::try_lock(bool exclusive, int64_t start, int64_t length) {
     return set_lock(m_handle, F_OFD_SETLK, exclusive ? F_WRLCK : F_RDLCK, start, length);
 }
 
-bool file::unlock(int64_t start, int64_t length) {
-    return set_lock(m_handle, F_OFD_SETLK, F_UNLCK, start, length);
-}
+bool file::unlock(int64_t start, int64_t length) { return set_lock(m_handle, F_OFD_SETLK, F_UNLCK, start, length); }
 
 bool get_file_info(const std::string& path, file_info& info) {
     struct stat state;
@@ -204,17 +195,11 @@ bool is_directory(const std::string& path) {
     return stat(path.c_str(), &state) == 0 && S_ISDIR(state.st_mode);
 }
 
-bool remove_file(const std::string& path) {
-    return unlink(path.c_str()) == 0;
-}
+bool remove_file(const std::string& path) { return unlink(path.c_str()) == 0; }
 
-bool remove_directory(const std::string& path) {
-    return rmdir(path.c_str()) == 0;
-}
+bool remove_directory(const std::string& path) { return rmdir(path.c_str()) == 0; }
 
-bool rename_file(const std::string& from, const std::string& to) {
-    return rename(from.c_str(), to.c_str()) == 0;
-}
+bool rename_file(const std::string& from, const std::string& to) { return rename(from.c_str(), to.c_str()) == 0; }
 
 bool rename_new(const std::string& from, const std::string& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
@@ -229,9 +214,7 @@ bool rename_new(const std::string& from, const std::string& to) {
     return rename_file(from, to);
 }
 
-bool make_directory(const std::string& path) {
-    return mkdir(path.c_str(), 0777) == 0;
-}
+bool make_directory(const std::string& path) { return mkdir(path.c_str(), 0777) == 0; }
 
 bool make_directories(const std::string& path) {
     for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {

@@ -12,27 +12,21 @@ size_t page_size() {
     return size;
 }
 
-uint64_t physical_memory_size() {
-    return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * page_size();
-}
+uint64_t physical_memory_size() { return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * page_size(); }
 
 void* reserve_memory(size_t size) {
     void* start = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     return start == MAP_FAILED ? nullptr : start;
 }
 
-bool commit_memory(void* start, size_t size) {
-    return mprotect(start, size, PROT_READ | PROT_WRITE) == 0;
-}
+bool commit_memory(void* start, size_t size) { return mprotect(start, size, PROT_READ | PROT_WRITE) == 0; }
 
 void decommit_memory(void* start, size_t size) {
     // A fresh mapping in place drops the pages and their claim on memory in one step.
     mmap(start, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
 }
 
-void release_memory(void* start, size_t size) {
-    munmap(start, size);
-}
+void release_memory(void* start, size_t size) { munmap(start, size); }
 
 bool mapped_file::map(const file& source) {
     unmap();

@@ -30,6 +30,11 @@ std::string folder_setting(const char* name, const std::string& otherwise) {
     return otherwise;
 }
 
+std::string below_home(const char* folder) {
+    const std::string home = home_folder();
+    return home.empty() ? home : home + folder;
+}
+
 bool only_mine(const std::string& folder) {
     struct stat state;
     return lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == geteuid() &&
@@ -72,20 +77,14 @@ std::string home_folder() {
     passwd* found = nullptr;
     if (getpwuid_r(getuid(), &entry, text, sizeof text, &found) == 0 && found && found->pw_dir[0] == '/')
         return without_final_slash(found->pw_dir);
-    return "/";
+    return {};
 }
 
-std::string cache_folder() {
-    return folder_setting("XDG_CACHE_HOME", join_path(home_folder(), ".cache"));
-}
+std::string cache_folder() { return folder_setting("XDG_CACHE_HOME", below_home("/.cache")); }
 
-std::string data_folder() {
-    return folder_setting("XDG_DATA_HOME", join_path(home_folder(), ".local/share"));
-}
+std::string data_folder() { return folder_setting("XDG_DATA_HOME", below_home("/.local/share")); }
 
-std::string temp_folder() {
-    return folder_setting("TMPDIR", "/tmp");
-}
+std::string temp_folder() { return folder_setting("TMPDIR", "/tmp"); }
 
 std::string runtime_folder() {
     const std::string user = std::to_string(geteuid());
@@ -128,9 +127,7 @@ std::string join_path(const std::string& folder, const std::string& name) {
     return folder.back() == '/' ? folder + name : folder + "/" + name;
 }
 
-bool is_absolute_path(const std::string& path) {
-    return !path.empty() && path[0] == '/';
-}
+bool is_absolute_path(const std::string& path) { return !path.empty() && path[0] == '/'; }
 
 std::string absolute_path(const std::string& path) {
     if (path.empty())

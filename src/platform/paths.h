@@ -6,11 +6,11 @@
 
 namespace platform {
 
-// Folders end without '/'. They need not exist yet.
+// Folders end without '/'. They need not exist yet. Those of the user are empty when nobody says where they are.
 std::string home_folder();
-std::string cache_folder();   // of the user: XDG_CACHE_HOME, else ~/.cache
-std::string data_folder();    // of the user: XDG_DATA_HOME, else ~/.local/share
-std::string temp_folder();    // TMPDIR, else /tmp
+std::string cache_folder(); // of the user: XDG_CACHE_HOME, else ~/.cache
+std::string data_folder();  // of the user: XDG_DATA_HOME, else ~/.local/share
+std::string temp_folder();  // TMPDIR, else /tmp
 // For signals between this user's processes; closed to other users. Empty when there is no safe place.
 std::string runtime_folder();
 std::string program_folder(); // where the running program's file lies

@@ -29,9 +29,7 @@ TEST(Paths, foreignPathsInThisSystemsTerms) {
 }
 
 TEST(Paths, absolute) {
-    const struct {
-        const char *path, *absolute;
-    } cases[] = {{"/a//b/./../c/", "/a/c"}, {"/../..", "/"}, {"", ""}};
+    const struct { const char *path, *absolute; } cases[] = {{"/a//b/./../c/", "/a/c"}, {"/../..", "/"}, {"", ""}};
     for (const auto& c : cases)
         EXPECT_EQ(absolute_path(c.path), c.absolute) << c.path;
     EXPECT_EQ(absolute_path("x"), join_path(absolute_path("."), "x"));

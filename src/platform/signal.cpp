@@ -13,16 +13,12 @@ std::string signal_path(const char* name) {
 
 } // namespace
 
-bool named_signal::open(const char* name) {
-    return m_file.open(signal_path(name), open_read);
-}
+bool named_signal::open(const char* name) { return m_file.open(signal_path(name), open_read); }
 
 bool named_signal::create(const char* name) {
     return m_file.open(signal_path(name), open_read | open_write | open_create);
 }
 
-void named_signal::remove(const char* name) {
-    remove_file(signal_path(name));
-}
+void named_signal::remove(const char* name) { remove_file(signal_path(name)); }
 
 } // namespace platform

@@ -101,9 +101,7 @@ uint32_t current_thread_id() {
     return id;
 }
 
-void yield_thread() {
-    sched_yield();
-}
+void yield_thread() { sched_yield(); }
 
 int processor_count() {
     cpu_set_t usable;
@@ -121,7 +119,8 @@ bool queue_work(void (*routine)(void*), void* argument) {
         return true;
     }
     pthread_t handle;
-    if (start_thread(handle, [&pool] { pool.run(); }, "vexa-work", 0, true))
+    if (start_thread(
+            handle, [&pool] { pool.run(); }, "vexa-work", 0, true))
         return true;
     pool.items.pop_back();
     return false;

@@ -1,0 +1,65 @@
+#include "app/pageranges.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <stdexcept>
+
+namespace {
+
+// What follows the digits doesn't matter.
+uint32_t parsePageNumber(const std::string& text) {
+    char* end;
+    const long long number = std::strtoll(text.c_str(), &end, 10);
+    if (end == text.c_str())
+        throw std::invalid_argument("invalid stoi argument");
+    if (number < INT_MIN || number > INT_MAX)
+        throw std::out_of_range("stoi argument out of range");
+    return uint32_t(number);
+}
+
+std::optional<uint32_t> parseOptionalNumber(const std::string& text) {
+    if (text.empty())
+        return std::nullopt;
+    return parsePageNumber(text);
+}
+
+std::string trim(const std::string& text) {
+    const size_t start = text.find_first_not_of(" \t");
+    if (start == std::string::npos)
+        return {};
+    return text.substr(start, text.find_last_not_of(" \t") + 1 - start);
+}
+
+} // namespace
+
+std::vector<CPageRange> parsePageRanges(const std::string& text) {
+    std::vector<CPageRange> ranges;
+    for (size_t start = 0; start < text.size();) {
+        const size_t comma = std::min(text.find(',', start), text.size());
+        const std::string item = trim(text.substr(start, comma - start));
+        const size_t dash = item.find('-');
+        if (dash == std::string::npos) {
+            const uint32_t page = parsePageNumber(item);
+            ranges.push_back({page, page});
+        } else {
+            ranges.push_back({parseOptionalNumber(item.substr(0, dash)), parseOptionalNumber(item.substr(dash + 1))});
+        }
+        start = comma + 1;
+    }
+    return ranges;
+}
+
+std::vector<uint32_t> buildPageList(const std::vector<CPageRange>& ranges, uint32_t pageCount) {
+    std::vector<bool> wanted(size_t(pageCount) + 1);
+    for (const CPageRange& range : ranges) {
+        const auto [first, last] = std::minmax({range.first.value_or(1), range.last.value_or(pageCount)});
+        for (uint64_t page = std::max(first, 1u); page <= std::min(last, pageCount); ++page)
+            wanted[page] = true;
+    }
+    std::vector<uint32_t> pages;
+    for (uint32_t page = 1; page < wanted.size(); ++page)
+        if (wanted[page])
+            pages.push_back(page);
+    return pages;
+}

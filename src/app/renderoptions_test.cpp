@@ -1,0 +1,143 @@
+#include "app/renderoptions.h"
+
+#include "platform/thread.h"
+
+#include <gtest/gtest.h>
+#include <stdexcept>
+
+using testing::internal::CaptureStderr;
+using testing::internal::GetCapturedStderr;
+
+namespace {
+
+// The options, and what was written to the error stream when they were refused.
+struct Parsed : CRenderOptions {
+    explicit Parsed(std::vector<std::string> arguments) {
+        programName = "vexa";
+        CaptureStderr();
+        accepted = parse(arguments);
+        message = GetCapturedStderr();
+    }
+    bool accepted;
+    std::string message;
+};
+
+Parsed parseOptions(std::vector<std::string> options) {
+    options.insert(options.begin(), {"a.pdf", "none"});
+    return Parsed(options);
+}
+
+} // namespace
+
+TEST(RenderOptions, defaults) {
+    const Parsed options({"Folder/DOC.PDF", "Out%03u.TIF"});
+    ASSERT_TRUE(options.accepted);
+    EXPECT_EQ(options.inputFormat, InputFormat::pdf);
+    EXPECT_EQ(options.outputType, OutputType::tiff);
+    EXPECT_EQ(options.outputPattern.getFileName(7), "Out007.TIF");
+    EXPECT_EQ(options.xres, 150u);
+    EXPECT_EQ(options.targetSpace, TargetSpace::cmyk);
+    EXPECT_EQ(buildPageList(options.pageRanges, 3), (std::vector<uint32_t>{1, 2, 3}));
+    EXPECT_EQ(options.threads, uint32_t(std::min(platform::processor_count(), 8)));
+}
+
+TEST(RenderOptions, laterOptionsWinAndNamesKeepTheirCase) {
+    const Parsed options = parseOptions({"RES=300", "xres=600", "Alpha=TRUE", "TargetProfile=/Icc/My Profile.icc",
+                                         "threads=0", "bandheight=2048", "optionalcontentevent=Export"});
+    ASSERT_TRUE(options.accepted) << options.message;
+    EXPECT_EQ(options.xres, 600u);
+    EXPECT_EQ(options.yres, 300u);
+    EXPECT_TRUE(options.alpha);
+    EXPECT_EQ(options.targetSpace, TargetSpace::profile);
+    EXPECT_EQ(options.targetProfile, "/Icc/My Profile.icc");
+    EXPECT_EQ(options.threads, uint32_t(platform::processor_count()));
+    EXPECT_EQ(options.optionalContentEvent, OptionalContentEvent::exporting);
+    EXPECT_EQ(parseOptions({"xres=600", "res=72"}).xres, 72u);
+    EXPECT_EQ(parseOptions({"overprintpreview=true", "targetspace=rgb"}).targetSpace, TargetSpace::cmyk);
+}
+
+// The first line names what was wrong; the usage text follows.
+TEST(RenderOptions, refusalsNameTheirReason) {
+    for (const char* option : {"res=72dpi",
+                               "res=",
+                               "res=0",
+                               "xres=-150",
+                               "yres=100001",
+                               "res=99999999999999999999",
+                               "aafactor=0",
+                               "aafactor=5",
+                               "aafactor=257",
+                               "alpha=yes",
+                               "bigtiff=",
+                               "targetspace=lab",
+                               "optionalcontentevent=x",
+                               "bandheight=127",
+                               "bandheight=2049",
+                               "threads=129",
+                               "threads=-1",
+                               "colour=red",
+                               "pages",
+                               ""}) {
+        const Parsed options = parseOptions({option});
+        EXPECT_FALSE(options.accepted) << option;
+        const std::string line = options.message.substr(0, options.message.find('\n'));
+        const std::string key = std::string(option).substr(0, std::string(option).find('='));
+        EXPECT_NE(line.find(key), std::string::npos) << options.message;
+        EXPECT_EQ(options.message.find("Usage: vexa <source file>"), line.size() + 1) << option;
+    }
+    EXPECT_EQ(Parsed({"a.pdf"}).message.find("Usage: "), 0u);
+}
+
+TEST(RenderOptions, fileTypes) {
+    EXPECT_EQ(inputFormatForPath("a/b.c/x.OXPS"), InputFormat::oxps);
+    EXPECT_EQ(outputTypeForPath("x.jpg"), OutputType::jpeg);
+    EXPECT_THROW(inputFormatForPath("ab"), std::length_error);
+    for (const char* path : {"a.b", "pdf", "a.pdf/b", "a.pdf."})
+        EXPECT_THROW(inputFormatForPath(path), std::invalid_argument) << path;
+    for (const char* path : {"NONE", "x.tiff", "x.jpeg", "x.ps"})
+        EXPECT_THROW(outputTypeForPath(path), std::invalid_argument) << path;
+}
+
+TEST(OutputPattern, oneNumberAndNothingElse) {
+    const struct {
+        const char *pattern, *name; // null: refused
+    } cases[] = {
+        {"out%u.png", "out12.png"},    {"%04u.png", "0012.png"}, {"%4u.png", "  12.png"}, {"out.png", "out.png"},
+        {"100%%%u.png", "100%12.png"}, {"%%u.png", "%u.png"},    {"%d.png", nullptr},     {"%s%u.png", nullptr},
+        {"%u%u.png", nullptr},         {"%100u.png", nullptr},   {"%-5u.png", nullptr},   {"%lu.png", nullptr},
+        {"x.png%", nullptr},
+    };
+    for (const auto& c : cases) {
+        if (c.name)
+            EXPECT_EQ(COutputPattern(c.pattern).getFileName(12), c.name) << c.pattern;
+        else
+            EXPECT_THROW(COutputPattern{c.pattern}, std::invalid_argument) << c.pattern;
+    }
+    EXPECT_FALSE(COutputPattern("out%%u.png").hasPageNumber());
+}
+
+TEST(PageRanges, asPeopleWriteThem) {
+    using Pages = std::vector<uint32_t>;
+    const struct {
+        const char* text;
+        Pages pages; // of a document of 10
+    } cases[] = {
+        {"1-3,5,9-", {1, 2, 3, 5, 9, 10}},
+        {"5-3", {3, 4, 5}},
+        {"3,1,3,2", {1, 2, 3}},
+        {"-2", {1, 2}},
+        {"-", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}},
+        {" 2\t, 4 ", {2, 4}},
+        {"2x", {2}},
+        {"0,500", {}},
+        {"12-", {10}},
+        {"", {}},
+        {"1,", {1}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(buildPageList(parsePageRanges(c.text), 10), c.pages) << c.text;
+    for (const char* text : {"x2", "1,,2", "1-x"})
+        EXPECT_THROW(parsePageRanges(text), std::invalid_argument) << text;
+    EXPECT_THROW(parsePageRanges("99999999999"), std::out_of_range);
+    EXPECT_EQ(buildPageList(parsePageRanges("1-2147483647"), 2), (Pages{1, 2}));
+}

@@ -1,0 +1,69 @@
+#include "controller/hostservices.h"
+
+#include "controller/edlbuffer.h"
+#include "controller/edlerror.h"
+#include "platform/file.h"
+#include "platform/paths.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <new>
+
+using namespace DIZ;
+
+TEST(HostServices, settings) {
+    const struct {
+        std::string text;
+        bool isNumber;
+        int32_t number;
+    } cases[] = {{" 42", true, 42}, {"-7", true, -7}, {"99999999999", true, INT32_MAX}, {"42x", false, 0},
+                 {"", false, 0},    {" ", false, 0},  {std::string(261, '1'), false, 0}};
+    for (const auto& c : cases) {
+        setenv("VEXA_TEST_SETTING", c.text.c_str(), 1);
+        int32_t number = 0;
+        EXPECT_EQ(dizGetEnvInt("VEXA_TEST_SETTING", number), c.isNumber) << c.text;
+        EXPECT_EQ(number, c.number) << c.text;
+    }
+    setenv("VEXA_TEST_SETTING", std::string(260, 'x').c_str(), 1);
+    EXPECT_EQ(dizGetEnv("VEXA_TEST_SETTING").size(), 260u);
+    unsetenv("VEXA_TEST_SETTING");
+    EXPECT_EQ(dizGetEnv("VEXA_TEST_SETTING"), "");
+}
+
+TEST(HostServices, wholeFiles) {
+    const std::string path = platform::make_unique_file(platform::temp_folder(), "vexa_test_");
+    CEDLBuffer content;
+    for (const char* text : {"longer", "short", ""}) {
+        dizWriteWholeFile(path, CEDLBuffer(text, uint32_t(strlen(text))));
+        dizReadWholeFile(path, content);
+        EXPECT_EQ(std::string(content.begin(), content.end()), text);
+    }
+    platform::remove_file(path);
+    EXPECT_THROW(dizReadWholeFile(path, content), IEDLError);
+    EXPECT_THROW(dizWriteWholeFile(path + "/x", content), IEDLError);
+    EXPECT_EQ(dizGetFullPath(""), "");
+    EXPECT_THROW(dizGetFullPath("\xff"), IEDLError);
+}
+
+TEST(HostServices, memoryReserveIsGivenUpOnce) {
+    installGrowZone(); // other tests may have done so
+    volatile size_t tooMuch = SIZE_MAX / 4;
+    EXPECT_THROW(operator delete(operator new(tooMuch)), std::bad_alloc);
+    EXPECT_NE(std::get_new_handler(), nullptr);
+    EXPECT_THROW(operator delete(operator new(tooMuch)), std::bad_alloc);
+    EXPECT_EQ(std::get_new_handler(), nullptr);
+}
+
+TEST(HostServices, debugReportsReachTheirReceiver) {
+    static std::string received;
+    EXPECT_EQ(dizDebugMessage("f", "nobody listens"), 0);
+    setDebugCallback(
+        [](void*, const char* function, const char* text) {
+            received = std::string(function) + ": " + text;
+            return 5;
+        },
+        nullptr);
+    EXPECT_EQ(dizDebugMessagef("f", "%d", 7), 5);
+    EXPECT_EQ(received, "f: 7");
+    setDebugCallback(nullptr, nullptr);
+}

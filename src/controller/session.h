@@ -1,0 +1,47 @@
+// The session that the SDK's root object makes, sets up and passes on to everybody.
+#pragma once
+
+#include "controller/edllock.h"
+#include "controller/isession.h"
+#include "controller/tempstore.h"
+
+namespace DIZ {
+
+class CSession : public ISession {
+public:
+    static constexpr CClassID classID{"a83c1dbe-ee46-6e6c-082d-ffa95530880c"};
+
+    CSession();
+    ~CSession() override;
+
+    const CClassID& getClassID() const override { return classID; }
+    bool setFactory(IEDLClassFactory* factory) override;
+    IEDLClassFactory* getFactory() override { return m_factory; }
+    shared_ptr<CMessageHandler> getMessageHandler() override;
+    shared_ptr<CLiteMessageHandler> getLiteMessageHandler() override;
+    bool setTempDirectory(const CEDLString& directory) override;
+    bool getTempDirectory(CEDLString& directory) override;
+    bool setSecondDirectory(const CEDLString& directory) override;
+    bool getSecondDirectory(CEDLString& directory) override;
+    shared_ptr<IEDLTempStore> getTempStore() override;
+
+    // Shares another session's store.
+    void setTempStore(const shared_ptr<IEDLTempStore>& store);
+    // 0 keeps a value; limits are cut to whole blocks. A change lets the next getTempStore make a new store; who holds
+    // the old one keeps using it.
+    void setTempStoreParameters(uint64_t memoryLimit, uint64_t diskLimit, uint32_t blockSize);
+
+private:
+    // Set while the root object sets the session up, then read-only.
+    IEDLClassFactory* m_factory = nullptr;
+    CEDLString m_tempDirectory;
+    CEDLString m_secondDirectory;
+
+    CEDLCriticalSection m_lock; // guards what follows
+    shared_ptr<CMessageHandler> m_messageHandler;
+    shared_ptr<CLiteMessageHandler> m_liteMessageHandler;
+    IEDLTempStore::Data m_tempStoreData;
+    shared_ptr<IEDLTempStore> m_tempStore;
+};
+
+} // namespace DIZ

@@ -1,0 +1,10 @@
+// The factory rows of the small value objects: times and file specifications.
+#pragma once
+
+#include "controller/edlclassfactory.h"
+
+namespace DIZ {
+
+std::span<const CClassRow> getValueClasses();
+
+} // namespace DIZ

@@ -1,0 +1,173 @@
+// Ordered lists that are shared by count, their enumerators, and the nodes of outline trees.
+#pragma once
+
+#include "dom/domtypes.h"
+
+#include <list>
+
+namespace DIZ {
+
+// Walks a sequence forward.
+template<class T> class IInputEnumRC : public IRCObject {
+public:
+    virtual uint32_t getCount() const = 0; // of the whole sequence
+    virtual void reset() = 0;
+    // Whether all n could be passed.
+    virtual bool skip(uint32_t n) {
+        while (n && getNext(nullptr))
+            --n;
+        return n == 0;
+    }
+    // Item may be null. False at the end.
+    virtual bool getNext(T* item) = 0;
+};
+
+template<class T> class IEDLCollection : public IRCObject {
+public:
+    virtual shared_ptr<IInputEnumRC<T>> createEnumerator() = 0;
+    virtual uint32_t getCount() const = 0;
+    virtual void clear() = 0;
+    // A position is an enumerator of this collection; one of another is refused. Right behind the item that it gave
+    // last; null: at the end.
+    virtual bool insertAt(const shared_ptr<IInputEnumRC<T>>& position, const T& item) = 0;
+    virtual bool append(const T& item) = 0;
+    // Takes out the item that the enumerator gave last.
+    virtual bool removeAt(const shared_ptr<IInputEnumRC<T>>& position) = 0;
+};
+
+// Not locked: owners guard it.
+template<class T> class CEDLCollectionSinge : public IEDLCollection<T> {
+public:
+    static shared_ptr<IEDLCollection<T>> create() { return new CRCObjectSingle<CEDLCollectionSinge>; }
+
+    shared_ptr<IInputEnumRC<T>> createEnumerator() override { return new CRCObjectSingle<CEDLEnumerator>(this); }
+    uint32_t getCount() const override { return uint32_t(m_items.size()); }
+    void clear() override { m_items.clear(); }
+
+    bool insertAt(const shared_ptr<IInputEnumRC<T>>& position, const T& item) override {
+        if (!position)
+            return append(item);
+        CEDLEnumerator* at = ownEnumerator(position);
+        if (!at)
+            return false;
+        m_items.insert(at->m_position, item);
+        return true;
+    }
+    bool append(const T& item) override {
+        m_items.push_back(item);
+        return true;
+    }
+    bool removeAt(const shared_ptr<IInputEnumRC<T>>& position) override {
+        CEDLEnumerator* at = ownEnumerator(position);
+        if (!at || at->m_position == m_items.begin())
+            return false;
+        m_items.erase(std::prev(at->m_position));
+        return true;
+    }
+
+private:
+    class CEDLEnumerator : public IInputEnumRC<T> {
+    public:
+        explicit CEDLEnumerator(CEDLCollectionSinge* collection)
+            : m_collection(collection), m_position(collection->m_items.begin()) {}
+
+        uint32_t getCount() const override { return m_collection->getCount(); }
+        void reset() override { m_position = m_collection->m_items.begin(); }
+        bool getNext(T* item) override {
+            if (m_position == m_collection->m_items.end())
+                return false;
+            if (item)
+                *item = *m_position;
+            ++m_position;
+            return true;
+        }
+
+        shared_ptr<CEDLCollectionSinge> m_collection;
+        typename std::list<T>::iterator m_position; // of the item that comes next
+    };
+
+    CEDLEnumerator* ownEnumerator(const shared_ptr<IInputEnumRC<T>>& position) {
+        auto* at = dynamic_cast<CEDLEnumerator*>(position.get());
+        return at && at->m_collection.get() == this ? at : nullptr;
+    }
+
+    std::list<T> m_items;
+};
+
+// A node keeps its children; the link to the parent keeps nobody alive.
+template<class T> class IEDLTreeNode : public IEDLObject {
+public:
+    virtual T getValue() const = 0;
+    virtual void setValue(const T& value) = 0;
+    virtual uint32_t getChildCount() const = 0;
+    virtual shared_ptr<IEDLTreeNode> getChild(uint32_t index) const = 0; // null beyond the last
+    virtual shared_ptr<IEDLTreeNode> getParent() const = 0;
+    virtual bool insertChild(uint32_t index, const shared_ptr<IEDLTreeNode>& child) = 0;
+    virtual bool appendChild(const shared_ptr<IEDLTreeNode>& child) = 0;
+    virtual shared_ptr<IEDLTreeNode> extractChild(uint32_t index) = 0;
+    virtual bool removeChild(uint32_t index) = 0;
+    virtual void detach() = 0;
+    virtual void setParent(IEDLTreeNode* parent) = 0;
+};
+
+template<class T> class IEDLTree : public IEDLObject {
+public:
+    virtual shared_ptr<IEDLTreeNode<T>> getRoot() const = 0;
+};
+
+// Base: the interface that the node has.
+template<class T, class Base = IEDLTreeNode<T>> class CEDLTreeNodeSingle : public Base {
+public:
+    using Node = IEDLTreeNode<T>;
+
+    ~CEDLTreeNodeSingle() override {
+        for (const shared_ptr<Node>& child : m_children)
+            child->setParent(nullptr);
+    }
+
+    T getValue() const override { return m_value; }
+    void setValue(const T& value) override { m_value = value; }
+    uint32_t getChildCount() const override { return m_children.size(); }
+    shared_ptr<Node> getChild(uint32_t index) const override {
+        return index < m_children.size() ? m_children[index] : nullptr;
+    }
+    shared_ptr<Node> getParent() const override { return m_parent; }
+
+    bool insertChild(uint32_t index, const shared_ptr<Node>& child) override {
+        if (!child || index > m_children.size())
+            return false;
+        m_children.insert(index, child);
+        child->setParent(this);
+        return true;
+    }
+    bool appendChild(const shared_ptr<Node>& child) override { return insertChild(m_children.size(), child); }
+    shared_ptr<Node> extractChild(uint32_t index) override {
+        shared_ptr<Node> child = getChild(index);
+        return child && removeChild(index) ? child : nullptr;
+    }
+    bool removeChild(uint32_t index) override {
+        if (index >= m_children.size())
+            return false;
+        m_children[index]->setParent(nullptr);
+        m_children.erase(index);
+        return true;
+    }
+    void detach() override {
+        if (!m_parent)
+            return;
+        for (uint32_t i = 0; i < m_parent->getChildCount(); ++i) {
+            if (m_parent->getChild(i).get() == this) {
+                m_parent->removeChild(i);
+                return;
+            }
+        }
+    }
+    void setParent(Node* parent) override { m_parent = parent; }
+
+private:
+    T m_value{};
+    Node* m_parent = nullptr;
+    CEDLVector<shared_ptr<Node>> m_children;
+};
+
+} // namespace DIZ

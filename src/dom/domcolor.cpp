@@ -1,0 +1,9 @@
+#include "dom/domcolor.h"
+
+#include "dom/domregister.h"
+
+namespace DIZ {
+
+CDOMClasses colorClasses() { return {}; }
+
+} // namespace DIZ

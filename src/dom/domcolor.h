@@ -1,0 +1,41 @@
+// A colour: component values in a colour space, with an alpha.
+#pragma once
+
+#include "dom/domtypes.h"
+
+namespace DIZ {
+
+// Not locked: changed only by the thread that made it, before others see it.
+class IDOMColor : public IEDLObject, public IDOMHashable {
+public:
+    // The space's component count must be that of the values.
+    static shared_ptr<IDOMColor> createOneComponent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                    double alpha, double value);
+    static shared_ptr<IDOMColor> createThreeComponent(IEDLClassFactory* factory,
+                                                      const shared_ptr<IDOMColorSpace>& space, double alpha,
+                                                      double value0, double value1, double value2);
+    static shared_ptr<IDOMColor> createFourComponent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                     double alpha, double value0, double value1, double value2,
+                                                     double value3);
+    // As many values as the space has components.
+    static shared_ptr<IDOMColor> createFromValues(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                  double alpha, const double* values);
+    static shared_ptr<IDOMColor> createFromArray(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                 float alpha, const float* values);
+    static shared_ptr<IDOMColor> createFromVector(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                  float alpha, const CEDLVector<float>& values);
+
+    virtual float getAlpha() const = 0;
+    virtual void setAlpha(float alpha) = 0; // 0 to 1
+    virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
+    virtual void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_t intent,
+                                     int32_t blackPointCompensation, IEDLClassFactory* factory) = 0;
+    // Keeps the values when the new space has as many components.
+    virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space, bool resetValues) = 0;
+    virtual float getComponentValue(uint32_t index) const = 0;
+    virtual void setComponentValue(uint32_t index, float value) = 0; // clamped into the component's range
+    virtual bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
+                           int32_t blackPointCompensation) = 0;
+};
+
+} // namespace DIZ

@@ -1,0 +1,3 @@
+#include "dom/domfont.h"
+
+namespace DIZ {} // namespace DIZ

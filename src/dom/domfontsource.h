@@ -1,0 +1,43 @@
+// Where the data of a font comes from: a stream, another source through a filter, or a font.
+#pragma once
+
+#include "dom/domtypes.h"
+
+namespace DIZ {
+
+enum eFontSourceKind : int32_t { eFontSourceFilter = 1, eFontSourceStream = 2, eFontSourceFont = 3 };
+
+// The font library keys its faces by a source's hash.
+class IDOMFontSource : public IEDLObject, public IDOMHashable {
+public:
+    virtual eFontSourceKind getSourceKind() const = 0;
+    virtual CEDLString getSourceName() const = 0;
+    virtual shared_ptr<IInputStream> getStream() = 0; // plain font data, from its start
+};
+
+class IDOMFontSourceStreamFilter : public IDOMFontSource {
+public:
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        shared_ptr<IDOMFontSource> source;
+    };
+    virtual shared_ptr<IInputStream> getFilteredStream() = 0;
+};
+
+// Data that is no font is accepted here; its faces fail later.
+class IDOMFontSourceFromStream : public IDOMFontSource {
+public:
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        CEDLString name;
+        shared_ptr<IInputStream> stream;
+        int64_t length = 0;
+        bool noHinting = false;
+    };
+    static shared_ptr<IDOMFontSourceFromStream> create(IEDLClassFactory* factory,
+                                                       const shared_ptr<IInputStream>& stream,
+                                                       const CEDLString& name = CEDLString(), int64_t length = 0);
+    virtual bool getNoHinting() const = 0;
+};
+
+} // namespace DIZ

@@ -1,0 +1,3 @@
+#include "dom/domglyphsutil.h"
+
+namespace DIZ {} // namespace DIZ

@@ -1,0 +1,19 @@
+// Content hashes of nodes, for caches inside one process.
+#pragma once
+
+#include "dom/domtypes.h"
+
+namespace DIZ {
+
+// Folds the node's look into the state. False: a part of it can't be told, and nothing made from the node may be cached
+// under this hash.
+// formsByContent: a form counts by what it holds, else by its identifier. recurse: children and forms count, too.
+bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state);
+
+void hashMatrix(const Matrix& matrix, uint64_t& state);
+void hashRect(const Rect& rect, uint64_t& state);
+bool hashHashable(IDOMHashable& object, uint64_t& state);
+// The count, then each value.
+void hashVector32(const CEDLVector<uint32_t>& values, uint64_t& state);
+
+} // namespace DIZ

@@ -1,0 +1,7 @@
+#include "dom/domhooks.h"
+
+namespace DIZ {
+
+CDOMHooks domHooks;
+
+} // namespace DIZ

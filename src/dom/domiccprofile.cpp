@@ -1,0 +1,9 @@
+#include "dom/domiccprofile.h"
+
+#include "dom/domregister.h"
+
+namespace DIZ {
+
+CDOMClasses iccProfileClasses() { return {}; }
+
+} // namespace DIZ

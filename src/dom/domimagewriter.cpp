@@ -1,0 +1,3 @@
+#include "dom/domimagewriter.h"
+
+namespace DIZ {} // namespace DIZ

@@ -1,0 +1,19 @@
+// Writes a frame as an image file.
+#pragma once
+
+#include "dom/domtypes.h"
+
+namespace DIZ {
+
+// Quality: 1 to 5.
+void writeImageFrameAsJPEG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
+                           const shared_ptr<IOutputStream>& output, int32_t quality, bool flag1 = false,
+                           bool flag2 = true);
+void writeImageFrameAsPNG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
+                          const shared_ptr<IOutputStream>& output);
+// Compression and prediction as for IDOMTIFFImage.
+void writeImageFrameAsTIFF(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
+                           const shared_ptr<IOutputStream>& output, int32_t compression, int32_t prediction,
+                           bool bigTiff);
+
+} // namespace DIZ

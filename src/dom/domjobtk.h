@@ -1,0 +1,27 @@
+// Job tickets as their owners see them: pages, documents and sequences.
+#pragma once
+
+#include "dom/domnode.h"
+
+namespace DIZ {
+
+// How a job, a document or a page is to be produced. The owner keeps the ticket, which knows it by a plain pointer:
+// an owner that dies or takes another ticket tells the old one so.
+class IDOMJobTk : public IEDLObject {
+public:
+    virtual void setOwner(IDOMJobTkOwner* owner) = 0;
+    virtual shared_ptr<IDOMJobTkOwner> getOwner() const = 0;
+    virtual void setContent(const shared_ptr<IDOMJobTkContent>& content) = 0;
+    virtual shared_ptr<IDOMJobTkContent> getContent() const = 0;
+};
+
+class IDOMJobTkOwner : public IDOMNode {
+public:
+    virtual shared_ptr<IDOMJobTk> getJobTicket() const = 0;
+    virtual void setJobTicket(const shared_ptr<IDOMJobTk>& ticket) = 0;
+};
+
+// What a copied owner gets: a ticket of its own with the same content. Null without a ticket or its class.
+shared_ptr<IDOMJobTk> copyJobTicket(const shared_ptr<IDOMJobTk>& ticket, IEDLClassFactory* factory);
+
+} // namespace DIZ

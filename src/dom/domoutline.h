@@ -1,0 +1,59 @@
+// The document's bookmarks: a tree of entries.
+#pragma once
+
+#include "dom/domcollection.h"
+
+namespace DIZ {
+
+// No locks: built by one thread, then read.
+class IDOMOutlineEntry : public IEDLObject {
+public:
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        CEDLWString language = u"und";
+        CEDLWString title;
+        shared_ptr<IDOMTarget> target;
+        shared_ptr<IDOMColor> color;
+        int32_t styleFlags = 0; // 1 italic, 2 bold
+        bool open = true;       // its children are shown
+        shared_ptr<IRCObject> extra;
+    };
+    virtual CEDLWString getLanguage() const = 0;
+    virtual void setLanguage(const CEDLWString& language) = 0;
+    virtual CEDLWString getTitle() const = 0;
+    virtual void setTitle(const CEDLWString& title) = 0;
+    virtual shared_ptr<IDOMTarget> getTarget() const = 0;
+    virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0;
+    virtual shared_ptr<IDOMColor> getColor() const = 0;
+    virtual void setColor(const shared_ptr<IDOMColor>& color) = 0;
+    virtual int32_t getStyleFlags() const = 0;
+    virtual void setStyleFlags(int32_t flags) = 0;
+    virtual bool isOpen() const = 0;
+    virtual void setOpen(bool open) = 0;
+    virtual shared_ptr<IRCObject> getExtra() const = 0;
+    virtual void setExtra(const shared_ptr<IRCObject>& extra) = 0;
+    int32_t getOutlineType() const { return eNodeOutlineEntry; }
+};
+
+// Removing a child is refused below an entry that is closed, and for a child without an entry.
+class IDOMOutlineTreeNode : public IEDLTreeNode<shared_ptr<IDOMOutlineEntry>> {
+public:
+    // Whether the entries above are open, up to the first node without one.
+    virtual bool canEdit() const = 0;
+};
+
+using IDOMOutlineTree = IEDLTree<shared_ptr<IDOMOutlineEntry>>;
+
+// Its tree's root has no entry; the top entries are its children.
+class IDOMOutline : public IEDLObject {
+public:
+    struct Data : CClassParams {
+        CEDLWString language;
+    };
+    virtual CEDLWString getLanguage() const = 0;
+    virtual void setLanguage(const CEDLWString& language) = 0;
+    virtual shared_ptr<IDOMOutlineTree> getTree() const = 0;
+    int32_t getOutlineType() const { return eNodeOutline; }
+};
+
+} // namespace DIZ

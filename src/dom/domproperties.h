@@ -1,0 +1,91 @@
+// Named values: the few that a node carries, and the larger sets of metadata and filters.
+#pragma once
+
+#include "dom/domcollection.h"
+
+#include "controller/hashtable.h"
+#include "controller/pvalue.h"
+
+#include <vector>
+
+namespace DIZ {
+
+// Keys that the SDK itself puts on nodes.
+namespace nodekey {
+inline constexpr std::string_view renderingIntent = "RenderingIntent";
+inline constexpr std::string_view blackPointCompensation = "BlackPointCompensation";
+inline constexpr std::string_view clipGroup = "ClipGroup";
+inline constexpr std::string_view xlAdaptiveHalftoning = "XlAdaptiveHalftoning";
+inline constexpr std::string_view xlColorTrapping = "XlColorTrapping";
+inline constexpr std::string_view xlHalftoneMethod = "XlHalftoneMethod";
+inline constexpr std::string_view xlNeutralAxis = "XlNeutralAxis";
+inline constexpr std::string_view objectRef = "ObjectRef";
+inline constexpr std::string_view paintTransparent = "PaintTransparent";
+inline constexpr std::string_view rendererColourManageAsText = "RendererColourManageAsText";
+inline constexpr std::string_view ropGroup = "RopGroup";
+inline constexpr std::string_view ropPaint = "RopPaint";
+inline constexpr std::string_view ropSource = "RopSource";
+inline constexpr std::string_view sourceTransparent = "SourceTransparent";
+inline constexpr std::string_view rotate = "Rotate";
+inline constexpr std::string_view pdfMetadata = "PDFMETADATA";
+inline constexpr std::string_view extAttributes = "ExtAttributes";
+// No node may carry this one.
+inline constexpr std::string_view deviceParams = "DeviceParams";
+} // namespace nodekey
+
+// A node has few properties, so they are a list, in the order in which the keys were first set.
+class CEDLNodeProperties {
+public:
+    CEDLNodeProperties() = default;
+
+    // Null when absent; good until the next change. All three refuse the key "DeviceParams" (errBadArguments).
+    const PValue* find(std::string_view key) const;
+    void set(std::string_view key, const PValue& value);
+    void remove(std::string_view key);
+
+    // Doesn't keep the store alive.
+    shared_ptr<IInputEnumRC<CEDLString>> createEnumerator() const;
+
+    template<class F> void forEach(F&& visit) const {
+        for (const Entry& entry : m_entries)
+            visit(entry.key(), entry.value);
+    }
+
+private:
+    class CEDLNodePropertiesEnum;
+    struct Entry {
+        std::string_view key() const;
+        PValue value;
+        int32_t keyId; // of a well-known key; 0: see name
+        CEDLString name;
+    };
+    const Entry* findEntry(std::string_view key) const;
+
+    std::vector<Entry> m_entries;
+};
+
+// A set of any size. Its keys are enumerated in no useful order.
+class CEDLProperties {
+public:
+    CEDLProperties() = default;
+
+    const PValue* find(std::string_view key) const { return m_table.find(key); }
+    void set(const CEDLString& key, const PValue& value) { m_table.set(key, value); }
+    // The value it had, or an empty one.
+    PValue remove(std::string_view key) { return m_table.remove(key); }
+    uint32_t getCount() const { return m_table.size(); }
+
+    shared_ptr<IInputEnumRC<CEDLString>> createEnumerator() const;
+
+private:
+    CHashTable<CEDLString, PValue> m_table;
+};
+
+// A node's own colour settings; eIntentNone and eBPCNone when it has none, and to remove them. A stored value of
+// another kind or out of range is errGeneral.
+int32_t getRenderingIntent(const IDOMNode& node);
+void setRenderingIntent(IDOMNode& node, int32_t intent);
+int32_t getBlackPointCompensation(const IDOMNode& node);
+void setBlackPointCompensation(IDOMNode& node, int32_t mode);
+
+} // namespace DIZ

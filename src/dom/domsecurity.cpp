@@ -1,0 +1,9 @@
+#include "dom/domsecurity.h"
+
+#include "dom/domregister.h"
+
+namespace DIZ {
+
+CDOMClasses securityClasses() { return {}; }
+
+} // namespace DIZ

@@ -1,0 +1,9 @@
+#include "dom/domsequence.h"
+
+#include "dom/domregister.h"
+
+namespace DIZ {
+
+CDOMClasses sequenceClasses() { return {}; }
+
+} // namespace DIZ

@@ -1,0 +1,3 @@
+#include "dom/domsfnt.h"
+
+namespace DIZ {} // namespace DIZ

@@ -1,0 +1,9 @@
+#include "dom/domshape.h"
+
+#include "dom/domregister.h"
+
+namespace DIZ {
+
+CDOMClasses shapeClasses() { return {}; }
+
+} // namespace DIZ

@@ -1,0 +1,64 @@
+// Patterns, shadings and forms, as their dictionaries carry them.
+#pragma once
+
+#include "rip/colour/colour.h"
+#include "rip/displaylist/list.h"
+#include "rip/graphics/matrix.h"
+#include "rip/graphics/path.h"
+#include "rip/kernel/dict.h"
+#include "rip/shading/function.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+struct form_record : ps_object { // type_form
+    uint32_t id;
+    rip_matrix matrix;
+    ps_dict* dictionary; // owns the record; not counted
+    float bbox[4];       // x0, y0, x1, y1 in form space
+};
+
+struct tiling_data {
+    uint8_t paint_type;  // 1 coloured, 2 uncoloured
+    uint8_t tiling_type; // 1 to 3
+    bool marks_inside_list_clip, marks_inside_clip;
+    bool one_step;         // the steps are the box exactly
+    line_state cell_state; // at makepattern, under the cell's device matrix
+    float x_step, y_step;
+    rip_matrix matrix;  // given to makepattern
+    display_list* cell; // counted
+};
+
+// What the painters of the seven types read from the dictionary beyond the common part; shading/shading.h.
+struct shading_data;
+
+struct shading_record {
+    uint8_t type; // 1 to 7
+    bool anti_alias;
+    uint8_t background;                      // 0 none, 1 set, 2 being set
+    int32_t ncomps;                          // of the shading's space
+    rip_matrix matrix;                       // shading space to device space
+    std::vector<function_record*> functions; // counted
+    colour_record colour;                    // worked on
+    colour_record start_colour;              // unchanged
+    colour_record base_colour;               // of an Indexed space
+    std::vector<float_scale> ranges;         // minimum and width: of the components, then of the functions' outputs
+    shading_data* data;                      // owned
+};
+
+struct pattern_record : ps_object { // type_pattern
+    uint32_t id;
+    int32_t pattern_type; // 1 tiling, 2 shading
+    ps_dict* dictionary;  // owns the record; not counted
+    rip_matrix matrix;    // pattern space to the base that patterns are painted relative to
+    float bbox[4];        // x0, y0, x1, y1; 0, 0, -1, -1: none
+    rip_path* box_path;   // in device space; counted, or null
+    int32_t bytes;
+    tiling_data* tiling; // one of the two; owned
+    shading_record* shading;
+};
+
+} // namespace rip

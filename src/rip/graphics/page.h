@@ -1,0 +1,217 @@
+// The page device: the record that travels with the page-device dictionary, and what output devices give "@page" (the
+// device at the end of the chain that rasterises the page).
+#pragma once
+
+#include "rip/colour/colour.h"
+#include "rip/graphics/device.h"
+#include "rip/graphics/matrix.h"
+#include "rip/graphics/path.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/value.h"
+#include "rip/raster/band_writer.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace rip {
+
+enum page_flags : uint32_t {
+    PD_OUTPUT_TYPE_SET = 0x1, // an OutputType was found in OutputAttributes
+    PD_OUTPUT_PAGE = 0x2,     // OutputPage
+    PD_MANUAL_FEED = 0x4,
+    PD_ALIGN_TOP = 0x8, // with PD_MANUAL_FEED; else the bottom
+    PD_ALIGN_RIGHT = 0x10,
+    PD_COPYPAGE_OUTPUT = 0x20, // the page now output is a copypage
+    PD_NO_MARGIN_SHIFT = 0x40, // Margins and PageOffset don't move the device box
+    PD_ROLL_FED = 0x80,
+    PD_MEDIA_AT_LEAST = 0x100, // a medium fits when it is at least as large as the page
+    PD_NO_IMAGING_BBOX = 0x200,
+    PD_AUTO_BBOX = 0x400, // the page is cropped to its marks
+    PD_MIRROR = 0x800,
+    PD_NEGATIVE = 0x1000,
+    PD_PLACEMENT_IDENTITY = 0x2000,
+    PD_SEPARATIONS = 0x4000,
+    PD_FIXED_PLANES = 0x8000, // planes keep their colorants on every page
+    PD_ANY_SEPARATION_NAMES = 0x10000,
+    PD_CHECK_ORDER = 0x20000, // SeparationOrder is checked against the process model
+    PD_HONOUR_ORDER = 0x40000,
+    PD_OWN_SOURCES = 0x80000,
+    PD_SOURCES_BY_KEY = 0x100000, // how a requested InputAttributes is merged
+    PD_SOURCES_MERGE = 0x200000,
+    PD_DUPLEX_CAPABLE = 0x400000,
+    PD_DUPLEX = 0x800000,
+    PD_TUMBLE = 0x1000000,
+    PD_BACK_TURNED = 0x2000000, // back sides come turned
+    PD_FIRST_SIDE = 0x4000000,  // the next page is a front side
+    PD_SIGNATURE = 0x8000000,
+    PD_SIGNATURE_JOG = 0x10000000,
+    PD_HALFTONED = 0x20000000, // some plane of the page is screened
+    PD_DEFERRED_MEDIA = 0x40000000,
+    PD_USE_CIE_COLOR = 0x80000000,
+};
+
+struct pixel_box {
+    int32_t x0, x1, y0, y1; // ends exclusive
+
+    bool operator==(const pixel_box&) const = default;
+};
+
+// A medium in one input position. Lengths in points.
+struct media_source {
+    int32_t position = 0; // its key in InputAttributes
+    float size[2] = {0, 0};
+    float source_resolution[2] = {0, 0}; // 0: the device's
+    pixel_box device_box{}, clip_box{};  // used when x0 < x1
+    std::string media_color, media_type, media_class;
+    float media_weight = 0; // 0: none
+    bool match_all = false, insert_sheet = false;
+    int8_t leading_edge = -1; // -1: none
+    int32_t priority = 0;     // above 0: listed in Priority
+};
+
+// Held by its dictionary (ps_dict::represents), and shared by every state that has the dictionary.
+struct page_params : ps_object {
+    uint32_t pd_flags = 0;
+    bool large_pages_follow_policy_3 = false; // pages above 14400 points
+
+    int32_t size_policy = 0;            // the PageSize policy in force, 0 to 7
+    int32_t media_position = INT32_MIN; // INT32_MIN: none
+    float page_size[2] = {0, 0};        // of the medium, after the orientation's swap
+    float requested_size[2] = {0, 0};
+    float resolution[2] = {0, 0}; // pixels per inch; 0: not known yet
+    pixel_box device_box{};       // the raster
+    pixel_box imageable_box{};    // the initial clip
+
+    std::string media_color, media_type, media_class;
+    float media_weight = 0;
+    bool insert_sheet = false;
+    uint8_t leading_edge = 255; // 255: none
+    std::vector<media_source> sources;
+    media_source manual_source;
+    std::vector<rip_matrix> signature_matrices;
+    int32_t signature_cell = 0;
+
+    float halftone_state[2] = {0, 0}; // scale; resolution divided by it
+    int32_t super_cell_limit = 0;     // cells below this area may be doubled
+    float stroke_floor = 0;           // thinnest stroke in pixels
+    float blend_resolution = 0;       // divides the size of blend images
+
+    std::vector<ps_value> separation_names; // SeparationColorNames
+    std::vector<ps_value> plate_order;      // planes in output order
+    // Of process_model bits.
+    uint8_t sep_models = 0, composite_models = 0; // what the device can separate, and render composite
+    uint8_t process_models = 0;                   // the one in force
+    uint8_t model_override = 0;                   // given to the gstate
+
+    // Default colour spaces by component count (1, 3, 4); 0: none. Counted.
+    std::array<ps_value, 5> default_spaces{};
+    std::array<uint32_t, 5> default_codes{};
+
+    int32_t page_count = 0;   // since the device was installed
+    int32_t output_index = 0; // entry of OutputAttributes
+    int32_t hw_page_count = 0;
+    uint8_t orientation = 0, orientation_bias = 0;
+    int32_t width_granule = 0, height_granule = 0, band_granule = 0; // 0: any
+    float page_offset[2] = {0, 0}, margins[2] = {0, 0}, image_shift[2] = {0, 0};
+    int32_t copies = 1;
+    int32_t serial = 0;
+    int32_t max_separations = 0;
+
+    rip_matrix orientation_matrix; // placement and rotation of the medium, in points
+    rip_matrix placement_matrix;   // of the page image, in pixels
+    rip_matrix install_matrix;     // what Install did to the CTM
+    rip_matrix default_matrix;     // points to pixels: what initmatrix sets
+
+    rip_path* imaging_clip = nullptr; // counted: rectangles of imageable_box and device_box
+    rip_path* device_rect = nullptr;
+
+    page_params() : ps_object{} {}
+};
+
+// An empty record in a new dictionary of this capacity; null: out of memory.
+ps_dict* page_dict_new(rip_context* ctx, uint32_t capacity);
+inline page_params* page_params_of(const ps_dict* dict) { return static_cast<page_params*>(dict->represents); }
+bool page_params_release(rip_context* ctx, ps_object* object);
+
+// A plane of the output, sent as an array with control::set_planes.
+struct plane_format {
+    uint32_t format;   // bw_format
+    ps_value colorant; // 0: from the format
+    uint8_t* buffer;   // null: the writer makes one
+    int64_t stride, size;
+};
+
+struct page_output;
+
+// What an output device does in the page's life. Null: nothing, unless told otherwise.
+struct output_callbacks {
+    // control::make_page_params: the dictionary with its page_params; null: failed.
+    ps_dict* (*make_params)(rip_context*, page_output*);
+    // control::page_start: finish what is open; null: the display list starts its page.
+    rip_status (*end_page)(rip_context*, page_output*, int64_t argument);
+    // control::page_output: render and write the page.
+    rip_status (*output_page)(rip_context*, page_output*, int32_t copies, bool erase, int32_t page);
+    // control::deactivate
+    rip_status (*image_hook)(rip_context*, page_output*, void* image_base, dev_node*);
+    // control::device_keys: take or refuse keys of setpagedevice.
+    rip_status (*params_hook)(rip_context*, page_output*, page_params*, ps_dict* keys);
+    void (*close)(rip_context*, page_output*); // frees `job`
+    // Planes that each worker thread writes through handles of its own.
+    rip_status (*plane_handles_alloc)(rip_context*, page_output*);
+    rip_status (*plane_handles_save)(rip_context*, page_output*);
+    rip_status (*plane_handles_restore)(rip_context*, page_output*);
+    void (*plane_handles_free)(rip_context*, page_output*);
+    rip_status (*flush_hook)(rip_context*, page_output*, void* band); // claims a band
+};
+
+// The private data of "@page", as the output device, the display list and the band loop see it. The answer to
+// control::output_state.
+struct page_output {
+    output_callbacks callbacks{};
+    void* job = nullptr; // the output device's own
+
+    std::vector<plane_format> planes;
+    std::vector<band_writer*> writers; // of the current band
+    std::vector<uint8_t> plate_masks;  // one for each writer
+    uint8_t plate_mask = 0;            // plates that the next marks go to; 0: all
+    int32_t band_multiple = 1;
+    bool recorded = false; // the page is kept in a display list
+    bool allows_parallel_bands = true;
+    bool setup_needed = true; // the writers must be built again before the next erase
+
+    region* page_clip = nullptr;       // counted: clip and page
+    region* band_region = nullptr;     // counted
+    struct band_frame* band = nullptr; // while a band is rendered
+};
+
+// ----- the page device, for those who install output devices
+
+// Sends control::forget_page: the first step of `restore`.
+rip_status pd_flush(rip_context* ctx);
+// True when leaving the page device would lose a half-made sheet.
+bool pd_page_pending(const gstate& current, const gstate& target);
+// Pushes the frame that leaves the current page device and calls `install`. `reinstate`: the device of a saved state
+// comes back.
+using pd_install = rip_status(rip_context*, void* argument);
+rip_status pd_change(rip_context* ctx, pd_install* install, void* argument, const gstate* target, bool reinstate,
+                     bool force_output);
+rip_status pd_default_matrix(rip_context* ctx, page_params* page); // and the current CTM
+rip_status pd_device_box(rip_context* ctx, page_params* page);
+rip_status pd_placement(rip_context* ctx, page_params* page);
+rip_status pd_initclip(rip_context* ctx);
+
+// ----- output devices
+
+// An entry of the table of output types: OutputDevice names one, options follow after semicolons. The open function
+// pushes the device's chain and sets the callbacks of "@page"; configurationerror when the options make no sense.
+struct output_type {
+    const char* name;
+    rip_status (*open)(rip_context*, const char* options);
+};
+extern const output_type* const output_type_tables[]; // arrays ended by an empty row; ended by null. rip/tables.cpp
+rip_status pd_install_device(rip_context* ctx, ps_dict* request);
+
+} // namespace rip

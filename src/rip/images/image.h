@@ -1,0 +1,83 @@
+// The record of an image on its way down the device chain.
+//
+// image_begin announces it; then each image_data call carries one image row, one mask row, or both; image_end closes.
+// Stages may rewrite fields for the devices below them and put them back before they return.
+#pragma once
+
+#include "rip/graphics/matrix.h"
+#include "rip/kernel/value.h"
+
+#include <cstdint>
+
+namespace rip {
+
+struct colour_record;
+struct dev_node;
+struct rip_path;
+
+enum class image_kind : uint8_t {
+    stencil = 0, // painted in the current colour where the mask is set; it has no image rows
+    image = 1,
+    masked = 2, // an image with a mask
+};
+
+enum class image_orientation : uint8_t {
+    general = 0,
+    rows = 1,    // image rows lie along device rows
+    columns = 2, // ... along device columns
+    precise = 3, // general, with floating-point steps: chosen by the page device for its writers
+};
+
+// The geometry in an image dictionary; one for the image, one for its mask.
+struct image_params {
+    int32_t width, height, bits;
+    rip_matrix image_matrix; // user space to image space
+    bool multiple_sources, interpolate;
+};
+
+struct image_record {
+    // ----- from the set-up
+    image_kind kind;
+    image_orientation orientation;
+    bool interpolate, mask_interpolate;
+    bool skip_data;        // the devices take no rows: read and drop them
+    bool no_prerotate;     // refused, or done
+    const float* decode;   // (minimum, maximum - minimum) for each component, then the mask's; null: identity
+    int32_t bits;          // of the delivered samples: 8 or 16; 1 for stencils
+    int32_t ncomps;        // samples in a pixel; 0 for stencils
+    rip_matrix matrix;     // image space to device space, from the first visible column and row
+    int32_t width, height; // visible part; `width` is put back to width0 before every row
+    int32_t width0, height0;
+    int32_t mask_width, mask_height; // of a stencil too
+    int32_t mask_width0, mask_height0;
+    rip_path* outline;                   // (0, 0, width, height) in device space, with its region
+    const uint32_t *key_low, *key_range; // colour key, in delivered samples; null: none, or single values
+    colour_record* colour;
+    ps_value intent;
+
+    // ----- for each data call
+    int32_t row, row_count; // 0 is the first visible row; running counter
+    int32_t mask_row, mask_row_count;
+    bool has_row, has_mask_row;
+    const uint8_t* row_data;      // interleaved; 16-bit samples as the machine stores them
+    const uint8_t* mask_row_data; // most significant bit first, 1 paints
+
+    // ----- by the stages
+    bool colour_converted; // a colour stage replaced `colour` and `bits`
+    bool downsample_image, downsample_mask, downsample_inserted;
+    dev_node* data_node; // takes the data calls
+    void* colour_link;   // the colour stages' own
+
+    // ----- rows converted by worker threads
+    int32_t worker;       // slot of this row
+    int32_t worker_state; // 0 waiting, 1 taken, 2 handed out
+    rip_status worker_result;
+    rip_context* ctx;
+    void* worker_link;
+};
+
+// An image or imagemask dictionary of the PDF reader, or (null) the operands. `colour` replaces the current colour.
+// Answers `again`: the pump that reads and delivers the rows was pushed.
+rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled);
+
+} // namespace rip

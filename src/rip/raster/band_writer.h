@@ -1,0 +1,127 @@
+// Band writers: each paints into the pixels of one band (or whole page) of one plane, in one raster format.
+//
+// Device y grows upward and the top row comes first in memory: row y starts (y1 - 1 - y) * stride bytes in. Pixels are
+// packed least significant bit first; rows are written as 64-bit words, so a stride is a multiple of 8.
+#pragma once
+
+#include "rip/colour/colour.h"
+#include "rip/fonts/glyph.h"
+#include "rip/graphics/matrix.h"
+#include "rip/images/image.h"
+#include "rip/kernel/value.h"
+#include "rip/raster/region.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace rip {
+
+// The format of a plane in one word.
+enum bw_format : uint32_t {
+    bw_model = 0x1F,      // code of the colour model
+    bw_separation = 0x20, // each pixel holds the level of one colorant
+    bw_composite = 0x40,  // additive components
+    bw_composite_cmyk = 0x80,
+    bw_polarity = 0xC00, // which planes are stored inverted
+    bw_band = 0x1000,    // in every format
+    bw_fixed_planes = 0x8000,
+    bw_register = 0x10000, // the buffer moves with the display list's memory
+    bw_alloc = 0x20000,    // the writer makes its own buffer
+    bw_interleaved = 0x40000,
+    bw_colorant_index = 0x780000, // separations: the colorant's place in the colour's levels; 8: found by its name
+    bw_key = 0xFF8073E0,          // what bw_depth_table compares
+};
+constexpr int bw_format_bits(uint32_t format) { return static_cast<int>(format >> 23 & 0x7F); }
+
+// From (x0, y0) to (x1, y1) in pixels with 12 fraction bits.
+struct hairline {
+    int64_t x0, y0, x1, y1;
+};
+
+// One row of an image mask painted in the current colour.
+struct mask_row {
+    image_orientation orientation;
+    rip_matrix matrix; // sample u of row v covers (u, v) to (u + 1, v + 1)
+    int32_t count;     // samples
+    int32_t row;
+    const uint8_t* bits; // most significant first, 1 paints
+};
+
+enum class bw_colour_phase : int32_t {
+    classify = 0, // find out how the current colour is painted
+    step = 1,     // the screen moves on by rows
+    restore = 2,
+    save = 3,
+};
+enum class bw_paint : int32_t {
+    nothing = -1,
+    no_memory = -2,
+    solid = 0, // with the colour word
+    pattern_rows = 1,
+    threshold_screen = 2, // 2 to 4: the module paints each span itself
+    tile_screen = 3,
+    cell_screen = 4,
+};
+
+struct band_writer;
+
+// Null: the module doesn't do it, and the caller goes on as told.
+struct bw_ops {
+    rip_status (*fill_region)(rip_context*, band_writer*, region* clip, region* shape);
+    rip_status (*draw_hairlines)(rip_context*, band_writer*, region* clip, std::span<const hairline>, region* bounds);
+    rip_status (*fill_glyphs)(rip_context*, band_writer*, region* clip, glyph_run, region* bounds);
+    rip_status (*begin_image)(rip_context*, band_writer*, image_record*, region* clip);
+    rip_status (*image_row)(rip_context*, band_writer*, region* clip, int32_t row, const rip_matrix&, image_orientation,
+                            const uint8_t* samples, int32_t count);
+    // Null: the caller keeps the high bytes and calls image_row.
+    rip_status (*image_row16)(rip_context*, band_writer*, region* clip, int32_t row, const rip_matrix&,
+                              image_orientation, const uint16_t* samples, int32_t count);
+    rip_status (*imagemask_row)(rip_context*, band_writer*, region* clip, const mask_row&);
+    rip_status (*pre_mark)(rip_context*, band_writer*, region* clip, const void* what);
+    bw_paint (*set_colour)(rip_context*, band_writer*, bw_colour_phase, const region* clip, int32_t usage,
+                           uint64_t* word, uint64_t* second_word);
+    void (*release)(rip_context*, band_writer*); // frees the caches
+    void (*close)(rip_context*, band_writer*);   // and the private state
+};
+
+struct band_writer {
+    const bw_ops* ops;
+    uint32_t format;      // bw_format
+    ps_value colorant;    // "Gray", "All", or the plane's name
+    int8_t comp_index[4]; // per channel: place in colour_record::derived; -1: found by name
+    uint8_t chan_pos[4];  // per channel: its byte in a packed 32-bit colour
+    uint64_t invert[2];   // XORed into every colour word: all zeros or all ones
+    uint8_t model;        // 1, 2 gray, 4 CMYK
+    uint8_t bpp;          // 1, 4, 8, 16, 24, 32, 48 or 64
+    bool halftoned;       // 1 and 4 bits
+    bool owns_buffer;
+    uint8_t log2_bpp; // of the bits that a pixel takes in memory
+    uint8_t* buffer;
+    int64_t stride, size;    // bytes
+    int32_t x0, x1, y0, y1;  // of the band, in device pixels
+    int32_t x_bias;          // -x0
+    int32_t row_bias;        // 1 - y1
+    ps_object* shared_table; // counted: tables that writers of a kind share
+    void* priv;              // the module's own
+
+    uint8_t* row(int32_t y) const { return buffer + static_cast<int64_t>(y1 - 1 - y) * stride; }
+};
+
+struct bw_depth {
+    uint32_t key;
+    rip_status (*open)(rip_context*, band_writer*);
+};
+extern const bw_depth bw_depth_table[]; // ended by key 0
+
+struct bw_create_args {
+    uint32_t format;
+    ps_value colorant;            // 0: from the format
+    uint8_t* buffer = nullptr;    // null: with bw_alloc the writer makes one
+    int64_t stride = 0, size = 0; // 0: as the format needs
+    int32_t x0, x1, y0, y1;
+};
+rip_status bw_create(rip_context* ctx, const bw_create_args& args, band_writer*& writer);
+void bw_destroy(rip_context* ctx, band_writer* writer);
+
+} // namespace rip
