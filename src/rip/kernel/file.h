@@ -217,6 +217,14 @@ ps_value ps_file_open_temp(rip_context* ctx, std::string_view name);
 rip_status ps_file_delete(rip_context* ctx, std::string_view name);
 rip_status ps_file_rename(rip_context* ctx, std::string_view from, std::string_view to);
 
+// ----- the standard input's data, as the host feeds it
+
+// The bytes are the caller's and must stay until ps_stdin_detach. False: no memory.
+bool ps_stdin_queue_data(rip_context* ctx, const char* data, size_t length);
+bool ps_stdin_queue_end(rip_context* ctx);
+// Copies what is left unread, before the host's bytes go away.
+bool ps_stdin_detach(rip_context* ctx);
+
 // The file whose contents the interpreter executes, literal; borrowed. null when there is none.
 ps_value ps_current_file(rip_context* ctx);
 

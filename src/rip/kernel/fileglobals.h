@@ -34,10 +34,7 @@ struct file_globals {
     bool echo = true;
     bool binary_protocol = false;
     std::string line; // being edited
-    bool line_escaped = false, line_ends = false;
-
-    // An operator that had to wait in the middle of its data goes on here.
-    int64_t resume_at = 0;
+    bool line_escaped = false;
 
     uint32_t spool_number = 0; // of the last file made for a stream's data
 };
@@ -52,6 +49,9 @@ struct fs_place {
 std::vector<fs_place> fs_places(rip_context* ctx, std::string_view name);
 // The standard streams' devices; null for other names.
 fs_volume* stdio_device(std::string_view name);
+
+// A line (or as many as a statement takes) typed on the standard input, as a file; input_wait when it isn't complete.
+ps_value ps_line_edit(rip_context* ctx, bool statement);
 
 // Bytes that never change, read in place. `owner` keeps them alive.
 ps_value ps_file_of_memory(rip_context* ctx, const uint8_t* bytes, int64_t size, std::shared_ptr<const void> owner,

@@ -140,7 +140,7 @@ ps_value reusable_stream_create(rip_context* ctx, ps_value source, ps_value para
         if (i < count) {
             ps_value name = names.is_name() ? names : names.as<ps_array>()->items[i];
             ps_value own = !decode ? decode : names.is_name() ? decode : decode.as<ps_array>()->items[i];
-            if (!name.is_name())
+            if (!name.is_name() || name.literal() == "ReusableStreamDecode"_n)
                 return give_up(wrong(ctx, "Filter"_n, names, rip_status::typecheck));
             next = filter_create_by_name(ctx, chain, name, own);
         } else if (!ps_is_file(chain)) { // a string or procedure without filters
