@@ -1,4 +1,5 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/kernel/file.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -40,7 +41,7 @@ object_release* const object_releases[type_count] = {
     nullptr,             // 32 user1
     nullptr,             // 33 user2
     nullptr,             // 34 string: see ps_object_free
-    nullptr,             // 35 file
+    ps_file_release,     // 35 file
     nullptr,             // 36 array: see ps_object_free
     nullptr,             // 37 page_params
 };

@@ -110,7 +110,7 @@ private:
         stream.avail_in = static_cast<uInt>(data.size());
         for (;;) {
             size_t at = out.size();
-            out.resize(at + 4096);
+            out.insert(out.end(), 4096, 0);
             stream.next_out = out.data() + at;
             stream.avail_out = 4096;
             int result = deflate(&stream, mode);
