@@ -114,7 +114,7 @@ private:
             stream.next_out = out.data() + at;
             stream.avail_out = 4096;
             int result = deflate(&stream, mode);
-            out.resize(out.size() - stream.avail_out);
+            out.erase(out.end() - static_cast<std::ptrdiff_t>(stream.avail_out), out.end());
             if (result == Z_STREAM_ERROR) {
                 (void)fail(ctx, "Out of memory");
                 return false;
