@@ -103,6 +103,7 @@ function(vexa_test name)
   if(VEXA_TESTS)
     add_executable(${name} ${ARGN})
     vexa_use_pch(${name} vexa_test_pch)
+    target_compile_options(${name} PRIVATE -Wno-dangling-else) # EXPECT_... after an if
     target_link_libraries(${name} PRIVATE vexa_engine GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}")
     set_tests_properties(${name} PROPERTIES ENVIRONMENT "VEXA_TEST_DATA=${CMAKE_SOURCE_DIR}/tests/data")
