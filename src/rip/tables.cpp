@@ -28,6 +28,9 @@ const operator_row* const operator_tables[] = {
     composite_operators,
     file_operators,
     stdio_operators,
+    resource_operators,
+    device_operators,
+    object_output_operators,
     filter_operators,
     nullptr,
 };
