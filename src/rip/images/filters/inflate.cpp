@@ -125,9 +125,17 @@ inline void copy_match(uint8_t* out, uint32_t distance, uint32_t length) {
     } else if (distance == 1) {
         std::memset(out, *from, length);
     } else {
-        do
-            *out++ = *from++;
-        while (out < end);
+        // A short pattern is doubled until eight bytes can be copied at once.
+        uint64_t bytes;
+        for (; distance < 8; distance *= 2) {
+            std::memcpy(&bytes, from, 8);
+            std::memcpy(out, &bytes, 8);
+            out += distance;
+        }
+        for (; out < end; out += 8, from += 8) {
+            std::memcpy(&bytes, from, 8);
+            std::memcpy(out, &bytes, 8);
+        }
     }
 }
 
