@@ -118,6 +118,17 @@ function(vexa_bench name)
   endif()
 endfunction()
 
+# vexa_embed(source files...): the files that the source puts into the program, see src/platform/embed.h. They may be made
+# by the build.
+function(vexa_embed source)
+  foreach(file ${ARGN})
+    get_filename_component(folder "${file}" DIRECTORY)
+    list(APPEND options "-Wa,-I${folder}")
+  endforeach()
+  list(REMOVE_DUPLICATES options)
+  set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS "${options}" OBJECT_DEPENDS "${ARGN}")
+endfunction()
+
 if(VEXA_SHARED)
   add_library(vexa_engine SHARED)
 else()
