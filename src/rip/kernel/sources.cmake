@@ -1,7 +1,31 @@
 rip_folder(kernel
   SOURCES
+    angles.cpp
+    binarytokens.cpp
+    bind.cpp
+    composite.cpp
+    config.cpp
+    context.cpp
+    control.cpp
+    dict.cpp
+    dictops.cpp
+    digest.cpp
+    engine.cpp
+    exec.cpp
+    mathops.cpp
+    memory.cpp
+    names.cpp
     numbers.cpp
+    params.cpp
+    save.cpp
+    scanner.cpp
+    stackops.cpp
+    system.cpp
+    threads.cpp
+    typeops.cpp
+    vm.cpp
   TESTS
     numbers_test.cpp
+    vm_test.cpp
   LIBS
 )
