@@ -30,14 +30,16 @@ static std::string read_file(const fs::path& path) {
 static std::string packed(const std::string& plain) {
     uLongf size = compressBound(plain.size());
     std::string out(size, '\0');
-    compress2(reinterpret_cast<Bytef*>(out.data()), &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size(), 9);
+    compress2(reinterpret_cast<Bytef*>(out.data()), &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size(),
+              9);
     out.resize(size);
     return out.size() < plain.size() ? out : plain;
 }
 
 static void add(std::map<std::string, file_map>& trees, const std::string& argument) {
     size_t equals = argument.find('='), tree_end = argument.find('%', 1) + 1;
-    if (argument[0] != '%' || tree_end == 0 || equals == std::string::npos || tree_end > sizeof(rip::rom_tree::name) - 1) {
+    if (argument[0] != '%' || tree_end == 0 || equals == std::string::npos ||
+        tree_end > sizeof(rip::rom_tree::name) - 1) {
         std::fprintf(stderr, "mkrom: %s?\n", argument.c_str());
         std::exit(1);
     }
@@ -89,10 +91,12 @@ int main(int argc, char** argv) {
             file_rows.push_back(file);
         }
     }
-    rip::rom_image image{rip::rom_magic, static_cast<uint32_t>(tree_rows.size()), static_cast<uint32_t>(file_rows.size()),
-                         static_cast<uint32_t>(start + body.size())};
+    rip::rom_image image{rip::rom_magic, static_cast<uint32_t>(tree_rows.size()),
+                         static_cast<uint32_t>(file_rows.size()), static_cast<uint32_t>(start + body.size())};
     std::ofstream out(argv[1], std::ios::binary);
-    auto put = [&](const void* data, size_t size) { out.write(static_cast<const char*>(data), static_cast<std::streamsize>(size)); };
+    auto put = [&](const void* data, size_t size) {
+        out.write(static_cast<const char*>(data), static_cast<std::streamsize>(size));
+    };
     put(&image, sizeof image);
     put(tree_rows.data(), tree_rows.size() * sizeof(rip::rom_tree));
     put(file_rows.data(), file_rows.size() * sizeof(rip::rom_file));

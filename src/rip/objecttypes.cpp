@@ -1,4 +1,6 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/images/filters/filter.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -40,14 +42,14 @@ object_release* const object_releases[type_count] = {
     nullptr,             // 32 user1
     nullptr,             // 33 user2
     nullptr,             // 34 string: see ps_object_free
-    nullptr,             // 35 file
+    ps_file_release,     // 35 file
     nullptr,             // 36 array: see ps_object_free
     nullptr,             // 37 page_params
 };
 
 bool (*const dict_keepers[type_count])(rip_context*, ps_dict*) = {};
 
-ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = nullptr;
+ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = reusable_stream_copy;
 
 rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target) = nullptr;
 rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space) = nullptr;

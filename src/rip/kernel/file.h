@@ -99,6 +99,8 @@ public:
     // Large transfers past the empty buffer. The bytes read (0: use the buffer instead), or -1 at the end, -2.
     virtual int64_t read_through(rip_context* ctx, uint8_t* to, int64_t n);
     virtual int64_t write_through(rip_context* ctx, const uint8_t* from, int64_t n);
+    // Another reader of the same bytes, at the same place; null when there can be none.
+    virtual std::unique_ptr<file_body> clone() const { return nullptr; }
 
     // Reading stops here when somebody asks whether the data has its own end, see ps_file_chain_delimited.
     enum class delimited : uint8_t { ask_source, no, yes } ends_itself = delimited::ask_source;
@@ -131,11 +133,8 @@ inline ps_file* ps_as_file(ps_value v) { return v.as<ps_file>(); }
 ps_value ps_file_new(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t mode);
 // Another object over the same body with these attributes (executable, literal, without access).
 ps_value ps_file_alias(rip_context* ctx, const ps_file* file, uint32_t attributes);
-<<<<<<< HEAD
 // One more object over a body, for frames that need one.
 ps_value ps_file_of_body(rip_context* ctx, file_body* body);
-=======
->>>>>>> kernel
 // The last reference has gone: closes the file. An object_release of rip/kernel/vm.h.
 bool ps_file_release(rip_context* ctx, ps_object* file);
 
@@ -194,11 +193,8 @@ rip_status ps_file_copy(rip_context* ctx, ps_file* from, ps_file* to);
 rip_status ps_file_close(rip_context* ctx, ps_file* file, bool abandon);
 // This file or one beneath it has reached its end.
 bool ps_file_chain_at_eof(const ps_file* file);
-<<<<<<< HEAD
 // The bytes written go to a procedure in the end, so that writing may have to wait for it.
 bool ps_file_ends_in_procedure(const ps_file* file);
-=======
->>>>>>> kernel
 // The data tells its own end (a marker or a count), so it can be read up to there after its reader has enough.
 bool ps_file_chain_delimited(const ps_file* file);
 
@@ -222,7 +218,6 @@ ps_value ps_file_open(rip_context* ctx, std::string_view name, uint32_t mode);
 ps_value ps_file_open_temp(rip_context* ctx, std::string_view name);
 rip_status ps_file_delete(rip_context* ctx, std::string_view name);
 rip_status ps_file_rename(rip_context* ctx, std::string_view from, std::string_view to);
-<<<<<<< HEAD
 
 // ----- the standard input's data, as the host feeds it
 
@@ -231,8 +226,6 @@ bool ps_stdin_queue_data(rip_context* ctx, const char* data, size_t length);
 bool ps_stdin_queue_end(rip_context* ctx);
 // Copies what is left unread, before the host's bytes go away.
 bool ps_stdin_detach(rip_context* ctx);
-=======
->>>>>>> kernel
 
 // The file whose contents the interpreter executes, literal; borrowed. null when there is none.
 ps_value ps_current_file(rip_context* ctx);

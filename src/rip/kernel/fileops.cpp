@@ -27,7 +27,7 @@ int hex_value(int c) {
 
 // Calls operation.run(ctx) now, and in a frame as often as it has to wait. The operation is plain data; its references
 // are released by release(ctx).
-template <class Operation> struct waiting_frame {
+template<class Operation> struct waiting_frame {
     Operation operation;
 
     ps_value run(cont_frame& frame) {
@@ -49,7 +49,7 @@ template <class Operation> struct waiting_frame {
     }
 };
 
-template <class Operation> rip_status run_or_wait(rip_context* ctx, Operation& operation, ps_value marker) {
+template<class Operation> rip_status run_or_wait(rip_context* ctx, Operation& operation, ps_value marker) {
     cont_frame* top = ctx->exec_top;
     rip_status status = operation.run(ctx);
     if (status != rip_status::process_wait) {
@@ -625,8 +625,8 @@ void find_files(rip_context* ctx, fs_volume& volume, const std::string& director
     for (const fs_entry& entry : entries) {
         if (!fs_match_name(part, entry.name))
             continue;
-        std::string path = directory.empty() || directory.ends_with('/') ? directory + entry.name
-                                                                         : directory + '/' + entry.name;
+        std::string path =
+            directory.empty() || directory.ends_with('/') ? directory + entry.name : directory + '/' + entry.name;
         if (slash == std::string_view::npos) {
             found.push_back(shown_before + path);
         } else if (entry.is_directory) {

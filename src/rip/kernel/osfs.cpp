@@ -196,7 +196,8 @@ private:
 
     std::string find(std::string_view name) const {
         for (const std::string& root : roots)
-            if (std::string path = below(root, name); !path.empty() && (platform::file_exists(path) || platform::is_directory(path)))
+            if (std::string path = below(root, name);
+                !path.empty() && (platform::file_exists(path) || platform::is_directory(path)))
                 return path;
         return {};
     }

@@ -1,5 +1,6 @@
 #include "rip/kernel/romfs.h"
 
+#include "platform/embed.h"
 #include "platform/file.h"
 #include "rip/images/filters/inflate.h"
 #include "rip/kernel/context.h"
@@ -12,13 +13,7 @@
 #include <mutex>
 #include <set>
 
-// Nothing is copied or unpacked before somebody opens it.
-asm(".section .rodata\n"
-    ".balign 16\n"
-    "rip_rom_data:\n"
-    ".incbin \"" VEXA_ROM_FILE "\"\n"
-    ".previous\n");
-extern "C" const uint8_t rip_rom_data[] __attribute__((visibility("hidden")));
+EMBED_FILE(rom, "rom.bin")
 
 namespace rip {
 
@@ -38,14 +33,14 @@ bytes_ptr shared_bytes(const std::string& key, const auto& make) {
 }
 
 std::string_view text_at(uint32_t position, uint32_t length) {
-    return {reinterpret_cast<const char*>(rip_rom_data) + position, length};
+    return {reinterpret_cast<const char*>(embedded_rom().data()) + position, length};
 }
 
 class rom_volume : public fs_volume {
 public:
     explicit rom_volume(std::string_view name) : tree_name(name) {
         params.writable = false;
-        auto* image = reinterpret_cast<const rom_image*>(rip_rom_data);
+        auto* image = reinterpret_cast<const rom_image*>(embedded_rom().data());
         auto* trees = reinterpret_cast<const rom_tree*>(image + 1);
         auto* all = reinterpret_cast<const rom_file*>(trees + image->trees);
         for (const rom_tree& tree : std::span(trees, image->trees))
@@ -59,7 +54,7 @@ public:
             return is_directory(name) ? rip_status::invalidfileaccess : rip_status::undefinedfilename;
         if (mode & ~uint32_t{mode_read | mode_map})
             return rip_status::invalidfileaccess;
-        const uint8_t* data = rip_rom_data + file->data;
+        const uint8_t* data = embedded_rom().data() + file->data;
         if (file->packed == file->size)
             return ps_file_of_memory(ctx, data, file->size, nullptr, full_name);
         bytes_ptr bytes = shared_bytes(tree_name + std::string(name), [&]() -> bytes_ptr {
@@ -126,7 +121,9 @@ bytes_ptr read_base_font(const std::string& path, std::string_view name) {
     platform::file file;
     if (!file.open(path, platform::open_read))
         return nullptr;
-    auto number = [](const uint8_t* p) { return uint32_t{p[0]} << 24 | uint32_t{p[1]} << 16 | uint32_t{p[2]} << 8 | p[3]; };
+    auto number = [](const uint8_t* p) {
+        return uint32_t{p[0]} << 24 | uint32_t{p[1]} << 16 | uint32_t{p[2]} << 8 | p[3];
+    };
     uint8_t start[12], row[16];
     int64_t size = file.size();
     if (size > 1 << 26 || file.read_at(0, start, 12) != 12)
@@ -139,12 +136,14 @@ bytes_ptr read_base_font(const std::string& path, std::string_view name) {
         int64_t at = number(row + 8), length = number(row + 12);
         if (at + length > size)
             return nullptr;
-        std::string program = "%!PS-Adobe-3.0 Resource-FontSet\n%%VMlocation: global\n/FontSetInit /ProcSet findresource "
-                              "begin\n/" +
-                              std::string(name) + ' ' + std::to_string(length) + " StartData ";
+        std::string program =
+            "%!PS-Adobe-3.0 Resource-FontSet\n%%VMlocation: global\n/FontSetInit /ProcSet findresource "
+            "begin\n/" +
+            std::string(name) + ' ' + std::to_string(length) + " StartData ";
         auto bytes = std::make_shared<std::vector<uint8_t>>(program.begin(), program.end());
         bytes->resize(program.size() + static_cast<size_t>(length));
-        return file.read_at(at, bytes->data() + program.size(), static_cast<size_t>(length)) == length ? bytes : nullptr;
+        return file.read_at(at, bytes->data() + program.size(), static_cast<size_t>(length)) == length ? bytes
+                                                                                                       : nullptr;
     }
     return nullptr;
 }

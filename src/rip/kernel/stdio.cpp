@@ -426,7 +426,8 @@ rip_status op_equals(rip_context* ctx, ps_object*) {
     char number[64];
     int64_t integer;
     if (v.is_real()) {
-        if (rip_status status = rip_snprintf(number, sizeof number, "%g", static_cast<double>(v.real())); failed(status))
+        if (rip_status status = rip_snprintf(number, sizeof number, "%g", static_cast<double>(v.real()));
+            failed(status))
             return status;
         text = number;
     } else if (v.is_number()) {
