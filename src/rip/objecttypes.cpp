@@ -1,4 +1,5 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/images/filters/filter.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/vm.h"
 
@@ -48,7 +49,7 @@ object_release* const object_releases[type_count] = {
 
 bool (*const dict_keepers[type_count])(rip_context*, ps_dict*) = {};
 
-ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = nullptr;
+ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = reusable_stream_copy;
 
 rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target) = nullptr;
 rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space) = nullptr;

@@ -49,6 +49,8 @@ struct fs_place {
 std::vector<fs_place> fs_places(rip_context* ctx, std::string_view name);
 // The standard streams' devices; null for other names.
 fs_volume* stdio_device(std::string_view name);
+rip_status stdio_get_params(rip_context* ctx, ps_value dict);
+rip_status stdio_set_params(rip_context* ctx, ps_value dict);
 
 // A line (or as many as a statement takes) typed on the standard input, as a file; input_wait when it isn't complete.
 ps_value ps_line_edit(rip_context* ctx, bool statement);

@@ -22,9 +22,11 @@ rip_folder(kernel
     names.cpp
     numbers.cpp
     objectoutput.cpp
+    osfs.cpp
     params.cpp
     ramfs.cpp
     resource.cpp
+    romfs.cpp
     save.cpp
     scanner.cpp
     stackops.cpp
