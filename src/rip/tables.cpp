@@ -1,17 +1,34 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
+#include "rip/graphics/operators.h"
+
 namespace rip {
 
 const operator_row* const operator_tables[] = {
+    matrix_operators,
+    gstate_operators,
+    path_operators,
+    paint_operators,
+    upath_operators,
+    page_operators,
     nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {
+    gstate_pdf_operators,
+    path_pdf_operators,
     nullptr,
 };
 
 const rip_module* const rip_modules[] = {
+    &graphics_module,
+    nullptr,
+};
+
+const dev_class* const device_classes[] = {
+    &null_device,
+    &nullfilter_device,
     nullptr,
 };
 
