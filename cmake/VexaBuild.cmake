@@ -103,6 +103,7 @@ function(vexa_test name)
   if(VEXA_TESTS)
     add_executable(${name} ${ARGN})
     vexa_use_pch(${name} vexa_test_pch)
+    target_compile_options(${name} PRIVATE -Wno-dangling-else) # EXPECT_... after an if
     target_link_libraries(${name} PRIVATE vexa_engine GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}")
     set_tests_properties(${name} PROPERTIES ENVIRONMENT "VEXA_TEST_DATA=${CMAKE_SOURCE_DIR}/tests/data")
@@ -115,6 +116,17 @@ function(vexa_bench name)
     add_executable(${name} ${ARGN})
     target_link_libraries(${name} PRIVATE vexa_engine benchmark::benchmark_main)
   endif()
+endfunction()
+
+# vexa_embed(source files...): the files that the source puts into the program, see src/platform/embed.h. They may be made
+# by the build.
+function(vexa_embed source)
+  foreach(file ${ARGN})
+    get_filename_component(folder "${file}" DIRECTORY)
+    list(APPEND options "-Wa,-I${folder}")
+  endforeach()
+  list(REMOVE_DUPLICATES options)
+  set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS "${options}" OBJECT_DEPENDS "${ARGN}")
 endfunction()
 
 if(VEXA_SHARED)

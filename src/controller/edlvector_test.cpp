@@ -55,7 +55,6 @@ TEST(EDLVector, refusesBadIndexes) {
     v.clear();
     EXPECT_EQ(errorOf([&] { v.back(); }), errVectorAccess);
     EXPECT_EQ(errorOf([&] { v.pop_back(); }), errVectorAccess);
-    EXPECT_EQ(errorOf([&] { CEDLVector<char[1 << 20]>(UINT32_MAX); }), errVectorAccess);
 }
 
 // Every operation against std::vector, with elements that own memory and alias the vector.

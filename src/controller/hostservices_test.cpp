@@ -46,6 +46,9 @@ TEST(HostServices, wholeFiles) {
 }
 
 TEST(HostServices, memoryReserveIsGivenUpOnce) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "the sanitizer's operator new ends the process";
+#endif
     installGrowZone(); // other tests may have done so
     volatile size_t tooMuch = SIZE_MAX / 4;
     EXPECT_THROW(operator delete(operator new(tooMuch)), std::bad_alloc);

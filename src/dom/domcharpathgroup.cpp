@@ -1,7 +1,6 @@
 #include "dom/domcharpathgroup.h"
 
-#include "dom/domgeometry.h"
-#include "dom/domnode.h"
+#include "dom/domgroupimpl.h"
 #include "dom/dompath.h"
 #include "dom/domregister.h"
 
@@ -9,6 +8,32 @@ namespace DIZ {
 
 DOM_RECORD_BODY(IDOMCharPathGroup::Data, Data);
 
-CDOMClasses charPathGroupClasses() { return {}; }
+class CDOMCharPathGroup : public CDOMGroupImpl<IDOMCharPathGroup, CDOMNoLock> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMCharPathGroup; }
+    eDOMNodeType getNodeType() const override { return eNodeCharPathGroup; }
+
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<Data*>(params);
+        if (record)
+            m_data = *record;
+        return record;
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        return copyTo<CDOMCharPathGroup>(copy, factory);
+    }
+
+    int32_t getKind() const override { return m_data.kind; }
+    void setKind(int32_t kind) override { m_data.kind = kind; }
+    shared_ptr<IDOMPathNode> getStrokePath() const override { return m_data.strokePath; }
+    void setStrokePath(const shared_ptr<IDOMPathNode>& path) override { m_data.strokePath = path; }
+    shared_ptr<IDOMNode> getClippedContent() const override { return m_data.clippedContent; }
+    void setClippedContent(const shared_ptr<IDOMNode>& content) override { m_data.clippedContent = content; }
+};
+
+CDOMClasses charPathGroupClasses() {
+    static constexpr CClassRow rows[] = {{classid::CDOMCharPathGroup, createClass<CDOMNodeSingle<CDOMCharPathGroup>>}};
+    return rows;
+}
 
 } // namespace DIZ

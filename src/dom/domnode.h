@@ -11,6 +11,9 @@ namespace DIZ {
 // Atomic, since the renderer marks nodes that other threads read.
 class CDOMNodeFlags {
 public:
+// GCC 12 takes a node that could be null for an array without elements.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wstringop-overflow"
     bool getFlag(uint32_t bit) const { return m_word.load(std::memory_order_relaxed) >> bit % 32 & 1; }
     // For callers: the SDK's own bits stay as they are.
     void setFlag(uint32_t bit, bool on) {
@@ -26,6 +29,7 @@ public:
     }
     uint32_t getWord() const { return m_word.load(std::memory_order_relaxed); }
     void setWord(uint32_t word) { m_word.store(word, std::memory_order_relaxed); }
+#pragma GCC diagnostic pop
 
 private:
     std::atomic<uint32_t> m_word{0};

@@ -6,7 +6,11 @@
 namespace DrunVexa {
 
 class IOptionalContent;
-class IOptionalContentGroupReference;
+
+class IOptionalContentGroupReference : public DIZ::IRCObject {
+public:
+    virtual bool equals(const shared_ptr<IOptionalContentGroupReference>& other) const = 0;
+};
 
 // Which layers a piece of content belongs to.
 class IOptionalContentDetails : public DIZ::IRCObject, public IHashable {

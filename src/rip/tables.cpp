@@ -2,10 +2,36 @@
 #include "rip/tables.h"
 
 #include "rip/graphics/operators.h"
+#include "rip/graphics/page.h"
+#include "rip/kernel/exec.h"
+#include "rip/kernel/vm.h"
+#include "rip/raster/backend.h"
 
 namespace rip {
 
+// kernel: more in exec.h and vm.h
+extern const operator_row file_operators[], stdio_operators[];
+extern const rip_module files_module;
+// images
+extern const operator_row filter_operators[];
+
 const operator_row* const operator_tables[] = {
+    exec_operators,
+    control_operators,
+    stack_operators,
+    type_operators,
+    math_operators,
+    state_operators,
+    system_operators,
+    scanner_operators,
+    binary_operators,
+    bind_operators,
+    dict_operators,
+    vm_operators,
+    composite_operators,
+    file_operators,
+    stdio_operators,
+    filter_operators,
     matrix_operators,
     gstate_operators,
     path_operators,
@@ -22,6 +48,7 @@ const operator_row* const pdf_operator_tables[] = {
 };
 
 const rip_module* const rip_modules[] = {
+    &files_module,
     &graphics_module,
     nullptr,
 };
@@ -30,6 +57,15 @@ const dev_class* const device_classes[] = {
     &null_device,
     &nullfilter_device,
     nullptr,
+};
+
+// Rows from special to general do not matter here: names are compared whole.
+const output_type* const output_type_tables[] = {
+    nullptr,
+};
+
+const raster_backend raster_backend_table[] = {
+    {},
 };
 
 const char operator_names[] =

@@ -1,5 +1,5 @@
-// Clipping. The clip is a path, or a region standing for one; most clips are rectangles inside rectangles and never need
-// a scan conversion.
+// Clipping. The clip is a path, or a region standing for one; most clips are rectangles inside rectangles and never
+// need a scan conversion.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/memory.h"
@@ -83,10 +83,9 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     if (!shape) {
         region* limit = nullptr;
         if (inner.y1 > outer.y1 + far_away || inner.y0 < outer.y0 - far_away) {
-            limit = region_new_rect(ctx, static_cast<int32_t>(std::floor(outer.x0)) - 1,
-                                    static_cast<int32_t>(std::floor(outer.y0)) - 1,
-                                    static_cast<int32_t>(std::ceil(outer.x1)) + 1,
-                                    static_cast<int32_t>(std::ceil(outer.y1)) + 1);
+            limit = region_new_rect(
+                ctx, static_cast<int32_t>(std::floor(outer.x0)) - 1, static_cast<int32_t>(std::floor(outer.y0)) - 1,
+                static_cast<int32_t>(std::ceil(outer.x1)) + 1, static_cast<int32_t>(std::ceil(outer.y1)) + 1);
             if (!limit)
                 return rip_status::VMerror;
         }

@@ -46,7 +46,8 @@ rip_status null_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::page_output:
     case control::output_over:
     case control::page_start:
-    case control::deactivate: return rip_status::ok;
+    case control::deactivate:
+        return rip_status::ok;
     case control::initial_clip: {
         rip_path* clip = path_seg_alloc(ctx, 0, 0, 0, 0);
         if (!clip)
@@ -54,7 +55,8 @@ rip_status null_control(rip_context* ctx, control code, void* data, int64_t argu
         *static_cast<rip_path**>(data) = clip;
         return rip_status::ok;
     }
-    default: return dev_control_next(ctx, code, data, argument, node->next);
+    default:
+        return dev_control_next(ctx, code, data, argument, node->next);
     }
 }
 
@@ -249,8 +251,8 @@ void refresh_flags(gstate* gs, const dev_node* node) {
 }
 
 bool is_colour_converter(const dev_class& device) {
-    static const char* const names[] = {"@frontcie2base", "@cie2base", "@frontcie2xyz", "@cie2xyz",
-                                        "@frontind2base", "@ind2base", "@frontdn2base", "@dn2base",
+    static const char* const names[] = {"@frontcie2base", "@cie2base", "@frontcie2xyz",    "@cie2xyz",
+                                        "@frontind2base", "@ind2base", "@frontdn2base",    "@dn2base",
                                         "@frontsep2base", "@sep2base", "@reducecolourto8", "@csd2base"};
     for (const char* name : names)
         if (device.is(name))

@@ -13,7 +13,7 @@
 namespace rip {
 namespace {
 
-template <class Slot> dev_node* first_enabled(dev_node* node, Slot dev_class::* slot) {
+template<class Slot> dev_node* first_enabled(dev_node* node, Slot dev_class::*slot) {
     while (node && !(node->dev.*slot && node->dev.enabled()))
         node = node->next;
     return node;
@@ -34,8 +34,8 @@ rip_status insert(rip_context* ctx, const char* name, dev_node* node) {
 
 // Where a conversion takes place: in front of the display list's boundary, or behind it.
 enum position : uint32_t {
-    at_target = 1,        // the target node was met first
-    after_boundary = 2,   // ... or only behind the boundary
+    at_target = 1,      // the target node was met first
+    after_boundary = 2, // ... or only behind the boundary
     has_boundary = 4,
     before_boundary = at_target | has_boundary,
 };
@@ -136,8 +136,8 @@ public:
         if (!(colour.flags & cspace_cie))
             return rest();
         colour.handled |= 0xFF;
-        const rip_status status = colour.icc_index > 0 ? place("@frontcie2xyz", "@cie2xyz")
-                                                       : place("@frontcie2base", "@cie2base");
+        const rip_status status =
+            colour.icc_index > 0 ? place("@frontcie2xyz", "@cie2xyz") : place("@frontcie2base", "@cie2base");
         return failed(status) ? status : colorants();
     }
 
@@ -206,14 +206,15 @@ rip_status maybe_downsample(rip_context* ctx, image_record* image, dev_node* nod
     if (!mtx_dtransform(image->matrix, 1, 1, x, y) || x == 0 || y == 0 || !any_flag(node, 0x1018020) ||
         page->resolution[0] == 0 || page->resolution[1] == 0)
         return rip_status::ok;
-    const float excess = std::hypot(1.0F, 1.0F) /
-                         std::hypot(x / page->resolution[0], y / page->resolution[1]) / page->resolution[0];
+    const float excess =
+        std::hypot(1.0F, 1.0F) / std::hypot(x / page->resolution[0], y / page->resolution[1]) / page->resolution[0];
     const uint32_t space = image->colour ? image->colour->flags : cspace_gray;
-    const float threshold = space & 0x1                ? params.gray_image_downsample_threshold
+    const float threshold = space & 0x1                 ? params.gray_image_downsample_threshold
                             : space & cspace_separation ? params.mono_image_downsample_threshold
                                                         : params.color_image_downsample_threshold;
     const auto leaves = [excess](int32_t w, int32_t h) {
-        return static_cast<int32_t>(static_cast<float>(w) / excess) && static_cast<int32_t>(static_cast<float>(h) / excess);
+        return static_cast<int32_t>(static_cast<float>(w) / excess) &&
+               static_cast<int32_t>(static_cast<float>(h) / excess);
     };
     if (excess < threshold || image->downsample_inserted || image->downsample_image || image->downsample_mask ||
         !(leaves(image->width, image->height) || leaves(image->mask_width, image->mask_height)))

@@ -14,14 +14,14 @@ namespace rip {
 namespace {
 
 // The first node from here on that has the operation and none of the state bits in `passed`.
-template <class Slot> dev_node* find(dev_node* node, Slot dev_class::* slot, uint32_t passed = dev_disabled) {
+template<class Slot> dev_node* find(dev_node* node, Slot dev_class::*slot, uint32_t passed = dev_disabled) {
     while (node && (!(node->dev.*slot) || node->dev.state & passed))
         node = node->next;
     return node;
 }
 
-template <class Slot, class... Args>
-rip_status call(rip_context* ctx, dev_node* node, Slot dev_class::* slot, uint32_t passed, Args... args) {
+template<class Slot, class... Args>
+rip_status call(rip_context* ctx, dev_node* node, Slot dev_class::*slot, uint32_t passed, Args... args) {
     node = find(node, slot, passed);
     return node ? (node->dev.*slot)(ctx, args..., node) : rip_status::ok;
 }
@@ -65,9 +65,7 @@ rip_status dev_fwd_slot5(rip_context* ctx, region* shape, dev_node* node) {
     return call(ctx, node, &dev_class::set_region, dev_disabled, shape);
 }
 rip_status dev_fwd_slot6(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::fill, dev_disabled); }
-rip_status dev_fwd_slot7(rip_context* ctx, dev_node* node) {
-    return call(ctx, node, &dev_class::stroke, dev_disabled);
-}
+rip_status dev_fwd_slot7(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::stroke, dev_disabled); }
 rip_status dev_fwd_slot9(rip_context* ctx, glyph_run run, dev_node* node) {
     return call(ctx, node, &dev_class::glyphs, dev_disabled, run);
 }

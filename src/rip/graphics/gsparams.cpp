@@ -63,9 +63,8 @@ bool same_origin(const gstate& a, const gstate& b, int index) {
     if (index == param_black_generation)
         return a.black_generation == b.black_generation;
     if (index == param_other_colorant)
-        return a.colour.colorant == b.colour.colorant &&
-               halftone_transfer_for_colorant(a, a.colour.colorant) ==
-                   halftone_transfer_for_colorant(b, b.colour.colorant);
+        return a.colour.colorant == b.colour.colorant && halftone_transfer_for_colorant(a, a.colour.colorant) ==
+                                                             halftone_transfer_for_colorant(b, b.colour.colorant);
     const int process = index - param_transfer_red;
     return halftone_transfer_for_process(a, process) == halftone_transfer_for_process(b, process);
 }

@@ -31,11 +31,11 @@ void take_references(gstate& gs) {
         ++gs.dash->refs;
     if (gs.params)
         ++gs.params->refs;
-    for (ps_object* object : {static_cast<ps_object*>(gs.scaled_font), static_cast<ps_object*>(gs.path),
-                              static_cast<ps_object*>(gs.clip), static_cast<ps_object*>(gs.gsave_clip),
-                              static_cast<ps_object*>(gs.font), static_cast<ps_object*>(gs.halftone_dict),
-                              static_cast<ps_object*>(gs.halftone), gs.transfer_samples,
-                              static_cast<ps_object*>(gs.page_dict)})
+    for (ps_object* object :
+         {static_cast<ps_object*>(gs.scaled_font), static_cast<ps_object*>(gs.path), static_cast<ps_object*>(gs.clip),
+          static_cast<ps_object*>(gs.gsave_clip), static_cast<ps_object*>(gs.font),
+          static_cast<ps_object*>(gs.halftone_dict), static_cast<ps_object*>(gs.halftone), gs.transfer_samples,
+          static_cast<ps_object*>(gs.page_dict)})
         ref_object(object);
     for (ps_value v : gs.transfer)
         ps_ref(v);
@@ -137,10 +137,10 @@ rip_status gs_release_members(rip_context* ctx, gstate* gs) {
     dev_node* chain = std::exchange(gs->device_chain, nullptr);
     if (gs->dash)
         gs_dash_release(ctx, gs->dash);
-    for (ps_object* object : {static_cast<ps_object*>(gs->scaled_font), static_cast<ps_object*>(gs->path),
-                              static_cast<ps_object*>(gs->clip), static_cast<ps_object*>(gs->gsave_clip),
-                              static_cast<ps_object*>(gs->font), static_cast<ps_object*>(gs->halftone_dict),
-                              static_cast<ps_object*>(gs->halftone), gs->transfer_samples})
+    for (ps_object* object :
+         {static_cast<ps_object*>(gs->scaled_font), static_cast<ps_object*>(gs->path),
+          static_cast<ps_object*>(gs->clip), static_cast<ps_object*>(gs->gsave_clip), static_cast<ps_object*>(gs->font),
+          static_cast<ps_object*>(gs->halftone_dict), static_cast<ps_object*>(gs->halftone), gs->transfer_samples})
         ps_unref(ctx, object);
     for (ps_value v : gs->transfer)
         ps_unref(ctx, v);
@@ -311,9 +311,8 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
     }
 
     const bool shared = gs->device_chain == record->device_chain, page_end = record->kind == saved_kind::page_end;
-    const bool resolution_differs =
-        old_page && new_page && old_page != new_page &&
-        !std::equal(old_page->resolution, old_page->resolution + 2, new_page->resolution);
+    const bool resolution_differs = old_page && new_page && old_page != new_page &&
+                                    !std::equal(old_page->resolution, old_page->resolution + 2, new_page->resolution);
     const bool quick = !(gs->device_flags & dev_neutralised) &&
                        (shared ? page_end : !(gs->device_flags & dev_compares_all)) &&
                        (!(gs->device_flags & dev_transparency_front) || record->device_flags & dev_transparency_front);

@@ -196,15 +196,21 @@ rip_status op_set_number(rip_context* ctx, ps_object* self) {
         return rip_status::typecheck;
     gstate* gs = ctx->gs;
     switch (operator_variant(self)) {
-    case number_width: gs->half_line_width = std::fabs(v) * 0.5F; break;
+    case number_width:
+        gs->half_line_width = std::fabs(v) * 0.5F;
+        break;
     case number_miter:
         // PDF files do have limits below 1.
         if (!(v >= 1) && !(gs->state_flags & state_document_content && ctx->in_pdf_job))
             return rip_status::rangecheck;
         gs->miter_limit = v;
         break;
-    case number_flat: gs->flatness = std::clamp(v, 0.2F, 100.0F); break;
-    default: gs->smoothness = std::clamp(v, 0.001F, 1.0F); break;
+    case number_flat:
+        gs->flatness = std::clamp(v, 0.2F, 100.0F);
+        break;
+    default:
+        gs->smoothness = std::clamp(v, 0.001F, 1.0F);
+        break;
     }
     gs_stroke_margin(gs);
     ps_pop(ctx);
@@ -214,10 +220,14 @@ rip_status op_set_number(rip_context* ctx, ps_object* self) {
 rip_status op_current_number(rip_context* ctx, ps_object* self) {
     const gstate* gs = ctx->gs;
     switch (operator_variant(self)) {
-    case number_width: return ps_push(ctx, ps_value::of_real(gs->half_line_width * 2));
-    case number_miter: return ps_push(ctx, ps_value::of_real(gs->miter_limit));
-    case number_flat: return ps_push(ctx, ps_value::of_real(gs->flatness));
-    default: return ps_push(ctx, ps_value::of_real(gs->smoothness));
+    case number_width:
+        return ps_push(ctx, ps_value::of_real(gs->half_line_width * 2));
+    case number_miter:
+        return ps_push(ctx, ps_value::of_real(gs->miter_limit));
+    case number_flat:
+        return ps_push(ctx, ps_value::of_real(gs->flatness));
+    default:
+        return ps_push(ctx, ps_value::of_real(gs->smoothness));
     }
 }
 
@@ -387,10 +397,18 @@ rip_status setgstate(rip_context* ctx);
 rip_status run_operation(rip_context* ctx, int operation) {
     rip_status status;
     switch (operation) {
-    case do_gsave: status = gs_push(ctx); break;
-    case do_grestore: status = gs_pop(ctx); break;
-    case do_grestoreall: status = gs_grestore(ctx, true); break;
-    default: status = setgstate(ctx); break;
+    case do_gsave:
+        status = gs_push(ctx);
+        break;
+    case do_grestore:
+        status = gs_pop(ctx);
+        break;
+    case do_grestoreall:
+        status = gs_grestore(ctx, true);
+        break;
+    default:
+        status = setgstate(ctx);
+        break;
     }
     return status == rip_status::handled ? rip_status::ok : status;
 }
@@ -405,10 +423,14 @@ struct event_frame {
         rip_context* ctx = frame.ctx;
         const int32_t event = codes[operation];
         switch (stage++) {
-        case 0: return then(dev_gstate_event_current(ctx, event + 4));
-        case 1: return then(run_operation(ctx, operation));
-        case 2: return then(dev_gstate_event_current(ctx, event));
-        default: return rip_status::ok;
+        case 0:
+            return then(dev_gstate_event_current(ctx, event + 4));
+        case 1:
+            return then(run_operation(ctx, operation));
+        case 2:
+            return then(dev_gstate_event_current(ctx, event));
+        default:
+            return rip_status::ok;
         }
     }
     static ps_value then(rip_status status) { return failed(status) ? status : rip_status::again; }
@@ -546,20 +568,10 @@ rip_status setgstate(rip_context* ctx) {
 
 } // namespace
 
-rip_status gs_object_copy(rip_context* ctx) {
-    if (!ps_has_operands(ctx, 2))
-        return rip_status::stackunderflow;
-    const ps_value from = ctx->op[-1], to = ctx->op[0];
-    if (!from.is_object(type_gstate) || !to.is_object(type_gstate) || !from.as<ps_gstate>()->record)
+rip_status gs_object_copy(rip_context* ctx, ps_gstate* source, ps_gstate* target) {
+    if (!source->record)
         return rip_status::typecheck;
-    if (!to.object()->writable())
-        return rip_status::invalidaccess;
-    if (!(from == to))
-        if (rip_status status = fill_object(ctx, from.as<ps_gstate>()->record, to.as<ps_gstate>()); failed(status))
-            return status;
-    std::swap(ctx->op[-1], ctx->op[0]);
-    ps_pop(ctx);
-    return rip_status::ok;
+    return source == target ? rip_status::ok : fill_object(ctx, source->record, target);
 }
 
 const operator_row gstate_operators[] = {

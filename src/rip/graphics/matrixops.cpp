@@ -66,9 +66,12 @@ rip_status op_store_matrix(rip_context* ctx, ps_object* self) {
     if (!target.object()->writable())
         return rip_status::invalidaccess;
     switch (operator_variant(self)) {
-    case stored_identity: return store_matrix(ctx, target, identity_matrix);
-    case stored_default: return store_matrix(ctx, target, default_matrix(ctx->gs));
-    default: return store_matrix(ctx, target, ctx->gs->user_ctm);
+    case stored_identity:
+        return store_matrix(ctx, target, identity_matrix);
+    case stored_default:
+        return store_matrix(ctx, target, default_matrix(ctx->gs));
+    default:
+        return store_matrix(ctx, target, ctx->gs->user_ctm);
     }
 }
 
@@ -126,8 +129,12 @@ rip_status op_invertmatrix(rip_context* ctx, ps_object*) {
     const float det = m.d * m.a - m.c * m.b;
     if (det == 0)
         return rip_status::undefinedresult;
-    const rip_matrix inverse{m.d / det,  -m.b / det, -m.c / det,
-                             m.a / det,  -(m.tx * m.d - m.ty * m.c) / det, (m.tx * m.b - m.ty * m.a) / det};
+    const rip_matrix inverse{m.d / det,
+                             -m.b / det,
+                             -m.c / det,
+                             m.a / det,
+                             -(m.tx * m.d - m.ty * m.c) / det,
+                             (m.tx * m.b - m.ty * m.a) / det};
     if (rip_status status = store_matrix(ctx, target, inverse); status != rip_status::ok)
         return status;
     std::swap(ctx->op[0], ctx->op[-1]);
@@ -180,8 +187,12 @@ rip_status op_edit_ctm(rip_context* ctx, ps_object* self) {
     } else if (variant == edit_scale) {
         gs_scale_ctm(ctx, v[0], v[1]);
     } else {
-        m = {m.c * sine + m.a * cosine, m.d * sine + m.b * cosine, m.c * cosine - m.a * sine,
-             m.d * cosine - m.b * sine, m.tx, m.ty};
+        m = {m.c * sine + m.a * cosine,
+             m.d * sine + m.b * cosine,
+             m.c * cosine - m.a * sine,
+             m.d * cosine - m.b * sine,
+             m.tx,
+             m.ty};
         gs_user_ctm_edited(ctx);
     }
     ps_pop(ctx, numbers);
@@ -203,10 +214,18 @@ rip_status op_transform(rip_context* ctx, ps_object* self) {
         return rip_status::typecheck;
     bool finite;
     switch (operator_variant(self)) {
-    case map_point: finite = mtx_transform(m, x, y, x, y); break;
-    case map_distance: finite = mtx_dtransform(m, x, y, x, y); break;
-    case unmap_point: finite = mtx_itransform(m, x, y, x, y); break;
-    default: finite = mtx_idtransform(m, x, y, x, y); break;
+    case map_point:
+        finite = mtx_transform(m, x, y, x, y);
+        break;
+    case map_distance:
+        finite = mtx_dtransform(m, x, y, x, y);
+        break;
+    case unmap_point:
+        finite = mtx_itransform(m, x, y, x, y);
+        break;
+    default:
+        finite = mtx_idtransform(m, x, y, x, y);
+        break;
     }
     if (!finite)
         return rip_status::rangecheck;

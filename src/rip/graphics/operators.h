@@ -12,9 +12,10 @@ extern const operator_row path_operators[];
 extern const operator_row paint_operators[];
 extern const operator_row page_operators[];
 extern const operator_row upath_operators[];
-operator_fn op_pathforall, op_upath; // of the same table
+operator_fn op_pathforall, op_upath;                                    // of the same table
 extern const operator_row gstate_pdf_operators[], path_pdf_operators[]; // of PDF content
 extern const rip_module graphics_module;
+extern const struct save_graphics graphics_save_hooks;
 extern const dev_class null_device, nullfilter_device;
 
 inline int operator_variant(const ps_object* self) {

@@ -89,10 +89,10 @@ struct device_frame {
     };
 
     pd_install* function;
-    ps_object* argument;    // counted
-    ps_dict* old_dict;      // counted; null once nothing needs to be put back
-    dev_node* old_chain;    // counted
-    ps_dict* report;        // counted; policies that were applied
+    ps_object* argument; // counted
+    ps_dict* old_dict;   // counted; null once nothing needs to be put back
+    dev_node* old_chain; // counted
+    ps_dict* report;     // counted; policies that were applied
     rip_matrix before_install;
     float old_resolution[2];
     stage at;
@@ -280,7 +280,8 @@ ps_value device_frame::step(rip_context* ctx) {
         RETURN_IF_FAILED(ps_push(ctx, std::exchange(report, nullptr)));
         return ps_ref(procedure);
     }
-    case finished: return rip_status::ok;
+    case finished:
+        return rip_status::ok;
     }
     return rip_status::ok;
 }
@@ -314,15 +315,44 @@ rip_status device_frame::open_request(rip_context* ctx) {
 
 // Keys that this code interprets; all others are the output device's.
 bool is_device_key(ps_value key, const page_params* page) {
-    static constexpr ps_value own[] = {
-        "Policies"_n,      "Install"_n,         "BeginPage"_n,           "EndPage"_n,        "OutputType"_n,
-        "OutputAttributes"_n, "OutputDevice"_n, "PageDeviceName"_n,      "NumCopies"_n,      "ImagingBBox"_n,
-        "Margins"_n,       "PageOffset"_n,      "InputAttributes"_n,     "MediaType"_n,      "MediaWeight"_n,
-        "MediaColor"_n,    "PageSize"_n,        "Orientation"_n,         "OutputPage"_n,     "MirrorPrint"_n,
-        "NegativePrint"_n, "ManualFeed"_n,      "Separations"_n,         "ProcessColorModel"_n, "SeparationColorNames"_n,
-        "SeparationOrder"_n, "FirstSide"_n,     "ImageShift"_n,          "Signature"_n,      "SignatureDetails"_n,
-        "MediaPosition"_n, "LeadingEdge"_n,     "InsertSheet"_n,         "MediaClass"_n,     "RollFedMedia"_n,
-        "MaxSeparations"_n, "UseCIEColor"_n,    "DeferredMediaSelection"_n};
+    static constexpr ps_value own[] = {"Policies"_n,
+                                       "Install"_n,
+                                       "BeginPage"_n,
+                                       "EndPage"_n,
+                                       "OutputType"_n,
+                                       "OutputAttributes"_n,
+                                       "OutputDevice"_n,
+                                       "PageDeviceName"_n,
+                                       "NumCopies"_n,
+                                       "ImagingBBox"_n,
+                                       "Margins"_n,
+                                       "PageOffset"_n,
+                                       "InputAttributes"_n,
+                                       "MediaType"_n,
+                                       "MediaWeight"_n,
+                                       "MediaColor"_n,
+                                       "PageSize"_n,
+                                       "Orientation"_n,
+                                       "OutputPage"_n,
+                                       "MirrorPrint"_n,
+                                       "NegativePrint"_n,
+                                       "ManualFeed"_n,
+                                       "Separations"_n,
+                                       "ProcessColorModel"_n,
+                                       "SeparationColorNames"_n,
+                                       "SeparationOrder"_n,
+                                       "FirstSide"_n,
+                                       "ImageShift"_n,
+                                       "Signature"_n,
+                                       "SignatureDetails"_n,
+                                       "MediaPosition"_n,
+                                       "LeadingEdge"_n,
+                                       "InsertSheet"_n,
+                                       "MediaClass"_n,
+                                       "RollFedMedia"_n,
+                                       "MaxSeparations"_n,
+                                       "UseCIEColor"_n,
+                                       "DeferredMediaSelection"_n};
     if (page->pd_flags & PD_DUPLEX_CAPABLE && (key == "Duplex"_n || key == "Tumble"_n))
         return false;
     return std::find(std::begin(own), std::end(own), key) == std::end(own);
@@ -574,7 +604,8 @@ struct page_frame {
             if (!(page->pd_flags & PD_OUTPUT_PAGE))
                 return go_on;
             if (page->pd_flags & PD_SIGNATURE && mode != copypage) {
-                page->signature_cell = (page->signature_cell + 1) % static_cast<int32_t>(page->signature_matrices.size());
+                page->signature_cell =
+                    (page->signature_cell + 1) % static_cast<int32_t>(page->signature_matrices.size());
                 if (page->signature_cell != 0) {
                     at = next_place; // the sheet has room for more pages
                     return go_on;
@@ -610,7 +641,8 @@ struct page_frame {
             RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(page->page_count)));
             return ps_ref(procedure);
         }
-        case finished: return rip_status::ok;
+        case finished:
+            return rip_status::ok;
         }
         return rip_status::ok;
     }
@@ -632,7 +664,7 @@ rip_status op_showpage(rip_context* ctx, ps_object* self) {
     auto* frame = ps_push_frame<page_frame>(ctx, 0, "showpage"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->mode = !copy                       ? page_frame::showpage
+    frame->mode = !copy                     ? page_frame::showpage
                   : ctx->params.copypage_l3 ? page_frame::copypage_with_erase
                                             : page_frame::copypage;
     return rip_status::again;

@@ -28,6 +28,7 @@ rip_status pd_read_sources(rip_context* ctx, const ps_dict* attributes, page_par
 // The policy for a key that can't be met: 0 error, 1 ignore, 2 ask; PageSize has more.
 int32_t pd_policy(const ps_dict* dict, ps_value key);
 // Chooses the medium: media_position and page_size. `old` is the previous device's record, or null.
-rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old, ps_dict* report);
+rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old,
+                            ps_dict* report);
 
 } // namespace rip

@@ -23,7 +23,7 @@ device_point shift_of(const page_params* page) {
 
 rip_status pd_default_matrix(rip_context* ctx, page_params* page) {
     const rip_matrix scale{page->resolution[0] / 72, 0, 0, page->resolution[1] / 72, 0, 0};
-    const float (&asked)[2] = page->requested_size;
+    const float(&asked)[2] = page->requested_size;
     const float w = page->page_size[0], h = page->page_size[1];
 
     int turn;
@@ -82,7 +82,7 @@ rip_status pd_device_box(rip_context* ctx, page_params* page) {
     if (!(page->pd_flags & PD_NO_IMAGING_BBOX))
         if (const ps_dict* dict = ctx->gs->page_dict)
             has_bbox = ps_get_float_array(ps_dict_get(dict, "ImagingBBox"_n), bbox, 4);
-    const auto in_pixels = [page](const float (&box)[4], float dx, float dy, pixel_box& result) {
+    const auto in_pixels = [page](const float(&box)[4], float dx, float dy, pixel_box& result) {
         float x0 = box[0] + dx, y0 = box[1] + dy, x1 = box[2] + dx, y1 = box[3] + dy;
         if (!mtx_transform_rect(page->default_matrix, x0, y0, x1, y1))
             return rip_status::rangecheck;
@@ -176,7 +176,8 @@ rip_status pd_placement(rip_context* ctx, page_params* page) {
 rip_status pd_initclip(rip_context* ctx) {
     gstate* gs = ctx->gs;
     const page_params* page = gs->page_device;
-    rip_path* clip = page && page->imaging_clip ? path_copy(ctx, page->imaging_clip, true) : path_seg_alloc(ctx, 0, 0, 0, 0);
+    rip_path* clip =
+        page && page->imaging_clip ? path_copy(ctx, page->imaging_clip, true) : path_seg_alloc(ctx, 0, 0, 0, 0);
     if (!clip)
         return rip_status::VMerror;
     ps_unref(ctx, gs->clip);

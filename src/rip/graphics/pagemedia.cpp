@@ -138,7 +138,8 @@ int32_t pd_policy(const ps_dict* dict, ps_value key) {
     return policy;
 }
 
-rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old, ps_dict* report) {
+rip_status pd_select_medium(rip_context* ctx, ps_dict* dict, page_params* page, const page_params* old,
+                            ps_dict* report) {
     const auto tell = [&](ps_value key, int32_t policy) {
         return report ? ps_dict_put(ctx, report, key, ps_value::of_int(policy)) : rip_status::ok;
     };

@@ -188,7 +188,8 @@ rip_status pd_parse_request(rip_context*, const ps_dict* dict, page_params* page
     RETURN_IF_FAILED(read_text(dict, "MediaType"_n, page->media_type));
     RETURN_IF_FAILED(read_text(dict, "MediaClass"_n, page->media_class));
     page->media_weight = 0;
-    if (!page_key_absent(dict, "MediaWeight"_n) && !ps_get_float(ps_dict_get(dict, "MediaWeight"_n), &page->media_weight))
+    if (!page_key_absent(dict, "MediaWeight"_n) &&
+        !ps_get_float(ps_dict_get(dict, "MediaWeight"_n), &page->media_weight))
         return rip_status::typecheck;
     page->insert_sheet = false;
     RETURN_IF_FAILED(read_bool(dict, "InsertSheet"_n, page->insert_sheet));
@@ -207,12 +208,15 @@ constexpr ps_value model_names[] = {"DeviceRGB"_n, "DeviceGray"_n, "DeviceCMYK"_
 
 std::vector<ps_value> default_order(uint8_t model, bool separated) {
     switch (model) {
-    case model_gray: return {"Gray"_n};
+    case model_gray:
+        return {"Gray"_n};
     case model_cmyk:
         return separated ? std::vector<ps_value>{"Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n}
                          : std::vector<ps_value>{"Black"_n, "Cyan"_n, "Magenta"_n, "Yellow"_n};
-    case model_devicen: return {};
-    default: return {"Red"_n, "Green"_n, "Blue"_n};
+    case model_devicen:
+        return {};
+    default:
+        return {"Red"_n, "Green"_n, "Blue"_n};
     }
 }
 

@@ -32,10 +32,9 @@ rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&
         *slot = {from.x, from.y, to.x, to.y};
     }
     if (!(path->flags & path_box_fixed))
-        whole = path->flags & path_box_valid
-                    ? device_box{std::min(whole.x0, box.x0), std::max(whole.x1, box.x1), std::min(whole.y0, box.y0),
-                                 std::max(whole.y1, box.y1)}
-                    : box;
+        whole = path->flags & path_box_valid ? device_box{std::min(whole.x0, box.x0), std::max(whole.x1, box.x1),
+                                                          std::min(whole.y0, box.y0), std::max(whole.y1, box.y1)}
+                                             : box;
     path->flags = static_cast<uint16_t>((path->flags | path_box_valid) & ~path_box_pending);
     if (path == gs->path) {
         ps_unref(ctx, std::exchange(path->region, nullptr));

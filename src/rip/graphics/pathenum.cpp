@@ -15,8 +15,8 @@ enum element : int { move_element, line_element, curve_element, close_element, n
 // Where a telling of the path has got to. Each call of next() gives one element with its points.
 struct path_teller {
     uint32_t index;
-    bool open;       // a subpath has begun
-    bool connected;  // the next segment's start was told
+    bool open;      // a subpath has begun
+    bool connected; // the next segment's start was told
     bool told_end;
     device_point last;
 
@@ -73,10 +73,10 @@ struct path_teller {
 constexpr int points_of(element e) { return e == curve_element ? 3 : e == close_element ? 0 : 1; }
 
 struct forall_frame {
-    rip_path* path;          // a copy; counted, as the procedures
+    rip_path* path; // a copy; counted, as the procedures
     ps_value procedures[4];
     path_teller teller;
-    device_point point;      // the current point when it began
+    device_point point; // the current point when it began
     uint32_t state_flags;
 
     ps_value run(cont_frame& frame) {

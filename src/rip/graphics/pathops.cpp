@@ -45,7 +45,7 @@ rip_status ready_to_build(rip_context* ctx, bool needs_point) {
     return gs->path->empty() && gs->path->region ? path_from_region(ctx) : rip_status::ok;
 }
 
-template <int N> rip_status read_numbers(rip_context* ctx, float (&v)[N]) {
+template<int N> rip_status read_numbers(rip_context* ctx, float (&v)[N]) {
     if (!ps_has_operands(ctx, N))
         return rip_status::stackunderflow;
     return ps_pop_floats(ctx, ctx->op - N + 1, v, N);
@@ -80,8 +80,8 @@ rip_status op_curveto(rip_context* ctx, ps_object* self) {
         return status;
     if (rip_status status = ready_to_build(ctx, true); status != rip_status::ok)
         return status;
-    return built(ctx, (operator_variant(self) ? path_rcurveto : path_curveto_user)(ctx, v[0], v[1], v[2], v[3], v[4], v[5]),
-                 6);
+    return built(
+        ctx, (operator_variant(self) ? path_rcurveto : path_curveto_user)(ctx, v[0], v[1], v[2], v[3], v[4], v[5]), 6);
 }
 
 // One of the control points is the curve's own start (v) or end (y).
@@ -124,13 +124,11 @@ rip_status op_relative_rect(rip_context* ctx, ps_object*) {
     rip_path* path = path_current_writable(ctx);
     if (!path)
         return rip_status::VMerror;
-    return built(ctx,
-                 path_add_quad(ctx, path,
-                               {at,
-                                {at.x + w.x, at.y + w.y},
-                                {at.x + w.x + h.x, at.y + w.y + h.y},
-                                {at.x + h.x, at.y + h.y}}),
-                 2);
+    return built(
+        ctx,
+        path_add_quad(ctx, path,
+                      {at, {at.x + w.x, at.y + w.y}, {at.x + w.x + h.x, at.y + w.y + h.y}, {at.x + h.x, at.y + h.y}}),
+        2);
 }
 
 rip_status op_arc(rip_context* ctx, ps_object* self) {
@@ -276,8 +274,9 @@ struct paint_frame {
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
             return status;
         const rip_status status =
-            kind == paint_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke)
-                                 : dev_fill_current(ctx, path, kind == paint_fill ? fill_rule::nonzero : fill_rule::evenodd);
+            kind == paint_stroke
+                ? dev_stroke_current(ctx, path, fill_rule::stroke)
+                : dev_fill_current(ctx, path, kind == paint_fill ? fill_rule::nonzero : fill_rule::evenodd);
         if (failed_for_good(status)) { // an error handler finds the path as it was
             ps_unref(ctx, ctx->gs->path);
             ctx->gs->path = std::exchange(path, nullptr);
@@ -314,8 +313,10 @@ struct shape_frame {
 
     rip_status paint(rip_context* ctx) const {
         switch (what) {
-        case fill: return dev_fill_current(ctx, path, fill_rule::nonzero);
-        case eofill: return dev_fill_current(ctx, path, fill_rule::evenodd);
+        case fill:
+            return dev_fill_current(ctx, path, fill_rule::nonzero);
+        case eofill:
+            return dev_fill_current(ctx, path, fill_rule::evenodd);
         case stroke: {
             gstate* gs = ctx->gs;
             if (!has_matrix)
@@ -401,20 +402,23 @@ rip_status op_rects(rip_context* ctx, ps_object* self) {
     rip_path* path = path_new(ctx, numbers ? 4 : 20);
     if (!path)
         return rip_status::VMerror;
-    const rip_status status = numbers ? path_add_rect(ctx, path, v[0], v[1], v[2], v[3])
-                                      : path_add_rect_list(ctx, path, *top);
+    const rip_status status =
+        numbers ? path_add_rect(ctx, path, v[0], v[1], v[2], v[3]) : path_add_rect_list(ctx, path, *top);
     if (status != rip_status::ok) {
         ps_unref(ctx, path);
         return status;
     }
-    const ps_value marker = what == shape_frame::fill ? "rectfill"_n : what == shape_frame::clip ? "rectclip"_n : "rectstroke"_n;
+    const ps_value marker = what == shape_frame::fill   ? "rectfill"_n
+                            : what == shape_frame::clip ? "rectclip"_n
+                                                        : "rectstroke"_n;
     return push_shape(ctx, marker, what, path, (numbers ? 4 : 1) + matrix, matrix ? &m : nullptr);
 }
 
 rip_status op_userpath(rip_context* ctx, ps_object* self) {
     const auto what = static_cast<shape_frame::action>(operator_variant(self));
     rip_matrix m;
-    const bool matrix = what == shape_frame::stroke && ps_has_operands(ctx, 2) && ps_is_array(ctx->op[-1]) && top_matrix(ctx, m);
+    const bool matrix =
+        what == shape_frame::stroke && ps_has_operands(ctx, 2) && ps_is_array(ctx->op[-1]) && top_matrix(ctx, m);
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     const ps_value userpath = ctx->op[-int{matrix}];
@@ -423,7 +427,9 @@ rip_status op_userpath(rip_context* ctx, ps_object* self) {
     rip_path* path;
     if (rip_status status = upath_build(ctx, userpath, false, path); status != rip_status::ok)
         return status;
-    const ps_value marker = what == shape_frame::fill ? "ufill"_n : what == shape_frame::eofill ? "ueofill"_n : "ustroke"_n;
+    const ps_value marker = what == shape_frame::fill     ? "ufill"_n
+                            : what == shape_frame::eofill ? "ueofill"_n
+                                                          : "ustroke"_n;
     return push_shape(ctx, marker, what, path, 1 + matrix, matrix ? &m : nullptr);
 }
 
@@ -573,15 +579,9 @@ const operator_row paint_operators[] = {
 };
 
 const operator_row path_pdf_operators[] = {
-    {"m", op_point, step_moveto},
-    {"l", op_point, step_lineto},
-    {"c", op_curveto, 0},
-    {"v", op_curve_short, 0},
-    {"y", op_curve_short, 1},
-    {"re", op_rectangle},
-    {"h", op_closepath},
-    {"cm", op_concat_pdf},
-    {},
+    {"m", op_point, step_moveto}, {"l", op_point, step_lineto}, {"c", op_curveto, 0},
+    {"v", op_curve_short, 0},     {"y", op_curve_short, 1},     {"re", op_rectangle},
+    {"h", op_closepath},          {"cm", op_concat_pdf},        {},
 };
 
 } // namespace rip

@@ -1,7 +1,8 @@
 // Strokes as outlines.
 //
-// Each subpath (or dash) is gathered as a list of straight pieces. Its outline has two sides, which run along the pieces
-// and around the joins between them. A closed subpath gives two contours, an open one a single contour with caps.
+// Each subpath (or dash) is gathered as a list of straight pieces. Its outline has two sides, which run along the
+// pieces and around the joins between them. A closed subpath gives two contours, an open one a single contour with
+// caps.
 #include "rip/graphics/stroke.h"
 
 #include "rip/graphics/gstate.h"
@@ -169,11 +170,11 @@ private:
     side left, right;
 
     const dash_record* dash = nullptr;
-    double dash_period = 0;    // after which the pattern repeats
+    double dash_period = 0; // after which the pattern repeats
     int32_t dash_index = 0;
-    float dash_used = 0;       // of the current element
+    float dash_used = 0; // of the current element
     bool dash_on = false;
-    bool dash_fresh = true;    // nothing of this subpath was drawn yet
+    bool dash_fresh = true; // nothing of this subpath was drawn yet
     piece dash_first{};
 };
 

@@ -1,7 +1,7 @@
 // Strokes as outlines to be filled with the nonzero rule.
 //
-// The pen is a disc in user space, so that a CTM that scales unevenly gives an elliptical pen. All other parameters come
-// from the graphics state: joins, caps, miter limit, dashes.
+// The pen is a disc in user space, so that a CTM that scales unevenly gives an elliptical pen. All other parameters
+// come from the graphics state: joins, caps, miter limit, dashes.
 #pragma once
 
 #include "rip/graphics/matrix.h"
@@ -23,11 +23,11 @@ protected:
 };
 
 struct stroke_options {
-    float half_width;           // in user space; 0 is replaced by the thinnest line
-    bool adjust = false;        // ends snap to half pixels, so that equal lines get equal widths
-    bool equal_phase = false;   // both edges of a thin slanting line cut the pixels alike: for outlines that are
-                                // converted at once
-    float nudge_y = 0;          // added to every y: for outlines of glyphs
+    float half_width;         // in user space; 0 is replaced by the thinnest line
+    bool adjust = false;      // ends snap to half pixels, so that equal lines get equal widths
+    bool equal_phase = false; // both edges of a thin slanting line cut the pixels alike: for outlines that are
+                              // converted at once
+    float nudge_y = 0;        // added to every y: for outlines of glyphs
     const curve_window* window = nullptr; // curves outside need no detail
 };
 

@@ -16,7 +16,18 @@ namespace rip {
 namespace {
 
 enum class step : uint8_t {
-    setbbox, moveto, rmoveto, lineto, rlineto, curveto, rcurveto, arc, arcn, arct, closepath, ucache,
+    setbbox,
+    moveto,
+    rmoveto,
+    lineto,
+    rlineto,
+    curveto,
+    rcurveto,
+    arc,
+    arcn,
+    arct,
+    closepath,
+    ucache,
 };
 constexpr int step_operands[] = {4, 2, 2, 2, 2, 6, 6, 5, 5, 5, 0, 0};
 constexpr uint8_t repeat_base = 32; // larger codes repeat the next one
@@ -25,22 +36,34 @@ rip_status run_step(rip_context* ctx, step what, const float* v) {
     gstate* gs = ctx->gs;
     device_point t1, t2;
     switch (what) {
-    case step::setbbox: return path_setbbox(ctx, v[0], v[1], v[2], v[3]);
-    case step::moveto: return path_moveto(ctx, v[0], v[1]);
-    case step::ucache: gs->path->flags |= path_user_cached; return rip_status::ok;
+    case step::setbbox:
+        return path_setbbox(ctx, v[0], v[1], v[2], v[3]);
+    case step::moveto:
+        return path_moveto(ctx, v[0], v[1]);
+    case step::ucache:
+        gs->path->flags |= path_user_cached;
+        return rip_status::ok;
     case step::arc:
-    case step::arcn: return path_arc(ctx, v[0], v[1], v[2], v[3], v[4], what == step::arcn);
-    default: break;
+    case step::arcn:
+        return path_arc(ctx, v[0], v[1], v[2], v[3], v[4], what == step::arcn);
+    default:
+        break;
     }
     if (!gs->has_current_point())
         return rip_status::nocurrentpoint;
     switch (what) {
-    case step::rmoveto: return path_rmoveto(ctx, v[0], v[1]);
-    case step::lineto: return path_lineto_user(ctx, v[0], v[1]);
-    case step::rlineto: return path_rlineto(ctx, v[0], v[1]);
-    case step::curveto: return path_curveto_user(ctx, v[0], v[1], v[2], v[3], v[4], v[5]);
-    case step::rcurveto: return path_rcurveto(ctx, v[0], v[1], v[2], v[3], v[4], v[5]);
-    case step::arct: return path_arct(ctx, v[0], v[1], v[2], v[3], v[4], t1, t2);
+    case step::rmoveto:
+        return path_rmoveto(ctx, v[0], v[1]);
+    case step::lineto:
+        return path_lineto_user(ctx, v[0], v[1]);
+    case step::rlineto:
+        return path_rlineto(ctx, v[0], v[1]);
+    case step::curveto:
+        return path_curveto_user(ctx, v[0], v[1], v[2], v[3], v[4], v[5]);
+    case step::rcurveto:
+        return path_rcurveto(ctx, v[0], v[1], v[2], v[3], v[4], v[5]);
+    case step::arct:
+        return path_arct(ctx, v[0], v[1], v[2], v[3], v[4], t1, t2);
     default: {
         const rip_status status = path_close(ctx);
         gs->current_point = gs->subpath_start;
@@ -156,8 +179,7 @@ rip_status run_plain(rip_context* ctx, const ps_array* userpath) {
             element = element.as<ps_operator>()->name;
         const std::optional<step> what = element.is_name() ? step_of(element.literal(), count) : std::nullopt;
         if (!what || (*what == step::ucache && (i != 0 || userpath->length < 6)) ||
-            (*what == step::setbbox && i != 4 && i != 5) ||
-            (*what != step::setbbox && *what != step::ucache && !boxed))
+            (*what == step::setbbox && i != 4 && i != 5) || (*what != step::setbbox && *what != step::ucache && !boxed))
             return rip_status::typecheck;
         const rip_status status = run_step(ctx, *what, pending);
         if (status != rip_status::ok)
@@ -378,8 +400,7 @@ rip_status test_inside(rip_context* ctx, rip_path* path, fill_rule rule, bool& i
 
 rip_status op_in(rip_context* ctx, ps_object* self) {
     bool inside;
-    const rip_status status =
-        test_inside(ctx, ctx->gs->path, static_cast<fill_rule>(operator_variant(self)), inside);
+    const rip_status status = test_inside(ctx, ctx->gs->path, static_cast<fill_rule>(operator_variant(self)), inside);
     return status == rip_status::ok ? ps_push(ctx, ps_value::of_bool(inside)) : status;
 }
 

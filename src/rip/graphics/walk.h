@@ -16,8 +16,9 @@ enum class open_subpaths : uint8_t {
 //     bool curve(device_point from, device_point c1, device_point c2, device_point to)
 //     bool close(device_point from, device_point start)   also for open subpaths that are to be closed
 //     bool end()                                          an open subpath ends
-// Segments follow each other without gaps: lines are added where the path has any. False from the visitor ends the walk.
-template <class Visitor> bool path_walk(const rip_path* path, open_subpaths open, Visitor& visitor) {
+// Segments follow each other without gaps: lines are added where the path has any. False from the visitor ends the
+// walk.
+template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open, Visitor& visitor) {
     bool inside = false;
     device_point start, last;
     const auto reach = [&](device_point p) {

@@ -1,4 +1,5 @@
-// Where finished planes go: files of several formats, or the host's memory. OutputDevice's `format=` option chooses one.
+// Where finished planes go: files of several formats, or the host's memory. OutputDevice's `format=` option chooses
+// one.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -14,8 +15,8 @@ namespace rip {
 struct plane_info {
     std::string file_pattern; // with places for the page number and the plate
     int32_t page;
-    ps_value plate;           // name of the colorant; null for none
-    int32_t width, height;    // pixels
+    ps_value plate;        // name of the colorant; null for none
+    int32_t width, height; // pixels
     int32_t bits_per_pixel;
     float x_resolution, y_resolution; // pixels per inch
 };
@@ -38,7 +39,8 @@ public:
 // `format` is the option's text, `options` the whole OutputDevice string.
 struct raster_backend {
     const char* prefix; // of the format text; the first that fits is taken, the first row when none does
-    rip_status (*open)(rip_context* ctx, const char* format, const char* options, std::unique_ptr<raster_output>& output);
+    rip_status (*open)(rip_context* ctx, const char* format, const char* options,
+                       std::unique_ptr<raster_output>& output);
 };
 extern const raster_backend raster_backend_table[]; // ended by an empty row
 

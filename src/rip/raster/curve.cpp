@@ -31,7 +31,8 @@ float y_at(const cubic& c, float t) {
 
 int32_t curve_line_count(const cubic& curve, float flatness) {
     const float dx = curve.p3.x - curve.p0.x, dy = curve.p3.y - curve.p0.y, length = fast_hypot(dx, dy);
-    const float far = std::max(deviation(curve.p0, curve.c1, dx, dy, length), deviation(curve.p3, curve.c2, -dx, -dy, length));
+    const float far =
+        std::max(deviation(curve.p0, curve.c1, dx, dy, length), deviation(curve.p3, curve.c2, -dx, -dy, length));
     const float v = refine(far / flatness);
     if (!(v > 1))
         return 1;

@@ -36,7 +36,7 @@ struct curve_intervals {
 curve_intervals curve_window_params(const cubic& curve, const curve_window& window);
 
 // Calls line(from, to) for each straight piece; false from it ends the flattening.
-template <class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line) {
+template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line) {
     const int32_t n = curve_line_count(curve, flatness);
     if (n <= 1)
         return line(curve.p0, curve.p3);
@@ -49,7 +49,7 @@ template <class Line> bool curve_flatten(const cubic& curve, float flatness, Lin
     }
     // Forward differences in double: after a thousand steps a float would have drifted by whole pixels on large pages.
     const double h = 1.0 / n;
-    const auto differences = [h](double p0, double c1, double c2, double p3, double (&d)[3]) {
+    const auto differences = [h](double p0, double c1, double c2, double p3, double(&d)[3]) {
         const double a = p3 - 3 * c2 + 3 * c1 - p0, b = 3 * (c2 - 2 * c1 + p0), c = 3 * (c1 - p0);
         d[0] = a * h * h * h + b * h * h + c * h;
         d[1] = 6 * a * h * h * h + 2 * b * h * h;
@@ -75,7 +75,7 @@ template <class Line> bool curve_flatten(const cubic& curve, float flatness, Lin
 }
 
 // For fills that only need some rows: what lies outside them is left out (their edges would not count).
-template <class Line>
+template<class Line>
 bool curve_flatten_rows(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
     const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});
     if (low > window.y_max || high < window.y_min)
@@ -90,7 +90,7 @@ bool curve_flatten_rows(const cubic& curve, float flatness, const curve_window& 
 }
 
 // For outlines that must stay connected: what lies outside the window becomes its control polygon.
-template <class Line>
+template<class Line>
 bool curve_flatten_connected(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
     const auto polygon = [&line](const cubic& c) { return line(c.p0, c.c1) && line(c.c1, c.c2) && line(c.c2, c.p3); };
     const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});

@@ -21,7 +21,7 @@ void init_header(region* r) {
 
 // The x values of a sorted list of spans that lie in [lo, hi) are cut by the caller's operation; this one merges two
 // lists and keeps the pixels for which `inside` holds.
-template <class Inside>
+template<class Inside>
 int32_t* merge_spans(std::span<const int32_t> a, std::span<const int32_t> b, int32_t* out, Inside inside) {
     const int32_t *pa = a.data(), *pb = b.data(), *ea = pa + a.size(), *eb = pb + b.size();
     bool in_a = false, in_b = false, in = false;
@@ -50,18 +50,17 @@ int32_t* merge_one_span(int32_t start, int32_t end, std::span<const int32_t> spa
 
 // Walks the bands of both regions from y to end and writes one band for each step in which neither changes; bands equal
 // to the one before are joined.
-template <class Merge>
+template<class Merge>
 region* sweep(rip_context* ctx, region* a, region* b, int32_t y, int32_t end, region_result result, Merge merge) {
     const uint32_t rows = static_cast<uint32_t>(a->row_count + b->row_count) + 2;
-    region_scratch* scratch =
-        region_scratch_begin(ctx, rows, static_cast<uint32_t>(a->x_count + b->x_count) + 2, a, b);
+    region_scratch* scratch = region_scratch_begin(ctx, rows, static_cast<uint32_t>(a->x_count + b->x_count) + 2, a, b);
     if (!scratch)
         return nullptr;
 
     // The band that holds y, or -1 above the region's first row.
     auto band_at = [](const region* r, int32_t at) {
-        const region_row* after =
-            std::upper_bound(r->rows, r->rows + r->row_count, at, [](int32_t v, const region_row& row) { return v < row.y; });
+        const region_row* after = std::upper_bound(r->rows, r->rows + r->row_count, at,
+                                                   [](int32_t v, const region_row& row) { return v < row.y; });
         return static_cast<int32_t>(after - r->rows) - 1;
     };
     int32_t ia = band_at(a, y), ib = band_at(b, y);
@@ -127,7 +126,8 @@ bool make_writable(rip_context* ctx, region*& r, bool force_copy) {
 
 region* region_alloc(rip_context* ctx, int32_t row_count, int32_t x_count) {
     const size_t rows = static_cast<size_t>(row_count) * sizeof(region_row);
-    auto* r = static_cast<region*>(mem_alloc(ctx, sizeof(region) + rows + static_cast<size_t>(x_count) * sizeof(int32_t)));
+    auto* r =
+        static_cast<region*>(mem_alloc(ctx, sizeof(region) + rows + static_cast<size_t>(x_count) * sizeof(int32_t)));
     if (!r)
         return nullptr;
     init_header(r);
@@ -227,9 +227,9 @@ bool region_bbox_disjoint(const region* a, const region* b) {
 }
 
 bool region_equal(const region* a, const region* b) {
-    return a == b || (a->row_count == b->row_count && a->x_count == b->x_count &&
-                      std::equal(a->rows, a->rows + a->row_count, b->rows) &&
-                      std::equal(a->xs, a->xs + a->x_count, b->xs));
+    return a == b ||
+           (a->row_count == b->row_count && a->x_count == b->x_count &&
+            std::equal(a->rows, a->rows + a->row_count, b->rows) && std::equal(a->xs, a->xs + a->x_count, b->xs));
 }
 
 region* region_translate(rip_context* ctx, region* r, int32_t dx, int32_t dy) {
@@ -316,10 +316,9 @@ region* region_union(rip_context* ctx, region* a, region* b, region_result resul
         return answer(ctx, b, result);
     if (b->empty())
         return answer(ctx, a, result);
-    return sweep(ctx, a, b, std::min(a->y0, b->y0), std::max(a->y1, b->y1), result,
-                 [](auto xa, auto xb, int32_t* out) {
-                     return merge_spans(xa, xb, out, [](bool in_a, bool in_b) { return in_a || in_b; });
-                 });
+    return sweep(ctx, a, b, std::min(a->y0, b->y0), std::max(a->y1, b->y1), result, [](auto xa, auto xb, int32_t* out) {
+        return merge_spans(xa, xb, out, [](bool in_a, bool in_b) { return in_a || in_b; });
+    });
 }
 
 region* region_subtract(rip_context* ctx, region* a, region* b, region_result result) {

@@ -1,0 +1,16 @@
+// Interned names: equal texts give the same object, so names are compared by address.
+#pragma once
+
+#include "controller/edlstring.h"
+
+namespace DIZ {
+
+struct CDizNameData {
+    const CEDLString text;
+};
+using DizName = const CDizNameData*;
+
+// Never null. Callable from any thread; names live as long as the process.
+DizName dizInternName(std::string_view text);
+
+} // namespace DIZ

@@ -1,0 +1,205 @@
+#include "common/support/markupcompatibility.h"
+
+#include "controller/edlerror.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+constexpr std::string_view whiteSpace = " \t\n\r";
+
+std::string_view skipWhiteSpace(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(whiteSpace), text.size()));
+    return text;
+}
+
+struct ControlNames {
+    DizName ignorable = dizInternName("Ignorable");
+    DizName mustUnderstand = dizInternName("MustUnderstand");
+    DizName processContent = dizInternName("ProcessContent");
+    DizName preserveElements = dizInternName("PreserveElements");
+    DizName preserveAttributes = dizInternName("PreserveAttributes");
+};
+
+const ControlNames& controlNames() {
+    static const ControlNames names;
+    return names;
+}
+
+} // namespace
+
+bool DizMarkupCompatibility::isCompatibilityNamespace(DizName namespaceUri) {
+    static const DizName name = dizInternName("http://schemas.openxmlformats.org/markup-compatibility/2006");
+    return namespaceUri == name;
+}
+
+bool DizMarkupCompatibility::isControlAttribute(DizName localName) {
+    const ControlNames& names = controlNames();
+    return localName == names.ignorable || localName == names.mustUnderstand || localName == names.processContent ||
+           localName == names.preserveElements || localName == names.preserveAttributes;
+}
+
+void DizMarkupCompatibility::readControlAttribute(DizName localName, const char* value, uint32_t depth) {
+    const ControlNames& names = controlNames();
+    if (m_contexts.empty() || m_contexts.back().depth != depth)
+        m_contexts.emplace_back().depth = depth;
+    Context& context = m_contexts.back();
+
+    if (localName == names.ignorable) {
+        context.ignorableRead = true;
+        for (DizName name : readPrefixes(value))
+            if (!isUnderstood(name))
+                context.ignorable.push_back(name);
+    } else if (localName == names.mustUnderstand) {
+        for (DizName name : readPrefixes(value))
+            if (!isUnderstood(name))
+                throwError(errNamespace, name->text);
+    } else {
+        readQualifiedNames(value, localName == names.processContent     ? context.processContent
+                                  : localName == names.preserveElements ? context.preserveElements
+                                                                        : context.preserveAttributes);
+    }
+}
+
+void DizMarkupCompatibility::checkContext(uint32_t depth) const {
+    if (m_contexts.empty() || m_contexts.back().depth != depth)
+        return;
+    const Context& context = m_contexts.back();
+    const auto check = [&](const std::vector<Item>& items, EDLErrorCode error) {
+        for (const Item& item : items)
+            if (std::find(context.ignorable.begin(), context.ignorable.end(), item.namespaceUri) ==
+                context.ignorable.end())
+                throwError(error, item.namespaceUri->text);
+    };
+    check(context.preserveAttributes, errPreserveItems);
+    check(context.preserveElements, errPreserveItems);
+    check(context.processContent, errProcessContent);
+}
+
+void DizMarkupCompatibility::endElement(uint32_t depth) {
+    if (!m_contexts.empty() && m_contexts.back().depth == depth)
+        m_contexts.pop_back();
+}
+
+void DizMarkupCompatibility::clear() {
+    m_contexts.clear();
+    m_bindings.clear();
+}
+
+bool DizMarkupCompatibility::isUnderstood(DizName namespaceUri) const {
+    if (!m_understood)
+        return true;
+    for (const DizName* name = m_understood; *name; ++name)
+        if (*name == namespaceUri)
+            return true;
+    return false;
+}
+
+bool DizMarkupCompatibility::isIgnorable(DizName namespaceUri) const {
+    return std::any_of(m_contexts.begin(), m_contexts.end(), [=](const Context& context) {
+        return std::find(context.ignorable.begin(), context.ignorable.end(), namespaceUri) != context.ignorable.end();
+    });
+}
+
+bool DizMarkupCompatibility::keepsAttribute(DizName namespaceUri, DizName localName) const {
+    return std::any_of(m_contexts.begin(), m_contexts.end(), [=](const Context& context) {
+        return contains(context.preserveAttributes, namespaceUri, localName);
+    });
+}
+
+bool DizMarkupCompatibility::unwrapsElement(DizName namespaceUri, DizName localName) const {
+    return std::any_of(m_contexts.begin(), m_contexts.end(), [=](const Context& context) {
+        return contains(context.processContent, namespaceUri, localName);
+    });
+}
+
+bool DizMarkupCompatibility::hasIgnorable(uint32_t depth) const {
+    return !m_contexts.empty() && m_contexts.back().depth == depth && m_contexts.back().ignorableRead;
+}
+
+void DizMarkupCompatibility::endNamespace(DizName prefix) {
+    const auto at = std::find_if(m_bindings.rbegin(), m_bindings.rend(),
+                                 [=](const Binding& binding) { return binding.prefix == prefix; });
+    if (at != m_bindings.rend())
+        m_bindings.erase(std::next(at).base());
+}
+
+DizName DizMarkupCompatibility::resolvePrefix(std::string_view prefix) const {
+    const DizName name = dizInternName(prefix);
+    const auto at = std::find_if(m_bindings.rbegin(), m_bindings.rend(),
+                                 [=](const Binding& binding) { return binding.prefix == name; });
+    if (at == m_bindings.rend() || !at->namespaceUri)
+        throwError(errPrefixUndefined, prefix);
+    return at->namespaceUri;
+}
+
+std::vector<DizName> DizMarkupCompatibility::readPrefixes(std::string_view value) const {
+    std::vector<DizName> namespaces;
+    for (value = skipWhiteSpace(value); !value.empty(); value = skipWhiteSpace(value)) {
+        const size_t length = std::min(value.find_first_of(whiteSpace), value.size());
+        namespaces.push_back(resolvePrefix(value.substr(0, length)));
+        value.remove_prefix(length);
+    }
+    return namespaces;
+}
+
+// "a:b c :*": blanks may stand before a colon, not after it.
+void DizMarkupCompatibility::readQualifiedNames(std::string_view value, std::vector<Item>& items) const {
+    for (value = skipWhiteSpace(value); !value.empty(); value = skipWhiteSpace(value)) {
+        const size_t prefixLength = std::min(value.find_first_of(" \t\n\r:"), value.size());
+        const std::string_view prefix = value.substr(0, prefixLength);
+        value = skipWhiteSpace(value.substr(prefixLength));
+        if (prefix.empty() || !value.starts_with(':'))
+            throwError(errUndefined);
+        value.remove_prefix(1);
+        const size_t nameLength = std::min(value.find_first_of(whiteSpace), value.size());
+        const std::string_view name = value.substr(0, nameLength);
+        if (name.empty())
+            throwError(errUndefined);
+        items.push_back({resolvePrefix(prefix), name == "*" ? nullptr : dizInternName(name)});
+        value.remove_prefix(nameLength);
+    }
+}
+
+bool DizMarkupCompatibility::contains(const std::vector<Item>& items, DizName namespaceUri, DizName localName) {
+    return std::any_of(items.begin(), items.end(), [=](const Item& item) {
+        return item.namespaceUri == namespaceUri && (!item.localName || item.localName == localName);
+    });
+}
+
+CSequencedValidation::CSequencedValidation(DizName parentName, std::vector<DizName> names)
+    : CChildValidation(parentName) {
+    for (DizName name : names)
+        m_items.push_back({name});
+}
+
+void CSequencedValidation::markRequired(size_t position) {
+    if (position < m_items.size())
+        m_items[position].required = true;
+}
+
+void CSequencedValidation::checkChild(uint32_t index, DizName name) {
+    // Another child came before or between.
+    if (index != m_nextIndex++)
+        throwError(errBrokenSequence, m_parentName->text);
+    bool found = false;
+    for (Item& item : m_items) {
+        if (found && item.seen)
+            throwError(errBrokenSequence, m_parentName->text);
+        if (item.name != name)
+            continue;
+        if (item.seen)
+            throwError(errRepeatedElement, m_parentName->text, name->text);
+        found = item.seen = true;
+    }
+}
+
+void CSequencedValidation::checkComplete() {
+    for (const Item& item : m_items)
+        if (item.required && !item.seen)
+            throwError(errMissingElement, m_parentName->text, item.name->text);
+}
+
+} // namespace DIZ

@@ -1,0 +1,313 @@
+#include "common/support/xmlparser.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/hostservices.h"
+#include "controller/textencoding.h"
+
+#include <algorithm>
+#include <cstring>
+#include <expat.h>
+#include <new>
+
+namespace DIZ {
+
+namespace {
+
+constexpr char separator = '|'; // between namespace and local name; a local name can't hold it
+constexpr int blockSize = 32768;
+
+bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
+    static const DizName xml = dizInternName("http://www.w3.org/XML/1998/namespace"), space = dizInternName("space"),
+                         lang = dizInternName("lang");
+    return attribute.namespaceUri == xml && (attribute.localName == space || attribute.localName == lang);
+}
+
+DizName internOrNull(const char* text) { return text ? dizInternName(text) : nullptr; }
+
+} // namespace
+
+void CNameSpaceTbl::addElements(DizName namespaceUri, const DizElmFunc* elements) {
+    for (auto& table = m_namespaces[namespaceUri]; elements->name; ++elements)
+        table.set(elements->name, *elements);
+}
+
+const DizElmFunc* CNameSpaceTbl::find(DizName namespaceUri, DizName localName) const {
+    const auto at = m_namespaces.find(namespaceUri);
+    return at == m_namespaces.end() ? nullptr : &at->second.get(localName);
+}
+
+// Exceptions can't cross Expat: it is written in C. The first one is kept, and Expat stopped; it may still call on its
+// way out.
+struct DizXMLParser::Callbacks {
+    template<class Function> static void run(void* reader, Function&& function) {
+        auto& self = *static_cast<DizXMLParser*>(reader);
+        if (self.m_failure)
+            return;
+        try {
+            function(self);
+        } catch (...) {
+            self.m_failure = std::current_exception();
+            XML_StopParser(self.m_parser, XML_FALSE);
+        }
+    }
+    static void start(void* reader, const char* name, const char** attributes) {
+        run(reader, [=](DizXMLParser& self) { self.startElement(name, attributes); });
+    }
+    static void end(void* reader, const char* name) {
+        run(reader, [=](DizXMLParser& self) { self.endElement(name); });
+    }
+    static void characters(void* reader, const char* text, int length) {
+        run(reader, [=](DizXMLParser& self) { self.characters(text, length); });
+    }
+    static void startNamespace(void* reader, const char* prefix, const char* uri) {
+        run(reader, [=](DizXMLParser& self) { self.startNamespace(prefix, uri); });
+    }
+    static void endNamespace(void* reader, const char* prefix) {
+        run(reader, [=](DizXMLParser& self) { self.endNamespace(prefix); });
+    }
+    static void startDoctype(void* reader, const char*, const char*, const char*, int) {
+        run(reader, [](DizXMLParser&) { throwError(errDTD); });
+    }
+};
+
+DizXMLParser::DizXMLParser() : m_compatibility(m_understoodNamespaces) { createParser(); }
+
+DizXMLParser::~DizXMLParser() { XML_ParserFree(m_parser); }
+
+void DizXMLParser::createParser() {
+    m_parser = XML_ParserCreateNS(nullptr, separator);
+    if (!m_parser)
+        throw std::bad_alloc();
+    XML_SetUserData(m_parser, this);
+    XML_SetElementHandler(m_parser, Callbacks::start, Callbacks::end);
+    XML_SetCharacterDataHandler(m_parser, Callbacks::characters);
+    XML_SetNamespaceDeclHandler(m_parser, Callbacks::startNamespace, Callbacks::endNamespace);
+    XML_SetStartDoctypeDeclHandler(m_parser, Callbacks::startDoctype);
+}
+
+void DizXMLParser::reset() {
+    XML_ParserFree(std::exchange(m_parser, nullptr));
+    m_failure = nullptr;
+    m_understoodNamespaces = nullptr;
+    m_depth = m_skipDepth = 0;
+    m_skipping = false;
+    m_currentEntry = nullptr;
+    m_compatibility.clear();
+    m_unwrapped.clear();
+    m_childScopes.clear();
+    createParser();
+}
+
+void DizXMLParser::parse_stream(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final) {
+    for (bool first = true;; first = false) {
+        void* buffer = XML_GetBuffer(m_parser, blockSize);
+        const int32_t count = buffer ? stream->read(buffer, blockSize) : 0;
+        if (count < 0) {
+            dizDebugMessage("DIZ::DizXMLParser::parse_stream", "xps_in: error reading xps stream!");
+            throwError(errRead);
+        }
+        if (first && buffer && count == 0)
+            return;
+        const bool parsed = buffer && XML_ParseBuffer(m_parser, count, final && count == 0) == XML_STATUS_OK;
+        if (m_failure)
+            std::rethrow_exception(m_failure);
+        if (!parsed)
+            throwError(errXMLParser, name, int64_t(XML_GetCurrentLineNumber(m_parser)),
+                       int64_t(XML_GetCurrentColumnNumber(m_parser)), XML_ErrorString(XML_GetErrorCode(m_parser)));
+        if (count == 0)
+            return;
+    }
+}
+
+void DizXMLParser::pushChildValidation(DizName elementName, std::vector<DizChildScope::Entry> children) {
+    m_childScopes.push_back({elementName, m_depth, std::move(children)});
+}
+
+DizXMLParser::Name DizXMLParser::intern(const char* expatName) const {
+    const char* local = std::strrchr(expatName, separator);
+    if (!local)
+        return {dizInternName(expatName), nullptr};
+    return {dizInternName(local + 1), dizInternName({expatName, size_t(local - expatName)})};
+}
+
+void DizXMLParser::startElement(const char* name, const char** attributes) {
+    if (!m_nameSpaceTbl)
+        throwError(errUndefined);
+    if (m_skipping) {
+        ++m_depth;
+        return;
+    }
+    const Name element = intern(name);
+    processAttributes(element, attributes);
+
+    if (!m_compatibility.isUnderstood(element.namespaceUri)) {
+        if (m_compatibility.unwrapsElement(element.namespaceUri, element.localName)) {
+            // They would go on for content that now belongs to another element.
+            const auto at = std::find_if(m_attributes.begin(), m_attributes.end(), isXMLSpaceOrLang);
+            if (at != m_attributes.end())
+                throwError(errInvalidAttribute, at->localName->text, element.localName->text);
+            m_unwrapped.push_back(m_depth++);
+            return;
+        }
+        if (!m_compatibility.isIgnorable(element.namespaceUri)) {
+            if (!element.namespaceUri)
+                throwError(errNamespace);
+            throwError(errNamespace, element.namespaceUri->text);
+        }
+        skipContent();
+        ++m_depth;
+        return;
+    }
+    checkChild(element.localName);
+    callStart(element);
+    ++m_depth;
+}
+
+void DizXMLParser::endElement(const char* name) {
+    --m_depth;
+    m_compatibility.endElement(m_depth);
+    if (m_skipping) {
+        m_skipping = m_skipDepth != m_depth;
+        // Its start function may have pushed a scope before it refused the content.
+        if (!m_childScopes.empty() && m_childScopes.back().depth == m_depth)
+            m_childScopes.pop_back();
+        return;
+    }
+    if (!m_unwrapped.empty() && m_unwrapped.back() == m_depth) {
+        m_unwrapped.pop_back();
+        return;
+    }
+    if (!m_childScopes.empty() && m_childScopes.back().depth == m_depth) {
+        const DizChildScope scope = std::move(m_childScopes.back());
+        m_childScopes.pop_back();
+        for (const DizChildScope::Entry& entry : scope.children)
+            entry.validator->checkComplete();
+    }
+    callEnd(intern(name));
+}
+
+void DizXMLParser::characters(const char* text, int length) {
+    const DizCharactersFunction own = m_currentEntry ? m_currentEntry->characters : nullptr;
+    const DizCharactersFunction general =
+        m_callDefaultsAlways || !m_currentEntry ? m_defaultCharactersHandler : nullptr;
+    if (!own && !general)
+        return;
+    CEDLWString wide;
+    dizUtf8ToWide(text, size_t(length), wide);
+    if (general)
+        general(*this, wide, uint32_t(length));
+    if (own)
+        own(*this, std::move(wide), uint32_t(length));
+}
+
+void DizXMLParser::startNamespace(const char* prefix, const char* uri) {
+    const DizName name = internOrNull(prefix), namespaceUri = internOrNull(uri);
+    if (namespaceUri && m_callDefaultsAlways && m_namespaceDeclHook)
+        m_namespaceDeclHook(*this, name, namespaceUri);
+    m_compatibility.startNamespace(name, namespaceUri);
+}
+
+void DizXMLParser::endNamespace(const char* prefix) { m_compatibility.endNamespace(internOrNull(prefix)); }
+
+void DizXMLParser::processAttributes(const Name& element, const char** attributes) {
+    static const DizName requires_ = dizInternName("Requires");
+    m_attributes.clear();
+    bool postponed = false;
+    for (const char** next = attributes; *next; next += 2) {
+        const Name name = intern(next[0]);
+        const bool prefixed = name.namespaceUri != nullptr;
+        const DizName namespaceUri = prefixed ? name.namespaceUri : element.namespaceUri;
+
+        if (DizMarkupCompatibility::isCompatibilityNamespace(namespaceUri) && name.localName != requires_) {
+            if (!DizMarkupCompatibility::isControlAttribute(name.localName))
+                throwError(errInvalidAttribute, name.localName->text, element.localName->text);
+            if (!prefixed)
+                throwError(errUnprefixedAttribute, element.localName->text, name.localName->text);
+            m_compatibility.readControlAttribute(name.localName, next[1], m_depth);
+            continue;
+        }
+        bool preserved = false;
+        if (!m_compatibility.isUnderstood(namespaceUri)) {
+            if (!m_compatibility.isIgnorable(namespaceUri)) {
+                // The declaration may still come.
+                if (m_compatibility.hasIgnorable(m_depth))
+                    throwError(errNamespace, namespaceUri ? namespaceUri->text : CEDLString());
+                postponed = true;
+                continue;
+            }
+            preserved = m_compatibility.keepsAttribute(namespaceUri, name.localName);
+            if (!preserved)
+                continue;
+        }
+        m_attributes.push_back({name.localName, namespaceUri, prefixed, preserved, next[1]});
+    }
+    m_compatibility.checkContext(m_depth);
+
+    for (const char** next = attributes; postponed && *next; next += 2) {
+        const Name name = intern(next[0]);
+        const DizName namespaceUri = name.namespaceUri ? name.namespaceUri : element.namespaceUri;
+        if (!DizMarkupCompatibility::isCompatibilityNamespace(namespaceUri) &&
+            !m_compatibility.isUnderstood(namespaceUri) && !m_compatibility.isIgnorable(namespaceUri))
+            throwError(errNamespace, namespaceUri ? namespaceUri->text : CEDLString());
+    }
+}
+
+void DizXMLParser::checkChild(DizName localName) {
+    static const DizName alternateContent = dizInternName("AlternateContent");
+    if (m_childScopes.empty() || m_childScopes.back().depth + 1 != m_depth)
+        return;
+    DizChildScope& scope = m_childScopes.back();
+    for (const DizChildScope::Entry& entry : scope.children)
+        if (!entry.name || entry.name == localName) {
+            entry.validator->checkChild(scope.childCount++, localName);
+            return;
+        }
+    if (localName != alternateContent)
+        throwError(errInvalidElement, scope.elementName->text, localName->text);
+}
+
+void DizXMLParser::callStart(const Name& element) {
+    const bool called = m_callDefaultsAlways && m_defaultStartHandler;
+    if (called)
+        m_defaultStartHandler(*this, element.localName, element.namespaceUri, m_attributes);
+    const DizElmFunc* entry = m_nameSpaceTbl->find(element.namespaceUri, element.localName);
+    if (entry && entry->start) {
+        m_currentEntry = entry;
+        if (m_preStartHook)
+            m_preStartHook(*this, element.localName, element.namespaceUri, m_attributes);
+        if (entry->start(*this, element.localName, element.namespaceUri, m_attributes) < 0)
+            skipContent();
+    } else if (called || (entry && entry->end)) {
+        return;
+    } else if (m_defaultStartHandler) {
+        m_defaultStartHandler(*this, element.localName, element.namespaceUri, m_attributes);
+        m_currentEntry = nullptr;
+    } else {
+        skipContent();
+    }
+}
+
+void DizXMLParser::callEnd(const Name& element) {
+    const bool called = m_callDefaultsAlways && m_defaultEndHandler;
+    if (called)
+        m_defaultEndHandler(*this, element.localName, element.namespaceUri);
+    const DizElmFunc* entry = m_nameSpaceTbl->find(element.namespaceUri, element.localName);
+    if (entry)
+        m_currentEntry = nullptr;
+    if (entry && entry->end) {
+        if (m_preEndHook)
+            m_preEndHook(*this, element.localName, element.namespaceUri);
+        entry->end(*this, element.localName, element.namespaceUri);
+    } else if (!called && m_defaultEndHandler && !(entry && entry->start)) {
+        m_defaultEndHandler(*this, element.localName, element.namespaceUri);
+    }
+}
+
+// The element whose start is being handled is over for its client.
+void DizXMLParser::skipContent() {
+    m_skipping = true;
+    m_skipDepth = m_depth;
+}
+
+} // namespace DIZ

@@ -1,0 +1,300 @@
+#include "dom/domhashing.h"
+
+#include "dom/dombrush.h"
+#include "dom/domcolorspace.h"
+#include "dom/domfont.h"
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlhash.h"
+#include "drunvexa/contentdetails.h"
+
+#include <vector>
+
+namespace DIZ {
+
+void hashMatrix(const Matrix& m, uint64_t& state) { hashBytes(&m, sizeof m, state); }
+void hashRect(const Rect& rect, uint64_t& state) { hashBytes(&rect, sizeof rect, state); }
+
+bool hashHashable(IDOMHashable& object, uint64_t& state) {
+    uint64_t hash = 0;
+    if (!object.hash(hash))
+        return false;
+    hashValue(hash, state);
+    return true;
+}
+
+void hashVector32(const CEDLVector<uint32_t>& values, uint64_t& state) {
+    hashValue(uint64_t(values.size()), state);
+    for (uint32_t value : values)
+        hashValue(value, state);
+}
+
+bool IDOMBrush::hashInto(uint64_t& state) {
+    auto* hashable = dynamic_cast<IDOMHashable*>(this);
+    return hashable && hashHashable(*hashable, state);
+}
+
+namespace {
+
+// Values put together, to be hashed in one go.
+class Fields {
+public:
+    explicit Fields(uint64_t& state) : m_state(state) {}
+    ~Fields() { flush(); }
+    template<class T> Fields& operator<<(const T& value) {
+        static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(Matrix));
+        if (m_length + sizeof value > sizeof m_bytes)
+            flush();
+        std::memcpy(m_bytes + m_length, &value, sizeof value);
+        m_length += sizeof value;
+        return *this;
+    }
+    void flush() {
+        if (m_length)
+            hashBytes(m_bytes, m_length, m_state);
+        m_length = 0;
+    }
+
+private:
+    uint64_t& m_state;
+    uint32_t m_length = 0;
+    uint8_t m_bytes[248];
+};
+
+class NodeHasher {
+public:
+    NodeHasher(bool formsByContent, bool recurse, uint64_t& state)
+        : m_formsByContent(formsByContent), m_recurse(recurse), m_state(state) {}
+
+    bool run(IDOMNode& root) {
+        if (!begin(root))
+            return false;
+        while (!m_levels.empty()) {
+            Level& level = m_levels.back();
+            if (IDOMNode* child = level.nextChild) {
+                level.nextChild = child->nextSibling();
+                if (!begin(*child))
+                    return false;
+                continue;
+            }
+            IDOMNode* node = level.node;
+            m_levels.pop_back();
+            if (!end(*node))
+                return false;
+        }
+        return true;
+    }
+
+private:
+    struct Level {
+        IDOMNode* node;
+        IDOMNode* nextChild;
+    };
+
+    void tag(std::string_view text) { hashBytes(text.data(), uint32_t(text.size()), m_state); }
+
+    // The node's own values. Its children and end follow through m_levels, unless it is a leaf.
+    bool begin(IDOMNode& node) {
+        // Complete or not, a node looks the same; the next 15 marks can change that.
+        hashValue(uint16_t(node.getFlags()->getWord() & 0xfffe), m_state);
+        bool hashed;
+        switch (node.getNodeType()) {
+        case eNodePath:
+            return hashPath(static_cast<IDOMPathNode&>(node));
+        case eNodeGlyphs:
+            return hashGlyphs(static_cast<IDOMGlyphs&>(node));
+        case eNodeForm:
+            return beginForm(static_cast<IDOMForm&>(node));
+        case eNodeFixedPage:
+            hashed = beginPage(static_cast<IDOMFixedPage&>(node));
+            break;
+        case eNodeGroup:
+            hashed = beginGroup(static_cast<IDOMGroup&>(node));
+            break;
+        case eNodeTransparencyGroup:
+        case eNodeCanvas:
+            hashed = beginTransparencyGroup(static_cast<IDOMTransparencyGroup&>(node));
+            break;
+        case eNodeFormInstance:
+            m_levels.push_back({&node, nullptr});
+            return beginFormInstance(static_cast<IDOMFormInstance&>(node));
+        case eNodeVisualRoot:
+            tag("VisualRootIn");
+            hashed = true;
+            break;
+        default:
+            return false;
+        }
+        if (hashed)
+            m_levels.push_back({&node, m_recurse ? node.firstChild() : nullptr});
+        return hashed;
+    }
+
+    bool end(IDOMNode& node) {
+        switch (node.getNodeType()) {
+        case eNodeFixedPage:
+            tag("FixedPageOut");
+            return true;
+        case eNodeGroup:
+            tag("GroupOut");
+            return true;
+        case eNodeForm:
+            tag("FormOut");
+            return true;
+        case eNodeFormInstance:
+            if (!hashBrush("OpacityMask", static_cast<IDOMFormInstance&>(node).getOpacityMask()))
+                return false;
+            tag("FormInstanceOut");
+            return true;
+        case eNodeVisualRoot:
+            tag("VisualRootOut");
+            return true;
+        default:
+            tag("TransGroupOut");
+            return true;
+        }
+    }
+
+    bool hashBrush(std::string_view name, const shared_ptr<IDOMBrush>& brush) {
+        tag(name);
+        return !brush || brush->hashInto(m_state);
+    }
+    bool hashGeometry(std::string_view name, const shared_ptr<IDOMPathGeometry>& geometry) {
+        tag(name);
+        return !geometry || hashHashable(*geometry, m_state);
+    }
+
+    bool beginPage(IDOMFixedPage& page) {
+        tag("FixedPageIn");
+        Fields(m_state) << page.getWidth() << page.getHeight() << page.getContentBox() << page.getBleedBox()
+                        << page.getCropBox() << page.getTrimBox();
+        shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
+        if (!group)
+            return true;
+        bool hashed = beginTransparencyGroup(*group);
+        tag("TransGroupOut");
+        return hashed;
+    }
+
+    bool beginGroup(IDOMGroup& group) {
+        tag("GroupIn");
+        if (shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails())
+            hashValue(details->hash(), m_state);
+        hashMatrix(group.getRenderTransform(), m_state);
+        return hashGeometry("Clip", group.getClip());
+    }
+
+    bool beginTransparencyGroup(IDOMTransparencyGroup& group) {
+        tag("TransGroupIn");
+        hashMatrix(group.getRenderTransform(), m_state);
+        if (!hashGeometry("Clip", group.getClip()))
+            return false;
+        Fields(m_state) << group.getOpacity() << group.getBlendMode();
+        shared_ptr<IDOMColorSpace> space = group.getColorSpace();
+        if (space && !hashHashable(*space, m_state))
+            return false;
+        Fields(m_state) << group.getIsolated() << group.getKnockout() << group.getRenderingIntent()
+                        << group.getBlackPointCompensation();
+        return hashBrush("OpacityMask", group.getOpacityMask());
+    }
+
+    bool beginForm(IDOMForm& form) {
+        tag("FormIn");
+        if (!m_formsByContent) {
+            hashValue(form.getUniqueID(), m_state);
+            return true;
+        }
+        for (const Level& level : m_levels)
+            if (level.node == &form)
+                return false; // it places itself
+        Rect bounds;
+        try {
+            bounds = form.getBounds(true, true);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() == errPanic)
+                throw;
+            return false;
+        }
+        hashMatrix(form.getMatrix(), m_state);
+        hashRect(bounds, m_state);
+        m_levels.push_back({&form, m_recurse ? form.firstChild() : nullptr});
+        return true;
+    }
+
+    bool beginFormInstance(IDOMFormInstance& instance) {
+        tag("FormInstanceIn");
+        Fields(m_state) << instance.getRenderTransform() << instance.getOpacity() << instance.getBlendMode();
+        shared_ptr<IDOMForm> form = m_recurse ? instance.getForm() : nullptr;
+        return !form || beginForm(*form);
+    }
+
+    bool hashPath(IDOMPathNode& path) {
+        tag("PathIn");
+        if (!hashGeometry("Clip", path.getClip()))
+            return false;
+        Fields(m_state) << path.getRenderTransform() << path.getOpacity() << path.getBlendMode() << path.getEdgeMode()
+                        << path.getStrokeThickness() << path.getThinStroke() << path.getStrokeMiterLimit()
+                        << path.getStrokeMiterStyle() << path.getStrokeDashOffset() << path.getStrokeLineJoin()
+                        << path.getStrokeStartLineCap() << path.getStrokeEndLineCap() << path.getStrokeDashCap()
+                        << path.getSnapsToDevicePixels() << path.getFillOverprint() << path.getStrokeOverprint()
+                        << path.getOverprintMode() << path.getStrokeAdjust() << path.getRenderingIntent()
+                        << path.getBlackPointCompensation();
+        if (path.getStrokeDashCount()) {
+            CEDLVector<double> dashes = path.getStrokeDashArray();
+            hashBytes(dashes.data(), dashes.size() * sizeof(double), m_state);
+        }
+        if (!hashBrush("Fill", path.getFill()) || !hashBrush("Stroke", path.getStroke()) ||
+            !hashBrush("OpacityMask", path.getOpacityMask()) || !hashGeometry("PathData", path.getGeometry()))
+            return false;
+        tag("PathOut");
+        return true;
+    }
+
+    bool hashGlyphs(IDOMGlyphs& glyphs) {
+        tag("GlyphsIn");
+        if (!hashGeometry("Clip", glyphs.getClip()) || !hashHashable(*glyphs.getFont(), m_state))
+            return false;
+        // Lengths keep the two texts apart.
+        CEDLString indices = glyphs.getIndices();
+        CEDLWString text = glyphs.getUnicodeString();
+        Fields(m_state) << glyphs.getRenderTransform() << glyphs.getOpacity() << glyphs.getBlendMode()
+                        << glyphs.getBidiLevel() << glyphs.getFontRenderingEmSize() << glyphs.getFontFaceIndex()
+                        << glyphs.getOriginX() << glyphs.getOriginY() << glyphs.isSideways()
+                        << glyphs.getStyleSimulations() << glyphs.getOverprint() << glyphs.getOverprintMode()
+                        << glyphs.getRenderingIntent() << glyphs.getBlackPointCompensation() << glyphs.getCharPathMode()
+                        << glyphs.isInvisible() << indices.size() << text.size();
+        hashBytes(indices.data(), uint32_t(indices.size()), m_state);
+        hashBytes(text.data(), uint32_t(text.size() * sizeof text[0]), m_state);
+        if (!hashBrush("Fill", glyphs.getFill()) || !hashBrush("OpacityMask", glyphs.getOpacityMask()))
+            return false;
+        tag("GlyphsOut");
+        return true;
+    }
+
+    const bool m_formsByContent;
+    const bool m_recurse;
+    uint64_t& m_state;
+    std::vector<Level> m_levels;
+};
+
+} // namespace
+
+bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state) {
+    // Brushes hash their content through here: one that paints with itself, or nests deeper than any sane page, can't
+    // be hashed.
+    constexpr int maxBrushDepth = 200;
+    thread_local int depth = 0;
+    struct Guard {
+        Guard() { ++depth; }
+        ~Guard() { --depth; }
+    } guard;
+    return depth <= maxBrushDepth && NodeHasher(formsByContent, recurse, state).run(node);
+}
+
+} // namespace DIZ

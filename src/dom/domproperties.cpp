@@ -1,0 +1,160 @@
+#include "dom/domproperties.h"
+
+#include "dom/domnode.h"
+
+#include "controller/edlerror.h"
+
+namespace DIZ {
+
+namespace {
+
+// Keys that an entry keeps as a number: the renderer asks for them at every painted node.
+struct KnownKey {
+    int32_t id;
+    std::string_view text;
+};
+constexpr KnownKey knownKeys[] = {
+    {1, nodekey::renderingIntent},      {2, nodekey::blackPointCompensation}, {3, nodekey::clipGroup},
+    {7, nodekey::xlAdaptiveHalftoning}, {8, nodekey::xlColorTrapping},        {9, nodekey::xlHalftoneMethod},
+    {10, nodekey::xlNeutralAxis},
+};
+
+// 0 for all others.
+int32_t getKeyID(std::string_view key) {
+    if (key == nodekey::deviceParams)
+        throwError(errBadArguments);
+    for (const KnownKey& known : knownKeys)
+        if (known.text == key)
+            return known.id;
+    return 0;
+}
+
+} // namespace
+
+std::string_view CEDLNodeProperties::Entry::key() const {
+    if (!keyId)
+        return name;
+    for (const KnownKey& known : knownKeys)
+        if (known.id == keyId)
+            return known.text;
+    throwError(errUndefined);
+}
+
+const CEDLNodeProperties::Entry* CEDLNodeProperties::findEntry(std::string_view key) const {
+    int32_t id = getKeyID(key);
+    for (const Entry& entry : m_entries)
+        if (entry.keyId == id && (id || entry.name == key))
+            return &entry;
+    return nullptr;
+}
+
+const PValue* CEDLNodeProperties::find(std::string_view key) const {
+    const Entry* entry = findEntry(key);
+    return entry ? &entry->value : nullptr;
+}
+
+void CEDLNodeProperties::set(std::string_view key, const PValue& value) {
+    if (const Entry* entry = findEntry(key))
+        const_cast<Entry*>(entry)->value = value;
+    else if (int32_t id = getKeyID(key))
+        m_entries.push_back({value, id, CEDLString()});
+    else
+        m_entries.push_back({value, 0, CEDLString(key)});
+}
+
+void CEDLNodeProperties::remove(std::string_view key) {
+    if (const Entry* entry = findEntry(key))
+        m_entries.erase(m_entries.begin() + (entry - m_entries.data()));
+}
+
+// Keys one after another, as the two stores hand them out.
+class CEDLNodeProperties::CEDLNodePropertiesEnum : public IInputEnumRC<CEDLString> {
+public:
+    explicit CEDLNodePropertiesEnum(const std::vector<Entry>& entries) : m_entries(entries) {}
+    uint32_t getCount() const override { return uint32_t(m_entries.size()); }
+    void reset() override { m_position = 0; }
+    bool getNext(CEDLString* key) override {
+        if (m_position >= m_entries.size())
+            return false;
+        if (key)
+            *key = m_entries[m_position].key();
+        ++m_position;
+        return true;
+    }
+
+private:
+    const std::vector<Entry>& m_entries;
+    size_t m_position = 0;
+};
+
+shared_ptr<IInputEnumRC<CEDLString>> CEDLNodeProperties::createEnumerator() const {
+    return new CRCObjectSingle<CEDLNodePropertiesEnum>(m_entries);
+}
+
+namespace {
+
+// Has copies of the keys, so the set may change meanwhile.
+class CEDLPropertiesEnum : public IInputEnumRC<CEDLString> {
+public:
+    explicit CEDLPropertiesEnum(std::vector<CEDLString> keys) : m_keys(std::move(keys)) {}
+    uint32_t getCount() const override { return uint32_t(m_keys.size()); }
+    void reset() override { m_position = 0; }
+    bool getNext(CEDLString* key) override {
+        if (m_position >= m_keys.size())
+            return false;
+        if (key)
+            *key = m_keys[m_position];
+        ++m_position;
+        return true;
+    }
+
+private:
+    std::vector<CEDLString> m_keys;
+    size_t m_position = 0;
+};
+
+} // namespace
+
+shared_ptr<IInputEnumRC<CEDLString>> CEDLProperties::createEnumerator() const {
+    std::vector<CEDLString> keys;
+    keys.reserve(m_table.size());
+    m_table.forEach([&](const CEDLString& key, const PValue&) { keys.push_back(key); });
+    return new CRCObjectSingle<CEDLPropertiesEnum>(std::move(keys));
+}
+
+static int32_t getNumber(const IDOMNode& node, std::string_view key, uint32_t last, const char* badFormat,
+                         const char* badValue) {
+    PValue value;
+    if (!node.hasProperties() || !node.getProperty(key, value))
+        return -1;
+    if (value.kind() != PValue::integer)
+        throwError(errGeneral, badFormat);
+    if (uint32_t(value.getInt()) > last)
+        throwError(errGeneral, badValue);
+    return value.getInt();
+}
+
+static void setNumber(IDOMNode& node, std::string_view key, int32_t value) {
+    if (value == -1)
+        node.removeProperty(key);
+    else
+        node.setProperty(key, PValue(value));
+}
+
+int32_t getRenderingIntent(const IDOMNode& node) {
+    return getNumber(node, nodekey::renderingIntent, eIntentAbsoluteColorimetric,
+                     "Internal Error: Unexpected format for RenderingIntent property",
+                     "Internal Error: Unexpected value for RenderingIntent property");
+}
+
+void setRenderingIntent(IDOMNode& node, int32_t intent) { setNumber(node, nodekey::renderingIntent, intent); }
+
+int32_t getBlackPointCompensation(const IDOMNode& node) {
+    return getNumber(node, nodekey::blackPointCompensation, eBPCOff,
+                     "Internal Error: Unexpected format for BlackPointComppensation property",
+                     "Internal Error: Unexpected value for BlackPointComppensation property");
+}
+
+void setBlackPointCompensation(IDOMNode& node, int32_t mode) { setNumber(node, nodekey::blackPointCompensation, mode); }
+
+} // namespace DIZ
