@@ -16,29 +16,10 @@ extern const rip_module files_module;
 extern const operator_row filter_operators[];
 
 const operator_row* const operator_tables[] = {
-    exec_operators,
-    control_operators,
-    stack_operators,
-    type_operators,
-    math_operators,
-    state_operators,
-    system_operators,
-    scanner_operators,
-    binary_operators,
-    bind_operators,
-    dict_operators,
-    vm_operators,
-    composite_operators,
-    file_operators,
-    stdio_operators,
-    filter_operators,
-    matrix_operators,
-    gstate_operators,
-    path_operators,
-    paint_operators,
-    upath_operators,
-    page_operators,
-    nullptr,
+    exec_operators,      control_operators, stack_operators,  type_operators,   math_operators,   state_operators,
+    system_operators,    scanner_operators, binary_operators, bind_operators,   dict_operators,   vm_operators,
+    composite_operators, file_operators,    stdio_operators,  filter_operators, matrix_operators, gstate_operators,
+    path_operators,      paint_operators,   upath_operators,  page_operators,   nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {

@@ -166,7 +166,7 @@ private:
             status = place("@frontsep2base", "@sep2base");
         }
         if (devicen && !failed(status)) {
-            colour.handled |= cspace_devicen | (indexed_in_devicen ? cspace_indexed : 0);
+            colour.handled |= cspace_devicen | (indexed_in_devicen ? uint32_t{cspace_indexed} : 0);
             status = place("@frontdn2base", "@dn2base");
         }
         return status;
@@ -428,7 +428,7 @@ rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path*
         }
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
             return status;
-        const uint32_t keep = (gs->device_flags & dev_takes_regions) | (uncoloured ? dev_no_transfer : 0);
+        const uint32_t keep = (gs->device_flags & dev_takes_regions) | (uncoloured ? uint32_t{dev_no_transfer} : 0);
         if (rip_status status = dev_push(ctx, dev_find_class(ctx, device)); failed(status))
             return status;
         gs->device_flags = (gs->device_flags | keep) & ~dev_culls;

@@ -523,6 +523,8 @@ void destroy(rip_context* ctx) {
 // ----- what `save` and `restore` ask of graphics
 
 rip_status save_push(rip_context* ctx, ps_save* save) {
+    if (!ctx->gs) // a context that only computes
+        return rip_status::ok;
     const rip_status status = gs_push(ctx);
     if (failed(status))
         return status;

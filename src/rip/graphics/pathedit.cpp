@@ -87,17 +87,17 @@ rip_status path_reverse(rip_context* ctx, rip_path* path) {
     const auto swapped = [](const path_slot& s) { return path_slot{s.x1, s.y1, s.x0, s.y0}; };
 
     // A subpath's close comes first on the way back: it is written last, from where the subpath began.
-    std::optional<path_slot> pending;
+    const path_slot* pending = nullptr;
     for (uint32_t i = count; i-- > 0;) {
         const path_op op = ops[i];
         if (pending && op != path_op::line && op != path_op::curve) {
             write(path_op::close, swapped(*pending));
-            pending.reset();
+            pending = nullptr;
         }
         if (op == path_op::close) {
             if (result->count && result->last_op() != path_op::close && result->last_op() != path_op::move)
                 write(path_op::move, slots[i]);
-            pending = slots[i];
+            pending = &slots[i];
         } else {
             write(op, op == path_op::glyph ? slots[i] : swapped(slots[i]));
         }

@@ -23,5 +23,6 @@ rip_folder(graphics
     stroke.cpp
     upath.cpp
   TESTS
+    stroke_test.cpp
   LIBS
 )

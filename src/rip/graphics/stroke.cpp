@@ -142,7 +142,7 @@ private:
     struct corner {
         float cos_interior; // of the angle between the pieces: -1 straight on, 1 back
         bool left_is_outer;
-        bool straight;
+        bool straight, reverses;
     };
     corner corner_between(const piece& a, const piece& b) const;
     bool miter_allowed(const corner& c, const piece& a, const piece& b) const;
@@ -281,6 +281,7 @@ stroker::corner stroker::corner_between(const piece& a, const piece& b) const {
     c.cos_interior = std::clamp(-rip::dot(a.unit, b.unit), -1.0F, 1.0F);
     c.left_is_outer = sine > 0;
     c.straight = std::fabs(sine) < 0.00002F && c.cos_interior < 0;
+    c.reverses = std::fabs(sine) < 0.00002F && c.cos_interior > 0;
     return c;
 }
 
@@ -302,7 +303,7 @@ bool stroker::miter_allowed(const corner& c, const piece& a, const piece& b) con
         const float n = length(u) * length(v);
         return n == 0 || miter_length(std::clamp(-rip::dot(u, v) / n, -1.0F, 1.0F)) <= gs.miter_limit;
     };
-    return gs.miter_limit != 1 && c.cos_interior < 0.9999999F && miter_length(c.cos_interior) <= gs.miter_limit &&
+    return gs.miter_limit != 1 && !c.reverses && miter_length(c.cos_interior) <= gs.miter_limit &&
            fits(a.end, b.start) && (!snaps || fits(a.raw_to - a.raw_from, b.raw_to - b.raw_from));
 }
 
@@ -334,12 +335,11 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
 
     // cot(half the interior angle): how far the edges' crossings lie from their ends, in pen widths.
     const float open = 1 - c.cos_interior, folded = 1 + c.cos_interior;
-    const bool reverses = open < 2e-10F;
-    const float reach = reverses ? 0 : std::sqrt(folded / open);
+    const float reach = c.reverses ? 0 : std::sqrt(folded / open);
 
     // The inner edges cross, unless they are too short: then the outline goes by way of the corner itself.
     bool crosses = false;
-    if (!reverses) {
+    if (!c.reverses) {
         const vec meet = inner_end - along_a * reach;
         const auto on = [meet](vec from, vec to) {
             const vec d = to - from;
@@ -371,7 +371,7 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
     inner.line(inner_next);
     if (kind == line_join::round) {
         pen middle;
-        if (reverses) {
+        if (c.reverses) {
             middle.perp = c.left_is_outer ? -along_a : along_a; // half a circle beyond the corner
             middle.along = c.left_is_outer ? perp_a : -perp_a;
         } else {

@@ -4,5 +4,6 @@ rip_folder(raster
     plainscan.cpp
     region.cpp
   TESTS
+    region_test.cpp
   LIBS
 )
