@@ -15,11 +15,34 @@ extern const rip_module files_module;
 // images
 extern const operator_row filter_operators[];
 
+// clang-format off: one row a line
 const operator_row* const operator_tables[] = {
-    exec_operators,      control_operators, stack_operators,  type_operators,   math_operators,   state_operators,
-    system_operators,    scanner_operators, binary_operators, bind_operators,   dict_operators,   vm_operators,
-    composite_operators, file_operators,    stdio_operators,  filter_operators, matrix_operators, gstate_operators,
-    path_operators,      paint_operators,   upath_operators,  page_operators,   nullptr,
+    exec_operators,
+    control_operators,
+    stack_operators,
+    type_operators,
+    math_operators,
+    state_operators,
+    system_operators,
+    scanner_operators,
+    binary_operators,
+    bind_operators,
+    dict_operators,
+    vm_operators,
+    composite_operators,
+    file_operators,
+    stdio_operators,
+    resource_operators,
+    device_operators,
+    object_output_operators,
+    filter_operators,
+    matrix_operators,
+    gstate_operators,
+    path_operators,
+    paint_operators,
+    upath_operators,
+    page_operators,
+    nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {
@@ -48,6 +71,8 @@ const output_type* const output_type_tables[] = {
 const raster_backend raster_backend_table[] = {
     {},
 };
+
+// clang-format on
 
 const char operator_names[] =
     ">> begin cleardictstack countdictstack currentdict def dict dictstack end known load maxlength store undef "
