@@ -1,3 +1,5 @@
+find_package(ZLIB REQUIRED)
+
 rip_folder(images
   SOURCES
     filters/asciifilters.cpp
@@ -11,4 +13,5 @@ rip_folder(images
     filters/subfile.cpp
   TESTS
   LIBS
+    ZLIB::ZLIB
 )

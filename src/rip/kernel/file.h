@@ -99,6 +99,8 @@ public:
     // Large transfers past the empty buffer. The bytes read (0: use the buffer instead), or -1 at the end, -2.
     virtual int64_t read_through(rip_context* ctx, uint8_t* to, int64_t n);
     virtual int64_t write_through(rip_context* ctx, const uint8_t* from, int64_t n);
+    // Another reader of the same bytes, at the same place; null when there can be none.
+    virtual std::unique_ptr<file_body> clone() const { return nullptr; }
 
     // Reading stops here when somebody asks whether the data has its own end, see ps_file_chain_delimited.
     enum class delimited : uint8_t { ask_source, no, yes } ends_itself = delimited::ask_source;
