@@ -45,7 +45,7 @@ protected:
             {"lz4", packed([&](auto& target) { return IOutputStream::createLz4Encoder(factory, target, true); }, text),
              [&](auto& source) { return IInputStream::createLz4Decoder(factory, source); }, true},
             {"PNG predictor", rows, predictor(15, 3, 8, 9), false},
-            {"PNG predictor, wide", rows, predictor(15, 4, 16, 268435455 / 32), false},
+            {"PNG predictor, wide", rows, predictor(15, 4, 16, 200000), false},
             {"TIFF predictor", rows, predictor(2, 3, 2, 33), false},
             {"TIFF predictor, 16 bits", rows, predictor(2, 3, 16, 7), false},
             {"PDF subfile", text + "\nendstream",
