@@ -211,6 +211,10 @@ struct output_type {
     rip_status (*open)(rip_context*, const char* options);
 };
 extern const output_type* const output_type_tables[]; // arrays ended by an empty row; ended by null. rip/tables.cpp
+// A chain of its own: "@page", which paints marks as they come, and filters in front of it (ended by null; the last one
+// is the head). Once the chain stands, callbacks.close owns `job`; on an error the caller still does.
+rip_status pd_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
+                             const char* const* filters);
 rip_status pd_install_device(rip_context* ctx, ps_dict* request);
 
 } // namespace rip
