@@ -46,6 +46,7 @@ static CDOMClasses (*const classLists[])() = {
     fontOpenTypeClasses,
     fontType3Classes,
     fontSourceClasses,
+    filterClasses,
 };
 
 // Spaces without parameters: each factory has one object of each.

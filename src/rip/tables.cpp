@@ -1,9 +1,34 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
+#include "rip/kernel/exec.h"
+#include "rip/kernel/vm.h"
+
 namespace rip {
 
+// kernel: more in exec.h and vm.h
+extern const operator_row file_operators[], stdio_operators[];
+extern const rip_module files_module;
+// images
+extern const operator_row filter_operators[];
+
 const operator_row* const operator_tables[] = {
+    exec_operators,
+    control_operators,
+    stack_operators,
+    type_operators,
+    math_operators,
+    state_operators,
+    system_operators,
+    scanner_operators,
+    binary_operators,
+    bind_operators,
+    dict_operators,
+    vm_operators,
+    composite_operators,
+    file_operators,
+    stdio_operators,
+    filter_operators,
     nullptr,
 };
 
@@ -12,6 +37,7 @@ const operator_row* const pdf_operator_tables[] = {
 };
 
 const rip_module* const rip_modules[] = {
+    &files_module,
     nullptr,
 };
 

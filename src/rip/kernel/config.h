@@ -11,8 +11,7 @@ namespace rip {
 
 struct rip_context;
 struct dev_class;    // rip/graphics/device.h
-struct fs_host_ops;  // rip/kernel/file.h
-struct param_device; // rip/kernel/file.h
+struct param_device; // rip/kernel/filesystem.h
 struct pdf_document; // rip/pdf/document.h
 
 enum class job_state : uint8_t {
@@ -37,6 +36,7 @@ struct rip_config {
     int32_t revision = 1;
     int32_t serial_number = -1;
     std::string instance_name = "Drun"; // `product`, and the default PrinterName
+    std::string arguments;              // `argv` in systemdict, unless it is empty
     std::string error_file;             // opened as %stderr%
     std::string printer_name;
     std::string start_job_password;
@@ -53,7 +53,6 @@ struct rip_config {
 
     const dev_class* const* device_classes = nullptr; // the host's own, ended by null
     const param_device* param_devices = nullptr;      // null: %stdio% alone
-    const fs_host_ops* host_files = nullptr;          // in place of the operating system's files
 
     int32_t disp_list_spill_bytes = 0;
     int32_t max_image_merge_item = 0, max_image_merge_cache = 0;

@@ -71,8 +71,8 @@ struct rip_context : ps_object {
 
     // ----- exec stack
     uint32_t frame_count;
-    uint32_t frames_beneath; // frames put beneath the top one that are still there
-    char* exec_free;         // where the next frame goes
+    int32_t until_poll; // procedures to start before the host is asked again
+    char* exec_free;    // where the next frame goes
     exec_segment *exec_segments, *exec_spare;
     ps_value pending_object; // executed first when the loop is entered again
     rip_status last_error;
@@ -120,7 +120,6 @@ struct rip_context : ps_object {
     ps_scanner* scanner;
     thread_record* threads;
     uint32_t number; // `currentcontext`
-    std::string* arguments;
 
     // ----- other folders' own
     gstate* gs; // the current graphics state
@@ -198,12 +197,11 @@ operator_fn psop_exec, psop_stop;
 
 // ----- the context's life
 
-rip_context* rip_context_new(rip_context* ctx, int operands, int dictionaries, vm_space* vm);
-rip_context* rip_context_new_toplevel(rip_context* ctx, vm_space* vm, const char* start_text);
-rip_status rip_context_activate(rip_context* ctx);
-rip_status rip_context_run(rip_context* ctx);
-rip_status rip_context_step(rip_context* ctx); // run, then the host's poll
-void rip_context_destroy(rip_context* ctx);
+// Makes everything but the memory and the configuration, and leaves the text for the first run to execute.
+rip_status rip_context_start(rip_context* ctx, const char* start_text);
+// Runs until the context waits or ends; see ctx->result.
+void rip_context_run(rip_context* ctx);
+void rip_context_end(rip_context* ctx); // undoes rip_context_start, also half of it
 void rip_set_job_state(rip_context* ctx, job_state state);
 
 // ----- clock, random numbers, parameters

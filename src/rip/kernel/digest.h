@@ -14,15 +14,15 @@ struct md5_ctx {
     uint8_t buffer[64];
 };
 
-void md5_init(md5_ctx *md5);
-void md5_update(md5_ctx *md5, const void *bytes, size_t n);
-void md5_final(md5_ctx *md5, uint8_t digest[16]);
+void md5_init(md5_ctx* md5);
+void md5_update(md5_ctx* md5, const void* bytes, size_t n);
+void md5_final(md5_ctx* md5, uint8_t digest[16]);
 
 // Adds a value with all it contains. Dictionaries of equal entries give equal digests, whatever their history.
-void md5_update_object(rip_context *ctx, md5_ctx *md5, ps_value value);
+void md5_update_object(rip_context* ctx, md5_ctx* md5, ps_value value);
 // A new string of 16 bytes in global VM, or VMerror.
-ps_value md5_final_to_string(rip_context *ctx, md5_ctx *md5);
-ps_value ps_object_digest(rip_context *ctx, ps_value value);
+ps_value md5_final_to_string(rip_context* ctx, md5_ctx* md5);
+ps_value ps_object_digest(rip_context* ctx, ps_value value);
 
 bool ps_string_equal(ps_value a, ps_value b); // both are strings with the same bytes
 

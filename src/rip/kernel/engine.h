@@ -10,7 +10,7 @@
 
 namespace rip {
 
-struct fs_device; // rip/kernel/file.h
+struct fs_device; // rip/kernel/filesystem.h
 
 struct rip_start_record {
     bool serial_instances = true; // no ordered turns between instances
@@ -29,18 +29,20 @@ rip_status rip_init(const rip_start_record* record);
 // Refused (unregistered) while instances live.
 rip_status rip_shutdown();
 
-// Null when the engine is not started or memory is short. A child shares its parent's memory arena.
-rip_context* rip_instance_new(rip_context* parent, configure_fn* configure, void* user_data);
-// `devices` ends with a record without a name; it is copied. 0, or -1.
+// Null when the engine is not started or memory is short.
+rip_context* rip_instance_new(configure_fn* configure, void* user_data);
+// `devices` ends with a record without a name and lives as long as the instance. 0, or -1.
 int rip_start(rip_context* ctx, const fs_device* devices);
 // Runs the instance until it needs more input. The bytes are the caller's again afterwards.
 void rip_feed(rip_context* ctx, const char* bytes, size_t length);
-// Any thread: an error code, usually interrupt, to raise in the running job.
+// Any thread: an error code, usually `interrupt`, to raise in the running job.
 void rip_interrupt(rip_context* ctx, rip_status code);
 void rip_end_input(rip_context* ctx);
 void rip_quit_job_server(rip_context* ctx);
-// Clears *ctx unless rebooting; then the instance starts again with `devices` (null: it can be started later).
-int rip_instance_destroy(rip_context** ctx, bool reboot, bool release, const fs_device* devices);
+// Ends the job and clears *ctx.
+void rip_instance_destroy(rip_context** ctx);
+// The same, but number and configuration stay; it can be started again.
+void rip_instance_reboot(rip_context* ctx);
 bool rip_instance_alive(const rip_context* ctx);
 // The calling thread drives the instance from now on.
 bool rip_bind_thread(rip_context* ctx);

@@ -29,6 +29,7 @@ enum frame_flags : uint32_t {
     frame_replay = 0x2000,        // another pass over a display list
     frame_image_pump = 0x4000,    // feeds an image's rows
     frame_beneath = 0x8000,       // was put beneath the top frame
+    frame_covers = 0x40000,       // the next frame was put beneath this one, so it lies above it in memory
     frame_wants_object = 0x10000, // is given the object that made the interpreter wait
     frame_closes_file = 0x20000,  // closes its file when it is discarded
 };

@@ -68,14 +68,14 @@ constexpr ps_value ps_name_of_index(int64_t index) {
 }
 constexpr uint32_t ps_name_index(ps_value name) { return static_cast<uint32_t>(name.bits >> 3) - 46; }
 
-consteval ps_value operator""_n(const char *text, size_t length) {
+consteval ps_value operator""_n(const char* text, size_t length) {
     int index = system_name_index({text, length});
     if (index < 0)
         throw "this name stands in no file of rip/kernel/names";
     return ps_name_of_index(index);
 }
 // The executable form.
-consteval ps_value operator""_xn(const char *text, size_t length) { return operator""_n(text, length).executable(); }
+consteval ps_value operator""_xn(const char* text, size_t length) { return operator""_n(text, length).executable(); }
 
 constexpr ps_value ps_sysname(int index) { return ps_name_of_index(index); }
 // Negative when the value isn't a system name.
@@ -87,43 +87,43 @@ constexpr int ps_sysname_index(ps_value v) {
 
 // Where a name was last found, see dict.h.
 struct name_binding {
-    ps_value *value;
+    ps_value* value;
     uint64_t epoch;
 };
 
 struct name_text {
-    const char *chars; // a zero byte follows
+    const char* chars; // a zero byte follows
     uint32_t length;
     uint32_t hash;
 };
 
 // One instance's names.
 struct name_table {
-    uint32_t *slots; // open addressing; number + 1
+    uint32_t* slots; // open addressing; number + 1
     uint32_t slot_mask;
-    uint32_t count;        // system names included
-    uint32_t capacity;     // of the two arrays
-    name_text *texts;      // of the names that are no system names
-    name_binding *bindings; // of all names
-    struct text_block *blocks;
+    uint32_t count;         // system names included
+    uint32_t capacity;      // of the two arrays
+    name_text* texts;       // of the names that are no system names
+    name_binding* bindings; // of all names
+    struct text_block* blocks;
 };
 
-rip_status ps_names_init(rip_context *ctx);
-void ps_names_free(rip_context *ctx);
+rip_status ps_names_init(rip_context* ctx);
+void ps_names_free(rip_context* ctx);
 // Forgets the names added since `count` was the number of names.
-void ps_names_restore(rip_context *ctx, uint32_t count);
+void ps_names_restore(rip_context* ctx, uint32_t count);
 
 // The literal name of these characters; VMerror when there is no memory.
-ps_value ps_name_intern(rip_context *ctx, std::string_view text);
+ps_value ps_name_intern(rip_context* ctx, std::string_view text);
 // The same, after decoding the #xx of names in PDF files.
-ps_value ps_name_intern_hex_escapes(rip_context *ctx, std::string_view text);
+ps_value ps_name_intern_hex_escapes(rip_context* ctx, std::string_view text);
 // The name if it exists already, else ps_no_value.
-ps_value ps_name_find(const rip_context *ctx, std::string_view text);
+ps_value ps_name_find(const rip_context* ctx, std::string_view text);
 // A zero byte follows the characters.
-std::string_view ps_name_chars(const rip_context *ctx, ps_value name);
+std::string_view ps_name_chars(const rip_context* ctx, ps_value name);
 
 // Names become literal, strings the name of their bytes, anything else stays: what every dictionary key goes through.
-ps_value ps_to_name(rip_context *ctx, ps_value value);
+ps_value ps_to_name(rip_context* ctx, ps_value value);
 
 ps_value ps_error_name(rip_status code);
 rip_status ps_error_from_name(ps_value name); // `undefined` for a name that is no error's

@@ -1,6 +1,8 @@
 // Reading numbers out of values, and small arithmetic.
 #include "rip/kernel/numbers.h"
 
+#include "rip/kernel/context.h"
+
 #include <algorithm>
 #include <bit>
 #include <cfloat>
@@ -17,7 +19,7 @@ namespace {
 constexpr double index_tolerance = 0.001; // computed indices are seldom exact
 
 // The integer nearest to a real that lies within the tolerance.
-bool near_integer(float real, double limit, int64_t *out) {
+bool near_integer(float real, double limit, int64_t* out) {
     double rounded = std::round(static_cast<double>(real));
     if (!(std::fabs(rounded - static_cast<double>(real)) < index_tolerance) || rounded < -limit || rounded >= limit)
         return false;
@@ -25,7 +27,7 @@ bool near_integer(float real, double limit, int64_t *out) {
     return true;
 }
 
-bool whole(ps_value v, int64_t *out) {
+bool whole(ps_value v, int64_t* out) {
     if (v.is_int())
         *out = v.integer();
     else if (v.is_object(type_number))
@@ -36,7 +38,7 @@ bool whole(ps_value v, int64_t *out) {
 }
 } // namespace
 
-bool ps_get_int(ps_value v, int32_t *out) {
+bool ps_get_int(ps_value v, int32_t* out) {
     int64_t i;
     if (whole(v, &i)) {
         *out = static_cast<int32_t>(i);
@@ -51,7 +53,7 @@ bool ps_get_int(ps_value v, int32_t *out) {
     return true;
 }
 
-bool ps_get_int_exact(ps_value v, int32_t *out) {
+bool ps_get_int_exact(ps_value v, int32_t* out) {
     int64_t i;
     if (!whole(v, &i) && !(v.is_real() && near_integer(v.real(), 2147483648.0, &i)))
         return false;
@@ -59,11 +61,28 @@ bool ps_get_int_exact(ps_value v, int32_t *out) {
     return true;
 }
 
-bool ps_get_int64_exact(ps_value v, int64_t *out) {
+bool ps_get_int64_exact(ps_value v, int64_t* out) {
     return whole(v, out) || (v.is_real() && near_integer(v.real(), 9223372036854775808.0, out));
 }
 
-bool ps_get_float(ps_value v, float *out) {
+bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out) {
+    bool narrow = ctx->params.psll3_integer_compatibility;
+    if (whole(v, out)) {
+        if (narrow)
+            *out = static_cast<int32_t>(*out);
+        return true;
+    }
+    if (!v.is_real())
+        return false;
+    double rounded = std::round(static_cast<double>(v.real()));
+    double limit = narrow ? 2147483648.0 : 9223372036854775808.0;
+    if (!(rounded >= -limit && rounded < limit))
+        return false;
+    *out = static_cast<int64_t>(rounded);
+    return true;
+}
+
+bool ps_get_float(ps_value v, float* out) {
     int64_t i;
     if (v.is_real())
         *out = v.real();
@@ -74,7 +93,7 @@ bool ps_get_float(ps_value v, float *out) {
     return true;
 }
 
-bool ps_get_unit_float(ps_value v, float *out) {
+bool ps_get_unit_float(ps_value v, float* out) {
     if (!ps_get_float(v, out))
         return false;
     *out = *out > 0 ? std::min(*out, 1.0F) : 0; // a NaN becomes 0
@@ -95,16 +114,16 @@ float ps_number_to_float(ps_value v) {
     return f;
 }
 
-bool ps_get_float_array(ps_value v, float *out, int n) {
+bool ps_get_float_array(ps_value v, float* out, int n) {
     if (!ps_is_array(v))
         return false;
-    const ps_array *array = v.as<ps_array>();
+    const ps_array* array = v.as<ps_array>();
     if (n >= 0 ? array->length != static_cast<uint32_t>(n) : array->length > static_cast<uint32_t>(-n))
         return false;
     return std::all_of(array->begin(), array->end(), [&](ps_value item) { return ps_get_float(item, out++); });
 }
 
-rip_status ps_pop_floats(rip_context *, const ps_value *first, float *out, int n) {
+rip_status ps_pop_floats(rip_context*, const ps_value* first, float* out, int n) {
     while (--n >= 0) {
         if (first[n] == ps_no_value)
             return rip_status::stackunderflow;
@@ -133,22 +152,22 @@ int64_t round_up_to_multiple(int64_t a, int64_t b) { return b == 0 ? a : -round_
 
 float fast_hypot(float a, float b) { return std::sqrt(a * a + b * b); }
 
-void vec_scaled_difference(float *out, const float *a, const float *b, float t, int n) {
+void vec_scaled_difference(float* out, const float* a, const float* b, float t, int n) {
     for (int i = 0; i < n; ++i)
         out[i] = (a[i] - b[i]) * t;
 }
-void vec_lerp(float *out, const float *a, float t, const float *b, int n) {
+void vec_lerp(float* out, const float* a, float t, const float* b, int n) {
     for (int i = 0; i < n; ++i)
         out[i] = a[i] + (b[i] - a[i]) * t;
 }
 
-void bytes_invert(uint8_t *bytes, size_t n) { bytes_invert_copy(bytes, bytes, n); }
-void bytes_invert_copy(const uint8_t *source, uint8_t *target, size_t n) {
+void bytes_invert(uint8_t* bytes, size_t n) { bytes_invert_copy(bytes, bytes, n); }
+void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n) {
     for (size_t i = 0; i < n; ++i)
         target[i] = static_cast<uint8_t>(~source[i]);
 }
 
-rip_status rip_vsnprintf(char *buffer, size_t size, const char *format, va_list args) {
+rip_status rip_vsnprintf(char* buffer, size_t size, const char* format, va_list args) {
     static const locale_t c_locale = newlocale(LC_ALL_MASK, "C", nullptr);
     locale_t before = uselocale(c_locale);
     int length = vsnprintf(buffer, size, format, args);
@@ -158,7 +177,7 @@ rip_status rip_vsnprintf(char *buffer, size_t size, const char *format, va_list 
                                                  : rip_status::ok;
 }
 
-rip_status rip_snprintf(char *buffer, size_t size, const char *format, ...) {
+rip_status rip_snprintf(char* buffer, size_t size, const char* format, ...) {
     va_list args;
     va_start(args, format);
     rip_status status = rip_vsnprintf(buffer, size, format, args);
@@ -178,7 +197,7 @@ void rip_console_write(int stream, std::string_view text) {
             ++i;
         lines += "\r\n";
     }
-    FILE *file = stream == 2 ? stderr : stdout;
+    FILE* file = stream == 2 ? stderr : stdout;
     fwrite(lines.data(), 1, lines.size(), file);
     fflush(file);
 }

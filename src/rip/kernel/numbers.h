@@ -11,24 +11,24 @@
 namespace rip {
 
 // False when the value is no number, or not one that fits. Reals round half away from zero.
-bool ps_get_int(ps_value v, int32_t *out);
-bool ps_get_int_exact(ps_value v, int32_t *out);     // a real only within 0.001 of an integer
-bool ps_get_int64_exact(ps_value v, int64_t *out);
-bool ps_get_int64(rip_context *ctx, ps_value v, int64_t *out); // 32 bits while the context's integers have 32
-bool ps_get_float(ps_value v, float *out);
-bool ps_get_unit_float(ps_value v, float *out); // clamped to 0 .. 1
+bool ps_get_int(ps_value v, int32_t* out);
+bool ps_get_int_exact(ps_value v, int32_t* out); // a real only within 0.001 of an integer
+bool ps_get_int64_exact(ps_value v, int64_t* out);
+bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out); // 32 bits while the context's integers have 32
+bool ps_get_float(ps_value v, float* out);
+bool ps_get_unit_float(ps_value v, float* out); // clamped to 0 .. 1
 
 // The caller knows that it is a number.
 int32_t ps_number_to_int(ps_value v);
 float ps_number_to_float(ps_value v);
 
 // n >= 0: an array of exactly n numbers; n < 0: of at most -n.
-bool ps_get_float_array(ps_value array, float *out, int n);
+bool ps_get_float_array(ps_value array, float* out, int n);
 // The n operands from `first` (the deepest) up; nothing is popped. stackunderflow, typecheck.
-rip_status ps_pop_floats(rip_context *ctx, const ps_value *first, float *out, int n);
+rip_status ps_pop_floats(rip_context* ctx, const ps_value* first, float* out, int n);
 
 // An index or count: an integer, or a real within 0.001 of one.
-inline bool ps_get_index(ps_value v, int32_t *out) { return ps_get_int_exact(v, out); }
+inline bool ps_get_index(ps_value v, int32_t* out) { return ps_get_int_exact(v, out); }
 
 int64_t float_to_fixed12(float x); // 12 fraction bits, halves away from zero; huge values: +-INT64_MAX
 uint32_t ps_gcd(uint32_t a, uint32_t b);
@@ -37,15 +37,15 @@ int64_t round_down_to_multiple(int64_t a, int64_t b); // b = 0: a
 int64_t round_up_to_multiple(int64_t a, int64_t b);
 float fast_hypot(float a, float b);
 
-void vec_scaled_difference(float *out, const float *a, const float *b, float t, int n); // (a - b) * t
-void vec_lerp(float *out, const float *a, float t, const float *b, int n);              // a + (b - a) * t
+void vec_scaled_difference(float* out, const float* a, const float* b, float t, int n); // (a - b) * t
+void vec_lerp(float* out, const float* a, float t, const float* b, int n);              // a + (b - a) * t
 
-void bytes_invert(uint8_t *bytes, size_t n);
-void bytes_invert_copy(const uint8_t *source, uint8_t *target, size_t n);
+void bytes_invert(uint8_t* bytes, size_t n);
+void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n);
 
 // printf in the "C" locale whatever the program's is. ok; rangecheck: cut; ioerror.
-[[gnu::format(printf, 3, 4)]] rip_status rip_snprintf(char *buffer, size_t size, const char *format, ...);
-rip_status rip_vsnprintf(char *buffer, size_t size, const char *format, va_list args);
+[[gnu::format(printf, 3, 4)]] rip_status rip_snprintf(char* buffer, size_t size, const char* format, ...);
+rip_status rip_vsnprintf(char* buffer, size_t size, const char* format, va_list args);
 // To the process's standard output (1) or error (2); each line end becomes CR LF.
 void rip_console_write(int stream, std::string_view text);
 

@@ -27,10 +27,15 @@ TEST(Numbers, readWithToleranceAndRounding) {
         bool rounds;
         int32_t rounded;
         bool exact;
-    } cases[] = {{2.5F, true, 3, false},     {-2.5F, true, -3, false},        {3e9F, false, 0, false},
-                 {2.0005F, true, 2, true},   {2.01F, true, 2, false},         {NAN, false, 0, false},
-                 {-2147483648.0F, true, INT32_MIN, true}, {INFINITY, false, 0, false}};
-    for (const auto &c : cases) {
+    } cases[] = {{2.5F, true, 3, false},
+                 {-2.5F, true, -3, false},
+                 {3e9F, false, 0, false},
+                 {2.0005F, true, 2, true},
+                 {2.01F, true, 2, false},
+                 {NAN, false, 0, false},
+                 {-2147483648.0F, true, INT32_MIN, true},
+                 {INFINITY, false, 0, false}};
+    for (const auto& c : cases) {
         EXPECT_EQ(ps_get_int(ps_value::of_real(c.real), &i), c.rounds) << c.real;
         if (c.rounds) {
             EXPECT_EQ(i, c.rounded) << c.real;

@@ -1,7 +1,39 @@
 rip_folder(kernel
   SOURCES
+    angles.cpp
+    binarytokens.cpp
+    bind.cpp
+    composite.cpp
+    config.cpp
+    context.cpp
+    control.cpp
+    devicefile.cpp
+    dict.cpp
+    dictops.cpp
+    digest.cpp
+    engine.cpp
+    exec.cpp
+    file.cpp
+    fileops.cpp
+    filesystem.cpp
+    mathops.cpp
+    memory.cpp
+    names.cpp
     numbers.cpp
+    osfs.cpp
+    params.cpp
+    ramfs.cpp
+    romfs.cpp
+    save.cpp
+    scanner.cpp
+    stackops.cpp
+    stdio.cpp
+    system.cpp
+    threads.cpp
+    typeops.cpp
+    vm.cpp
   TESTS
     numbers_test.cpp
+    vm_test.cpp
   LIBS
 )

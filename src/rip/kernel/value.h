@@ -12,7 +12,7 @@ struct rip_context;
 struct ps_object;
 
 // What operators and helpers answer. The numbers are words of ps_value, so that one word can be a result or an error.
-enum class [[nodiscard]] rip_status : uint32_t {
+enum class [[nodiscard]] rip_status : uint32_t{
     ok = 0,
     again = 2,    // a frame was pushed, or the top frame wants to be called again
     handled = 10, // device controls and host functions: done, skip your own way
@@ -76,7 +76,7 @@ public:
 
     ps_value() = default;
     constexpr ps_value(rip_status s) : bits(static_cast<uint64_t>(s)) {}
-    ps_value(const ps_object *o) : bits(reinterpret_cast<uintptr_t>(o)) {}
+    ps_value(const ps_object* o) : bits(reinterpret_cast<uintptr_t>(o)) {}
     static constexpr ps_value from_bits(uint64_t b) {
         ps_value v{rip_status::ok};
         v.bits = b;
@@ -108,8 +108,8 @@ public:
 
     constexpr int64_t integer() const { return static_cast<int64_t>(bits) >> 2; }
     constexpr float real() const { return std::bit_cast<float>(static_cast<uint32_t>(bits >> 32)); }
-    ps_object *object() const { return reinterpret_cast<ps_object *>(static_cast<uintptr_t>(bits)); }
-    template <class T> T *as() const { return static_cast<T *>(object()); } // the caller knows the type
+    ps_object* object() const { return reinterpret_cast<ps_object*>(static_cast<uintptr_t>(bits)); }
+    template<class T> T* as() const { return static_cast<T*>(object()); } // the caller knows the type
     constexpr rip_status status() const { return static_cast<rip_status>(bits); }
 
     // Of immediates: the executable or literal form.
@@ -178,7 +178,8 @@ enum ps_type : uint8_t {
     type_string = 34,
     type_file = 35,
     type_array = 36,
-    type_count = 37,
+    type_page_params = 37,
+    type_count = 38,
 };
 
 // What every object begins with. An instance's objects are counted by its one thread, so the count is a plain number.
@@ -199,25 +200,27 @@ struct ps_object {
 // A string. Its bytes follow it, or lie in the string that it is a part of; a zero byte follows the original's.
 struct ps_string : ps_object {
     uint32_t length;
-    uint32_t size; // of an original: bytes behind the header
-    uint8_t *bytes;
-    ps_string *owner; // the original of which this is a part (counted), or null
+    uint8_t* bytes;
+    ps_string* owner; // the original of which this is a part (counted), or null
 
-    std::string_view text() const { return {reinterpret_cast<const char *>(bytes), length}; }
+    std::string_view text() const { return {reinterpret_cast<const char*>(bytes), length}; }
 };
 
-// An array or procedure. Its items follow it, or lie in the array that it is a part of.
-struct ps_array : ps_object {
+// Arrays and dictionaries. Those of one VM form a list, so that `restore` finds the ones made since the save.
+struct ps_container : ps_object {
+    ps_container *older, *newer;
+};
+
+// An array or procedure. Its items follow it, or lie in the array that it is a part of (see ps_array_original, vm.h).
+struct ps_array : ps_container {
     uint32_t length;
     uint32_t saved; // of an original: the last save for which its items were set aside
-    ps_value *items;
-    ps_array *owner; // the original of which this is a part (counted), or null
-    uint32_t size;   // of an original: items behind the header
-    uint32_t reserved2;
+    ps_value* items;
 
-    ps_value *begin() const { return items; }
-    ps_value *end() const { return items + length; }
+    ps_value* begin() const { return items; }
+    ps_value* end() const { return items + length; }
 };
+inline constexpr uint8_t array_is_part = 1; // ps_object::sub_flags of arrays; `older` is the original (counted)
 
 // An integer of more than 62 bits.
 struct ps_number : ps_object {
@@ -226,26 +229,26 @@ struct ps_number : ps_object {
 
 // Operators are made once; their name is what `cvs` and errors show.
 struct ps_operator : ps_object {
-    rip_status (*run)(rip_context *, ps_object *self);
+    rip_status (*run)(rip_context*, ps_object* self);
     ps_value name;
     int64_t variant; // -1: none
     ps_value data;   // counted, or 0
 };
 
 // Objects whose last reference goes are released by their type's routine (rip/kernel/vm.h).
-void ps_object_free(rip_context *ctx, ps_object *object);
+void ps_object_free(rip_context* ctx, ps_object* object);
 
-inline void ps_ref(ps_object *o) { ++o->refs; }
+inline void ps_ref(ps_object* o) { ++o->refs; }
 inline ps_value ps_ref(ps_value v) {
     if (v.is_object())
         ++v.object()->refs;
     return v;
 }
-inline void ps_unref(rip_context *ctx, ps_object *o) {
+inline void ps_unref(rip_context* ctx, ps_object* o) {
     if (o && --o->refs == 0)
         ps_object_free(ctx, o);
 }
-inline void ps_unref(rip_context *ctx, ps_value v) {
+inline void ps_unref(rip_context* ctx, ps_value v) {
     if (v.is_object() && --v.object()->refs == 0)
         ps_object_free(ctx, v.object());
 }
@@ -253,10 +256,10 @@ inline void ps_unref(rip_context *ctx, ps_value v) {
 // Releases a value on every way out. release() gives the reference away.
 class ps_holder {
 public:
-    ps_holder(rip_context *ctx, ps_value v) : context(ctx), value(v) {}
+    ps_holder(rip_context* ctx, ps_value v) : context(ctx), value(v) {}
     ~ps_holder() { ps_unref(context, value); }
-    ps_holder(const ps_holder &) = delete;
-    ps_holder &operator=(const ps_holder &) = delete;
+    ps_holder(const ps_holder&) = delete;
+    ps_holder& operator=(const ps_holder&) = delete;
     ps_value get() const { return value; }
     ps_value release() {
         ps_value v = value;
@@ -265,7 +268,7 @@ public:
     }
 
 private:
-    rip_context *context;
+    rip_context* context;
     ps_value value;
 };
 
@@ -277,9 +280,7 @@ inline bool ps_is_array(ps_value v) { return v.is_object(type_array); }
 inline bool ps_is_dict(ps_value v) { return v.is_object(type_dict); }
 inline bool ps_is_operator(ps_value v) { return v.is_object(type_operator); }
 // An operator or an executable array.
-inline bool ps_is_procedure(ps_value v) {
-    return ps_is_operator(v) || (ps_is_array(v) && v.object()->executable());
-}
+inline bool ps_is_procedure(ps_value v) { return ps_is_operator(v) || (ps_is_array(v) && v.object()->executable()); }
 inline bool ps_is_executable(ps_value v) {
     return v.is_object() ? v.object()->type != type_number && v.object()->executable() : (v.bits & 7) == 6;
 }

@@ -1,6 +1,7 @@
 // An open PDF file as the reader sees it: cross-references, security, and caches of objects.
 #pragma once
 
+#include "rip/pdf/objects.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/value.h"
 
@@ -70,16 +71,6 @@ struct pdf_document : ps_object { // type_pdf_file
     ps_value oc_configuration;
     pdf_stream_cache streams;
     std::array<const dev_class*, 3> transparency_devices; // null: not needed
-};
-
-struct pdf_reference : ps_object { // type_pdf_reference
-    int32_t number, generation;
-};
-
-struct pdf_stream : ps_object { // type_pdf_stream
-    ps_dict* dictionary;        // counted
-    int64_t offset;
-    int32_t length;
 };
 
 } // namespace rip

@@ -1,5 +1,6 @@
 rip_folder(pdf
   SOURCES
+    objects.cpp
   TESTS
   LIBS
 )

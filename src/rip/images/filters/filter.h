@@ -37,6 +37,7 @@
 namespace rip {
 
 struct operator_row;
+struct ps_object;
 
 class decode_filter : public file_body {
 public:
@@ -45,33 +46,35 @@ public:
     // Decodes into `room` and counts in `made` (0 at the start, also kept when the answer is not `ready`).
     //   ready   room is full, or nothing more can be done with what is at hand
     //   wait    the source waits
-    //   end     the data has ended: by its own marker, or because the source has (see ended_by_marker)
+    //   end     the data has ended: by its own marker, or because the source has
     //   failed  return fail(ctx, "Bad hex data")
     // Not needed by decoders that replace fill().
-    virtual file_step decode(rip_context *ctx, std::span<uint8_t> room, size_t &made);
+    virtual file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made);
 
-    // Decoders with buffers of their own (rows, a window) replace it: set ptr, base, buf_size and avail, keep the
-    // unread bytes, and call hold_back() and give_back().
-    file_step fill(rip_context *ctx) override;
+    // Decoders with buffers of their own (rows, a window) replace it: see flate.cpp. The unread bytes stay.
+    file_step fill(rip_context* ctx) override;
     // Releases the input. Memory goes with the object.
-    file_step close(rip_context *ctx, bool abandon) override;
+    file_step close(rip_context* ctx, bool abandon) override;
 
 protected:
-    ps_file *source_file() const { return ps_as_file(underlying); }
-    file_body *source() const { return source_file()->body; }
+    ps_file* source_file() const { return ps_as_file(underlying); }
+    file_body* source() const { return source_file()->body; }
     // `ready` when the source has unread bytes: take them at source()->ptr, and source()->take(n). In place, no copy.
-    file_step input(rip_context *ctx) {
+    file_step input(rip_context* ctx) {
         return source()->avail > 0 ? file_step::ready : ps_file_fill(ctx, source_file());
     }
     // At least n bytes in one piece (n up to 512); `end` when the source ends before.
-    file_step input(rip_context *ctx, int64_t n);
+    file_step input(rip_context* ctx, int64_t n);
 
     // Readers stop at the last byte they want. So that the end marker behind it is read too, the last byte of every
     // fill waits for the next one, unless the data has ended. Set in constructors to switch that on.
     bool holds_last_byte = false;
+    // Readers get what one call of decode made, even when there is room and input for more.
+    bool one_step_at_a_time = false;
 
 private:
     int held = -1;
+    bool failed_before = false; // the error comes when the good bytes have been read
 };
 
 // Writing an encoder: append to `out`; the framework brings it to the target, also when that has to wait.
@@ -80,15 +83,15 @@ public:
     encode_filter() { kind = file_kind::encoder; }
 
     // False: failed (fail(ctx, message) tells why).
-    virtual bool encode(rip_context *ctx, std::span<const uint8_t> data, std::vector<uint8_t> &out) = 0;
+    virtual bool encode(rip_context* ctx, std::span<const uint8_t> data, std::vector<uint8_t>& out) = 0;
     // What the end of the data adds. Called once.
-    virtual bool finish(rip_context *ctx, std::vector<uint8_t> &out) = 0;
+    virtual bool finish(rip_context* ctx, std::vector<uint8_t>& out) = 0;
 
-    file_step flush(rip_context *ctx) final;
-    file_step close(rip_context *ctx, bool abandon) final;
+    file_step flush(rip_context* ctx) final;
+    file_step close(rip_context* ctx, bool abandon) final;
 
 private:
-    file_step drain(rip_context *ctx);
+    file_step drain(rip_context* ctx);
 
     std::vector<uint8_t> out;
     size_t written = 0;
@@ -98,47 +101,83 @@ private:
 // A filter over a source (a file, string or procedure), with CloseSource from the parameters and an empty buffer of
 // `buffer_size` bytes (0: it makes its own). The answer is the file, which has taken over the caller's reference to the
 // source; or an error, and the caller keeps it.
-ps_value filter_decode_new(rip_context *ctx, std::unique_ptr<decode_filter> filter, ps_value name, int64_t buffer_size,
+ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filter, ps_value name, int64_t buffer_size,
                            ps_value source, ps_value params);
-ps_value filter_encode_new(rip_context *ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
+ps_value filter_encode_new(rip_context* ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
                            ps_value target, ps_value params);
 
 // How every filter is made. `params` is a dictionary or 0. References as above.
-using filter_create = ps_value(rip_context *ctx, ps_value source_or_target, ps_value params);
+using filter_create = ps_value(rip_context* ctx, ps_value source_or_target, ps_value params);
 
 struct filter_row {
     ps_value name;
-    filter_create *create;
+    filter_create* create;
 };
 extern const std::span<const filter_row> filter_registry; // full names first, PDF's abbreviations last
 
 // rangecheck for a name that is no filter's.
-ps_value filter_create_by_name(rip_context *ctx, ps_value source_or_target, ps_value name, ps_value params);
-// Wraps the filter into a predictor when the parameters ask for one. Takes over the reference, also when it fails.
-ps_value filter_apply_predictor(rip_context *ctx, ps_value filter, ps_value params, bool encode);
+ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_value name, ps_value params);
+// Wraps a new filter into a predictor when the parameters ask for one. When they are wrong the answer is an error, the
+// filter is gone, and the reference to the source or target is the caller's again.
+ps_value filter_apply_predictor(rip_context* ctx, ps_value filter, ps_value source_or_target, ps_value params,
+                                bool encode);
+// Undoes filter_decode_new and filter_encode_new: the same for other reasons.
+void filter_drop_new(rip_context* ctx, ps_value filter, ps_value source_or_target);
 
 // Parameters: `value` stays as it is when the key is missing. typecheck and rangecheck with errorinfo [key value].
-rip_status filter_param(rip_context *ctx, ps_value params, ps_value key, int32_t &value, int32_t least, int32_t most);
-rip_status filter_param(rip_context *ctx, ps_value params, ps_value key, bool &value);
+rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t& value, int32_t least, int32_t most);
+rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& value);
 
 // The codecs. Each lives in the file of its name.
 filter_create ascii_hex_decode_create, ascii_hex_encode_create, ascii85_decode_create, ascii85_encode_create,
-    run_length_decode_create, run_length_encode_create, null_encode_create;           // asciifilters.cpp
-filter_create lzw_decode_create, lzw_encode_create;                                   // lzw.cpp
-filter_create flate_decode_create, flate_encode_create;                               // flate.cpp
-filter_create subfile_decode_create, pfb_decode_create;                               // subfile.cpp
-filter_create reusable_stream_create;                                                 // reusablestream.cpp
-filter_create ccitt_decode_create, ccitt_encode_create;                               // ccittdecode.cpp, ccittencode.cpp
-filter_create dct_decode_create, dct_encode_create;                                   // dctdecode.cpp, dctencode.cpp
-filter_create jbig2_filter_create;                                                    // jbig2decode.cpp
-filter_create jpx_filter_create;                                                      // jpxdecode.cpp
-filter_create tiff_decode_create;                                                     // tiffdecode.cpp
+    run_length_decode_create, run_length_encode_create, null_encode_create; // asciifilters.cpp
+filter_create lzw_decode_create, lzw_encode_create;                         // lzw.cpp
+filter_create flate_decode_create, flate_encode_create;                     // flate.cpp
+filter_create subfile_decode_create, pfb_decode_create;                     // subfile.cpp
+filter_create reusable_stream_create;                                       // reusablestream.cpp
+filter_create ccitt_decode_create, ccitt_encode_create;                     // ccittdecode.cpp, ccittencode.cpp
+filter_create dct_decode_create, dct_encode_create;                         // dctdecode.cpp, dctencode.cpp
+filter_create jbig2_filter_create;                                          // jbig2decode.cpp
+filter_create jpx_filter_create;                                            // jpxdecode.cpp
+filter_create tiff_decode_create;                                           // tiffdecode.cpp
 
 // Type 1 font encryption, as a file that can be executed.
-ps_value eexec_decode_new(rip_context *ctx, ps_value source);
-// Ends after `count` bytes, or at the count-th `marker`; neither: with the source.
-ps_value subfile_decode_new(rip_context *ctx, ps_value source, int64_t count, std::string_view marker);
+ps_value eexec_decode_new(rip_context* ctx, ps_value source);
+// Passes on `count` bytes. With a marker: what stands before it (count 0; the marker is skipped), or everything up to
+// and with the count-th one. With neither: everything. Readers of a shared file each keep their own place with
+// `own_position`.
+ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, std::string_view marker,
+                            bool own_position = false);
 
+// One step of decrypting a stream: what the host's rip_pdf_security_decrypt is given.
+struct crypt_request {
+    void* security; // the document's record
+    const uint8_t* input;
+    uint8_t* output;
+    int32_t input_count;  // bytes offered: all are taken
+    int32_t output_count; // set by the host
+    int32_t output_room;
+    bool more_input;   // these are not the last ones
+    bool host_pending; // set by the host: it has output left and needs no input for it
+    int32_t number, generation;
+    ps_value filter_name; // Identity or another crypt filter of the document; 0: the usual one
+    bool started;         // false in the first call
+};
+ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int32_t number, int32_t generation,
+                          ps_value filter_name);
+
+// Passes everything on and shows the observer what was read. The last call has no bytes. False stops the reader.
+using tap_observer = bool(rip_context* ctx, void* data, std::span<const uint8_t> bytes);
+ps_value tap_filter_new(rip_context* ctx, ps_value source, tap_observer* observer, void* data);
+
+// Charstrings. `skip` bytes at the start are noise; -1: they are not encrypted. The bytes written.
+size_t type1_decrypt(std::span<const uint8_t> source, uint8_t* target, int skip);
+
+// An independent ReusableStreamDecode file at the same position, in global VM when `global` is attr_global. typecheck
+// for other files.
+ps_value reusable_stream_copy(rip_context* ctx, ps_object* file, uint32_t global);
+
+rip_status psop_eexec(rip_context* ctx, ps_object* self);
 extern const operator_row filter_operators[]; // filter, eexec
 
 } // namespace rip

@@ -1,0 +1,146 @@
+// FlateDecode and FlateEncode. The decoder's buffer is also its history: readers take the bytes where they were
+// written.
+#include "rip/images/filters/filter.h"
+#include "rip/images/filters/inflate.h"
+
+#include <algorithm>
+#include <cstring>
+#include <zlib.h>
+
+namespace rip {
+
+namespace {
+
+constexpr int64_t history = inflater::history;
+constexpr int64_t output_room = 65536; // decoded at once: stays in the processor's cache until it is read
+
+class flate_decoder final : public decode_filter {
+public:
+    file_step fill(rip_context* ctx) override {
+        if (trouble)
+            return fail(ctx, trouble);
+        if (!end) {
+            base_pos -= history; // the history stands before the first byte
+            make_buffer(history + output_room);
+            std::memset(base, 0, history);
+            ptr = end = base + history;
+        }
+        if (base + buf_size - end < output_room / 4) {
+            // Drops what has been read and is no longer needed for copies.
+            int64_t drop = std::min(ptr - base, end - base - history);
+            std::memmove(base, base + drop, static_cast<size_t>(end - base - drop));
+            ptr -= drop;
+            end -= drop;
+            base_pos += drop;
+        }
+        const int64_t before = avail;
+        file_step step = decode(ctx, before);
+        avail = readable();
+        if (step == file_step::wait)
+            return step;
+        if (avail > before)
+            return file_step::ready;
+        return trouble ? fail(ctx, trouble) : step;
+    }
+
+    file_step close(rip_context* ctx, bool abandon) override {
+        make_buffer(0);
+        return decode_filter::close(ctx, abandon);
+    }
+
+private:
+    // The last byte waits until the end of the data is known, see filter.h.
+    int64_t readable() const { return end - ptr - (at_end || trouble ? 0 : 1); }
+
+    file_step decode(rip_context* ctx, int64_t before) {
+        while (!at_end) {
+            file_body& in = *source();
+            if (in.avail <= 0) {
+                if (readable() > before)
+                    return file_step::ready; // readers get what there is before the source is asked for more
+                file_step got = input(ctx);
+                if (got == file_step::end) {
+                    at_end = true; // cut short: what is there counts
+                    break;
+                }
+                if (got == file_step::failed)
+                    trouble = "Damaged source";
+                if (got != file_step::ready)
+                    return got;
+            }
+            const uint8_t* from = in.ptr;
+            inflater::result result = inflate.run(from, in.ptr + in.avail, end, base + buf_size);
+            in.take(from - in.ptr);
+            if (result == inflater::result::bad) {
+                trouble = inflate.message(); // reported when the good bytes have been read
+                return file_step::failed;
+            }
+            if (result == inflater::result::needs_room)
+                return file_step::ready;
+            at_end = result == inflater::result::done;
+        }
+        return file_step::end;
+    }
+
+    inflater inflate;
+    uint8_t* end = nullptr; // of what has been decoded
+    const char* trouble = nullptr;
+};
+
+class flate_encoder final : public encode_filter {
+public:
+    ~flate_encoder() override {
+        if (open)
+            deflateEnd(&stream);
+    }
+
+    bool start() {
+        // Level 5 with a small window: spool files and output streams want speed first.
+        open = deflateInit2(&stream, 5, Z_DEFLATED, 13, 8, Z_DEFAULT_STRATEGY) == Z_OK;
+        return open;
+    }
+
+    bool encode(rip_context* ctx, std::span<const uint8_t> data, std::vector<uint8_t>& out) override {
+        return run(ctx, data, out, Z_NO_FLUSH);
+    }
+    bool finish(rip_context* ctx, std::vector<uint8_t>& out) override { return run(ctx, {}, out, Z_FINISH); }
+
+private:
+    bool run(rip_context* ctx, std::span<const uint8_t> data, std::vector<uint8_t>& out, int mode) {
+        stream.next_in = const_cast<uint8_t*>(data.data());
+        stream.avail_in = static_cast<uInt>(data.size());
+        for (;;) {
+            uint8_t packed[4096];
+            stream.next_out = packed;
+            stream.avail_out = sizeof packed;
+            int result = deflate(&stream, mode);
+            out.insert(out.end(), packed, packed + (sizeof packed - stream.avail_out));
+            if (result == Z_STREAM_ERROR) {
+                (void)fail(ctx, "Out of memory");
+                return false;
+            }
+            if (result == Z_STREAM_END || (mode == Z_NO_FLUSH && stream.avail_out > 0))
+                return true;
+        }
+    }
+
+    z_stream stream{};
+    bool open = false;
+};
+
+} // namespace
+
+ps_value flate_decode_create(rip_context* ctx, ps_value source, ps_value params) {
+    ps_value filter = filter_decode_new(ctx, std::make_unique<flate_decoder>(), "FlateDecode"_n, 0, source, params);
+    return ps_is_file(filter) ? filter_apply_predictor(ctx, filter, source, params, false) : filter;
+}
+
+ps_value flate_encode_create(rip_context* ctx, ps_value target, ps_value params) {
+    auto encoder = std::make_unique<flate_encoder>();
+    if (!encoder->start())
+        return rip_status::VMerror;
+    ps_value filter = filter_encode_new(ctx, std::move(encoder), "FlateEncode"_n, 4096, target, params);
+    return ps_is_file(filter) ? filter_apply_predictor(ctx, filter, target, params, true) : filter;
+}
+
+} // namespace rip

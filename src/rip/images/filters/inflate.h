@@ -1,0 +1,79 @@
+// DEFLATE data (RFC 1950 and 1951), decoded as input comes and room allows.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace rip {
+
+class inflater {
+public:
+    static constexpr size_t history = 32768;
+
+    enum class result {
+        needs_input, // all of it was taken
+        needs_room,  // and leaves input that it doesn't need yet
+        done,        // the input stands behind the data
+        bad,         // see message()
+    };
+
+    // Takes bytes from `in` and writes them from `out` on. The `history` bytes before `out` must be there: what was
+    // written last, before that zeros.
+    result run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
+    const char* message() const { return text; }
+    // Nothing but the checksum is missing.
+    bool at_trailer() const { return step == step_trailer; }
+
+private:
+    enum : uint8_t {
+        step_header,
+        step_block,
+        step_stored,
+        step_copy,
+        step_counts,
+        step_code_lengths,
+        step_lengths,
+        step_codes,
+        step_trailer,
+        step_done,
+    };
+
+    // A code's table: `bits` wide, then small ones for longer codes. See make_table for the entries.
+    static constexpr int lit_bits = 11, dist_bits = 8, clen_bits = 7;
+    static constexpr size_t lit_size = (1U << lit_bits) + 288 * 16, dist_size = (1U << dist_bits) + 32 * 128;
+
+    struct fixed_tables;
+    static const fixed_tables& fixed();
+
+    result error(const char* message) {
+        text = message;
+        return result::bad;
+    }
+    bool fill_bits(const uint8_t*& in, const uint8_t* in_end, unsigned n);
+    uint32_t take_bits(unsigned n) {
+        uint32_t value = static_cast<uint32_t>(buffer & ((uint64_t{1} << n) - 1));
+        buffer >>= n;
+        held -= n;
+        return value;
+    }
+    result decode_codes(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
+
+    uint64_t buffer = 0; // bits not used yet, the next one lowest
+    unsigned held = 0;   // their number
+    uint8_t step = step_header;
+    bool last_block = false;
+    uint16_t stored_left = 0;
+    uint16_t lit_count = 0, dist_count = 0, clen_count = 0, lengths_done = 0;
+    uint32_t match_left = 0, match_distance = 0; // a copy that ran out of room
+    const char* text = nullptr;
+    const uint32_t *lit = nullptr, *dist = nullptr; // the tables in use
+    uint8_t lengths[288 + 32 + 138];
+    uint32_t lit_table[lit_size];
+    uint32_t dist_table[dist_size];
+};
+
+// A whole stream of known size; false when it is damaged or has another size.
+bool inflate_all(std::span<const uint8_t> packed, std::span<uint8_t> plain);
+
+} // namespace rip

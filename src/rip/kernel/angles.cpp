@@ -1,0 +1,55 @@
+#include "rip/kernel/angles.h"
+
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+namespace rip {
+
+static constexpr double radian = std::numbers::pi / 180;
+
+// Of an angle from 0 to 90 degrees: never further than 45 from where the series are exact.
+static double quarter_sin(double x) { return x <= 45 ? std::sin(x * radian) : std::cos((90 - x) * radian); }
+
+static float sin_of(double x) {
+    x = std::fmod(x, 360);
+    if (x < 0)
+        x += 360;
+    double sign = 1;
+    if (x > 180)
+        x -= 180, sign = -1;
+    if (x > 90)
+        x = 180 - x;
+    return static_cast<float>(sign * quarter_sin(x));
+}
+
+float sin_deg(float x) { return sin_of(x); }
+float cos_deg(float x) { return sin_of(double{x} + 90); }
+float tan_deg(float x) { return sin_deg(x) / cos_deg(x); }
+float cot_deg(float x) { return cos_deg(x) / sin_deg(x); }
+
+float atan2_deg(float y, float x, bool full_circle) {
+    double ax = std::fabs(x), ay = std::fabs(y);
+    if (ax == 0 && ay == 0)
+        return 0;
+    double angle = ax < ay ? 90 - std::atan(ax / ay) / radian : std::atan(ay / ax) / radian;
+    if (x < 0)
+        angle = 180 - angle;
+    if (y < 0)
+        angle = full_circle ? 360 - angle : -angle;
+    return static_cast<float>(angle);
+}
+
+float pow_f(float a, float b) {
+    constexpr float nothing = 1.0F / (1 << 23);
+    return a > -nothing && a < nothing ? 0 : static_cast<float>(std::exp(b * std::log(double{a})));
+}
+
+int int_pow(int a, int n) {
+    auto result = static_cast<unsigned>(a);
+    for (; n > 1; --n)
+        result *= static_cast<unsigned>(a);
+    return static_cast<int>(result);
+}
+
+} // namespace rip

@@ -1,0 +1,549 @@
+// An instance's memory. The range of addresses is dealt out in runs of units of 64 KiB. A unit serves small blocks of
+// one size (a slab), or a run holds one large block; the header at the start of the unit tells which, so a block finds
+// its slab by its address.
+#include "rip/kernel/memory.h"
+
+#include "platform/memory.h"
+#include "rip/kernel/context.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/asan_interface.h>
+#define MEM_POISON(p, n) __asan_poison_memory_region(p, n)
+#define MEM_UNPOISON(p, n) __asan_unpoison_memory_region(p, n)
+#else
+#define MEM_POISON(p, n) (void)0
+#define MEM_UNPOISON(p, n) (void)0
+#endif
+
+namespace rip {
+
+namespace {
+
+constexpr size_t unit_size = 65536;
+constexpr size_t header_size = 64; // blocks of a run's first unit start behind it; keeps large blocks 64-byte aligned
+constexpr size_t commit_step = 1 << 20;
+constexpr uint64_t usual_reserve = uint64_t{2} << 30, least_reserve = uint64_t{512} << 20;
+
+constexpr uint32_t slab_magic = 0x51AB0001, large_magic = 0x1A46E001;
+// The second word of a free block, so that freeing it again is noticed.
+constexpr uint64_t free_mark = 0x8811'A5C3'E7F2'D4FF;
+
+// With the address sanitizer a few bytes behind each block are out of bounds.
+#if defined(__SANITIZE_ADDRESS__)
+constexpr size_t guard_size = 16;
+#else
+constexpr size_t guard_size = 0;
+#endif
+
+// Block sizes: steps of 16 bytes up to 256, four per doubling up to 8 KiB, then what divides a unit evenly. From 256 on
+// they are multiples of 64, so that blocks are aligned to 64 bytes.
+constexpr uint16_t block_sizes[] = {16,   32,   48,   64,   80,    96,    112,   128,   144,  160,  176,
+                                    192,  208,  224,  240,  256,   320,   384,   448,   512,  640,  768,
+                                    896,  1024, 1280, 1536, 1792,  2048,  2560,  3072,  3584, 4096, 5120,
+                                    6144, 7168, 8128, 9344, 10880, 13056, 16320, 21824, 32704};
+constexpr size_t class_count = std::size(block_sizes);
+constexpr size_t largest_block = block_sizes[class_count - 1];
+constexpr auto class_of_size = [] {
+    std::array<uint8_t, largest_block / 16 + 1> table{};
+    for (size_t sixteens = 0, c = 0; sixteens < table.size(); ++sixteens) {
+        while (block_sizes[c] < sixteens * 16)
+            ++c;
+        table[sixteens] = static_cast<uint8_t>(c);
+    }
+    return table;
+}();
+
+struct free_block {
+    free_block* next;
+    uint64_t mark;
+};
+
+struct slab {
+    uint32_t magic;
+    uint32_t size;      // of each block
+    uint32_t used;      // blocks in use
+    uint32_t untouched; // offset of the blocks that were never used
+    free_block* free;
+    slab *next, *previous; // in the list of its class; full slabs are in none
+    uint8_t size_class;
+    bool listed;
+    uint64_t large_size; // of a large block: bytes asked for, from the end of the header
+};
+static_assert(sizeof(slab) <= header_size);
+
+constexpr size_t bin_count = 96; // of free runs: one for each length up to 64 units, then one per doubling
+size_t bin_of(size_t units) { return units <= 64 ? units - 1 : std::min<size_t>(58 + std::bit_width(units - 1), 95); }
+
+// Boundary tags of runs: valid at their first and last unit.
+struct run_tag {
+    uint32_t length : 31;
+    uint32_t in_use : 1;
+};
+struct run_links {
+    uint32_t next, previous; // units; 0 is none, as the first unit is never free
+};
+
+} // namespace
+
+// Lies at the start of the range it deals out.
+struct mem_state {
+    slab* current[class_count]; // never null: `no_slab` has no room
+    uint64_t bytes_in_use;
+    uint64_t fail_countdown; // for tests; 1: every allocation fails
+    bool shared;
+    bool relieving;
+    slab no_slab;
+
+    uint8_t* base;
+    size_t range_size;
+    uint32_t units, frontier; // the units from `frontier` on were never used
+    size_t committed;         // bytes
+    uint32_t bins[bin_count]; // first free run of each bin
+    uint64_t bins_used[2];    // one bit for each bin that isn't empty
+    run_tag* tags;
+    run_links* links;
+
+    mem_reliever* relievers[8];
+    int reliever_count;
+    std::mutex lock;
+};
+
+namespace {
+
+// Held only when several threads work for the context.
+class mem_lock {
+public:
+    explicit mem_lock(mem_state* m) : mem(m->shared ? m : nullptr) {
+        if (mem)
+            mem->lock.lock();
+    }
+    ~mem_lock() {
+        if (mem)
+            mem->lock.unlock();
+    }
+    mem_lock(const mem_lock&) = delete;
+    mem_lock& operator=(const mem_lock&) = delete;
+
+private:
+    mem_state* mem;
+};
+
+// ----- runs of units
+
+void tag_run(mem_state* m, uint32_t start, uint32_t length, bool in_use) {
+    m->tags[start] = m->tags[start + length - 1] = {length, in_use};
+}
+
+void bin_insert(mem_state* m, uint32_t start, uint32_t length) {
+    tag_run(m, start, length, false);
+    size_t bin = bin_of(length);
+    m->links[start] = {m->bins[bin], 0};
+    if (m->bins[bin])
+        m->links[m->bins[bin]].previous = start;
+    m->bins[bin] = start;
+    m->bins_used[bin / 64] |= uint64_t{1} << bin % 64;
+}
+
+void bin_remove(mem_state* m, uint32_t start) {
+    run_links links = m->links[start];
+    size_t bin = bin_of(m->tags[start].length);
+    if (links.previous)
+        m->links[links.previous].next = links.next;
+    else if (!(m->bins[bin] = links.next))
+        m->bins_used[bin / 64] &= ~(uint64_t{1} << bin % 64);
+    if (links.next)
+        m->links[links.next].previous = links.previous;
+}
+
+bool commit_up_to(mem_state* m, size_t end) {
+    if (end <= m->committed)
+        return true;
+    size_t target = std::min((end + commit_step - 1) / commit_step * commit_step, m->range_size);
+    if (!platform::commit_memory(m->base + m->committed, target - m->committed))
+        return false;
+    m->committed = target;
+    return true;
+}
+
+// The first unit of a run, or 0.
+uint32_t run_alloc(mem_state* m, size_t length) {
+    for (size_t bin = length > m->units ? bin_count : bin_of(length); bin < bin_count; ++bin) {
+        if (!(m->bins_used[bin / 64] >> bin % 64)) {
+            bin |= 63;
+            continue;
+        }
+        for (uint32_t start = m->bins[bin]; start; start = m->links[start].next) {
+            uint32_t room = m->tags[start].length;
+            if (room < length)
+                continue;
+            bin_remove(m, start);
+            if (room > length)
+                bin_insert(m, start + static_cast<uint32_t>(length), room - static_cast<uint32_t>(length));
+            tag_run(m, start, static_cast<uint32_t>(length), true);
+            return start;
+        }
+    }
+    if (length > m->units - m->frontier || !commit_up_to(m, (m->frontier + length) * unit_size))
+        return 0;
+    uint32_t start = m->frontier;
+    m->frontier += static_cast<uint32_t>(length);
+    tag_run(m, start, static_cast<uint32_t>(length), true);
+    return start;
+}
+
+void run_free(mem_state* m, uint32_t start, uint32_t length) {
+    MEM_POISON(m->base + start * unit_size, length * unit_size);
+    if (run_tag before = m->tags[start - 1]; !before.in_use) {
+        start -= before.length;
+        bin_remove(m, start);
+        length += before.length;
+    }
+    uint32_t end = start + length;
+    if (end < m->frontier && !m->tags[end].in_use) {
+        bin_remove(m, end);
+        length += m->tags[end].length;
+    }
+    if (start + length == m->frontier)
+        m->frontier = start;
+    else
+        bin_insert(m, start, length);
+}
+
+uint32_t unit_of(const mem_state* m, const void* p) {
+    return static_cast<uint32_t>((static_cast<const uint8_t*>(p) - m->base) / unit_size);
+}
+slab* header_of(const void* block) {
+    return reinterpret_cast<slab*>(reinterpret_cast<uintptr_t>(block) & ~(uintptr_t{unit_size} - 1));
+}
+uint8_t* at(slab* s, size_t offset) { return reinterpret_cast<uint8_t*>(s) + offset; }
+
+// ----- blocks
+
+void list_slab(mem_state* m, slab* s) { // behind the current one
+    slab* first = m->current[s->size_class];
+    s->listed = true;
+    if (first == &m->no_slab) {
+        s->next = s->previous = nullptr;
+        m->current[s->size_class] = s;
+        return;
+    }
+    s->previous = first;
+    s->next = first->next;
+    if (first->next)
+        first->next->previous = s;
+    first->next = s;
+}
+
+void unlist_slab(mem_state* m, slab* s) {
+    if (s->previous)
+        s->previous->next = s->next;
+    else
+        m->current[s->size_class] = s->next ? s->next : &m->no_slab;
+    if (s->next)
+        s->next->previous = s->previous;
+    s->listed = false;
+}
+
+void* slab_alloc_slow(mem_state* m, size_t c) {
+    for (;;) {
+        slab* s = m->current[c];
+        if (s == &m->no_slab) {
+            uint32_t unit = run_alloc(m, 1);
+            if (!unit)
+                return nullptr;
+            s = reinterpret_cast<slab*>(m->base + unit * unit_size);
+            MEM_UNPOISON(s, header_size);
+            *s = {};
+            s->magic = slab_magic;
+            s->size = block_sizes[c];
+            s->size_class = static_cast<uint8_t>(c);
+            s->untouched = header_size;
+            MEM_POISON(at(s, header_size), unit_size - header_size);
+            list_slab(m, s);
+        }
+        if (free_block* block = s->free) {
+            MEM_UNPOISON(block, sizeof *block);
+            s->free = block->next;
+            ++s->used;
+            return block;
+        }
+        if (s->untouched + s->size <= unit_size) {
+            void* block = at(s, s->untouched);
+            s->untouched += s->size;
+            ++s->used;
+            return block;
+        }
+        unlist_slab(m, s); // full; mem_free lists it again
+    }
+}
+
+void* large_alloc(mem_state* m, size_t size) {
+    if (size > m->range_size)
+        return nullptr;
+    size_t units = (size + header_size + unit_size - 1) / unit_size;
+    uint32_t unit = run_alloc(m, units);
+    if (!unit)
+        return nullptr;
+    auto* s = reinterpret_cast<slab*>(m->base + unit * unit_size);
+    MEM_POISON(s, units * unit_size);
+    MEM_UNPOISON(s, header_size + size - guard_size);
+    *s = {};
+    s->magic = large_magic;
+    s->large_size = size;
+    m->bytes_in_use += size;
+    return at(s, header_size);
+}
+
+// `size` includes the guard.
+void* try_alloc(mem_state* m, size_t size) {
+    if (m->fail_countdown && (m->fail_countdown == 1 || --m->fail_countdown == 1))
+        return nullptr;
+    if (size > largest_block)
+        return large_alloc(m, size);
+    size_t c = class_of_size[(size + 15) / 16];
+    slab* s = m->current[c];
+    void* block = s->free;
+    if (block) {
+        MEM_UNPOISON(block, sizeof(free_block));
+        s->free = static_cast<free_block*>(block)->next;
+        ++s->used;
+    } else if (!(block = slab_alloc_slow(m, c)))
+        return nullptr;
+    m->bytes_in_use += block_sizes[c];
+    MEM_UNPOISON(block, sizeof(free_block));
+    static_cast<free_block*>(block)->mark = 0;
+    MEM_POISON(block, sizeof(free_block));
+    MEM_UNPOISON(block, std::max<size_t>(size - guard_size, 1));
+    return block;
+}
+
+// Asks caches to shrink, then tries again. Those calls may allocate and free themselves.
+void* alloc_after_relief(rip_context* ctx, size_t size) {
+    mem_state* m = ctx->mem;
+    if (m->relieving || m->fail_countdown == 1)
+        return nullptr;
+    m->relieving = true;
+    void* block = nullptr;
+    for (int i = 0; i < m->reliever_count && !block; ++i)
+        if (m->relievers[i](ctx, size)) {
+            mem_lock lock(m);
+            block = try_alloc(m, size);
+        }
+    m->relieving = false;
+    return block;
+}
+
+[[noreturn]] void corrupted(rip_context* ctx, const char* what, const void* block) {
+    char text[96];
+    snprintf(text, sizeof text, "%s 0x%08x", what, static_cast<unsigned>(reinterpret_cast<uintptr_t>(block)));
+    rip_fatal(ctx, text);
+}
+
+size_t usable_size(slab* s, const void* block) {
+    size_t all =
+        s->magic == large_magic ? s->large_size - (static_cast<const uint8_t*>(block) - at(s, header_size)) : s->size;
+    return all - guard_size;
+}
+
+} // namespace
+
+void* mem_alloc(rip_context* ctx, size_t size) {
+    if (!ctx || size > SIZE_MAX / 2)
+        return nullptr;
+    mem_state* m = ctx->mem;
+    void* block;
+    {
+        mem_lock lock(m);
+        block = try_alloc(m, size + guard_size);
+    }
+    if (!block)
+        block = alloc_after_relief(ctx, size + guard_size);
+    return block;
+}
+
+void mem_free(rip_context* ctx, void* block) {
+    if (!ctx || !block)
+        return;
+    mem_state* m = ctx->mem;
+    slab* s = header_of(block);
+    if (static_cast<uint8_t*>(block) < m->base + unit_size || static_cast<uint8_t*>(block) >= m->base + m->committed)
+        corrupted(ctx, "free: bad address", block);
+    mem_lock lock(m);
+    if (s->magic == large_magic) {
+        uint32_t unit = unit_of(m, s);
+        m->bytes_in_use -= s->large_size;
+        s->magic = 0;
+        run_free(m, unit, m->tags[unit].length);
+        return;
+    }
+    if (s->magic != slab_magic)
+        corrupted(ctx, "free: bad address", block);
+    auto* start = static_cast<free_block*>(block);
+#if defined(__SANITIZE_ADDRESS__)
+    if (__asan_address_is_poisoned(block))
+        corrupted(ctx, "free: freeing free block", block);
+#else
+    if (start->mark == free_mark) // or the block's owner wrote this number
+        for (free_block* f = s->free; f; f = f->next)
+            if (f == start)
+                corrupted(ctx, "free: freeing free block", block);
+#endif
+    m->bytes_in_use -= s->size;
+    MEM_UNPOISON(start, s->size);
+    start->next = s->free;
+    start->mark = free_mark;
+    s->free = start;
+    MEM_POISON(start, s->size);
+    --s->used;
+    if (!s->listed)
+        list_slab(m, s);
+    else if (s->used == 0 && m->current[s->size_class] != s) {
+        unlist_slab(m, s);
+        s->magic = 0;
+        run_free(m, unit_of(m, s), 1);
+    }
+}
+
+void* mem_realloc(rip_context* ctx, void* block, size_t size) {
+    if (!block)
+        return mem_alloc(ctx, size);
+    slab* s = header_of(block);
+    size_t old = usable_size(s, block);
+#if !defined(__SANITIZE_ADDRESS__)
+    // Shrinking to less than half moves, so that a large block gives its memory back.
+    if (size <= old && (size >= old / 2 || old <= 64))
+        return block;
+#endif
+    if (s->magic == large_magic && size > old && block == at(s, header_size) && ctx->mem->fail_countdown != 1) {
+        // Into the free units behind it, with room to grow further.
+        mem_state* m = ctx->mem;
+        mem_lock lock(m);
+        uint32_t unit = unit_of(m, s), have = m->tags[unit].length, end = unit + have;
+        size_t need = (size + guard_size + header_size + unit_size - 1) / unit_size;
+        uint32_t more = need > have ? static_cast<uint32_t>(std::min<size_t>(need - have, m->units)) : 0;
+        bool fits = more == 0;
+        if (!fits && end == m->frontier && more <= m->units - end && commit_up_to(m, (end + more) * unit_size)) {
+            m->frontier += more;
+            fits = true;
+        } else if (!fits && end < m->frontier && !m->tags[end].in_use && m->tags[end].length >= more) {
+            uint32_t room = m->tags[end].length;
+            bin_remove(m, end);
+            if (room > more)
+                bin_insert(m, end + more, room - more);
+            fits = true;
+        }
+        if (fits) {
+            tag_run(m, unit, have + more, true);
+            m->bytes_in_use += size + guard_size - s->large_size;
+            s->large_size = size + guard_size;
+            MEM_UNPOISON(block, size);
+            return block;
+        }
+    }
+    void* moved = mem_alloc(ctx, size);
+    if (!moved)
+        return nullptr;
+#if defined(__SANITIZE_ADDRESS__)
+    MEM_UNPOISON(block, old);
+#endif
+    memcpy(moved, block, std::min(old, size));
+    mem_free(ctx, block);
+    return moved;
+}
+
+void* mem_calloc(rip_context* ctx, size_t size) {
+    void* block = mem_alloc(ctx, size);
+    return block ? memset(block, 0, size) : nullptr;
+}
+
+void* mem_calloc_n(rip_context* ctx, size_t count, size_t element_size) {
+    size_t size;
+    return __builtin_mul_overflow(count, element_size, &size) ? nullptr : mem_calloc(ctx, size);
+}
+
+void* mem_dup(rip_context* ctx, const void* source, size_t size) {
+    void* block = mem_alloc(ctx, size);
+    return block && size ? memcpy(block, source, size) : block;
+}
+
+void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size) {
+    if (!std::has_single_bit(alignment) || size > SIZE_MAX / 2 || alignment > unit_size / 2)
+        return nullptr;
+    if (alignment <= 16)
+        return mem_alloc(ctx, size);
+    if (alignment <= 64) // as every block is whose size is a multiple of 64
+        return mem_alloc(ctx, (std::max<size_t>(size, 1) + guard_size + 63) / 64 * 64 - guard_size);
+    // A large block may begin anywhere in its first unit.
+    auto* block = static_cast<uint8_t*>(mem_alloc(ctx, std::max(size + alignment, largest_block + 1)));
+    return block ? block + (-reinterpret_cast<uintptr_t>(block) & (alignment - 1)) : nullptr;
+}
+
+void* mem_page_buffer_alloc(rip_context* ctx, size_t size) { return mem_alloc_aligned(ctx, 64, size); }
+void mem_page_buffer_free(rip_context* ctx, void* buffer) { mem_free(ctx, buffer); }
+
+rip_status mem_init(rip_context* ctx, uint64_t reserve) {
+    uint64_t size = reserve ? reserve : usual_reserve;
+    size = std::max<uint64_t>(size / unit_size, 32) * unit_size;
+    void* range;
+    // A limit that the host asked for is kept to; the usual one shrinks where addresses are scarce.
+    while (!(range = platform::reserve_memory(size + unit_size)) && !reserve && size > least_reserve)
+        size -= (usual_reserve - least_reserve) / 32;
+    if (!range)
+        return rip_status::VMerror;
+    auto* base = reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + unit_size - 1) & ~(unit_size - 1));
+    // The range's own start is kept in the first page for mem_shutdown.
+    uint32_t units = static_cast<uint32_t>(size / unit_size);
+    size_t tables = sizeof(mem_state) + sizeof(void*) + units * (sizeof(run_tag) + sizeof(run_links));
+    uint32_t first = static_cast<uint32_t>((tables + unit_size - 1) / unit_size);
+    if (!platform::commit_memory(base, first * unit_size)) {
+        platform::release_memory(range, size + unit_size);
+        return rip_status::VMerror;
+    }
+    auto* m = new (base) mem_state{};
+    std::fill_n(m->current, class_count, &m->no_slab);
+    m->no_slab.untouched = unit_size;
+    m->base = base;
+    m->range_size = size;
+    m->units = units;
+    m->committed = first * unit_size;
+    m->frontier = first;
+    m->links = reinterpret_cast<run_links*>(base + sizeof(mem_state) + sizeof(void*));
+    m->tags = reinterpret_cast<run_tag*>(m->links + units);
+    m->tags[first - 1] = {1, true};
+    memcpy(base + sizeof(mem_state), &range, sizeof range);
+    ctx->mem = m;
+    return rip_status::ok;
+}
+
+void mem_shutdown(rip_context* ctx) {
+    mem_state* m = ctx->mem;
+    if (!m)
+        return;
+    ctx->mem = nullptr;
+    void* range;
+    memcpy(&range, m->base + sizeof(mem_state), sizeof range);
+    size_t size = m->range_size + unit_size;
+    MEM_UNPOISON(range, size);
+    m->~mem_state();
+    platform::release_memory(range, size);
+}
+
+uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }
+uint64_t mem_bytes_in_use(const rip_context* ctx) { return ctx->mem->bytes_in_use; }
+void mem_share(rip_context* ctx, bool shared) { ctx->mem->shared = shared; }
+void mem_fail_after(rip_context* ctx, uint64_t nth) { ctx->mem->fail_countdown = nth ? nth + 1 : 0; }
+
+void mem_add_reliever(rip_context* ctx, mem_reliever* reliever) {
+    mem_state* m = ctx->mem;
+    if (m->reliever_count < static_cast<int>(std::size(m->relievers)))
+        m->relievers[m->reliever_count++] = reliever;
+}
+
+} // namespace rip

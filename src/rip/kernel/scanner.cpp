@@ -1,0 +1,1218 @@
+#include "rip/kernel/scanner.h"
+
+#include "rip/images/filters/filter.h"
+#include "rip/kernel/exec.h"
+#include "rip/kernel/numbers.h"
+#include "rip/pdf/objects.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+static constexpr size_t longest_name = 1024;
+static constexpr size_t longest_token = size_t{1} << 30; // a string that never ends must not take all memory
+
+// ----- characters
+
+void scanner_set_mode(rip_context* ctx, bool ignore_dos_chars, int object_format) {
+    char_class* classes = ctx->scanner->classes;
+    classes[4] = classes[26] = ignore_dos_chars ? char_class::space : char_class::regular;
+    std::fill_n(classes + 128, 32, object_format ? char_class::delimiter : char_class::regular);
+}
+
+rip_status scanner_init(rip_context* ctx) {
+    ctx->scanner = mem_new<ps_scanner>(ctx);
+    if (!ctx->scanner)
+        return rip_status::VMerror;
+    char_class* classes = ctx->scanner->classes; // all regular
+    for (char c : std::string_view("\0\t ", 3))
+        classes[static_cast<uint8_t>(c)] = char_class::space;
+    for (char c : std::string_view("\n\f\r"))
+        classes[static_cast<uint8_t>(c)] = char_class::line_end;
+    for (char c : std::string_view("%()/<>[]{}"))
+        classes[static_cast<uint8_t>(c)] = char_class::delimiter;
+    return rip_status::ok;
+}
+
+static scan_state* state_new(rip_context* ctx) {
+    scan_state* state = ctx->scanner->idle;
+    if (!state)
+        return mem_new<scan_state>(ctx);
+    ctx->scanner->idle = state->next_idle;
+    return state;
+}
+
+// Keeps the text's memory for the next use, unless it is large.
+static void state_free(rip_context* ctx, scan_state* state) {
+    if (!state)
+        return;
+    ps_unref(ctx, state->pending);
+    std::string text = std::move(state->text);
+    text.clear();
+    *state = scan_state();
+    if (text.capacity() < 4096)
+        state->text = std::move(text);
+    state->next_idle = ctx->scanner->idle;
+    ctx->scanner->idle = state;
+}
+
+void scanner_free(rip_context* ctx) {
+    if (!ctx->scanner)
+        return;
+    while (scan_state* state = ctx->scanner->idle) {
+        ctx->scanner->idle = state->next_idle;
+        mem_delete(ctx, state);
+    }
+    ps_unref(ctx, ctx->scanner->user_names);
+    mem_delete(ctx, std::exchange(ctx->scanner, nullptr));
+}
+
+// ----- numbers
+
+static ps_value number_limit(rip_context* ctx, std::string_view text) {
+    if (ps_string* copy = ps_string_from(ctx, text, ctx->vm_mode); copy && failed(ps_push(ctx, copy)))
+        ps_unref(ctx, copy);
+    return rip_status::limitcheck;
+}
+
+static ps_value exec_name(rip_context* ctx, std::string_view text) {
+    ps_value name = ps_name_intern(ctx, text);
+    return name.is_error() ? name : name.executable();
+}
+
+static bool is_digit(char c) { return c >= '0' && c <= '9'; }
+
+static ps_value radix_number(rip_context* ctx, std::string_view text, bool negative, unsigned base,
+                             std::string_view digits) {
+    uint64_t value = 0;
+    for (char c : digits) {
+        unsigned digit = is_digit(c) ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'z' ? (c | 32) - 'a' + 10 : 99;
+        if (digit >= base)
+            return exec_name(ctx, text);
+        value = value * base + digit;
+    }
+    if (ctx->params.psll3_integer_compatibility) {
+        auto narrow = static_cast<uint32_t>(value);
+        return ps_value::of_int(static_cast<int32_t>(negative ? 0U - narrow : narrow));
+    }
+    return ps_make_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - value : value));
+}
+
+ps_value ps_parse_number(rip_context* ctx, std::string_view text) {
+    const char* p = text.data();
+    const char* end = p + text.size();
+    bool negative = p != end && *p == '-';
+    if (p != end && (*p == '-' || *p == '+'))
+        ++p;
+    const char* start = p;
+    uint64_t whole = 0;
+    while (p != end && is_digit(*p) && p - start < 18)
+        whole = whole * 10 + static_cast<unsigned>(*p++ - '0');
+    if (p == end && p != start && whole <= INT32_MAX) // nearly all
+        return ps_value::of_int(negative ? -static_cast<int64_t>(whole) : static_cast<int64_t>(whole));
+    if (p != end && *p == '#') {
+        if (p == start || p + 1 == end || whole < 2 || whole > 36)
+            return exec_name(ctx, text);
+        return radix_number(ctx, text, negative, static_cast<unsigned>(whole), {p + 1, end});
+    }
+
+    // digits [. digits] [e [sign] digits], with a digit somewhere before the exponent
+    while (p != end && is_digit(*p))
+        ++p;
+    bool integral = p == end;
+    bool any = p != start;
+    if (p != end && *p == '.') {
+        const char* fraction = ++p;
+        while (p != end && is_digit(*p))
+            ++p;
+        any |= p != fraction;
+    }
+    if (!any)
+        return exec_name(ctx, text);
+    if (p != end) {
+        if ((*p | 32) != 'e')
+            return exec_name(ctx, text);
+        ++p;
+        if (p != end && (*p == '+' || *p == '-'))
+            ++p;
+        const char* exponent = p;
+        while (p != end && is_digit(*p))
+            ++p;
+        if (p != end || p == exponent)
+            return exec_name(ctx, text);
+    }
+    if (integral) {
+        uint64_t value = 0;
+        uint64_t limit = ctx->params.psll3_integer_compatibility ? INT32_MAX : INT64_MAX;
+        auto [last, error] = std::from_chars(start, end, value);
+        if (error == std::errc() && value <= limit + negative)
+            return ps_make_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - value : value));
+    }
+    double value = 0;
+    auto [last, error] = std::from_chars(start, end, value);
+    if (error == std::errc::result_out_of_range) { // too large, or so small that it is nothing
+        const char* e = std::find_if(start, end, [](char c) { return (c | 32) == 'e'; });
+        bool tiny = (e != end && e[1] == '-') || (e == end && *start != '.' && whole == 0) || *start == '.';
+        value = tiny ? 0 : HUGE_VAL;
+    }
+    auto real = static_cast<float>(negative ? -value : value);
+    return std::isfinite(real) ? ps_value::of_real(real) : number_limit(ctx, text);
+}
+
+static bool option_number(rip_context* ctx, std::string_view text, double* value) {
+    ps_value number = ps_parse_number(ctx, text);
+    float real = 0;
+    bool is_number = ps_get_float(number, &real);
+    if (number == rip_status::limitcheck)
+        ps_pop(ctx);
+    *value = real;
+    return is_number;
+}
+
+static std::string_view option_text(const char* text) { return {text, strcspn(text, ";")}; }
+
+bool ps_parse_option_number(rip_context* ctx, const char* text, double* value) {
+    return option_number(ctx, option_text(text), value);
+}
+
+bool ps_parse_option_length(rip_context* ctx, const char* text, double* value) {
+    std::string_view number = option_text(text);
+    char unit = number.empty() ? 'i' : number.back();
+    if (strchr("impu", unit))
+        number.remove_suffix(number.empty() ? 0 : 1);
+    if (!option_number(ctx, number, value))
+        return false;
+    if (unit == 'm')
+        *value /= 25.4;
+    else if (unit == 'u')
+        *value /= 72;
+    else if (unit == 'p')
+        *value = -*value;
+    return true;
+}
+
+// ----- delivering
+
+ps_value scan_deliver(rip_context* ctx, scan_state& state, ps_value token) {
+    state.step = scan_step::between;
+    if (state.depth == 0 || token.is_error())
+        return token;
+    if (rip_status error = ps_push(ctx, token); failed(error)) {
+        ps_unref(ctx, token);
+        return error;
+    }
+    return scan_go_on;
+}
+
+rip_status scan_syntax_error(rip_context* ctx, std::string_view text) {
+    ps_string* string = ps_string_from(ctx, text, ctx->vm_mode);
+    if (!string)
+        return rip_status::VMerror;
+    if (rip_status error = ps_push(ctx, string); failed(error)) {
+        ps_unref(ctx, string);
+        return error;
+    }
+    return rip_status::syntaxerror;
+}
+
+static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_view text) {
+    ps_string* string = ps_string_from(ctx, text, ctx->vm_mode);
+    if (!string)
+        return rip_status::VMerror;
+    if (state.security) {
+        pdf_decrypt_request request{state.security, state.number,   state.generation, string->bytes,
+                                    string->length, string->length, "String"};
+        rip_status status = rip_pdf_security_decrypt(ctx, &request);
+        if (failed(status) && status != rip_status::invalidaccess) {
+            ps_unref(ctx, string);
+            return status;
+        }
+        if (!failed(status) && request.length < string->length) {
+            ps_string* shorter = ps_string_from(ctx, string->text().substr(0, request.length), ctx->vm_mode);
+            ps_unref(ctx, string);
+            if (!shorter)
+                return rip_status::VMerror;
+            string = shorter;
+        }
+    }
+    return scan_deliver(ctx, state, string);
+}
+
+// The operands above the nearest mark, as an array in place of them and the mark.
+static ps_value array_close(rip_context* ctx, scan_state& state, bool procedure) {
+    ps_value* mark = ctx->op;
+    while (mark >= ctx->ostack && *mark != ps_mark)
+        --mark;
+    if (mark < ctx->ostack)
+        return rip_status::unmatchedmark;
+    auto length = static_cast<size_t>(ctx->op - mark);
+    ps_array* array = ps_array_new(ctx, length, ctx->vm_mode);
+    if (!array)
+        return rip_status::VMerror;
+    std::copy_n(mark + 1, length, array->items);
+    ctx->op = mark - 1;
+    --state.depth;
+    if (procedure) {
+        array->attributes |= attr_exec | attr_procedure;
+        if (ctx->packing)
+            array->attributes = (array->attributes & ~attr_write) | attr_packed;
+    }
+    return scan_deliver(ctx, state, array);
+}
+
+static ps_value open_construct(rip_context* ctx, scan_state& state, ps_value mark) {
+    ++state.depth;
+    if (rip_status error = ps_push(ctx, mark); failed(error))
+        return error;
+    state.step = scan_step::between;
+    return scan_go_on;
+}
+
+// ----- names and numbers. Their kinds:
+static constexpr char kind_executable = 'x';
+static constexpr char kind_number = '0'; // or an executable name
+static constexpr char kind_literal = '/';
+static constexpr char kind_immediate = '!'; // //name
+
+static ps_value pdf_number(rip_context* ctx, std::string_view text) {
+    bool negative = text[0] == '-';
+    size_t i = text[0] == '-' || text[0] == '+';
+    uint64_t whole = 0;
+    for (; i < text.size() && is_digit(text[i]); ++i)
+        whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
+    if (i == text.size())
+        return ps_make_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
+    static constexpr double powers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                        1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+    auto value = static_cast<double>(whole);
+    size_t digits = 0;
+    for (++i; i < text.size(); ++i, ++digits)
+        value = value * 10 + (text[i] - '0');
+    value /= digits < std::size(powers) ? powers[digits] : std::pow(10.0, static_cast<double>(digits));
+    return ps_value::of_real(static_cast<float>(negative ? -value : value));
+}
+
+static ps_value pdf_keyword(rip_context* ctx, scan_state& state, std::string_view text) {
+    if (text == "true" || text == "false")
+        return scan_deliver(ctx, state, ps_value::of_bool(text == "true"));
+    if (text == "null")
+        return scan_deliver(ctx, state, ps_null);
+    if (text == "R" && state.depth) {
+        if (!ps_has_operands(ctx, 2) || !ctx->op->is_int() || !ctx->op[-1].is_int())
+            return scan_syntax_error(ctx, "Indirect reference");
+        ps_object* reference = pdf_ref_new(ctx, ctx->op[-1], ctx->op[0]);
+        if (!reference)
+            return rip_status::VMerror;
+        ctx->op -= 2;
+        return scan_deliver(ctx, state, reference);
+    }
+    return scan_deliver(ctx, state, exec_name(ctx, text));
+}
+
+static ps_value name_finish(rip_context* ctx, scan_state& state, std::string_view text) {
+    if (state.pdf) {
+        if (state.kind == kind_number)
+            return scan_deliver(ctx, state, pdf_number(ctx, text));
+        if (state.kind == kind_literal)
+            return scan_deliver(ctx, state, ps_name_intern_hex_escapes(ctx, text));
+        return pdf_keyword(ctx, state, text);
+    }
+    if (text.size() > longest_name && !is_digit(text[0]))
+        return rip_status::limitcheck;
+    switch (state.kind) {
+    case kind_executable:
+        return scan_deliver(ctx, state, exec_name(ctx, text));
+    case kind_number:
+        return scan_deliver(ctx, state, ps_parse_number(ctx, text));
+    case kind_literal:
+        return scan_deliver(ctx, state, ps_name_intern(ctx, text));
+    default:
+        break;
+    }
+    ps_value name = ps_name_intern(ctx, text);
+    if (name.is_error())
+        return name;
+    const ps_value* value = ps_dstack_lookup(ctx->dstack, name);
+    if (!value) {
+        ctx->error_object = name;
+        return rip_status::undefined;
+    }
+    if (ctx->vm_mode && !ps_is_global(*value))
+        return rip_status::invalidaccess;
+    return scan_deliver(ctx, state, ps_ref(*value));
+}
+
+// The white space that ends a token belongs to it.
+static void take_terminator(file_body* f, const char_class* classes, bool keep_lf) {
+    if (f->avail <= 0)
+        return;
+    uint8_t c = *f->ptr;
+    if (classes[c] < char_class::space)
+        return;
+    f->take(1);
+    if (c != '\r' || keep_lf)
+        return;
+    if (f->avail <= 0)
+        f->skip_lf = true;
+    else if (*f->ptr == '\n')
+        f->take(1);
+}
+
+static ps_value name_collect(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    const char_class* classes = ctx->scanner->classes;
+    const uint8_t* start = f->ptr;
+    const uint8_t* end = start + f->avail;
+    const uint8_t* p = start;
+    if (state.pdf && state.kind == kind_number) { // ends at the first byte that is no digit
+        bool fraction = state.text.find('.') != std::string::npos;
+        bool first = state.text.empty();
+        for (; p != end && (is_digit(static_cast<char>(*p)) || (*p == '.' && !fraction) ||
+                            (first && p == start && (*p == '+' || *p == '-')));
+             ++p)
+            fraction |= *p == '.';
+    } else
+        while (p != end && classes[*p] == char_class::regular)
+            ++p;
+    std::string_view text(reinterpret_cast<const char*>(start), static_cast<size_t>(p - start));
+    if (p == end && !state.ended) { // it may go on in the next piece of data
+        state.text += text;
+        f->take(p - start);
+        return state.text.size() > longest_token ||
+                       (!state.pdf && state.text.size() > longest_name && !is_digit(state.text[0]))
+                   ? rip_status::limitcheck
+                   : scan_more;
+    }
+    f->take(p - start);
+    if (!state.text.empty()) {
+        state.text += text;
+        text = state.text;
+    }
+    bool data_follows = state.pdf && text == "ID"; // of an inline image: only CR belongs to the keyword
+    take_terminator(f, classes, data_follows);
+    ps_value token = name_finish(ctx, state, text);
+    state.text.clear();
+    return token;
+}
+
+static ps_value name_begin(rip_context* ctx, scan_state& state, char kind) {
+    state.kind = kind;
+    state.step = scan_step::name;
+    state.text.clear();
+    return name_collect(ctx, state);
+}
+
+// After `/`.
+static ps_value slash(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    if (f->avail <= 0 && !state.ended) {
+        state.step = scan_step::slash;
+        return scan_more;
+    }
+    char kind = kind_literal;
+    if (!state.pdf && f->avail > 0 && *f->ptr == '/') {
+        f->take(1);
+        kind = kind_immediate;
+    }
+    if (f->avail <= 0 ? state.ended : ctx->scanner->classes[*f->ptr] != char_class::regular) {
+        if (kind == kind_literal)
+            return scan_deliver(ctx, state, ps_name_intern(ctx, ""));
+    }
+    return name_begin(ctx, state, kind);
+}
+
+// ----- strings
+
+enum : uint8_t { escape_none, escape_backslash, escape_octal1, escape_octal2, escape_cr, escape_cr_skipped };
+
+static ps_value string_collect(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    const uint8_t* start = f->ptr;
+    const uint8_t* end = start + f->avail;
+    const uint8_t* p = start;
+    std::string& text = state.text;
+    bool keep_cr = f->kind == file_kind::string_source;
+    while (p != end) {
+        if (state.escape == escape_none) {
+            const uint8_t* plain = p;
+            while (p != end && *p != '\\' && *p != '(' && *p != ')' && *p != '\r')
+                ++p;
+            text.append(reinterpret_cast<const char*>(plain), static_cast<size_t>(p - plain));
+            if (p == end)
+                break;
+        }
+        uint8_t c = *p++;
+        switch (state.escape) {
+        case escape_none:
+            if (c == '\\') {
+                state.escape = escape_backslash;
+                continue;
+            }
+            if (c == '\r') {
+                if (keep_cr)
+                    text += '\r';
+                else {
+                    text += '\n';
+                    state.escape = escape_cr;
+                }
+                continue;
+            }
+            if (c == '(')
+                ++state.parentheses;
+            else if (state.parentheses-- == 0) {
+                f->take(p - start);
+                ps_value token = string_deliver(ctx, state, text);
+                text.clear();
+                return token;
+            }
+            text += static_cast<char>(c);
+            continue;
+        case escape_backslash:
+            state.escape = escape_none;
+            if (c >= '0' && c <= '7') {
+                state.value = c - '0';
+                state.escape = escape_octal1;
+            } else if (c == '\r')
+                state.escape = escape_cr_skipped;
+            else if (c != '\n') {
+                static constexpr char from[] = "nrtbf", to[] = "\n\r\t\b\f";
+                const char* which = c ? strchr(from, c) : nullptr;
+                text += which ? to[which - from] : static_cast<char>(c);
+            }
+            continue;
+        case escape_octal1:
+        case escape_octal2:
+            if (c >= '0' && c <= '7') {
+                state.value = state.value * 8 + c - '0';
+                if (state.escape++ == escape_octal1)
+                    continue;
+                text += static_cast<char>(state.value);
+            } else {
+                text += static_cast<char>(state.value);
+                --p;
+            }
+            state.escape = escape_none;
+            continue;
+        default: // after CR: a LF belongs to it
+            state.escape = escape_none;
+            if (c != '\n')
+                --p;
+        }
+    }
+    f->take(p - start);
+    if (state.ended)
+        return scan_syntax_error(ctx, "(" + text);
+    return text.size() > longest_token ? rip_status::limitcheck : scan_more;
+}
+
+static ps_value hex_collect(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    const uint8_t* start = f->ptr;
+    const uint8_t* end = start + f->avail;
+    const uint8_t* p = start;
+    while (p != end) {
+        uint8_t c = *p++;
+        int digit;
+        if (c >= '0' && c <= '9')
+            digit = c - '0';
+        else if ((c | 32) >= 'a' && (c | 32) <= 'f')
+            digit = (c | 32) - 'a' + 10;
+        else if (ctx->scanner->classes[c] >= char_class::space)
+            continue;
+        else {
+            f->take(p - start);
+            if (c != '>')
+                return rip_status::syntaxerror;
+            if (state.value >= 0)
+                state.text += static_cast<char>(state.value << 4);
+            ps_value token = string_deliver(ctx, state, state.text);
+            state.text.clear();
+            return token;
+        }
+        if (state.value < 0)
+            state.value = digit;
+        else {
+            state.text += static_cast<char>(state.value << 4 | digit);
+            state.value = -1;
+        }
+    }
+    f->take(p - start);
+    if (state.ended)
+        return scan_syntax_error(ctx, "<");
+    return state.text.size() > longest_token ? rip_status::limitcheck : scan_more;
+}
+
+// <~ ... ~>: a decoder reads it out of the file.
+static ps_value ascii85_collect(rip_context* ctx, scan_state& state) {
+    if (!state.pending) {
+        ps_ref(state.file);
+        ps_value decoder = ascii85_decode_create(ctx, state.file, rip_status::ok);
+        if (decoder.is_error()) {
+            ps_unref(ctx, state.file);
+            return decoder;
+        }
+        state.pending = decoder;
+    }
+    ps_file* decoder = ps_as_file(state.pending);
+    for (;;) {
+        file_body* f = decoder->body;
+        state.text.append(reinterpret_cast<const char*>(f->ptr), static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
+        f->take(std::max<int64_t>(f->avail, 0));
+        file_step step = ps_file_fill(ctx, decoder);
+        if (step == file_step::ready)
+            continue;
+        if (step == file_step::wait)
+            return scan_more;
+        ps_unref(ctx, std::exchange(state.pending, rip_status::ok));
+        if (step == file_step::failed)
+            return scan_syntax_error(ctx, state.text);
+        ps_value token = string_deliver(ctx, state, state.text);
+        state.text.clear();
+        return token;
+    }
+}
+
+// ----- dictionaries in PDF syntax
+
+static ps_value dict_close(rip_context* ctx, scan_state& state) {
+    ps_value* mark = ctx->op;
+    while (mark >= ctx->ostack && *mark != ps_dict_mark)
+        --mark;
+    auto count = ctx->op - mark;
+    if (state.depth == 0 || mark < ctx->ostack || count % 2)
+        return scan_syntax_error(ctx, ">>");
+    ps_dict* dict = ps_dict_new(ctx, static_cast<uint32_t>(count / 2), ctx->vm_mode);
+    if (!dict)
+        return rip_status::VMerror;
+    // From the top down, so that the first of equal keys stays.
+    for (; ctx->op > mark; ctx->op -= 2) {
+        if (failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
+            ps_unref(ctx, ctx->op[0]);
+        ps_unref(ctx, ctx->op[-1]);
+    }
+    --ctx->op;
+    if (--state.depth)
+        return scan_deliver(ctx, state, dict);
+    state.pending = dict;
+    state.step = scan_step::stream;
+    return scan_go_on;
+}
+
+// A dictionary has been read; the data of a stream may follow it.
+static ps_value stream_look(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    const char_class* classes = ctx->scanner->classes;
+    auto deliver = [&] { return scan_deliver(ctx, state, std::exchange(state.pending, rip_status::ok)); };
+    for (;;) {
+        while (f->avail > 0 && classes[*f->ptr] >= char_class::space)
+            f->take(1);
+        if (f->avail <= 0 || *f->ptr != '%')
+            break;
+        const uint8_t* p = f->ptr;
+        const uint8_t* end = p + f->avail;
+        while (p != end && *p != '\r' && *p != '\n')
+            ++p;
+        if (p == end && !state.ended)
+            return scan_more;
+        f->take(p - f->ptr);
+    }
+    if (f->avail < 8 && !state.ended)
+        return scan_more;
+    if (f->avail < 7 || memcmp(f->ptr, "stream", 6) != 0)
+        return deliver();
+    const uint8_t* p = f->ptr + 6;
+    const uint8_t* end = f->ptr + f->avail;
+    while (p != end && *p != '\r' && *p != '\n')
+        ++p;
+    if (p == end)
+        return state.ended || p - f->ptr > 4096 ? ps_value(rip_status::ioerror) : scan_more;
+    if (*p == '\r' && p + 1 == end && !state.ended)
+        return scan_more;
+    p += *p == '\r' && p + 1 != end && p[1] == '\n' ? 2 : 1;
+    f->take(p - f->ptr);
+    auto* dict = state.pending.as<ps_dict>();
+    ps_value length = ps_dict_get(dict, "Length"_n);
+    ps_object* stream = pdf_stream_new(ctx, dict, f->position(), length.is_int() ? length.integer() : -1, state.number,
+                                       state.generation);
+    if (!stream)
+        return rip_status::VMerror;
+    ps_unref(ctx, std::exchange(state.pending, rip_status::ok));
+    return scan_deliver(ctx, state, stream);
+}
+
+// ----- comments
+
+static bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
+static bool is_capital(char c) { return c >= 'A' && c <= 'Z'; }
+
+// Hands a comment to the procedure that CommentDict has for it.
+static ps_value comment_dispatch(rip_context* ctx, scan_state& state, std::string_view text) {
+    state.step = scan_step::between;
+    auto* dict = ctx->params.comment_dict.as<ps_dict>();
+    if (text.size() < 2)
+        return scan_go_on;
+    bool strict = ctx->params.strict_comment_parsing;
+    bool structured = text[1] == '%' && text.size() > 2 && is_capital(text[2]);
+    size_t key_start = structured && !strict ? 2 : 1;
+    ps_value procedure = ps_no_value;
+    if (text[1] == '!')
+        procedure = ps_dict_get(dict, "Magic"_n);
+    else if (structured || is_letter(text[1])) {
+        std::string_view key = text.substr(key_start);
+        key = key.substr(0, key.find_first_of(": "));
+        if (ps_value name = ps_name_find(ctx, key); name != ps_no_value)
+            procedure = ps_dict_get(dict, name);
+        if (procedure == ps_no_value && (structured || strict))
+            procedure = ps_dict_get(dict, "CommentNotFound"_n);
+    }
+    if (!ps_is_array(procedure))
+        return scan_go_on;
+    ps_string* string = ps_string_from(ctx, text.substr(key_start), ctx->vm_mode);
+    if (!string)
+        return scan_go_on;
+    if (rip_status error = ps_push(ctx, string); failed(error)) {
+        ps_unref(ctx, string);
+        return error;
+    }
+    rip_status status = ps_exec(ctx, procedure);
+    return status == rip_status::ok ? ps_value(scan_go_on) : ps_value(status);
+}
+
+static ps_value comment_collect(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    const char_class* classes = ctx->scanner->classes;
+    bool skip = state.skip_comments || ctx->params.comment_dict.is_null() || !ctx->params.comment_dict;
+    for (;;) {
+        if (state.value == 0) { // in the line
+            const uint8_t* start = f->ptr;
+            const uint8_t* end = start + std::max<int64_t>(f->avail, 0);
+            const uint8_t* p = start;
+            while (p != end && classes[*p] != char_class::line_end)
+                ++p;
+            if (!skip)
+                state.text.append(reinterpret_cast<const char*>(start), static_cast<size_t>(p - start));
+            f->take(p - start);
+            if (p == end && !state.ended)
+                return state.text.size() > longest_token ? rip_status::limitcheck : scan_more;
+            take_terminator(f, classes, false);
+            if (skip) {
+                state.step = scan_step::between;
+                return scan_go_on;
+            }
+            state.value = 1;
+        }
+        // A line that begins with %%+ continues the comment.
+        if (f->avail < 3 && !state.ended &&
+            (f->avail <= 0 || memcmp(f->ptr, "%%+", static_cast<size_t>(f->avail)) == 0))
+            return scan_more;
+        if (f->avail < 3 || memcmp(f->ptr, "%%+", 3) != 0)
+            break;
+        f->take(3);
+        state.text += ' ';
+        state.value = 0;
+    }
+    std::string text = std::exchange(state.text, {}); // the procedure may need the scanner
+    return comment_dispatch(ctx, state, text);
+}
+
+// ----- the start of a token
+
+// After `<`.
+static ps_value less(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    if (f->avail <= 0) {
+        state.step = scan_step::less;
+        return state.ended ? ps_value(scan_syntax_error(ctx, "<")) : scan_more;
+    }
+    if (*f->ptr == '<') {
+        f->take(1);
+        return state.pdf ? open_construct(ctx, state, ps_dict_mark) : scan_deliver(ctx, state, ps_dict_mark);
+    }
+    state.text.clear();
+    if (*f->ptr == '~' && !state.pdf) {
+        f->take(1);
+        state.step = scan_step::ascii85;
+        return ascii85_collect(ctx, state);
+    }
+    state.step = scan_step::hex;
+    state.value = -1;
+    return hex_collect(ctx, state);
+}
+
+static ps_value greater(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    if (f->avail <= 0 && !state.ended) {
+        state.step = scan_step::greater;
+        return scan_more;
+    }
+    if (f->avail <= 0 || *f->ptr != '>')
+        return scan_syntax_error(ctx, ">");
+    f->take(1);
+    return state.pdf ? dict_close(ctx, state) : scan_deliver(ctx, state, ">>"_xn);
+}
+
+static ps_value next_token(rip_context* ctx, scan_state& state) {
+    file_body* f = state.file->body;
+    const char_class* classes = ctx->scanner->classes;
+    const uint8_t* p = f->ptr;
+    const uint8_t* end = p + std::max<int64_t>(f->avail, 0);
+    while (p != end && (classes[*p] >= char_class::space || (*p == 127 && !state.pdf)))
+        ++p;
+    f->take(p - f->ptr);
+    if (p == end) {
+        if (!state.ended)
+            return scan_more;
+        if (state.depth == 0 || state.keep_open)
+            return rip_status::ok;
+        while (state.depth > 0) { // what is open stays on the stack
+            ps_value array = array_close(ctx, state, !state.pdf);
+            if (array.is_error() && array != scan_go_on)
+                return array;
+            if (array.is_object() && failed(ps_push(ctx, array)))
+                ps_unref(ctx, array);
+        }
+        return rip_status::syntaxerror;
+    }
+    uint8_t c = *p;
+    switch (c) {
+    case '+':
+    case '-':
+    case '.':
+    case '0':
+    case '1':
+    case '2':
+    case '3':
+    case '4':
+    case '5':
+    case '6':
+    case '7':
+    case '8':
+    case '9':
+        return name_begin(ctx, state, kind_number);
+    case '/':
+        f->take(1);
+        return slash(ctx, state);
+    case '%':
+        state.text.clear();
+        state.step = scan_step::comment;
+        state.value = 0;
+        return comment_collect(ctx, state);
+    case '(':
+        f->take(1);
+        state.text.clear();
+        state.step = scan_step::string;
+        state.escape = escape_none;
+        state.parentheses = 0;
+        return string_collect(ctx, state);
+    case '<':
+        f->take(1);
+        return less(ctx, state);
+    case '>':
+        f->take(1);
+        return greater(ctx, state);
+    case '[':
+        f->take(1);
+        return state.pdf ? open_construct(ctx, state, ps_mark) : scan_deliver(ctx, state, "["_xn);
+    case ']':
+        f->take(1);
+        if (!state.pdf)
+            return scan_deliver(ctx, state, "]"_xn);
+        return state.depth ? array_close(ctx, state, false) : ps_value(scan_syntax_error(ctx, "]"));
+    case '{':
+        f->take(1);
+        return open_construct(ctx, state, ps_mark);
+    case '}':
+        f->take(1);
+        return state.depth && !state.pdf ? array_close(ctx, state, true) : ps_value(scan_syntax_error(ctx, "}"));
+    default:
+        break;
+    }
+    if (classes[c] == char_class::regular && !(state.pdf && c == 127))
+        return name_begin(ctx, state, kind_executable);
+    if (c >= 128 && c < 150) {
+        state.text.clear();
+        state.wanted = 0;
+        state.step = scan_step::binary;
+        return scan_binary_token(ctx, state);
+    }
+    f->take(1);
+    return scan_syntax_error(ctx, {reinterpret_cast<const char*>(p), 1});
+}
+
+// The next token (the caller's reference), 0 at the end of the data, an error, input_wait when there is no data yet, or
+// again when a procedure was started that comes first.
+static ps_value scan(rip_context* ctx, scan_state& state) {
+    for (;;) {
+        ps_value token = rip_status::ok;
+        switch (state.step) {
+        case scan_step::between:
+            token = next_token(ctx, state);
+            break;
+        case scan_step::name:
+            token = name_collect(ctx, state);
+            break;
+        case scan_step::string:
+            token = string_collect(ctx, state);
+            break;
+        case scan_step::hex:
+            token = hex_collect(ctx, state);
+            break;
+        case scan_step::less:
+            token = less(ctx, state);
+            break;
+        case scan_step::slash:
+            token = slash(ctx, state);
+            break;
+        case scan_step::greater:
+            token = greater(ctx, state);
+            break;
+        case scan_step::ascii85:
+            token = ascii85_collect(ctx, state);
+            break;
+        case scan_step::comment:
+            token = comment_collect(ctx, state);
+            break;
+        case scan_step::binary:
+            token = scan_binary_token(ctx, state);
+            break;
+        case scan_step::stream:
+            token = stream_look(ctx, state);
+            break;
+        }
+        if (token == scan_go_on)
+            continue;
+        if (token != scan_more)
+            return token;
+        cont_frame* top = ctx->exec_top;
+        ps_file* source = state.step == scan_step::ascii85 && state.pending ? ps_as_file(state.pending) : state.file;
+        switch (ps_file_fill(ctx, source)) {
+        case file_step::ready:
+            break;
+        case file_step::end:
+            state.ended = true;
+            break;
+        case file_step::failed:
+            return rip_status::ioerror;
+        case file_step::wait:
+            return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
+        }
+    }
+}
+
+// ----- executing files
+
+static void frame_release(cont_frame* frame) {
+    rip_context* ctx = frame->ctx;
+    auto& local = frame->as<token_frame>();
+    ps_unref(ctx, std::exchange(local.last, rip_status::ok));
+    state_free(ctx, std::exchange(local.state, nullptr));
+    if (local.file) {
+        ps_file* file = ps_as_file(local.file);
+        // An encrypted part of a program leaves systemdict on the dictionary stack for the time it runs.
+        if (!local.string && file->body->name == "eexec"_n && ctx->dstack.count > 3 &&
+            ctx->dstack.top() == ctx->systemdict && failed(ps_dstack_pop(ctx)))
+            return;
+        if (frame->flags & frame_closes_file && !file->body->closed)
+            (void)ps_file_close(ctx, file, true);
+        ps_unref(ctx, std::exchange(local.file, rip_status::ok));
+    }
+    ps_unref(ctx, std::exchange(local.string, rip_status::ok));
+}
+
+static bool token_frame_cleanup(cont_frame* frame, cleanup_reason reason) {
+    auto& local = frame->as<token_frame>();
+    if (reason != cleanup_reason::restore) {
+        frame_release(frame);
+        return true;
+    }
+    return vm_object_survives_restore(frame->ctx, local.file) && vm_object_survives_restore(frame->ctx, local.string);
+}
+
+static ps_value token_frame_run(cont_frame* frame) {
+    rip_context* ctx = frame->ctx;
+    auto& local = frame->as<token_frame>();
+    if (local.last)
+        ps_unref(ctx, std::exchange(local.last, rip_status::ok));
+    scan_state& state = *local.state;
+    file_body* f = ps_as_file(local.file)->body;
+    for (;;) {
+        if (f->closed)
+            return rip_status::ok;
+        if (f->error)
+            return rip_status::ioerror;
+        ps_value token = scan(ctx, state);
+        if (token.is_exec_name())
+            return token;
+        if (token.is_status()) {
+            if (token.is_error() && token != rip_status::input_wait) { // a handler may let the program go on
+                state.step = scan_step::between;
+                state.depth = 0;
+                state.text.clear();
+                ps_unref(ctx, std::exchange(state.pending, rip_status::ok));
+            }
+            return token;
+        }
+        if (token.is_object() && token.object()->type != type_array && token.object()->type != type_number &&
+            token.object()->attributes & (attr_exec | attr_operator)) {
+            local.last = token;
+            return token;
+        }
+        if (token == ps_null.executable())
+            continue;
+        if (rip_status error = ps_push(ctx, token); failed(error)) {
+            local.last = token;
+            return error;
+        }
+    }
+}
+
+static rip_status token_frame_push(rip_context* ctx, ps_value file, ps_value string, uint32_t flags, ps_value marker) {
+    scan_state* state = state_new(ctx);
+    if (!state)
+        return rip_status::VMerror;
+    cont_frame* frame =
+        ps_push_continuation(ctx, token_frame_run, token_frame_cleanup, flags, marker, sizeof(token_frame));
+    if (!frame) {
+        state_free(ctx, state);
+        return rip_status::execstackoverflow;
+    }
+    state->file = ps_as_file(file);
+    state->executes = true;
+    state->skip_comments = frame->flags & (frame_string | frame_inherited);
+    frame->as<token_frame>() = {file, string, rip_status::ok, state};
+    return rip_status::again;
+}
+
+rip_status scan_push_file(rip_context* ctx, ps_object* file, ps_value marker) {
+    if (!file->readable())
+        return rip_status::invalidaccess;
+    uint32_t flags = frame_tokens;
+    file_body* body = static_cast<ps_file*>(file)->body;
+    if (body->kind == file_kind::plain && !body->standard_input)
+        flags |= frame_closes_file;
+    rip_status status = token_frame_push(ctx, file, rip_status::ok, flags, marker);
+    if (!failed(status))
+        ps_ref(file);
+    return status;
+}
+
+rip_status scan_push_string(rip_context* ctx, ps_string* string) {
+    ps_ref(string);
+    ps_value file = file_from_data_source(ctx, string, false);
+    if (file.is_error()) {
+        ps_unref(ctx, string);
+        return file.status();
+    }
+    ps_ref(string);
+    rip_status status = token_frame_push(ctx, file, string, frame_tokens | frame_string, "@stringexec"_n);
+    if (failed(status)) {
+        ps_unref(ctx, file);
+        ps_unref(ctx, string);
+    }
+    return status;
+}
+
+ps_value ps_current_file(rip_context* ctx) {
+    for (cont_frame* frame = ctx->exec_top; frame; frame = frame->next)
+        if (frame->flags & frame_tokens && !(frame->flags & frame_string))
+            return frame->as<token_frame>().file;
+    return ps_null;
+}
+
+// ----- token
+
+// The operand has been scanned: replaces it by [rest] token true, or by false.
+static rip_status token_finish(rip_context* ctx, ps_file* file, ps_value token) {
+    ps_value operand = *ctx->op;
+    if (!token) {
+        if (ps_is_file(operand))
+            (void)ps_file_close(ctx, file, false);
+        *ctx->op = ps_false;
+        ps_unref(ctx, operand);
+        return rip_status::ok;
+    }
+    if (rip_status error = ps_ostack_reserve(ctx, 2); failed(error)) {
+        ps_unref(ctx, token);
+        return error;
+    }
+    if (ps_is_string(operand)) {
+        auto* string = operand.as<ps_string>();
+        auto rest = static_cast<size_t>(std::clamp<int64_t>(file->body->avail, 0, string->length));
+        ps_string* tail = ps_string_subrange(ctx, string, string->length - rest, rest);
+        if (!tail) {
+            ps_unref(ctx, token);
+            return rip_status::VMerror;
+        }
+        *ctx->op++ = tail;
+    }
+    *ctx->op = token;
+    *++ctx->op = ps_true;
+    ps_unref(ctx, operand);
+    return rip_status::ok;
+}
+
+// A `token` whose file has to wait goes on in a frame.
+static ps_value token_wait_run(cont_frame* frame) {
+    rip_context* ctx = frame->ctx;
+    auto& local = frame->as<token_frame>();
+    ps_value token = scan(ctx, *local.state);
+    if (token == rip_status::input_wait || token == rip_status::again)
+        return token;
+    if (token.is_error() || !ps_has_operands(ctx, 1)) {
+        ctx->error_object = "token"_n;
+        return token.is_error() ? token : ps_value(rip_status::stackunderflow);
+    }
+    return token_finish(ctx, ps_as_file(local.file), token);
+}
+
+static rip_status op_token(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    ps_value operand = *ctx->op;
+    bool string = ps_is_string(operand);
+    if (!string && !ps_is_file(operand))
+        return rip_status::typecheck;
+    if (!operand.object()->readable())
+        return rip_status::invalidaccess;
+    ps_value file = ps_ref(operand);
+    if (string) {
+        file = file_from_data_source(ctx, operand, false);
+        if (file.is_error()) {
+            ps_unref(ctx, operand);
+            return file.status();
+        }
+    }
+    ps_holder held(ctx, file);
+    file_body* body = ps_as_file(file)->body;
+    if (body->error)
+        return rip_status::ioerror;
+    if (body->closed)
+        return token_finish(ctx, ps_as_file(file), rip_status::ok);
+    scan_state* state = state_new(ctx);
+    if (!state)
+        return rip_status::VMerror;
+    state->file = ps_as_file(file);
+    state->skip_comments = true;
+    ps_value token = scan(ctx, *state);
+    if (token == rip_status::input_wait || token == rip_status::again) {
+        bool beneath = token == rip_status::again; // the source's own procedure runs first
+        auto* push = beneath ? ps_insert_continuation : ps_push_continuation;
+        cont_frame* frame = push(ctx, token_wait_run, token_frame_cleanup, 0, "token"_n, sizeof(token_frame));
+        if (!frame) {
+            state_free(ctx, state);
+            return rip_status::execstackoverflow;
+        }
+        frame->as<token_frame>() = {held.release(), rip_status::ok, rip_status::ok, state};
+        return rip_status::again;
+    }
+    rip_status status = token.is_error() ? token.status() : token_finish(ctx, ps_as_file(file), token);
+    state_free(ctx, state);
+    return status;
+}
+
+// ----- other drivers
+
+static ps_value scan_at_once(rip_context* ctx, scan_state& state) {
+    ps_value token;
+    do
+        token = scan(ctx, state);
+    while (token == rip_status::input_wait);
+    return token;
+}
+
+ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode) {
+    scan_state* state = state_new(ctx);
+    if (!state)
+        return rip_status::VMerror;
+    state->file = file;
+    state->pdf = mode != scan_mode::postscript;
+    state->keep_open = mode == scan_mode::pdf_elements;
+    state->skip_comments = true;
+    ps_value token = scan_at_once(ctx, *state);
+    state_free(ctx, state);
+    return token;
+}
+
+ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view keyword) {
+    ps_ref(file);
+    ps_value reader = subfile_decode_new(ctx, file, 0, keyword);
+    if (reader.is_error()) {
+        ps_unref(ctx, file);
+        return reader;
+    }
+    ps_holder held(ctx, reader);
+    ps_value token = ps_scan_token(ctx, ps_as_file(reader), scan_mode::pdf);
+    if (ps_is_dict(token))
+        return token;
+    ps_unref(ctx, token);
+    return rip_status::syntaxerror;
+}
+
+// The stream's data up to `endstream`, when that is more than Length tells.
+static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_stream* stream) {
+    int64_t position = ps_file_tell(file);
+    if (rip_status error = ps_file_seek(ctx, file, stream->offset); failed(error))
+        return error;
+    ps_ref(file);
+    ps_value reader = subfile_decode_new(ctx, file, 0, "endstream");
+    if (reader.is_error())
+        ps_unref(ctx, file);
+    else {
+        ps_holder held(ctx, reader);
+        file_body* f = ps_as_file(reader)->body;
+        int64_t count = 0;
+        do {
+            count += std::max<int64_t>(f->avail, 0);
+            f->take(std::max<int64_t>(f->avail, 0));
+        } while (ps_file_fill(ctx, ps_as_file(reader)) == file_step::ready);
+        if (stream->length < count) {
+            stream->length = count;
+            if (rip_status error = ps_dict_put(ctx, stream->dictionary, "Length"_n, ps_value::of_int(count));
+                failed(error))
+                return error;
+        }
+    }
+    return ps_file_seek(ctx, file, position);
+}
+
+ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
+                         bool bounded, bool check_stream) {
+    ps_value reader = file;
+    ps_ref(file);
+    if (bounded) {
+        reader = subfile_decode_new(ctx, file, 0, "endobj");
+        if (reader.is_error()) {
+            ps_unref(ctx, file);
+            return reader;
+        }
+    }
+    ps_holder held(ctx, reader);
+    scan_state* state = state_new(ctx);
+    if (!state)
+        return rip_status::VMerror;
+    state->file = ps_as_file(reader);
+    state->pdf = true;
+    state->skip_comments = true;
+    state->security = number == -1 ? nullptr : security;
+    state->number = number;
+    state->generation = generation;
+    int operands = ps_operand_count(ctx);
+    ps_value token = scan_at_once(ctx, *state);
+    state_free(ctx, state);
+    if (token.is_error() && ps_operand_count(ctx) > operands)
+        ps_pop(ctx, ps_operand_count(ctx) - operands);
+    if (check_stream && token.is_object(type_pdf_stream))
+        if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {
+            ps_unref(ctx, token);
+            return error;
+        }
+    return token;
+}
+
+const operator_row scanner_operators[] = {{"token", op_token}, {}};
+
+} // namespace rip

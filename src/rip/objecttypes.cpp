@@ -1,0 +1,63 @@
+// What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/images/filters/filter.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/vm.h"
+
+namespace rip {
+
+// In the order of ps_type. Null: nothing to release but the object's own memory.
+object_release* const object_releases[type_count] = {
+    ps_operator_release, // 0 operator
+    nullptr,             // 1 never an object
+    nullptr,             // 2 dict: see ps_object_free
+    nullptr,             // 3 font_id
+    nullptr,             // 4 font
+    nullptr,             // 5 never an object
+    nullptr,             // 6 never an object
+    nullptr,             // 7 never an object
+    nullptr,             // 8 never an object
+    nullptr,             // 9 number
+    ps_save_release,     // 10 save
+    nullptr,             // 11 gstate
+    nullptr,             // 12 context
+    nullptr,             // 13 path
+    nullptr,             // 14 region
+    nullptr,             // 15 lock
+    nullptr,             // 16 condition
+    nullptr,             // 17 halftone
+    nullptr,             // 18 pattern
+    nullptr,             // 19 form
+    nullptr,             // 20 transfer
+    nullptr,             // 21 display_list
+    nullptr,             // 22 glyph_names
+    nullptr,             // 23 crd
+    nullptr,             // 24 cie_space
+    nullptr,             // 25 cmap
+    nullptr,             // 26 function
+    nullptr,             // 27 pdf_file
+    nullptr,             // 28 pdf_reference
+    nullptr,             // 29 pdf_stream
+    nullptr,             // 30 pdf_font
+    nullptr,             // 31 slot_table
+    nullptr,             // 32 user1
+    nullptr,             // 33 user2
+    nullptr,             // 34 string: see ps_object_free
+    ps_file_release,     // 35 file
+    nullptr,             // 36 array: see ps_object_free
+    nullptr,             // 37 page_params
+};
+
+bool (*const dict_keepers[type_count])(rip_context*, ps_dict*) = {};
+
+ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = reusable_stream_copy;
+
+rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target) = nullptr;
+rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space) = nullptr;
+
+const save_graphics* const save_graphics_hooks = nullptr;
+
+restore_notice* const restore_notices[] = {
+    nullptr,
+};
+
+} // namespace rip

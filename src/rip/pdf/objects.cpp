@@ -1,0 +1,31 @@
+#include "rip/pdf/objects.h"
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/vm.h"
+
+namespace rip {
+
+pdf_reference* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generation) {
+    auto* ref = vm_new<pdf_reference>(ctx, type_pdf_reference, attr_global);
+    if (ref) {
+        ref->number = static_cast<int32_t>(number.integer());
+        ref->generation = static_cast<int32_t>(generation.integer());
+    }
+    return ref;
+}
+
+pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int64_t length, int32_t number,
+                           int32_t generation) {
+    auto* stream = vm_new<pdf_stream>(ctx, type_pdf_stream, ctx->vm_mode);
+    if (stream) {
+        ps_ref(dict);
+        stream->dictionary = dict;
+        stream->offset = offset;
+        stream->length = length;
+        stream->number = number;
+        stream->generation = generation;
+    }
+    return stream;
+}
+
+} // namespace rip

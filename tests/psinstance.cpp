@@ -1,0 +1,90 @@
+#include "psinstance.h"
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/filesystem.h"
+
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace {
+
+void keepMessage(rip::rip_context* ctx, const char* text, size_t length) {
+    auto* instance = static_cast<PsInstance*>(ctx->config->host);
+    if (instance->echo)
+        fwrite(text, 1, length, stdout);
+    else
+        instance->output.append(text, length);
+}
+
+void configure(rip::rip_config& config, void* instance) {
+    config.host = instance;
+    config.message = keepMessage;
+    config.error_output = keepMessage;
+    config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
+}
+
+// The folder of the start file, read only.
+class LibraryVolume final : public rip::fs_volume {
+public:
+    explicit LibraryVolume(std::string folder) : m_folder(std::move(folder)) {}
+    rip::ps_value open(rip::rip_context* ctx, std::string_view name, std::string_view, uint32_t mode) override {
+        if (mode != rip::mode_read)
+            return rip::rip_status::invalidfileaccess;
+        std::ifstream file(m_folder + "/" + std::string(name), std::ios::binary);
+        if (!file)
+            return rip::rip_status::undefinedfilename;
+        return ps_file_of_bytes(ctx, {std::istreambuf_iterator<char>(file), {}});
+    }
+    rip::rip_status status(rip::rip_context*, std::string_view, rip::fs_status&) override {
+        return rip::rip_status::undefinedfilename;
+    }
+
+private:
+    std::string m_folder;
+};
+
+std::unique_ptr<rip::fs_volume> mountLibrary(rip::rip_context* ctx, const rip::fs_device&, rip::rip_status*) {
+    return std::make_unique<LibraryVolume>(static_cast<PsInstance*>(ctx->config->host)->library);
+}
+
+constexpr rip::fs_device devices[] = {
+    {.name = "%lib%", .mount = mountLibrary},
+    {.name = "%ram%", .mount = rip::ram_mount},
+    {.name = "%temp%", .mount = rip::ram_mount},
+    {},
+};
+
+} // namespace
+
+PsInstance::PsInstance(const std::string& folder) : library(folder) {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        rip::rip_start_record record;
+        if (failed(rip::rip_init(&record)))
+            fputs("The engine doesn't start\n", stderr);
+    });
+    context = rip::rip_instance_new(configure, this);
+    if (!context)
+        return;
+    if (rip::rip_start(context, devices) != 0)
+        rip::rip_instance_destroy(&context);
+}
+
+PsInstance::~PsInstance() { rip::rip_instance_destroy(&context); }
+
+void PsInstance::feed(const std::string& text) { rip::rip_feed(context, text.data(), text.size()); }
+
+bool PsInstance::isAlive() const { return rip::rip_instance_alive(context); }
+
+bool PsInstance::runJob(const std::string& text) {
+    feed(text);
+    rip::rip_end_input(context);
+    return isAlive();
+}
+
+std::string PsInstance::takeOutput() { return std::exchange(output, {}); }

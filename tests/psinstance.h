@@ -1,0 +1,30 @@
+// An engine instance for the language tests: it runs PostScript texts as jobs and keeps what the engine writes.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace rip {
+struct rip_context;
+}
+
+class PsInstance {
+public:
+    // `folder` holds the start file. Starts the engine with the first instance.
+    explicit PsInstance(const std::string& folder);
+    ~PsInstance();
+    PsInstance(const PsInstance&) = delete;
+    PsInstance& operator=(const PsInstance&) = delete;
+
+    // One job, from its first byte to the end of its file. False when the job server is gone.
+    bool runJob(const std::string& text);
+    void feed(const std::string& text);
+    bool isAlive() const;
+    // What was written since the last call.
+    std::string takeOutput();
+
+    const std::string library;
+    std::string output;
+    bool echo = false; // writes at once to the standard output instead
+    rip::rip_context* context = nullptr;
+};

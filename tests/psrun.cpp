@@ -1,0 +1,38 @@
+// psrun [-l FOLDER] FILE...: runs PostScript files as jobs of one engine instance and prints what it writes. The folder
+// holds the start file, kernel.ps. Ends with 1 when a job ends the job server.
+#include "psinstance.h"
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+int main(int argc, char** argv) {
+    std::string library = PS_LIBRARY;
+    int i = 1;
+    if (i + 1 < argc && strcmp(argv[i], "-l") == 0) {
+        library = argv[i + 1];
+        i += 2;
+    }
+    if (i >= argc) {
+        fputs("usage: psrun [-l FOLDER] FILE...\n", stderr);
+        return 2;
+    }
+    PsInstance instance(library);
+    instance.echo = true;
+    if (!instance.context) {
+        fputs("psrun: the instance doesn't start\n", stderr);
+        return 2;
+    }
+    for (; i < argc; ++i) {
+        std::ifstream file(argv[i], std::ios::binary);
+        if (!file) {
+            fprintf(stderr, "psrun: cannot read %s\n", argv[i]);
+            return 2;
+        }
+        if (!instance.runJob({std::istreambuf_iterator<char>(file), {}}))
+            return 1;
+    }
+    return 0;
+}
