@@ -59,4 +59,7 @@ ps_value ps_line_edit(rip_context* ctx, bool statement);
 ps_value ps_file_of_memory(rip_context* ctx, const uint8_t* bytes, int64_t size, std::shared_ptr<const void> owner,
                            std::string_view full_name);
 
+// Writes a string for an operator; a frame goes on when the file must wait. Takes over both references.
+rip_status ps_write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker);
+
 } // namespace rip

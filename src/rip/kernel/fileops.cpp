@@ -391,10 +391,8 @@ rip_status check_writable(rip_context* ctx, const ps_value* operand) {
     return operand->object()->writable() ? rip_status::ok : rip_status::invalidaccess;
 }
 
-// Takes over both references.
 rip_status write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker) {
-    write_operation write{{file, string}, 0};
-    return run_or_wait(ctx, write, marker);
+    return ps_write_text(ctx, file, string, marker);
 }
 
 rip_status op_write(rip_context* ctx, ps_object*) {
@@ -731,6 +729,11 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
 }
 
 } // namespace
+
+rip_status ps_write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker) {
+    write_operation write{{file, string}, 0};
+    return run_or_wait(ctx, write, marker);
+}
 
 extern const operator_row file_operators[];
 const operator_row file_operators[] = {

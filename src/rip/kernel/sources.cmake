@@ -8,6 +8,7 @@ rip_folder(kernel
     context.cpp
     control.cpp
     devicefile.cpp
+    devparams.cpp
     dict.cpp
     dictops.cpp
     digest.cpp
@@ -20,9 +21,11 @@ rip_folder(kernel
     memory.cpp
     names.cpp
     numbers.cpp
+    objectoutput.cpp
     osfs.cpp
     params.cpp
     ramfs.cpp
+    resource.cpp
     romfs.cpp
     save.cpp
     scanner.cpp

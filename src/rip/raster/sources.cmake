@@ -1,5 +1,9 @@
 rip_folder(raster
   SOURCES
+    curve.cpp
+    plainscan.cpp
+    region.cpp
   TESTS
+    region_test.cpp
   LIBS
 )
