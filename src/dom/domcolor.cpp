@@ -86,7 +86,11 @@ public:
                              IEDLClassFactory* factory) override {
         if (!space || !factory || !m_space)
             throwError(errBadArguments);
-        reduce();
+        if (!reduce()) {
+            setColorSpace(space, true);
+            m_alpha = 0;
+            return;
+        }
         Values converted(space->getNumComponents());
         manager(factory)->convertColors(1, false, m_space, space, intent, blackPointCompensation, m_values.data(),
                                         converted.data());
@@ -100,9 +104,8 @@ public:
         CRCObjectSingle<CDOMColor> reduced;
         reduced.m_space = m_space;
         reduced.m_values = m_values;
-        reduced.reduce();
-        return manager(factory)->isInGamut(1, reduced.m_space, space, intent, blackPointCompensation,
-                                           reduced.m_values.data());
+        return !reduced.reduce() || manager(factory)->isInGamut(1, reduced.m_space, space, intent,
+                                                                blackPointCompensation, reduced.m_values.data());
     }
 
 private:
@@ -114,8 +117,8 @@ private:
             throwError(errGeneral, "Unable to create cmm object");
         return manager;
     }
-    // From palettes and inks to the space that they stand on.
-    void reduce() {
+    // From palettes and inks to the space that they stand on. False for inks that leave no mark.
+    bool reduce() {
         while (true) {
             shared_ptr<IDOMColorSpace> space;
             shared_ptr<IDOMFunction> function;
@@ -123,10 +126,12 @@ private:
                 space = indexed->getBaseSpace();
                 function = indexed->getLookupFunction();
             } else if (auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(m_space)) {
+                if (!deviceN->hasColorantOtherThanNone())
+                    return false;
                 space = deviceN->getAlternateSpace();
                 function = deviceN->getTintTransform();
             } else {
-                return;
+                return true;
             }
             Values values(space->getNumComponents());
             function->evaluate(m_values.data(), values.data());

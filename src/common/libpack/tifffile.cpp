@@ -97,6 +97,9 @@ int64_t CTIFFFile::seek(int64_t offset, int whence) {
             offset += m_stream->tell();
         else if (whence == SEEK_END)
             offset += size();
+        // A stream that could be written, too, would grow to reach a place that a damaged file names.
+        if (m_input && offset > size())
+            return -1;
         bool moved = offset >= 0 && (m_random ? m_random->seek(offset) : seekInput(offset));
         return moved ? m_stream->tell() : -1;
     });
