@@ -5,7 +5,9 @@
 #include "dom/domfunction.h"
 #include "dom/domiccprofile.h"
 
+#include <cstring>
 #include <cmath>
+#include <vector>
 
 namespace DIZ {
 

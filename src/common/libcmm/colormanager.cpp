@@ -13,6 +13,7 @@
 #include "dom/domcolorspace.h"
 #include "dom/domiccprofile.h"
 
+#include <cstring>
 #include <atomic>
 #include <vector>
 

@@ -7,7 +7,9 @@
 #include "dom/domtypes.h"
 
 #include <lcms2.h>
+#include <cstring>
 #include <memory>
+#include <vector>
 
 namespace DIZ {
 

@@ -3,6 +3,7 @@
 #include "controller/byteorder.h"
 #include "platform/environment.h"
 
+#include <cstring>
 #include <cmath>
 #include <string_view>
 

@@ -4,6 +4,7 @@
 #include "dom/domfunction.h"
 #include "dom/domimage.h"
 
+#include <cstring>
 #include <cmath>
 #include <cstdlib>
 #include <png.h>

@@ -5,6 +5,7 @@
 #include "controller/edlbuffer.h"
 #include "dom/domdevicen.h"
 
+#include <cstring>
 #include <cstdio>
 
 namespace DIZ {

@@ -7,6 +7,7 @@
 #include "controller/tempstore.h"
 #include "dom/domimage.h"
 
+#include <cstring>
 #include <optional>
 #include <string_view>
 
