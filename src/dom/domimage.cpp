@@ -7,6 +7,8 @@
 
 #include "drunvexa/contentdetails.h"
 
+#include "controller/edlerror.h"
+
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMRawImage::Data, Data);
@@ -19,6 +21,14 @@ DOM_RECORD_BODY(IDOMRecombineAlphaImage::Data, Data);
 DOM_RECORD_BODY(IDOMPDFImage::Data, Data);
 DOM_RECORD_BODY(IDOMPCLImage::Data, Data);
 DOM_RECORD_BODY(IDOMPDFAlternateImage::Data, Data);
+
+// Not there yet.
+shared_ptr<IDOMRawImage> IDOMRawImage::create(IEDLClassFactory*, shared_ptr<IImageFrameWriter>&,
+                                              const shared_ptr<IDOMColorSpace>&, uint32_t, uint32_t, uint8_t, double,
+                                              double, int32_t, const shared_ptr<IInputStream>&,
+                                              const shared_ptr<IOutputStream>&) {
+    throwError(errUnsupported);
+}
 
 CDOMClasses imageClasses() { return {}; }
 
