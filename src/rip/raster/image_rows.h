@@ -11,7 +11,19 @@
 
 namespace rip {
 
-template<class Pixel> using plane_pixel = Pixel __attribute__((may_alias));
+// Pixels as they are read and written in a plane, which others see as words.
+template<class Pixel> struct plane_pixel {
+    using type = Pixel;
+};
+template<> struct plane_pixel<uint16_t> {
+    using type = uint16_t __attribute__((may_alias));
+};
+template<> struct plane_pixel<uint32_t> {
+    using type = uint32_t __attribute__((may_alias));
+};
+template<> struct plane_pixel<uint64_t> {
+    using type = uint64_t __attribute__((may_alias));
+};
 
 struct plain_put {
     template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }
@@ -92,7 +104,7 @@ struct sample_walk {
 template<class Pixel, class Value, class Put>
 void paint_image_row(const band_writer& w, const region& clip, int32_t row, const rip_matrix& m,
                      image_orientation orientation, int32_t count, Value&& value, Put&& put) {
-    using pixel = plane_pixel<Pixel>;
+    using pixel = typename plane_pixel<Pixel>::type;
     constexpr bool plain = std::is_same_v<std::remove_cvref_t<Put>, plain_put>;
     const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
     // One pixel for each x, then the same again in the rows below.
