@@ -15,6 +15,8 @@ namespace {
 
 void keepMessage(rip::rip_context* ctx, const char* text, size_t length) {
     auto* instance = static_cast<PsInstance*>(ctx->config->host);
+    if (length == 0)
+        return;
     if (instance->echo)
         fwrite(text, 1, length, stdout);
     else

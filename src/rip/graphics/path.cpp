@@ -550,6 +550,7 @@ rip_status path_close(rip_context* ctx) {
         return rip_status::VMerror;
     *slot = {start.x, start.y, start.x, start.y};
     rip_path* path = gs->path;
+    path->flags &= ~path_box_pending;
     if (path->flags & path_box_fixed)
         return rip_status::ok;
     if (path->count == 1) {
@@ -558,7 +559,6 @@ rip_status path_close(rip_context* ctx) {
     } else if (path->flags & path_box_valid) {
         box_extend(path->box, start.x, start.y);
     }
-    path->flags &= ~path_box_pending;
     return rip_status::ok;
 }
 

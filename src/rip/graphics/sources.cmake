@@ -23,6 +23,8 @@ rip_folder(graphics
     stroke.cpp
     upath.cpp
   TESTS
+    device_test.cpp
+    path_test.cpp
     stroke_test.cpp
   LIBS
 )
