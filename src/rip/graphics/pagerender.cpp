@@ -169,8 +169,8 @@ struct hairline_collector {
     bool flush() {
         if (count && status == rip_status::ok) {
             const std::span<const hairline> batch(lines, std::exchange(count, 0));
-            status = each_writer(
-                page, [&](band_writer* w) { return w->ops->draw_hairlines(ctx, w, clip, batch, bounds); });
+            status =
+                each_writer(page, [&](band_writer* w) { return w->ops->draw_hairlines(ctx, w, clip, batch, bounds); });
         }
         return !failed(status);
     }
@@ -527,7 +527,12 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
 
 rip_status pd_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
                              const char* const* filters) {
-    RETURN_IF_FAILED(dev_set_base(ctx, page_device));
+    if (const rip_status status = dev_set_base(ctx, page_device); failed(status)) {
+        page_output nowhere;
+        nowhere.job = job;
+        callbacks.close(ctx, &nowhere);
+        return status;
+    }
     page_state& page = state_of(ctx->gs->device_chain);
     page.callbacks = callbacks;
     page.job = job;

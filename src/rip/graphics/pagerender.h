@@ -37,8 +37,6 @@ struct page_state : page_output {
     float precise_above = 50; // pixels for each image sample
 };
 
-extern const dev_class page_device; // "@page"
-
 // Makes the writers: for the band that `page.band` tells, else for the whole page, or (recorded, between bands) without
 // pixels.
 rip_status page_build_writers(rip_context* ctx, page_state& page);

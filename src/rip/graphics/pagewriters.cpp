@@ -192,8 +192,8 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
     page.writers = std::move(writers);
     page.plate_masks.resize(page.writers.size(), 0xFF);
 
-    region* area = box.x0 < box.x1 && box.y0 < box.y1 ? region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1)
-                                                      : region_empty(ctx);
+    region* area =
+        box.x0 < box.x1 && box.y0 < box.y1 ? region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1) : region_empty(ctx);
     if (!area)
         return rip_status::VMerror;
     ps_unref(ctx, page.band_region);
