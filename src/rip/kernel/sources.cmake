@@ -36,6 +36,7 @@ rip_folder(kernel
     typeops.cpp
     vm.cpp
   TESTS
+    files_test.cpp
     numbers_test.cpp
     vm_test.cpp
   LIBS
