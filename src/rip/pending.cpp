@@ -92,5 +92,8 @@ namespace rip {
     return rip_status::ok;
 }
 [[gnu::weak]] void font_page_end(rip_context*) {}
+[[gnu::weak]] region* glyph_to_region(rip_context* ctx, const glyph_entry* glyph, int32_t x, int32_t y) {
+    return region_new_rect(ctx, x, y - glyph->height, x + glyph->width, y);
+}
 
 } // namespace rip

@@ -68,10 +68,6 @@ const output_type* const output_type_tables[] = {
     nullptr,
 };
 
-const raster_backend raster_backend_table[] = {
-    {},
-};
-
 // clang-format on
 
 const char operator_names[] =
