@@ -19,7 +19,10 @@ rip_context* instance() {
         rip_start_record record;
         (void)rip_init(&record);
         rip_context* made = rip_instance_new(
-            [](rip_config& config, void*) { config.message = [](rip_context*, const char*, size_t) {}; }, nullptr);
+            [](rip_config& config, void*) {
+                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
+            },
+            nullptr);
         rip_start(made, nullptr);
         return made;
     }();
