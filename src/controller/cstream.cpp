@@ -169,7 +169,8 @@ int64_t IInputStream::copyToOpen(const shared_ptr<IInputStream>& input, const sh
         total += count;
     }
     input->close();
-    output->flush();
+    if (!output->flush())
+        throwError(errWrite);
     return total;
 }
 
@@ -178,7 +179,6 @@ int64_t IInputStream::copyTo(const shared_ptr<IInputStream>& input, const shared
         throwError(errBadArguments);
     output->open();
     int64_t total = copyToOpen(input, output);
-    output->flush();
     output->close();
     return total;
 }

@@ -179,6 +179,8 @@ public:
             throwError(errOpenForWrite, "open() failed on file \"" + path + "\": " + reason);
         }
         m_position = m_params.append ? std::max<int64_t>(m_file.size(), 0) : 0;
+        if (m_position > 0)
+            m_file.seek(m_position);
         m_buffered = 0;
         m_failed = false;
     }
@@ -219,15 +221,16 @@ public:
         return size < 0 ? -1 : std::max(size, m_position + m_buffered);
     }
     bool seek(int64_t position) override {
-        if (!m_file.is_open() || position < 0 || !flush())
+        if (!m_file.is_open() || position < 0 || !flush() || !m_file.seek(position))
             return false;
         m_position = position;
         return true;
     }
 
 private:
+    // At the file's own position: pipes take what comes in order.
     bool writeOut(const void* bytes, int32_t count) {
-        if (!m_file.write_at(m_position, bytes, size_t(count)))
+        if (!m_file.write(bytes, size_t(count)))
             m_failed = true;
         m_position += count;
         return !m_failed;

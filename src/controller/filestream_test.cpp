@@ -10,9 +10,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <fcntl.h>
 #include <random>
-#include <sys/resource.h>
+#include <unistd.h>
 
 using namespace DIZ;
 
@@ -130,6 +129,22 @@ TEST_F(Files, areWrittenWithSeeksAndAppended) {
     more.reset(); // closes it
     ASSERT_TRUE(IInputStream::readAllToString(IInputStream::createFromFile(factory, path), text));
     EXPECT_EQ(text, twin + "!");
+}
+
+TEST_F(Files, mayBePipes) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    auto out = IOutputStream::createToFile(factory, "/dev/fd/" + std::to_string(ends[1]), false);
+    out->open();
+    out->writeString("through ");
+    EXPECT_TRUE(out->flush());
+    EXPECT_FALSE(out->seek(0));
+    out->writeString("the pipe");
+    out->close();
+    char buffer[99];
+    EXPECT_EQ(CEDLString(buffer, size_t(read(ends[0], buffer, sizeof buffer))), "through the pipe");
+    close(ends[0]);
+    close(ends[1]);
 }
 
 TEST_F(Files, reportWhatFails) {

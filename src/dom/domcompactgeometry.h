@@ -61,6 +61,7 @@ public:
         m_block->points()[index] = copy;
     }
     void clear() { drop(), m_block = nullptr; }
+    bool contains(eElementKind kind) const;
     // Room for exactly this many elements in all.
     void reserve(uint32_t capacity);
 
@@ -105,6 +106,14 @@ struct CDOMRectPathGeometryData : CClassParams {
     bool firstEdgeHorizontal = false;
     bool closed = false;
 };
+
+// The same path without arcs or quadratic curves; a list that has none is shared. Throws errBadPath for a list that
+// makes no path.
+CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, bool quadratics);
+
+// Any geometry as moves, lines, cubic curves and closes, without its transform. Drawing that goes on after a close
+// starts where the closed figure did. filledOnly leaves out figures that aren't filled. Throws errBadPath.
+CDOMPointsList getSimpleElements(const IDOMPathGeometry& geometry, bool filledOnly);
 
 // How stroker, scan converter and drawing code reach the elements: null when the geometry isn't a points list.
 // The geometry keeps them as they are until it is initialised again.

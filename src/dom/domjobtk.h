@@ -3,10 +3,40 @@
 
 #include "dom/domnode.h"
 
+#include "controller/pvalue.h"
+
 namespace DIZ {
 
-// Root of a ticket's tree of features and options.
-class IDOMJobTkContent : public IDOMNode {};
+// An element of the print schema, such as a feature with its options.
+class IDOMJobTkNode : public IDOMNode {
+public:
+    enum eKind : int32_t {
+        eKindNone = 0,
+        eKindParameterInit = 3,
+        eKindParameterRef = 4,
+        eKindParameterDef = 5,
+        eKindProperty = 6,
+        eKindFeature = 7,
+        eKindOption = 8,
+        eKindScoredProperty = 9,
+    };
+    virtual int32_t getKind() const = 0;
+    // "psk:PageMediaSize"; the bare name without a namespace.
+    virtual CEDLWString getPrefixedName() const = 0;
+};
+
+class IDOMJobTkValue : public IDOMNode {
+public:
+    virtual PValue getValue() const = 0;
+};
+
+// Root of a ticket's tree.
+class IDOMJobTkContent : public IDOMNode {
+public:
+    // Null when there is none.
+    virtual shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
+                                                const CEDLString& namespaceURI) const = 0;
+};
 
 // How a job, a document or a page is to be produced. The owner keeps the ticket, which knows it by a plain pointer.
 class IDOMJobTk : public IEDLObject {

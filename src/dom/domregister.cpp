@@ -1,5 +1,6 @@
 #include "dom/domregister.h"
 
+#include "common/libcmm/colormanager.h"
 #include "dom/domclassid.h"
 
 namespace DIZ {
@@ -46,6 +47,7 @@ static CDOMClasses (*const classLists[])() = {
     fontOpenTypeClasses,
     fontType3Classes,
     fontSourceClasses,
+    filterClasses,
 };
 
 // Spaces without parameters: each factory has one object of each.
@@ -60,6 +62,7 @@ void registerDOMClasses(IEDLClassFactory& factory) {
         factory.registerClasses(classes());
     for (const CClassID& id : singletons)
         factory.registerSingleton(id);
+    registerColorManager(factory);
 }
 
 bool registerDOMClasses(IEDLMetaFactory* metaFactory) {

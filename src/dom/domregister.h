@@ -52,6 +52,7 @@ CDOMClasses glyphClasses();
 CDOMClasses fontOpenTypeClasses();
 CDOMClasses fontType3Classes();
 CDOMClasses fontSourceClasses();
+CDOMClasses filterClasses();
 
 // Create function of a class that keeps the factory it was made by.
 template<class T> shared_ptr<IEDLObject> createWithFactory(CClassParams*, IEDLClassFactory* factory) {

@@ -10,8 +10,9 @@ namespace DIZ {
 class IDOMShape : public IEDLObject, public IDOMHashable {
 public:
     struct Data : CClassParams {
-        float resolution = 96;      // pixels per inch
-        DrunShape* shape = nullptr; // the caller's reference: init takes one of its own
+        DOM_RECORD(Data);
+        float resolution = 96; // pixels per inch
+        shared_ptr<const DrunShape> shape;
     };
 
     // Covers each pixel that the rectangle, in page units, touches.
@@ -33,8 +34,8 @@ public:
     virtual void offset(int32_t dx, int32_t dy) = 0;
     virtual bool intersects(const shared_ptr<IDOMShape>& other) const = 0;
     virtual bool contains(const shared_ptr<IDOMShape>& other) const = 0;
-    // The bands and spans, borrowed while the shape lives unchanged; null for a new object.
-    virtual const DrunShape* getSpans() const = 0;
+    // The bands and spans. It never changes: operations on this object replace it.
+    virtual shared_ptr<const DrunShape> getSpans() const = 0;
 };
 
 } // namespace DIZ

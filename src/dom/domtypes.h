@@ -333,7 +333,7 @@ class IImageEncoder;
 class IImageFrame;
 class IImageFrameWriter;
 class CPDFMetadataStorage;
-struct DrunShape;
+class DrunShape;
 
 } // namespace DIZ
 

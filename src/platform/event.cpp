@@ -25,8 +25,8 @@ bool wait_until(std::condition_variable& changed, std::unique_lock<std::mutex>& 
 
 template<class Ready> void wait_in_crowd(Ready ready) {
     std::unique_lock lock(crowd.mutex);
-    // Counted before the events are looked at, while set() changes its event before it looks at the count: one of the
-    // two always sees the other.
+    // Counted before the events are looked at, while set() changes its event before it looks at the count: whichever
+    // comes second to the event's lock sees the other.
     ++crowd.waiting;
     crowd.changed.wait(lock, ready);
     --crowd.waiting;
@@ -46,7 +46,6 @@ void event::mark_set() {
 
 void event::set() {
     mark_set();
-    std::atomic_thread_fence(std::memory_order_seq_cst);
     if (crowd.waiting > 0) {
         std::lock_guard lock(crowd.mutex);
         crowd.changed.notify_all();

@@ -1,5 +1,10 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
-#include "rip/kernel/file.h"
+#include "rip/graphics/device.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/page.h"
+#include "rip/images/filters/filter.h"
+#include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -17,10 +22,10 @@ object_release* const object_releases[type_count] = {
     nullptr,             // 8 never an object
     nullptr,             // 9 number
     ps_save_release,     // 10 save
-    nullptr,             // 11 gstate
+    gs_object_release,   // 11 gstate
     nullptr,             // 12 context
-    nullptr,             // 13 path
-    nullptr,             // 14 region
+    path_release,        // 13 path
+    region_release,      // 14 region
     nullptr,             // 15 lock
     nullptr,             // 16 condition
     nullptr,             // 17 halftone
@@ -43,17 +48,32 @@ object_release* const object_releases[type_count] = {
     nullptr,             // 34 string: see ps_object_free
     ps_file_release,     // 35 file
     nullptr,             // 36 array: see ps_object_free
-    nullptr,             // 37 page_params
+    page_params_release, // 37 page_params
 };
 
 bool (*const dict_keepers[type_count])(rip_context*, ps_dict*) = {};
 
-ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = nullptr;
+ps_value (*const file_copier)(rip_context*, ps_object* file, uint32_t global) = reusable_stream_copy;
 
-rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target) = nullptr;
+rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* target) = gs_object_copy;
 rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space) = nullptr;
 
-const save_graphics* const save_graphics_hooks = nullptr;
+const save_graphics* const save_graphics_hooks = &graphics_save_hooks;
+
+static bool devices_give_back(rip_context* ctx, size_t wanted) {
+    auto size = static_cast<int64_t>(wanted);
+    return ctx->gs && !failed(dev_control(ctx, control::memory_short, &size));
+}
+static bool files_give_back(rip_context* ctx, size_t) {
+    if (ctx->files)
+        fs_devices_flush_caches(ctx);
+    return ctx->files;
+}
+mem_reliever* const mem_relievers[] = {
+    devices_give_back,
+    files_give_back,
+    nullptr,
+};
 
 restore_notice* const restore_notices[] = {
     nullptr,

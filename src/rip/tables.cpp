@@ -1,8 +1,11 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
+#include "rip/graphics/operators.h"
+#include "rip/graphics/page.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
+#include "rip/raster/backend.h"
 
 namespace rip {
 
@@ -12,6 +15,7 @@ extern const rip_module files_module;
 // images
 extern const operator_row filter_operators[];
 
+// clang-format off: one row a line
 const operator_row* const operator_tables[] = {
     exec_operators,
     control_operators,
@@ -28,18 +32,43 @@ const operator_row* const operator_tables[] = {
     composite_operators,
     file_operators,
     stdio_operators,
+    resource_operators,
+    device_operators,
+    object_output_operators,
     filter_operators,
+    matrix_operators,
+    gstate_operators,
+    path_operators,
+    paint_operators,
+    upath_operators,
+    page_operators,
     nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {
+    gstate_pdf_operators,
+    path_pdf_operators,
     nullptr,
 };
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &graphics_module,
     nullptr,
 };
+
+const dev_class* const device_classes[] = {
+    &null_device,
+    &nullfilter_device,
+    nullptr,
+};
+
+// Rows from special to general do not matter here: names are compared whole.
+const output_type* const output_type_tables[] = {
+    nullptr,
+};
+
+// clang-format on
 
 const char operator_names[] =
     ">> begin cleardictstack countdictstack currentdict def dict dictstack end known load maxlength store undef "

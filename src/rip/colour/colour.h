@@ -167,6 +167,11 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& colour, uint32_
 // colour again for the device chain.
 rip_status colour_chain_setup(rip_context* ctx);
 
+// For the choice of converters: are all of the colour's colorants painted as themselves? Must this image (or blend) be
+// separated by a converter?
+bool colour_colorants_test(rip_context* ctx, const colour_record& colour);
+bool colour_needs_separation(rip_context* ctx, const struct image_record& image);
+
 process_colorant colorant_process_index(ps_value name);
 bool colour_colorant_renderable(rip_context* ctx, ps_value name, int code);
 bool colour_colorant_is_process(rip_context* ctx, ps_value name, int code);

@@ -94,6 +94,8 @@ struct font_instance : ps_object {        // type_font_id
 // The current font under the current CTM, made when needed and kept in the graphics state. Null: out of memory.
 font_instance* font_current_scaled(rip_context* ctx);
 void font_release(rip_context* ctx, font_instance* font);
+// A page has ended: cached glyphs grow older.
+void font_page_end(rip_context* ctx);
 
 // Extra displacements in device space.
 struct show_params {

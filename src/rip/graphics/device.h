@@ -235,7 +235,10 @@ rip_status dev_stroke_current(rip_context* ctx, rip_path* path, fill_rule rule);
 rip_status dev_fwd_shape_current(rip_context* ctx, rip_path* path, fill_rule rule);
 // The path alone: as a region when it has no segments and the device takes regions.
 rip_status dev_path_pass(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
-rip_status dev_text_runs(rip_context* ctx, rip_path* path, dev_node* node);
+
+// What the blend forwarders do when no device takes the blend: draw it as an image through `node` (colour/blend).
+rip_status blend_render(rip_context* ctx, const blend_params& blend, dev_node* node);
+rip_status blend_render_shaped(rip_context* ctx, const blend_params& blend, float resolution_factor, dev_node* node);
 
 // ----- control requests. `data` is what control.h gives in braces for the code.
 

@@ -115,7 +115,7 @@ struct gstate : line_state {
     gstate* saved;        // next older one
     uint32_t save_counts; // high half: gsaves; low half: clipsaves since
     uint32_t state_flags;
-    ps_gstate* owner; // the object that holds the state, or null
+    ps_object* owner; // not counted: the gstate object that holds the state, or the save object that pushed it
 
     rip_matrix user_ctm;                    // as programs see it: without the page's placement
     float stroke_margin_x, stroke_margin_y; // what a stroke adds to a path's box
@@ -172,10 +172,10 @@ struct upath_cache;
 
 // ctx->graphics: what a context's graphics states share.
 struct graphics_globals {
-    region_scratch_arrays regions{};
+    region_scratch_sets regions{};
     std::vector<std::unique_ptr<dev_registration>> devices; // newest last; names outlive the nodes that use them
     std::vector<std::unique_ptr<dev_registration>> retired_devices;
-    int32_t last_serial = 0, next_params_serial = 1, next_dash_serial = 1;
+    int32_t last_serial = 0, next_params_serial = 1, next_dash_serial = 1, last_device_serial = 0;
     render_extent extent{};
     rip_matrix pattern_base; // the CTM that patterns are relative to
     int32_t page_width = 0, page_height = 0;
@@ -185,6 +185,11 @@ struct graphics_globals {
     float fill_adjust = 0; // widens shapes, in fixed-point units
     bool round_to_centres = false;
     bool flat_rects_are_empty = false; // a rectangle without width or height paints nothing
+
+    // Set while marks are collected into one blend. The first takes a paint if it belongs there, the second draws what
+    // was collected before the state changes. handled: not so, go on.
+    rip_status (*offer_blend)(rip_context*, rip_path*, int kind) = nullptr; // 0 fill, 1 eofill, 2 stroke
+    rip_status (*finish_blend)(rip_context*) = nullptr;
 
     std::unique_ptr<upath_cache> upaths;
 
@@ -218,6 +223,10 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked);
 rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool check_access, bool plain,
                    int32_t reason, dev_node* node);
 rip_status gs_release_members(rip_context* ctx, gstate* record);
+// The last reference to a gstate object has gone.
+bool gs_object_release(rip_context* ctx, ps_object* object);
+// The source's state into the target, as `copy` does.
+rip_status gs_object_copy(rip_context* ctx, ps_gstate* source, ps_gstate* target);
 void gs_free_saved(rip_context* ctx, gstate* record);
 bool gs_colour_differs(const gstate& a, const gstate& b);
 

@@ -193,11 +193,10 @@ struct page_output {
 rip_status pd_flush(rip_context* ctx);
 // True when leaving the page device would lose a half-made sheet.
 bool pd_page_pending(const gstate& current, const gstate& target);
-// Pushes the frame that leaves the current page device and calls `install`. `reinstate`: the device of a saved state
-// comes back.
-using pd_install = rip_status(rip_context*, void* argument);
-rip_status pd_change(rip_context* ctx, pd_install* install, void* argument, const gstate* target, bool reinstate,
-                     bool force_output);
+// Pushes the frame that leaves the current page device and calls `install`. The frame holds a reference to `argument`
+// (null is fine). `reinstate`: the device of a saved state comes back.
+using pd_install = rip_status(rip_context*, ps_object* argument);
+rip_status pd_change(rip_context* ctx, pd_install* install, ps_object* argument, bool reinstate, bool force_output);
 rip_status pd_default_matrix(rip_context* ctx, page_params* page); // and the current CTM
 rip_status pd_device_box(rip_context* ctx, page_params* page);
 rip_status pd_placement(rip_context* ctx, page_params* page);

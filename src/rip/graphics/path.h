@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace rip {
 
@@ -96,8 +97,8 @@ rip_path* path_seg_alloc(rip_context* ctx, float x0, float y0, float x1, float y
 path_slot* path_seg_append_to(rip_context* ctx, rip_path* path, path_op op);
 // The same on the current path, made writable; drops its region.
 path_slot* path_seg_append(rip_context* ctx, path_op op);
-// Gives up what the path holds; called when its last reference goes.
-void path_free(rip_context* ctx, rip_path* path);
+// Gives up what a path holds: its last reference has gone.
+bool path_release(rip_context* ctx, ps_object* object);
 
 // ----- the current path of the graphics state
 
@@ -122,5 +123,29 @@ rip_status path_end_subpath(rip_context* ctx);
 rip_status path_setbbox(rip_context* ctx, float llx, float lly, float urx, float ury);
 // A current path that has only a region (clippath) becomes one rectangle for each of its spans.
 rip_status path_from_region(rip_context* ctx);
+
+// Arcs are built in user space, angles in degrees.
+rip_status path_arc(rip_context* ctx, float x, float y, float r, float a1, float a2, bool clockwise);
+// At most 90 degrees, from the current point.
+rip_status path_arc_piece(rip_context* ctx, float cx, float cy, float r, float from, float to);
+// Tangent to the lines from the current point to p1 and on to p2; tells the two tangent points.
+rip_status path_arct(rip_context* ctx, float x1, float y1, float x2, float y2, float r, device_point& t1,
+                     device_point& t2);
+
+// Closed rectangles and quadrilaterals, appended to any path. When it is the current path, the current point follows.
+rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h);
+rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&corners)[4]); // device space
+// An array of numbers, or an encoded number string, of x y w h quadruples.
+rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles);
+rip_status path_reverse(rip_context* ctx, rip_path* path);
+rip_status path_flatten_current(rip_context* ctx);
+// What lies outside the box becomes lines along its edges: the same pixels inside are filled. Null: out of memory.
+rip_path* path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
+                           float margin = 2);
+
+// User paths: arrays of numbers and operators, or encoded. A new path, or appended to the current one.
+rip_status upath_build(rip_context* ctx, ps_value userpath, bool append, rip_path*& result);
+// The numbers of an array or an encoded number string; typecheck when it is neither.
+rip_status upath_numbers(ps_value source, std::vector<float>& numbers);
 
 } // namespace rip

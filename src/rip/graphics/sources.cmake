@@ -1,5 +1,30 @@
 rip_folder(graphics
   SOURCES
+    arc.cpp
+    clip.cpp
+    ctm.cpp
+    device.cpp
+    devinsert.cpp
+    forward.cpp
+    gsparams.cpp
+    gstate.cpp
+    gstateops.cpp
+    matrix.cpp
+    matrixops.cpp
+    output.cpp
+    pagedevice.cpp
+    pagegeometry.cpp
+    pagemedia.cpp
+    pageparams.cpp
+    path.cpp
+    pathedit.cpp
+    pathenum.cpp
+    pathops.cpp
+    stroke.cpp
+    upath.cpp
   TESTS
+    device_test.cpp
+    path_test.cpp
+    stroke_test.cpp
   LIBS
 )

@@ -1,3 +1,5 @@
+find_package(ZLIB REQUIRED)
+
 rip_folder(images
   SOURCES
     filters/asciifilters.cpp
@@ -10,5 +12,7 @@ rip_folder(images
     filters/sources.cpp
     filters/subfile.cpp
   TESTS
+    filters/filters_test.cpp
   LIBS
+    ZLIB::ZLIB
 )

@@ -198,6 +198,13 @@ public:
 
     int64_t rest(rip_context*) override { return avail; }
 
+    std::unique_ptr<file_body> clone() const override {
+        auto copy = std::make_unique<memory_file>(base, size, owner);
+        copy->ptr = ptr;
+        copy->avail = avail;
+        return copy;
+    }
+
 private:
     int64_t size;
     std::shared_ptr<const void> owner;

@@ -30,6 +30,7 @@ void system_params_init(rip_context* ctx);
 void random_init(rip_context* ctx);
 
 extern const operator_row exec_operators[], control_operators[], stack_operators[], type_operators[], math_operators[],
-    state_operators[], system_operators[], scanner_operators[], binary_operators[], bind_operators[];
+    state_operators[], system_operators[], scanner_operators[], binary_operators[], bind_operators[],
+    resource_operators[], device_operators[], object_output_operators[];
 
 } // namespace rip

@@ -423,9 +423,7 @@ bool ps_file_chain_delimited(const ps_file* file) {
 
 namespace {
 
-int64_t piece_length(const ps_string* piece, bool even) {
-    return even ? piece->length & ~uint32_t{1} : piece->length;
-}
+int64_t piece_length(const ps_string* piece, bool even) { return even ? piece->length & ~uint32_t{1} : piece->length; }
 
 uint8_t* scratch(rip_context* ctx, int64_t n) {
     std::vector<uint8_t>& buffer = ctx->files->source_buffer;

@@ -65,7 +65,7 @@ public:
     bool error = false;     // stays: every later step fails
     bool skip_lf = false;   // the bytes read so far end with CR: a LF that follows belongs to it
     bool dirty = false;     // [base, ptr) holds output not yet passed on
-    bool keep_open = false; // closing does nothing until a program asks for it (`closefile`)
+    bool keep_open = false;  // closing does nothing while somebody refers to it
 
     // set when it is made
     file_kind kind = file_kind::plain;
@@ -99,6 +99,8 @@ public:
     // Large transfers past the empty buffer. The bytes read (0: use the buffer instead), or -1 at the end, -2.
     virtual int64_t read_through(rip_context* ctx, uint8_t* to, int64_t n);
     virtual int64_t write_through(rip_context* ctx, const uint8_t* from, int64_t n);
+    // Another reader of the same bytes, at the same place; null when there can be none.
+    virtual std::unique_ptr<file_body> clone() const { return nullptr; }
 
     // Reading stops here when somebody asks whether the data has its own end, see ps_file_chain_delimited.
     enum class delimited : uint8_t { ask_source, no, yes } ends_itself = delimited::ask_source;

@@ -49,6 +49,8 @@ struct fs_place {
 std::vector<fs_place> fs_places(rip_context* ctx, std::string_view name);
 // The standard streams' devices; null for other names.
 fs_volume* stdio_device(std::string_view name);
+rip_status stdio_get_params(rip_context* ctx, ps_value dict);
+rip_status stdio_set_params(rip_context* ctx, ps_value dict);
 
 // A line (or as many as a statement takes) typed on the standard input, as a file; input_wait when it isn't complete.
 ps_value ps_line_edit(rip_context* ctx, bool statement);
@@ -56,5 +58,8 @@ ps_value ps_line_edit(rip_context* ctx, bool statement);
 // Bytes that never change, read in place. `owner` keeps them alive.
 ps_value ps_file_of_memory(rip_context* ctx, const uint8_t* bytes, int64_t size, std::shared_ptr<const void> owner,
                            std::string_view full_name);
+
+// Writes a string for an operator; a frame goes on when the file must wait. Takes over both references.
+rip_status ps_write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker);
 
 } // namespace rip

@@ -27,7 +27,7 @@ int hex_value(int c) {
 
 // Calls operation.run(ctx) now, and in a frame as often as it has to wait. The operation is plain data; its references
 // are released by release(ctx).
-template <class Operation> struct waiting_frame {
+template<class Operation> struct waiting_frame {
     Operation operation;
 
     ps_value run(cont_frame& frame) {
@@ -49,7 +49,7 @@ template <class Operation> struct waiting_frame {
     }
 };
 
-template <class Operation> rip_status run_or_wait(rip_context* ctx, Operation& operation, ps_value marker) {
+template<class Operation> rip_status run_or_wait(rip_context* ctx, Operation& operation, ps_value marker) {
     cont_frame* top = ctx->exec_top;
     rip_status status = operation.run(ctx);
     if (status != rip_status::process_wait) {
@@ -168,10 +168,7 @@ rip_status op_file(rip_context* ctx, ps_object*) {
 }
 
 struct close_operation : file_operation {
-    rip_status run(rip_context* ctx) const {
-        file->body->keep_open = false;
-        return ps_file_close(ctx, file, false);
-    }
+    rip_status run(rip_context* ctx) const { return ps_file_close(ctx, file, false); }
 };
 
 rip_status op_closefile(rip_context* ctx, ps_object*) {
@@ -391,10 +388,8 @@ rip_status check_writable(rip_context* ctx, const ps_value* operand) {
     return operand->object()->writable() ? rip_status::ok : rip_status::invalidaccess;
 }
 
-// Takes over both references.
 rip_status write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker) {
-    write_operation write{{file, string}, 0};
-    return run_or_wait(ctx, write, marker);
+    return ps_write_text(ctx, file, string, marker);
 }
 
 rip_status op_write(rip_context* ctx, ps_object*) {
@@ -625,8 +620,8 @@ void find_files(rip_context* ctx, fs_volume& volume, const std::string& director
     for (const fs_entry& entry : entries) {
         if (!fs_match_name(part, entry.name))
             continue;
-        std::string path = directory.empty() || directory.ends_with('/') ? directory + entry.name
-                                                                         : directory + '/' + entry.name;
+        std::string path =
+            directory.empty() || directory.ends_with('/') ? directory + entry.name : directory + '/' + entry.name;
         if (slash == std::string_view::npos) {
             found.push_back(shown_before + path);
         } else if (entry.is_directory) {
@@ -731,6 +726,11 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
 }
 
 } // namespace
+
+rip_status ps_write_text(rip_context* ctx, ps_file* file, ps_string* string, ps_value marker) {
+    write_operation write{{file, string}, 0};
+    return run_or_wait(ctx, write, marker);
+}
 
 extern const operator_row file_operators[];
 const operator_row file_operators[] = {

@@ -131,8 +131,7 @@ rip_status copy_and_delete(rip_context* ctx, const fs_place& from, const fs_plac
     ps_holder source(ctx, from.volume->open(ctx, from.name, from.device + from.name, mode_read));
     if (!ps_is_file(source.get()))
         return source.get().status();
-    ps_holder target(ctx,
-                     to.volume->open(ctx, to.name, to.device + to.name, mode_write | mode_create | mode_truncate));
+    ps_holder target(ctx, to.volume->open(ctx, to.name, to.device + to.name, mode_write | mode_create | mode_truncate));
     if (!ps_is_file(target.get()))
         return target.get().status();
     rip_status status = ps_file_copy(ctx, ps_as_file(source.get()), ps_as_file(target.get()));
@@ -302,6 +301,7 @@ void files_destroy(rip_context* ctx) {
 } // namespace
 
 extern const rip_module files_module;
-const rip_module files_module = {.name = "files", .create = files_create, .toplevel = nullptr, .destroy = files_destroy};
+const rip_module files_module = {
+    .name = "files", .create = files_create, .toplevel = nullptr, .destroy = files_destroy};
 
 } // namespace rip

@@ -128,6 +128,7 @@ ps_value ps_to_name(rip_context* ctx, ps_value value);
 ps_value ps_error_name(rip_status code);
 rip_status ps_error_from_name(ps_value name); // `undefined` for a name that is no error's
 ps_value ps_type_name(uint8_t type);          // `dicttype` ...
+ps_value ps_type_of(ps_value value);          // what `type` answers, as a literal name
 // The names of binary tokens, 0 to 502; 0 when none has the number.
 ps_value ps_binary_sysname(unsigned index);
 

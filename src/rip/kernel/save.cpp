@@ -1,5 +1,6 @@
 // `save` and `restore`, and the mode in which new objects are made.
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -501,6 +502,12 @@ rip_status vm_restore_push(rip_context* ctx, ps_save* save) {
 rip_status vm_restore_now(rip_context* ctx, ps_save* save) {
     save->gstate = nullptr;
     roll_back(ctx, save);
+    if (ctx->scanner)
+        scanner_set_mode(ctx, ctx->params.ignore_dos_chars, ctx->object_format);
+    ps_value job = ctx->statusdict ? ps_dict_get(ctx->statusdict, "jobname"_n) : ps_no_value;
+    if (ps_is_string(job) && job != ctx->job_name)
+        if (rip_status error = ps_set_job_name(ctx, job); failed(error))
+            return error;
     return bind_font_directory(ctx);
 }
 

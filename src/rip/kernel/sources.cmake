@@ -8,6 +8,7 @@ rip_folder(kernel
     context.cpp
     control.cpp
     devicefile.cpp
+    devparams.cpp
     dict.cpp
     dictops.cpp
     digest.cpp
@@ -20,8 +21,12 @@ rip_folder(kernel
     memory.cpp
     names.cpp
     numbers.cpp
+    objectoutput.cpp
+    osfs.cpp
     params.cpp
     ramfs.cpp
+    resource.cpp
+    romfs.cpp
     save.cpp
     scanner.cpp
     stackops.cpp
@@ -31,6 +36,7 @@ rip_folder(kernel
     typeops.cpp
     vm.cpp
   TESTS
+    files_test.cpp
     numbers_test.cpp
     vm_test.cpp
   LIBS

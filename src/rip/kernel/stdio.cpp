@@ -181,6 +181,9 @@ public:
     }
     rip_status status(rip_context*, std::string_view, fs_status&) override { return rip_status::undefinedfilename; }
     rip_status remove(rip_context*, std::string_view) override { return rip_status::invalidfileaccess; }
+    // All instances share these devices: nothing is kept in them.
+    rip_status get_params(rip_context* ctx, ps_value dict) override { return stdio_get_params(ctx, dict); }
+    rip_status set_params(rip_context* ctx, ps_value dict) override { return stdio_set_params(ctx, dict); }
 
 private:
     static ps_value open_errors(rip_context* ctx) {
@@ -423,7 +426,8 @@ rip_status op_equals(rip_context* ctx, ps_object*) {
     char number[64];
     int64_t integer;
     if (v.is_real()) {
-        if (rip_status status = rip_snprintf(number, sizeof number, "%g", static_cast<double>(v.real())); failed(status))
+        if (rip_status status = rip_snprintf(number, sizeof number, "%g", static_cast<double>(v.real()));
+            failed(status))
             return status;
         text = number;
     } else if (v.is_number()) {

@@ -79,7 +79,7 @@ static rip_status set_attributes(rip_context* ctx, uint32_t set, uint32_t clear)
 
 // ----- type
 
-static ps_value type_name(ps_value v) {
+ps_value ps_type_of(ps_value v) {
     if (v.is_int() || v.is_object(type_number))
         return "integertype"_n;
     if (v.is_real())
@@ -104,7 +104,7 @@ static ps_value type_name(ps_value v) {
 static rip_status op_type(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
-    ps_value name = type_name(*ctx->op);
+    ps_value name = ps_type_of(*ctx->op);
     ps_unref(ctx, *ctx->op);
     *ctx->op = name.executable();
     return rip_status::ok;

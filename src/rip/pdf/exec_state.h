@@ -3,6 +3,7 @@
 
 #include "rip/colour/colour.h"
 #include "rip/graphics/matrix.h"
+#include "rip/kernel/context.h"
 #include "rip/kernel/value.h"
 #include "rip/pdf/document.h"
 #include "rip/raster/region.h"
@@ -101,5 +102,11 @@ struct pdf_exec_state {
     bool saved_ignore_dos_chars;
     int32_t setup_passes;
 };
+
+// ctx->pdf; the folder adds to it.
+struct pdf_globals {
+    pdf_exec_state* current; // the innermost content stream, or null
+};
+inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pdf ? ctx->pdf->current : nullptr; }
 
 } // namespace rip

@@ -51,22 +51,27 @@ struct region : ps_object {
 enum region_storage : uint8_t {
     region_in_block, // rows and xs lie behind the header
     region_separate, // rows and xs are blocks of their own
-    region_scratch,  // the context's scratch arrays: valid until the next operation that answers borrowed regions
+    region_borrowed, // scratch arrays or a holder's: to keep it, ask region_share
 };
 
 // A writable region for long sequences of operations: its arrays keep spare room.
 struct region_holder {
     uint32_t rows_capacity, xs_capacity;
-    region shape; // storage region_scratch: nobody may keep it without region_share
+    region shape; // storage region_borrowed
 };
 
-// Arrays that results are built in, one set for each context.
-struct region_scratch_arrays {
+// Arrays that results are built in. Each context has three sets, so that two borrowed results can be the operands of an
+// operation that writes the third.
+struct region_scratch {
     region_row* rows;
     int32_t* xs;
     uint32_t rows_capacity, xs_capacity;
-    region shape;      // the scratch region
-    region glyph_rect; // a second scratch region, of one rectangle: the box of a run of glyphs
+    region shape; // the result, over these arrays
+};
+
+struct region_scratch_sets {
+    region_scratch sets[3];
+    region glyph_rect; // one rectangle: the box of a run of glyphs; treated as a borrowed result
     region_row glyph_rows[2];
     int32_t glyph_xs[2];
     region* shared_empty;
@@ -113,11 +118,17 @@ void region_holder_free(rip_context* ctx, region_holder* holder);
 // The holder's region as an ordinary one; the holder is gone afterwards. Null: the holder is still there.
 region* region_holder_to_region(rip_context* ctx, region_holder* holder);
 
-// Room in the scratch arrays; what they held is lost.
-[[nodiscard]] bool region_scratch_reserve(rip_context* ctx, uint32_t rows, uint32_t xs);
-// Turns rows 0 to last_row (last_row is the terminator) of the scratch arrays into the result: drops gaps at both ends,
-// sets box and flags.
-region* region_finish_scratch(rip_context* ctx, int32_t last_row, region_result result);
+// For builders: a set of scratch arrays that holds none of the two regions, with room for so many rows (the terminator
+// counted) and x values. Null: out of memory.
+region_scratch* region_scratch_begin(rip_context* ctx, uint32_t rows, uint32_t xs, const region* a = nullptr,
+                                     const region* b = nullptr);
+// More room for x values; what is there stays.
+[[nodiscard]] bool region_scratch_grow_xs(rip_context* ctx, region_scratch* scratch, uint32_t xs);
+[[nodiscard]] bool region_scratch_grow_rows(rip_context* ctx, region_scratch* scratch, uint32_t rows);
+// Turns rows 0 to last_row (the terminator) into the result: drops gaps at both ends, sets box and flags.
+region* region_finish_scratch(rip_context* ctx, region_scratch* scratch, int32_t last_row, region_result result);
+void region_scratch_release(rip_context* ctx); // at the end of the context
+bool region_release(rip_context* ctx, ps_object* object);
 
 // ----- scan conversion: the pixels that a path paints
 

@@ -241,9 +241,9 @@ rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t
     ps_value given = ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
     if (given == ps_no_value || given.is_null())
         return rip_status::ok;
-    rip_status error = !given.is_int()                                            ? rip_status::typecheck
+    rip_status error = !given.is_int()                                     ? rip_status::typecheck
                        : given.integer() < least || given.integer() > most ? rip_status::rangecheck
-                                                                                  : rip_status::ok;
+                                                                           : rip_status::ok;
     if (failed(error))
         ps_set_errorinfo(ctx, key, given);
     else
@@ -267,7 +267,8 @@ rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& v
 
 namespace {
 
-rip_status temporary_params(rip_context* ctx, ps_dict*& dict, std::initializer_list<std::pair<ps_value, ps_value>> rows) {
+rip_status temporary_params(rip_context* ctx, ps_dict*& dict,
+                            std::initializer_list<std::pair<ps_value, ps_value>> rows) {
     dict = ps_dict_new(ctx, static_cast<uint32_t>(rows.size()), 0);
     if (!dict)
         return rip_status::VMerror;

@@ -143,25 +143,25 @@ filter_create tiff_decode_create;                                           // t
 
 // Type 1 font encryption, as a file that can be executed.
 ps_value eexec_decode_new(rip_context* ctx, ps_value source);
-// Passes on `count` bytes. With a marker: what stands before it (count 0; the marker is skipped), or everything up to and
-// with the count-th one. With neither: everything. Readers of a shared file each keep their own place with
+// Passes on `count` bytes. With a marker: what stands before it (count 0; the marker is skipped), or everything up to
+// and with the count-th one. With neither: everything. Readers of a shared file each keep their own place with
 // `own_position`.
 ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, std::string_view marker,
                             bool own_position = false);
 
 // One step of decrypting a stream: what the host's rip_pdf_security_decrypt is given.
 struct crypt_request {
-    void* security;          // the document's record
+    void* security; // the document's record
     const uint8_t* input;
     uint8_t* output;
-    int32_t input_count;     // bytes offered: all are taken
-    int32_t output_count;    // set by the host
+    int32_t input_count;  // bytes offered: all are taken
+    int32_t output_count; // set by the host
     int32_t output_room;
-    bool more_input;         // these are not the last ones
-    bool host_pending;       // set by the host: it has output left and needs no input for it
+    bool more_input;   // these are not the last ones
+    bool host_pending; // set by the host: it has output left and needs no input for it
     int32_t number, generation;
-    ps_value filter_name;    // Identity or another crypt filter of the document; 0: the usual one
-    bool started;            // false in the first call
+    ps_value filter_name; // Identity or another crypt filter of the document; 0: the usual one
+    bool started;         // false in the first call
 };
 ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int32_t number, int32_t generation,
                           ps_value filter_name);
@@ -172,6 +172,10 @@ ps_value tap_filter_new(rip_context* ctx, ps_value source, tap_observer* observe
 
 // Charstrings. `skip` bytes at the start are noise; -1: they are not encrypted. The bytes written.
 size_t type1_decrypt(std::span<const uint8_t> source, uint8_t* target, int skip);
+
+// An independent ReusableStreamDecode file at the same position, in global VM when `global` is attr_global. typecheck
+// for other files.
+ps_value reusable_stream_copy(rip_context* ctx, ps_object* file, uint32_t global);
 
 rip_status psop_eexec(rip_context* ctx, ps_object* self);
 extern const operator_row filter_operators[]; // filter, eexec

@@ -1,4 +1,5 @@
-// FlateDecode and FlateEncode. The decoder's buffer is also its history: readers take the bytes where they were written.
+// FlateDecode and FlateEncode. The decoder's buffer is also its history: readers take the bytes where they were
+// written.
 #include "rip/images/filters/filter.h"
 #include "rip/images/filters/inflate.h"
 
@@ -109,12 +110,11 @@ private:
         stream.next_in = const_cast<uint8_t*>(data.data());
         stream.avail_in = static_cast<uInt>(data.size());
         for (;;) {
-            size_t at = out.size();
-            out.insert(out.end(), 4096, 0);
-            stream.next_out = out.data() + at;
-            stream.avail_out = 4096;
+            uint8_t packed[4096];
+            stream.next_out = packed;
+            stream.avail_out = sizeof packed;
             int result = deflate(&stream, mode);
-            out.erase(out.end() - static_cast<std::ptrdiff_t>(stream.avail_out), out.end());
+            out.insert(out.end(), packed, packed + (sizeof packed - stream.avail_out));
             if (result == Z_STREAM_ERROR) {
                 (void)fail(ctx, "Out of memory");
                 return false;

@@ -23,9 +23,11 @@ constexpr uint32_t value_of(uint32_t e) { return e >> 16; }
 
 constexpr uint16_t length_base[] = {3,  4,  5,  6,  7,  8,  9,  10, 11,  13,  15,  17,  19,  23, 27,
                                     31, 35, 43, 51, 59, 67, 83, 99, 115, 131, 163, 195, 227, 258};
-constexpr uint8_t length_extra[] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
-constexpr uint16_t dist_base[] = {1,   2,   3,   4,   5,   7,    9,    13,   17,   25,   33,   49,   65,    97,    129,
-                                  193, 257, 385, 513, 769, 1025, 1537, 2049, 3073, 4097, 6145, 8193, 12289, 16385, 24577};
+constexpr uint8_t length_extra[] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
+                                    2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
+constexpr uint16_t dist_base[] = {1,    2,    3,    4,    5,    7,    9,    13,    17,    25,
+                                  33,   49,   65,   97,   129,  193,  257,  385,   513,   769,
+                                  1025, 1537, 2049, 3073, 4097, 6145, 8193, 12289, 16385, 24577};
 constexpr uint8_t clen_order[] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
 
 constexpr uint32_t lit_entry(int symbol) {
@@ -71,7 +73,7 @@ bool make_table(uint32_t* table, int bits, const uint8_t* lengths, int count, ui
     }
     std::fill_n(table, size_t{1} << bits, no_code);
     uint32_t free = uint32_t{1} << bits;
-    const int small_bits = longest - bits;
+    const int small_bits = longest > bits ? longest - bits : 0;
     for (int symbol = 0; symbol < count; ++symbol) {
         int n = lengths[symbol];
         if (!n)
@@ -85,7 +87,8 @@ bool make_table(uint32_t* table, int bits, const uint8_t* lengths, int count, ui
         }
         uint32_t& link = table[at & ((1U << bits) - 1)];
         if (!(link & is_link)) {
-            link = is_special | is_link | static_cast<uint32_t>(bits) | static_cast<uint32_t>(small_bits) << 8 | free << 16;
+            link = is_special | is_link | static_cast<uint32_t>(bits) | static_cast<uint32_t>(small_bits) << 8 |
+                   free << 16;
             std::fill_n(table + free, size_t{1} << small_bits, no_code);
             free += uint32_t{1} << small_bits;
         }
@@ -125,9 +128,17 @@ inline void copy_match(uint8_t* out, uint32_t distance, uint32_t length) {
     } else if (distance == 1) {
         std::memset(out, *from, length);
     } else {
-        do
-            *out++ = *from++;
-        while (out < end);
+        // A short pattern is doubled until eight bytes can be copied at once.
+        uint64_t bytes;
+        for (; distance < 8; distance *= 2) {
+            std::memcpy(&bytes, from, 8);
+            std::memcpy(out, &bytes, 8);
+            out += distance;
+        }
+        for (; out < end; out += 8, from += 8) {
+            std::memcpy(&bytes, from, 8);
+            std::memcpy(out, &bytes, 8);
+        }
     }
 }
 
@@ -438,7 +449,11 @@ inflater::result inflater::run(const uint8_t*& in, const uint8_t* in_end, uint8_
             while (lengths_done < total) {
                 fill_bits(in, in_end, 14);
                 uint32_t e = dist_table[buffer & ((1U << clen_bits) - 1)];
-                uint32_t symbol = value_of(e), n = drop_of(e), extra = symbol < 16 ? 0 : symbol == 16 ? 2 : symbol == 17 ? 3 : 7;
+                uint32_t symbol = value_of(e), n = drop_of(e),
+                         extra = symbol < 16    ? 0
+                                 : symbol == 16 ? 2
+                                 : symbol == 17 ? 3
+                                                : 7;
                 if (e == no_code && held >= clen_bits)
                     return error("Bad Huffman code");
                 if (e == no_code || n + extra > held)

@@ -110,7 +110,7 @@ private:
     int next = 0, previous = -1;
     unsigned width = 0;
     uint32_t bits = 0;
-    unsigned held = 0;                 // bits not used yet
+    unsigned held = 0;                // bits not used yet
     size_t staged = 0, staged_at = 0; // a string that did not fit into the room
     uint16_t prefixes[table_size]{}, lengths[table_size]{};
     uint8_t last_bytes[table_size]{}, first_bytes[table_size]{};
@@ -210,8 +210,7 @@ ps_value lzw_decode_create(rip_context* ctx, ps_value source, ps_value dict) {
     lzw_params params;
     if (rip_status status = read_params(ctx, dict, params, 3); failed(status))
         return status;
-    ps_value filter =
-        filter_decode_new(ctx, std::make_unique<lzw_decoder>(params), "LZWDecode"_n, 16384, source, dict);
+    ps_value filter = filter_decode_new(ctx, std::make_unique<lzw_decoder>(params), "LZWDecode"_n, 16384, source, dict);
     return ps_is_file(filter) ? filter_apply_predictor(ctx, filter, source, dict, false) : filter;
 }
 

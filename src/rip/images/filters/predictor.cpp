@@ -27,7 +27,7 @@ uint8_t paeth(int left, int up, int upper_left) {
 // ----- decoding, in place
 
 // The pixel size as a constant lets the compiler keep the left pixel in registers.
-template <size_t fixed> void png_decode(int tag, uint8_t* row, const uint8_t* up, size_t n, size_t pixel) {
+template<size_t fixed> void png_decode(int tag, uint8_t* row, const uint8_t* up, size_t n, size_t pixel) {
     const size_t bpp = fixed ? fixed : pixel, first = std::min(bpp, n);
     switch (tag) {
     case 1:
@@ -50,7 +50,8 @@ template <size_t fixed> void png_decode(int tag, uint8_t* row, const uint8_t* up
         for (size_t i = bpp; i < n; ++i)
             row[i] = static_cast<uint8_t>(row[i] + paeth(row[i - bpp], up[i], up[i - bpp]));
         break;
-    default: break;
+    default:
+        break;
     }
 }
 
@@ -143,10 +144,18 @@ private:
         uint8_t *samples = row.data() + 1, *up = prior.data() + 1;
         size_t n = ready - 1, pixel = format.pixel_bytes();
         switch (pixel) {
-        case 1: png_decode<1>(row[0], samples, up, n, 1); break;
-        case 3: png_decode<3>(row[0], samples, up, n, 3); break;
-        case 4: png_decode<4>(row[0], samples, up, n, 4); break;
-        default: png_decode<0>(row[0], samples, up, n, pixel); break;
+        case 1:
+            png_decode<1>(row[0], samples, up, n, 1);
+            break;
+        case 3:
+            png_decode<3>(row[0], samples, up, n, 3);
+            break;
+        case 4:
+            png_decode<4>(row[0], samples, up, n, 4);
+            break;
+        default:
+            png_decode<0>(row[0], samples, up, n, pixel);
+            break;
         }
     }
 

@@ -7,6 +7,7 @@
 #include "rip/kernel/vm.h"
 
 #include <string>
+#include <utility>
 
 namespace rip {
 
@@ -33,10 +34,14 @@ struct stream_frame {
                 }
                 cont_frame* top = ctx->exec_top;
                 switch (ps_file_fill(ctx, source)) {
-                case file_step::ready: continue;
-                case file_step::wait: return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
-                case file_step::failed: return rip_status::ioerror;
-                case file_step::end: return finish(ctx);
+                case file_step::ready:
+                    continue;
+                case file_step::wait:
+                    return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
+                case file_step::failed:
+                    return rip_status::ioerror;
+                case file_step::end:
+                    return finish(ctx);
                 }
             }
         } catch (const std::bad_alloc&) {
@@ -98,7 +103,52 @@ rip_status wrong(rip_context* ctx, ps_value key, ps_value value, rip_status stat
     return status;
 }
 
+// The copy reads the same data and is never closed by programs either.
+ps_value copy_of(rip_context* ctx, ps_file* file) {
+    file_body* f = file->body;
+    if (std::unique_ptr<file_body> clone = f->clone())
+        return ps_file_new(ctx, std::move(clone), mode_read);
+    int64_t position = ps_file_tell(file);
+    std::string name = ctx->config->stream_file_prefixes[0] + std::to_string(++ctx->files->spool_number);
+    ps_value made = ps_file_open_temp(ctx, name);
+    if (!ps_is_file(made))
+        return made;
+    ps_file* copy = ps_as_file(made);
+    rip_status status = ps_file_rewind(ctx, file);
+    if (!failed(status))
+        status = ps_file_copy(ctx, file, copy);
+    if (!failed(status))
+        status = ps_file_seek(ctx, copy, position);
+    if (rip_status back = ps_file_seek(ctx, file, position); !failed(status))
+        status = back;
+    if (!failed(status))
+        return made;
+    ps_unref(ctx, made);
+    return status;
+}
+
 } // namespace
+
+ps_value reusable_stream_copy(rip_context* ctx, ps_object* object, uint32_t global) {
+    ps_file* file = static_cast<ps_file*>(object);
+    if (file->body->name != "ReusableStreamDecode"_n)
+        return rip_status::typecheck;
+    uint32_t vm_mode = std::exchange(ctx->vm_mode, global);
+    ps_value made;
+    try {
+        made = copy_of(ctx, file);
+    } catch (const std::bad_alloc&) {
+        made = rip_status::VMerror;
+    }
+    ctx->vm_mode = vm_mode;
+    if (ps_is_file(made)) {
+        ps_as_file(made)->body->name = file->body->name;
+        ps_as_file(made)->body->keep_open = true;
+        made.object()->attributes =
+            (made.object()->attributes & attr_global) | (file->attributes & ~uint32_t{attr_global});
+    }
+    return made;
+}
 
 ps_value reusable_stream_create(rip_context* ctx, ps_value source, ps_value params) {
     if (!source.is_object())

@@ -265,7 +265,7 @@ struct proc_write_frame : proc_frame {
     bool asked, was_last;
 };
 
-template <class Frame> file_step push_proc_frame(rip_context* ctx, file_body* body, ps_value marker, bool last) {
+template<class Frame> file_step push_proc_frame(rip_context* ctx, file_body* body, ps_value marker, bool last) {
     // The frame needs the object, and bodies don't know theirs.
     ps_value file = ps_file_of_body(ctx, body);
     Frame* frame = ps_is_file(file) ? ps_push_frame<Frame>(ctx, frame_wants_object, marker) : nullptr;

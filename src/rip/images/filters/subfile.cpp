@@ -418,8 +418,7 @@ ps_value pfb_decode_create(rip_context* ctx, ps_value source, ps_value params) {
 }
 
 ps_value eexec_decode_new(rip_context* ctx, ps_value source) {
-    ps_value file =
-        filter_decode_new(ctx, std::make_unique<eexec_decoder>(), "eexec"_n, 256, source, rip_status::ok);
+    ps_value file = filter_decode_new(ctx, std::make_unique<eexec_decoder>(), "eexec"_n, 256, source, rip_status::ok);
     if (ps_is_file(file))
         file.object()->attributes |= attr_exec;
     return file;

@@ -1,0 +1,570 @@
+#include "common/libstroker/stroker.h"
+
+#include "common/support/curves.h"
+#include "controller/edlerror.h"
+#include "dom/dombrush.h"
+#include "dom/domclassid.h"
+#include "dom/domcompactgeometry.h"
+
+#include <numbers>
+#include <vector>
+
+namespace DIZ {
+
+namespace {
+
+Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
+Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
+Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * factor}; }
+double dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
+double cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
+double length(const Point& a) { return std::sqrt(dot(a, a)); }
+
+// Works in pixels. Each subpath becomes a line of points, the line is cut where the stroke has gaps, and each piece is
+// walked once along one side and back along the other.
+class Stroker {
+public:
+    Stroker(const CStrokeStyle& style, double width) : m_style(style), m_half(width / 2) {
+        m_clipsMiters = style.miterStyle == eMiterClipped || style.thickness <= 0;
+        double total = 0;
+        for (double dash : style.dashes) {
+            m_dashes.push_back(std::max(dash * width, 0.0));
+            total += m_dashes.back();
+        }
+        if (!(total > 0) || !std::isfinite(total) || !std::isfinite(style.dashOffset))
+            m_dashes.clear();
+        if (m_dashes.size() % 2) {
+            m_dashes.insert(m_dashes.end(), m_dashes.begin(), m_dashes.end());
+            total *= 2;
+        }
+        m_period = total;
+        m_offset = std::fmod(style.dashOffset * width, total);
+        if (m_offset < 0)
+            m_offset += total;
+    }
+
+    void addPath(const CDOMPointsList& elements, const Matrix& toPixels) {
+        Point start;
+        bool drawn = false; // a figure that only moves and closes has no stroke
+        for (uint32_t i = 0; i < elements.size(); ++i) {
+            bool gap = !elements.flag(i);
+            Point point = toPixels.map(elements.point(i));
+            switch (elements.kind(i)) {
+            case eMoveTo:
+                finishSubpath(false);
+                m_line.assign(1, {start = point, false, false});
+                drawn = false;
+                break;
+            case eLineTo:
+                addPoint(point, false, gap);
+                drawn = true;
+                break;
+            case eCurveTo:
+                drawn = true;
+                addCurve(point, toPixels.map(elements.point(i + 1)), toPixels.map(elements.point(i + 2)), gap);
+                i += 2;
+                break;
+            case eClosePath:
+                if (drawn)
+                    addPoint(start, false, gap);
+                finishSubpath(!gap);
+                m_line.assign(1, {start, false, false});
+                drawn = false;
+                break;
+            default:
+                break;
+            }
+        }
+        finishSubpath(false);
+    }
+
+    CDOMPointsList takeOutline() {
+        m_outline.append(eEndPath, true, {});
+        return std::move(m_outline);
+    }
+
+private:
+    struct Vertex {
+        Point point;
+        bool smooth; // inside a curve
+        bool gap;    // the line to it isn't stroked
+    };
+
+    // ---- The line of a subpath
+
+    static bool coincide(const Point& a, const Point& b) {
+        constexpr double tolerance = 5e-5;
+        return std::abs(a.x - b.x) < tolerance && std::abs(a.y - b.y) < tolerance;
+    }
+
+    void addPoint(const Point& point, bool smooth, bool gap) {
+        m_drawn |= !gap;
+        if (m_line.empty() || !std::isfinite(point.x + point.y))
+            return;
+        if (coincide(m_line.back().point, point))
+            m_line.back().smooth &= smooth;
+        else
+            m_line.push_back({point, smooth, gap});
+    }
+
+    void addCurve(const Point& control1, const Point& control2, const Point& end, bool gap) {
+        if (m_line.empty())
+            return;
+        Point curve[4] = {m_line.back().point, control1, control2, end};
+        for (const Point& p : curve)
+            if (!(std::abs(p.x) < 1e9 && std::abs(p.y) < 1e9))
+                return addPoint(end, false, gap);
+        // Lines near the ends follow the curve's own directions, so that joins and caps do. The edge of a wide stroke
+        // strays farther than its middle.
+        Point leaving = direction(curve, 1), arriving = direction(curve, -1);
+        Point last = curve[0];
+        bool first = true;
+        flattenBezier(curve, std::max(0.5 / (1 + m_half), 0.02), [&](const Point& point) {
+            Point step = point - last;
+            if (first && std::abs(cross(leaving, step)) * m_half > 0.05 * length(step))
+                addPoint(last + leaving * (length(step) / 3), true, gap);
+            first = false;
+            if (point == end && std::abs(cross(arriving, step)) * m_half > 0.05 * length(step))
+                addPoint(end - arriving * (length(step) / 3), true, gap);
+            addPoint(point, true, gap);
+            last = point;
+        });
+        addPoint(end, false, gap);
+    }
+    // Of a curve at its start, or with step -1 at its end; 0 for a point.
+    static Point direction(const Point curve[4], int step) {
+        for (int i = 1; i < 4; ++i) {
+            Point way = step > 0 ? curve[i] - curve[0] : curve[3] - curve[3 - i];
+            if (double size = length(way); size > 1e-9)
+                return way * (1 / size);
+        }
+        return {};
+    }
+
+    // ---- Pieces
+
+    void finishSubpath(bool closed) {
+        if (m_drawn)
+            strokeLine(closed);
+        m_line.clear();
+        m_drawn = false;
+    }
+
+    void strokeLine(bool closed) {
+        int32_t startCap = m_style.startLineCap, endCap = m_style.endLineCap;
+        if (m_line.size() == 1) {
+            m_piece = m_line;
+            return closed ? outlinePoint({1, 0}, eCapRound, eCapRound) : outlinePoint({1, 0}, startCap, endCap);
+        }
+        bool gaps = false;
+        double total = 0;
+        for (size_t i = 1; i < m_line.size(); ++i) {
+            gaps |= m_line[i].gap;
+            total += length(m_line[i].point - m_line[i - 1].point);
+        }
+        // Dashes that nobody could tell apart would take for ever.
+        bool dashed = !m_dashes.empty() && total / m_period < 1e6;
+        if (!dashed && !gaps) {
+            m_piece = m_line;
+            if (closed) {
+                m_piece.front().smooth = false;
+                if (coincide(m_piece.back().point, m_piece.front().point))
+                    m_piece.pop_back();
+                return outlineRing();
+            }
+            return outlinePiece(startCap, endCap);
+        }
+
+        if (closed)
+            startCap = endCap = m_style.dashCap;
+        m_first.clear();
+        m_closes = closed && !m_line[1].gap;
+        m_cap = startCap;
+        beginRun(dashed);
+        Point way;
+        for (size_t i = 1; i < m_line.size(); ++i) {
+            const Vertex& to = m_line[i];
+            if (to.gap) {
+                if (m_piece.size() > 1)
+                    endPiece(m_style.dashCap, way);
+                m_piece.clear();
+                m_closes = m_closes && !m_first.empty();
+                m_cap = m_style.dashCap;
+                if (i + 1 < m_line.size())
+                    beginRun(dashed, i);
+                continue;
+            }
+            Point from = m_line[i - 1].point;
+            double left = length(to.point - from);
+            way = (to.point - from) * (1 / left);
+            while (dashed && left > m_remaining) {
+                from = from + way * m_remaining;
+                left -= m_remaining;
+                if (m_entry % 2 == 0) {
+                    extend({from, false, false});
+                    endPiece(m_style.dashCap, way);
+                } else {
+                    m_piece.assign(1, {from, false, false});
+                }
+                m_entry = (m_entry + 1) % m_dashes.size();
+                m_remaining = m_dashes[m_entry];
+            }
+            m_remaining -= left;
+            if (!dashed || m_entry % 2 == 0)
+                extend(to);
+        }
+        // The last piece goes on in the first one.
+        if (m_closes && !m_piece.empty() && !m_first.empty()) {
+            m_piece.back().smooth = false;
+            for (size_t i = 1; i < m_first.size(); ++i)
+                extend(m_first[i]);
+            m_first.clear();
+            outlinePiece(m_cap, m_style.dashCap);
+        } else if (m_closes && m_first.empty() && m_piece.size() > 2) { // a dash all around
+            m_piece.pop_back();
+            outlineRing();
+        } else {
+            m_closes = false;
+            if (!m_piece.empty())
+                endPiece(endCap, way);
+            if (!m_first.empty()) {
+                m_piece.swap(m_first);
+                outlinePiece(m_style.dashCap, m_style.dashCap);
+            }
+        }
+        m_piece.clear();
+    }
+
+    // At the start of the line, or after a gap.
+    void beginRun(bool dashed, size_t vertex = 0) {
+        m_piece.clear();
+        m_entry = 0;
+        m_remaining = dashed ? m_dashes[0] : 0;
+        if (dashed) {
+            double offset = m_offset;
+            while (offset > 0 && offset >= m_dashes[m_entry]) {
+                offset -= m_dashes[m_entry];
+                m_entry = (m_entry + 1) % m_dashes.size();
+            }
+            m_remaining = m_dashes[m_entry] - offset;
+        }
+        if (m_entry % 2 == 0) {
+            m_piece.push_back({m_line[vertex].point, false, false});
+        } else {
+            m_cap = m_style.dashCap;
+            m_closes = m_closes && !m_first.empty();
+        }
+    }
+    void extend(const Vertex& to) {
+        if (m_piece.empty() || !coincide(m_piece.back().point, to.point))
+            m_piece.push_back(to);
+        else
+            m_piece.back().smooth &= to.smooth;
+    }
+    // The first piece of a closed line waits: the last one may lead into it.
+    void endPiece(int32_t cap, const Point& way) {
+        bool first = m_closes && m_first.empty();
+        if (m_piece.size() == 1) {
+            outlinePoint(way, m_cap, cap);
+            m_closes = m_closes && !first;
+        } else if (first) {
+            m_first.swap(m_piece);
+        } else {
+            outlinePiece(m_cap, cap);
+        }
+        m_piece.clear();
+        m_cap = m_style.dashCap;
+    }
+
+    // ---- Outlines of m_piece
+
+    void outlinePiece(int32_t startCap, int32_t endCap) {
+        measure(m_piece.size() - 1);
+        walkSide(false, false);
+        addCap(m_piece.back().point, m_ways.back(), endCap);
+        walkSide(true, false);
+        addCap(m_piece.front().point, m_ways.front() * -1, startCap);
+        close();
+    }
+    void outlineRing() {
+        measure(m_piece.size());
+        walkSide(false, true);
+        close();
+        walkSide(true, true);
+        close();
+    }
+    // All of a piece that has no length.
+    void outlinePoint(const Point& way, int32_t startCap, int32_t endCap) {
+        if (startCap == eCapFlat && endCap == eCapFlat)
+            return;
+        Point centre = m_piece.front().point, side = sideOf(way);
+        add(centre + side);
+        addCap(centre, way, endCap);
+        add(centre - side);
+        addCap(centre, way * -1, startCap);
+        close();
+    }
+
+    void measure(size_t lines) {
+        m_ways.resize(lines);
+        m_lengths.resize(lines);
+        for (size_t i = 0; i < lines; ++i) {
+            Point step = m_piece[(i + 1) % m_piece.size()].point - m_piece[i].point;
+            m_lengths[i] = length(step);
+            m_ways[i] = step * (1 / m_lengths[i]);
+        }
+    }
+
+    // From a point on the path to the side that is being walked.
+    Point sideOf(const Point& way) const { return {-way.y * m_half, way.x * m_half}; }
+
+    void walkSide(bool back, bool ring) {
+        size_t lines = m_ways.size();
+        auto line = [&](size_t i) { return back ? lines - 1 - i % lines : i % lines; };
+        auto vertex = [&](size_t i) -> const Vertex& { return m_piece[(back ? lines - i : i) % m_piece.size()]; };
+        double sense = back ? -1 : 1;
+        if (!ring)
+            add(vertex(0).point + sideOf(m_ways[line(0)]) * sense);
+        for (size_t i = 1; i < lines + ring; ++i) {
+            size_t in = line(i - 1), out = line(i);
+            addCorner(vertex(i), m_ways[in] * sense, m_ways[out] * sense, std::min(m_lengths[in], m_lengths[out]),
+                      back);
+        }
+        if (!ring)
+            add(vertex(lines).point + sideOf(m_ways[line(lines - 1)]) * sense);
+    }
+
+    void addCorner(const Vertex& vertex, const Point& in, const Point& out, double shorter, bool back) {
+        Point corner = vertex.point, from = sideOf(in), to = sideOf(out);
+        double sine = cross(in, out), cosine = dot(in, out);
+        constexpr double straight = 1e-5;
+        if (std::abs(sine) < straight && cosine > 0)
+            return add(corner + to);
+        // Where the edges of both lines meet.
+        Point tip = (from + to) * (1 / (1 + cosine));
+        if (vertex.smooth && cosine > 0.9 && (sine < 0 || m_half * sine < shorter))
+            return add(corner + tip);
+
+        bool turnsRound = std::abs(sine) < straight;
+        add(corner + from);
+        if (turnsRound ? back : sine > 0) {
+            // Inside the turn the edges cross. Lines too short to cover that place go by way of the corner.
+            if (m_half * sine > shorter)
+                add(corner);
+        } else if (m_style.lineJoin == eJoinRound) {
+            if (cosine >= 0) {
+                addArc(corner, from, to);
+            } else {
+                Point middle = turnsRound ? in * m_half : (from + to) * (m_half / length(from + to));
+                addArc(corner, from, middle);
+                addArc(corner, middle, to);
+            }
+        } else if (m_style.lineJoin == eJoinMiter) {
+            double reach = m_half * m_style.miterLimit;
+            if (turnsRound) {
+                if (m_clipsMiters) {
+                    add(corner + from + in * reach);
+                    add(corner + to + in * reach);
+                }
+            } else if (double size = length(tip); size < reach) {
+                add(corner + tip);
+            } else if (m_clipsMiters) {
+                // Cut off across, but no farther back than the lines end.
+                double edge = std::sqrt(size * size - m_half * m_half);
+                double cut = std::min((1 - reach / size) * size * size / std::max(edge, 1e-9), edge);
+                add(corner + tip - in * cut);
+                add(corner + tip + out * cut);
+            }
+        }
+        add(corner + to);
+    }
+
+    // Around the end of a line, from the side that was walked to the other.
+    void addCap(const Point& end, const Point& way, int32_t cap) {
+        Point side = sideOf(way), ahead = way * m_half;
+        if (cap == eCapSquare) {
+            add(end + side + ahead);
+            add(end - side + ahead);
+        } else if (cap == eCapTriangle) {
+            add(end + ahead);
+        } else if (cap == eCapRound) {
+            addArc(end, side, ahead);
+            addArc(end, ahead, side * -1);
+        }
+    }
+
+    void add(const Point& point) {
+        uint32_t count = m_outline.size();
+        if (count > m_begin) {
+            const Point& last = m_outline.point(count - 1);
+            if (std::abs(last.x - point.x) < 1e-6 && std::abs(last.y - point.y) < 1e-6)
+                return;
+        }
+        m_outline.append(count == m_begin ? eMoveTo : eLineTo, true, point);
+    }
+    // At most a quarter of a circle, in the sense in which outlines turn.
+    void addArc(const Point& centre, const Point& from, const Point& to) {
+        double half = std::sqrt(std::max((dot(from, to) / (m_half * m_half) + 1) / 2, 0.0)); // cosine of half the angle
+        double k = 4.0 / 3 * std::sqrt(std::max((1 - half) / (1 + half), 0.0));
+        add(centre + from);
+        m_outline.append(eCurveTo, true, centre + from + Point{from.y * k, -from.x * k});
+        m_outline.append(eCurveTo, true, centre + to + Point{-to.y * k, to.x * k});
+        m_outline.append(eCurveTo, true, centre + to);
+    }
+    void close() {
+        if (m_outline.size() > m_begin)
+            m_outline.append(eClosePath, true, m_outline.point(m_begin));
+        m_begin = m_outline.size();
+    }
+
+    const CStrokeStyle& m_style;
+    double m_half;
+    bool m_clipsMiters;
+    std::vector<double> m_dashes; // an even number; even entries are drawn
+    double m_period, m_offset;
+
+    std::vector<Vertex> m_line;
+    bool m_drawn = false; // something of the line is stroked
+
+    std::vector<Vertex> m_piece, m_first;
+    bool m_closes = false; // the line's first piece begins at its start, to which it returns
+    int32_t m_cap = 0;     // at the start of m_piece
+    size_t m_entry = 0;
+    double m_remaining = 0; // of that entry
+
+    std::vector<Point> m_ways;
+    std::vector<double> m_lengths;
+    CDOMPointsList m_outline;
+    uint32_t m_begin = 0; // of the outline's open figure
+};
+
+} // namespace
+
+CStrokeStyle getStrokeStyle(const IDOMPathNode& path) {
+    CStrokeStyle style;
+    style.thickness = path.getStrokeThickness();
+    style.miterLimit = path.getStrokeMiterLimit();
+    style.dashOffset = path.getStrokeDashOffset();
+    style.dashes = path.getStrokeDashArray();
+    style.lineJoin = path.getStrokeLineJoin();
+    style.miterStyle = path.getStrokeMiterStyle();
+    style.startLineCap = path.getStrokeStartLineCap();
+    style.endLineCap = path.getStrokeEndLineCap();
+    style.dashCap = path.getStrokeDashCap();
+    return style;
+}
+
+shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathGeometry& geometry,
+                                            const Matrix& transform, const CStrokeStyle& style) {
+    if (!factory)
+        throwError(errBadArguments);
+    double scale = std::sqrt(std::abs(transform.determinant()));
+    if (!(scale > 0) || !std::isfinite(scale))
+        scale = 1;
+    double width = style.thickness * scale;
+    Stroker stroker(style, width > 0 && std::isfinite(width) ? width : 1);
+    stroker.addPath(getSimpleElements(geometry, false),
+                    concat(geometry.getTransform(), Matrix{scale, 0, 0, scale, 0, 0}));
+
+    CDOMPointsListPathGeometryData data;
+    data.factory = factory;
+    data.transform = {1 / scale, 0, 0, 1 / scale, 0, 0};
+    data.elements = stroker.takeOutline();
+    data.fillRule = eFillNonZero;
+    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+}
+
+shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
+                                        float resolution) {
+    if (!factory)
+        throwError(errBadArguments);
+    shared_ptr<IDOMBrush> brush = path.getStroke();
+    shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    if (!brush || !geometry || geometry->getNumFigures() == 0)
+        return nullptr;
+    double scale = resolution / 96.0;
+    Matrix toPixels = concat(concat(path.getRenderTransform(), transform), Matrix{scale, 0, 0, scale, 0, 0});
+    shared_ptr<IEDLObject> copy;
+    path.clone(copy, factory);
+    auto filled = dynamicCast<IDOMPathNode>(copy);
+    if (!filled)
+        throwError(errCreateDOMObject);
+    filled->setGeometry(strokeGeometry(factory, *geometry, toPixels, getStrokeStyle(path)));
+    filled->setFill(brush);
+    filled->setStroke(nullptr);
+    filled->markComplete();
+    return filled;
+}
+
+bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
+    if (const CDOMPointsListPathGeometryData* list = getPointsList(geometry)) {
+        for (uint32_t i = 0; i < list->elements.size(); ++i) {
+            eElementKind kind = list->elements.kind(i);
+            if (kind != eMoveTo && kind != eEndPath && !list->elements.flag(i))
+                return true;
+        }
+        return false;
+    }
+    for (const shared_ptr<IDOMPathFigure>& figure : geometry.getFigures())
+        for (const shared_ptr<IDOMPathSegment>& segment : figure->getSegments())
+            if (!segment->isStroked())
+                return true;
+    return false;
+}
+
+bool strokeAffectedByMiterLimit(IDOMPathNode& path) {
+    double limit = path.getStrokeMiterLimit();
+    shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    if (limit == 1 || !(path.getStrokeThickness() > 0) || path.getStrokeLineJoin() != eJoinMiter || !path.getStroke() ||
+        !geometry)
+        return false;
+    // Between the two lines of a corner.
+    double sharpest = limit >= 1 ? 2 * std::asin(1 / limit) : 2 * std::numbers::pi;
+    constexpr Point none;
+    auto isSharp = [&](const Point& in, const Point& out) {
+        return in != none && out != none && std::atan2(std::abs(cross(in, out)), -dot(in, out)) < sharpest;
+    };
+
+    CDOMPointsList elements = getSimpleElements(*geometry, false);
+    Matrix m = geometry->getTransform();
+    Point start, current, first, in; // the first direction of the figure, and that of the last line
+    auto drawTo = [&](const Point& leaving, const Point& arriving, const Point& end) {
+        bool sharp = isSharp(in, leaving);
+        if (first == none)
+            first = leaving;
+        if (arriving != none)
+            in = arriving;
+        current = end;
+        return sharp;
+    };
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        Point point = m.map(elements.point(i));
+        switch (elements.kind(i)) {
+        case eMoveTo:
+            start = current = point;
+            first = in = none;
+            break;
+        case eLineTo:
+            if (drawTo(point - current, point - current, point))
+                return true;
+            break;
+        case eCurveTo: {
+            Point control2 = m.map(elements.point(i + 1)), end = m.map(elements.point(i + 2));
+            if (drawTo(point - current, end - control2, end))
+                return true;
+            i += 2;
+            break;
+        }
+        case eClosePath:
+            if (drawTo(start - current, start - current, start) || isSharp(in, first))
+                return true;
+            first = in = none;
+            break;
+        default:
+            break;
+        }
+    }
+    return false;
+}
+
+} // namespace DIZ

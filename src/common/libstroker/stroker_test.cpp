@@ -1,0 +1,273 @@
+#include "common/libstroker/stroker.h"
+
+#include "common/support/curves.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/domgeometrybuilder.h"
+#include "dom/domtest.h"
+
+#include <random>
+
+namespace DIZ {
+
+namespace {
+
+class StrokerTest : public DOMTest {
+protected:
+    shared_ptr<IDOMPathGeometry> outlineOf(const char* path, const CStrokeStyle& style,
+                                           const Matrix& transform = Matrix()) {
+        return strokeGeometry(factory, *IDOMPathGeometry::createFromAbbreviatedString(factory, path), transform, style);
+    }
+};
+
+// How often the outline winds around the point.
+int windingAround(const IDOMPathGeometry& geometry, const Point& p) {
+    CDOMPointsList elements = getSimpleElements(geometry, true);
+    Matrix m = geometry.getTransform();
+    int winding = 0;
+    Point start, current;
+    auto line = [&](const Point& to) {
+        if ((current.y <= p.y) != (to.y <= p.y) &&
+            current.x + (p.y - current.y) * (to.x - current.x) / (to.y - current.y) < p.x)
+            winding += current.y < to.y ? 1 : -1;
+        current = to;
+    };
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        Point point = m.map(elements.point(i));
+        switch (elements.kind(i)) {
+        case eMoveTo:
+            line(start);
+            start = current = point;
+            break;
+        case eLineTo:
+            line(point);
+            break;
+        case eCurveTo: {
+            Point curve[4] = {current, point, m.map(elements.point(i + 1)), m.map(elements.point(i + 2))};
+            flattenBezier(curve, 0.001, line);
+            i += 2;
+            break;
+        }
+        case eClosePath:
+            line(start);
+            break;
+        default:
+            break;
+        }
+    }
+    line(start);
+    return winding;
+}
+
+double distanceTo(const Point& a, const Point& b, const Point& p) {
+    double dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
+    double t = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0.0, 1.0) : 0;
+    return std::hypot(a.x + t * dx - p.x, a.y + t * dy - p.y);
+}
+
+} // namespace
+
+// A round pen covers what lies within half its width of the line: short lines, sharp turns and crossings included.
+TEST_F(StrokerTest, RoundPenCoversItsReach) {
+    std::mt19937 random(11);
+    auto value = [&](int range) { return double(random() % uint32_t(range * 100)) / 100; };
+    for (int round = 0; round < 300; ++round) {
+        CStrokeStyle style;
+        style.thickness = 1 + value(12);
+        style.lineJoin = eJoinRound;
+        style.startLineCap = style.endLineCap = eCapRound;
+        bool closed = round % 2;
+        std::vector<Point> line = {{20 + value(20), 20 + value(20)}};
+        auto builder = IDOMPathGeometryBuilder::create();
+        builder->moveTo(line[0], true);
+        for (int i = 1 + int(random() % 7); i > 0; --i) {
+            int reach = random() % 3 ? 20 : 2;
+            Point step{value(reach) - reach / 2.0, value(reach) - reach / 2.0};
+            line.push_back({line.back().x + step.x, line.back().y + step.y});
+            builder->lineTo(line.back(), true, true);
+        }
+        if (closed) {
+            builder->close(true);
+            line.push_back(line[0]);
+        }
+        auto outline = strokeGeometry(factory, *builder->createGeometry(factory, eFillEvenOdd), Matrix(), style);
+        for (int i = 0; i < 500; ++i) {
+            Point p{value(80) - 10, value(80) - 10};
+            double distance = 1e9;
+            for (size_t j = 1; j < line.size(); ++j)
+                distance = std::min(distance, distanceTo(line[j - 1], line[j], p));
+            if (std::abs(distance - style.thickness / 2) > 0.02)
+                ASSERT_EQ(windingAround(*outline, p) != 0, distance < style.thickness / 2)
+                    << "round " << round << ": " << p.x << "," << p.y << " distance " << distance << " width "
+                    << style.thickness;
+        }
+    }
+}
+
+// Points along wide curves lie as far out as the curve's own.
+TEST_F(StrokerTest, WideCurvesAreRound) {
+    CStrokeStyle style;
+    style.thickness = 40;
+    auto circle = IDOMPathGeometry::createEllipse(factory, {0, 0, 100, 100});
+    auto outline = strokeGeometry(factory, *circle, Matrix(), style);
+    for (int i = 0; i < 360; ++i) {
+        Point way{std::cos(i * 0.0174533), std::sin(i * 0.0174533)};
+        auto at = [&](double radius) {
+            return windingAround(*outline, {50 + radius * way.x, 50 + radius * way.y}) != 0;
+        };
+        EXPECT_TRUE(!at(29.7) && at(30.3) && at(69.7) && !at(70.3)) << i << " degrees";
+    }
+}
+
+TEST_F(StrokerTest, JoinsCapsAndDashes) {
+    struct Case {
+        const char* what;
+        const char* path;
+        CStrokeStyle style;
+        std::vector<Point> covered, free;
+    };
+    auto style = [](auto change) {
+        CStrokeStyle style;
+        style.thickness = 2;
+        change(style);
+        return style;
+    };
+    const char* corner = "M 0,0 L 10,0 L 10,10";
+    const char* spike = "M 0,0 L 20,0 L 0,2";
+    const Case cases[] = {
+        {"miter", corner, style([](auto&) {}), {{10.9, -0.9}}, {{-0.1, 0}, {10, 10.1}}},
+        {"bevel", corner, style([](auto& s) { s.lineJoin = eJoinBevel; }), {{10.4, -0.4}}, {{10.6, -0.6}}},
+        {"round", corner, style([](auto& s) { s.lineJoin = eJoinRound; }), {{10.6, -0.6}}, {{10.8, -0.8}}},
+        // The tip would lie 20 half widths out.
+        {"clipped miter", spike, style([](auto& s) { s.miterLimit = 4; }), {{23.5, -0.3}}, {{24.5, -0.4}}},
+        {"beveled miter",
+         spike,
+         style([](auto& s) {
+             s.miterLimit = 4;
+             s.miterStyle = eMiterBeveled;
+         }),
+         {{19.9, 0}},
+         {{20.5, 0}}},
+        {"whole miter", spike, style([](auto& s) { s.miterLimit = 30; }), {{36, -0.8}}, {{45, -1.2}}},
+        {"caps",
+         "M 0,0 L 10,0",
+         style([](auto& s) {
+             s.startLineCap = eCapSquare;
+             s.endLineCap = eCapTriangle;
+         }),
+         {{-0.9, 0.9}, {10.9, 0}},
+         {{-1.1, 0}, {10.9, 0.2}}},
+        {"a point with round caps",
+         "M 5,5 L 5,5",
+         style([](auto& s) { s.startLineCap = s.endLineCap = eCapRound; }),
+         {{5.6, 5.6}, {4.4, 4.4}},
+         {{5.8, 5.8}}},
+        {"a point with flat caps", "M 5,5 L 5,5", style([](auto&) {}), {}, {{5, 5}}},
+        {"a closed point", "M 5,5 L 5,5 Z", style([](auto&) {}), {{5.6, 5.6}}, {{5.8, 5.8}}},
+        {"only a start", "M 5,5 Z", style([](auto& s) { s.startLineCap = eCapRound; }), {}, {{5, 5}}},
+        // Lengths count in widths.
+        {"dashes",
+         "M 0,0 L 20,0",
+         style([](auto& s) {
+             s.dashes = {2, 1};
+         }),
+         {{1, 0}, {3.9, 0}, {6.1, 0}, {9, 0}},
+         {{4.1, 0}, {5.9, 0}, {11, 0}}},
+        {"dash offset back",
+         "M 0,0 L 20,0",
+         style([](auto& s) {
+             s.dashes = {2, 1};
+             s.dashOffset = -1;
+         }),
+         {{2.1, 0}, {5.9, 0}},
+         {{1.9, 0}, {6.1, 0}}},
+        {"an odd number of dashes",
+         "M 0,0 L 20,0",
+         style([](auto& s) { s.dashes = {1}; }),
+         {{1, 0}, {5, 0}},
+         {{3, 0}, {7, 0}}},
+        {"a dash ends at a corner",
+         corner,
+         style([](auto& s) {
+             s.dashes = {5, 2};
+         }),
+         {{9.9, 0}, {10, 5}},
+         {{10.9, -0.9}, {10, 2}}},
+        {"dots",
+         "M 0,0 L 20,0",
+         style([](auto& s) {
+             s.dashes = {0, 2};
+             s.dashCap = eCapRound;
+         }),
+         {{4, 0.9}, {8, -0.9}},
+         {{2, 0}, {6, 0}}},
+        // The last dash goes on into the first, around the corner.
+        {"a closed dashed square",
+         "M 0,0 L 10,0 L 10,10 L 0,10 Z",
+         style([](auto& s) {
+             s.dashes = {2.5, 2.5};
+             s.dashOffset = 1.25;
+         }),
+         {{-0.9, -0.9}, {1, 0}, {0, 1}},
+         {{5, 0}, {0, 5}}},
+        {"a dash longer than the path",
+         "M 0,0 L 10,0 L 10,10 L 0,10 Z",
+         style([](auto& s) {
+             s.dashes = {100, 1};
+         }),
+         {{-0.9, -0.9}, {5, 0}, {0, 5}},
+         {{5, 5}}},
+        {"nothing but gaps",
+         "M 0,0 L 10,0",
+         style([](auto& s) {
+             s.dashes = {0, 0};
+         }),
+         {{5, 0}},
+         {}},
+        {"dashes too fine to tell apart",
+         "M 0,0 L 10,0",
+         style([](auto& s) {
+             s.dashes = {1e-12, 1e-12};
+         }),
+         {{5, 0}},
+         {}},
+    };
+    for (const Case& c : cases) {
+        auto outline = outlineOf(c.path, c.style);
+        for (const Point& p : c.covered)
+            EXPECT_NE(windingAround(*outline, p), 0) << c.what << ": " << p.x << "," << p.y;
+        for (const Point& p : c.free)
+            EXPECT_EQ(windingAround(*outline, p), 0) << c.what << ": " << p.x << "," << p.y;
+    }
+}
+
+TEST_F(StrokerTest, UnstrokedLinesCutThePath) {
+    CStrokeStyle style;
+    style.thickness = 2;
+    style.dashCap = eCapSquare; // at the cuts
+    auto builder = IDOMPathGeometryBuilder::create();
+    builder->moveTo({0, 0}, true);
+    builder->lineTo({10, 0}, true, true);
+    builder->lineTo({10, 10}, true, false);
+    builder->lineTo({0, 10}, true, true);
+    builder->close(true);
+    auto geometry = builder->createGeometry(factory, eFillNonZero);
+    EXPECT_TRUE(geometryHasUnstrokedSegments(*geometry));
+    EXPECT_TRUE(geometryHasUnstrokedSegments(*geometry->getExpandedGeometry(factory)));
+    auto outline = strokeGeometry(factory, *geometry, Matrix(), style);
+    for (Point p : {Point{5, 0}, {10.9, 0}, {10.9, 10}, {-0.9, -0.9}, {-0.9, 10.9}})
+        EXPECT_NE(windingAround(*outline, p), 0) << p.x << "," << p.y;
+    EXPECT_EQ(windingAround(*outline, {10, 5}), 0);
+    EXPECT_EQ(windingAround(*outline, {5, 5}), 0);
+}
+
+// The transform only decides how fine things are: the outline stays around the geometry.
+TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
+    CStrokeStyle style;
+    style.thickness = 0;
+    auto outline = outlineOf("M 0,0 L 10,0", style, {4, 0, 0, 4, 100, 100});
+    Rect bounds = outline->getBounds(true);
+    EXPECT_DOUBLE_EQ(bounds.width, 10);
+    EXPECT_DOUBLE_EQ(bounds.height, 0.25);
+}
+
+} // namespace DIZ

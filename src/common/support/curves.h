@@ -1,0 +1,58 @@
+// Curves as points: arcs and quadratic curves become cubic ones, cubic ones lines.
+#pragma once
+
+#include "controller/edlvector.h"
+#include "controller/geometry.h"
+
+#include <cstddef>
+
+namespace DIZ {
+
+// An elliptical arc as XPS and SVG describe it, without the point it starts at.
+struct CEllipticalArc {
+    Point end;
+    double xRadius = 0;
+    double yRadius = 0;
+    double rotationAngle = 0; // degrees
+    bool largeArc = false;
+    bool clockwise = false;
+};
+
+// Appends three points for each cubic curve. False for an arc that is a straight line: then only its end.
+// Radii that are too small grow until they reach the end.
+bool convertArcToBezierPoints(const Point& start, const CEllipticalArc& arc, CEDLVector<Point>& points);
+
+void quadraticToCubicControlPoints(const Point& start, const Point& control, const Point& end, Point& control1,
+                                   Point& control2);
+
+// Appends pairs of control and end point for an approximation of the cubic.
+void cubicToQuadratics(const Point cubic[4], CEDLVector<Point>& points);
+
+// Calls line(const Point&) with the end of each line, no farther from the curve than the tolerance.
+template<class F> void flattenBezier(const Point curve[4], double tolerance, F&& line) {
+    constexpr int maxDepth = 40; // a part that is halved so often is a point
+    Point stack[maxDepth + 1][4];
+    int depth = 0;
+    std::copy_n(curve, 4, stack[0]);
+    double limit = 16 * tolerance * tolerance;
+    auto square = [](double v) { return v * v; };
+    while (depth >= 0) {
+        Point* p = stack[depth];
+        double dx = std::max(square(3 * p[1].x - 2 * p[0].x - p[3].x), square(3 * p[2].x - p[0].x - 2 * p[3].x));
+        double dy = std::max(square(3 * p[1].y - 2 * p[0].y - p[3].y), square(3 * p[2].y - p[0].y - 2 * p[3].y));
+        if (!(dx + dy > limit) || depth == maxDepth) {
+            line(p[3]);
+            --depth;
+            continue;
+        }
+        // The first half goes on top of the second.
+        auto middle = [](const Point& a, const Point& b) { return Point{(a.x + b.x) / 2, (a.y + b.y) / 2}; };
+        Point* first = stack[++depth];
+        Point ab = middle(p[0], p[1]), bc = middle(p[1], p[2]), cd = middle(p[2], p[3]);
+        Point abc = middle(ab, bc), bcd = middle(bc, cd), centre = middle(abc, bcd);
+        first[0] = p[0], first[1] = ab, first[2] = abc, first[3] = centre;
+        p[0] = centre, p[1] = bcd, p[2] = cd;
+    }
+}
+
+} // namespace DIZ

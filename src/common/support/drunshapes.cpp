@@ -1,0 +1,399 @@
+#include "common/support/drunshapes.h"
+
+#include "common/libstroker/stroker.h"
+#include "common/support/curves.h"
+#include "dom/dombrush.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/dompath.h"
+
+#include "controller/edlerror.h"
+#include "controller/hostservices.h"
+
+#include <cmath>
+
+namespace DIZ {
+
+namespace {
+
+// Beyond this nothing is drawn: rows and columns stay numbers that can be added.
+constexpr int32_t farthest = 500000;
+
+// Takes bands from the top down and joins those that are equal.
+class ShapeBuilder {
+public:
+    ShapeBuilder() : m_shape(new CRCObjectSingle<DrunShape>) {}
+
+    // The spans hold from row y on.
+    void addBand(int32_t y, std::span<const int32_t> spans) {
+        std::vector<DrunShape::Band>& bands = m_shape->bands;
+        std::vector<int32_t>& xs = m_shape->xs;
+        if (bands.empty() ? spans.empty() : std::ranges::equal(std::span(xs).subspan(bands.back().first), spans))
+            return;
+        bands.push_back({y, uint32_t(xs.size())});
+        xs.insert(xs.end(), spans.begin(), spans.end());
+    }
+    DrunShapePtr finish(int32_t end) {
+        addBand(end, {});
+        DrunShape& shape = *m_shape;
+        if (shape.bands.empty())
+            return dizShapeEmpty();
+        shape.y0 = shape.bands.front().y;
+        shape.y1 = shape.bands.back().y;
+        shape.x0 = INT32_MAX;
+        shape.x1 = INT32_MIN;
+        for (size_t i = 0; i + 1 < shape.bands.size(); ++i) {
+            std::span<const int32_t> spans = shape.spans(i);
+            if (!spans.empty()) {
+                shape.x0 = std::min(shape.x0, spans.front());
+                shape.x1 = std::max(shape.x1, spans.back());
+            }
+        }
+        shape.bands.shrink_to_fit();
+        shape.xs.shrink_to_fit();
+        return m_shape;
+    }
+
+private:
+    shared_ptr<DrunShape> m_shape;
+};
+
+// The spans where inside(in a, in b) holds.
+template<class F>
+void combineSpans(std::span<const int32_t> a, std::span<const int32_t> b, F inside, std::vector<int32_t>& result) {
+    result.clear();
+    size_t i = 0, j = 0;
+    bool was = false;
+    while (i < a.size() || j < b.size()) {
+        int32_t x = i == a.size() ? b[j] : j == b.size() ? a[i] : std::min(a[i], b[j]);
+        while (i < a.size() && a[i] == x)
+            ++i;
+        while (j < b.size() && b[j] == x)
+            ++j;
+        bool is = inside(i % 2 != 0, j % 2 != 0);
+        if (is != was)
+            result.push_back(x);
+        was = is;
+    }
+}
+
+// Walks the bands of both shapes from the top down: row(y, spans of a, spans of b) until it answers false.
+template<class F> int32_t forEachBand(const DrunShape& a, const DrunShape& b, F&& row) {
+    size_t i = 0, j = 0; // the next band of each
+    std::span<const int32_t> inA, inB;
+    int32_t y = INT32_MIN;
+    while (i < a.bands.size() || j < b.bands.size()) {
+        y = i == a.bands.size()   ? b.bands[j].y
+            : j == b.bands.size() ? a.bands[i].y
+                                  : std::min(a.bands[i].y, b.bands[j].y);
+        if (i < a.bands.size() && a.bands[i].y == y)
+            inA = ++i < a.bands.size() ? a.spans(i - 1) : std::span<const int32_t>();
+        if (j < b.bands.size() && b.bands[j].y == y)
+            inB = ++j < b.bands.size() ? b.spans(j - 1) : std::span<const int32_t>();
+        if (!row(y, inA, inB))
+            break;
+    }
+    return y;
+}
+
+template<class F> DrunShapePtr combine(const DrunShape& a, const DrunShape& b, F inside) {
+    ShapeBuilder builder;
+    std::vector<int32_t> spans;
+    int32_t end = forEachBand(a, b, [&](int32_t y, auto inA, auto inB) {
+        combineSpans(inA, inB, inside, spans);
+        builder.addBand(y, spans);
+        return true;
+    });
+    return builder.finish(end);
+}
+
+bool areApart(const DrunShape& a, const DrunShape& b) {
+    return a.isEmpty() || b.isEmpty() || a.x1 <= b.x0 || b.x1 <= a.x0 || a.y1 <= b.y0 || b.y1 <= a.y0;
+}
+
+int32_t toPixel(double value) { return int32_t(std::clamp(value, double(-farthest), double(farthest))); }
+
+} // namespace
+
+DrunShapePtr dizShapeEmpty() {
+    static const DrunShapePtr empty = new CRCObjectSingle<DrunShape>;
+    return empty;
+}
+
+DrunShapePtr dizShapeFromRect(int32_t x0, int32_t y0, int32_t x1, int32_t y1) {
+    if (x0 >= x1 || y0 >= y1)
+        return dizShapeEmpty();
+    ShapeBuilder builder;
+    int32_t span[] = {x0, x1};
+    builder.addBand(y0, span);
+    return builder.finish(y1);
+}
+
+DrunShapePtr dizShapeUnion(const DrunShapePtr& a, const DrunShapePtr& b) {
+    if (a == b || b->isEmpty())
+        return a;
+    return a->isEmpty() ? b : combine(*a, *b, [](bool inA, bool inB) { return inA || inB; });
+}
+
+DrunShapePtr dizShapeIntersect(const DrunShapePtr& a, const DrunShapePtr& b) {
+    if (a == b)
+        return a;
+    return areApart(*a, *b) ? dizShapeEmpty() : combine(*a, *b, [](bool inA, bool inB) { return inA && inB; });
+}
+
+DrunShapePtr dizShapeSubtract(const DrunShapePtr& a, const DrunShapePtr& b) {
+    if (areApart(*a, *b))
+        return a;
+    return combine(*a, *b, [](bool inA, bool inB) { return inA && !inB; });
+}
+
+DrunShapePtr dizShapeOffset(const DrunShapePtr& shape, int32_t dx, int32_t dy) {
+    if (shape->isEmpty() || (dx == 0 && dy == 0))
+        return shape;
+    auto fits = [](int32_t low, int32_t high, int32_t by) {
+        return int64_t(low) + by >= INT32_MIN && int64_t(high) + by <= INT32_MAX;
+    };
+    if (!fits(shape->x0, shape->x1, dx) || !fits(shape->y0, shape->y1, dy))
+        throwError(errUndefined, "Unable to offset shape!");
+    shared_ptr<DrunShape> moved =
+        new CRCObjectSingle<DrunShape>(static_cast<const CRCObjectSingle<DrunShape>&>(*shape));
+    for (DrunShape::Band& band : moved->bands)
+        band.y += dy;
+    for (int32_t& x : moved->xs)
+        x += dx;
+    moved->x0 += dx, moved->x1 += dx, moved->y0 += dy, moved->y1 += dy;
+    return moved;
+}
+
+bool dizShapeEquals(const DrunShape& a, const DrunShape& b) { return a.bands == b.bands && a.xs == b.xs; }
+
+bool dizShapeContains(const DrunShape& a, const DrunShape& b) {
+    bool outside = false;
+    std::vector<int32_t> spans;
+    forEachBand(a, b, [&](int32_t, auto inA, auto inB) {
+        combineSpans(
+            inA, inB, [](bool a, bool b) { return b && !a; }, spans);
+        return !(outside = !spans.empty());
+    });
+    return !outside;
+}
+
+bool dizShapeIntersects(const DrunShape& a, const DrunShape& b) {
+    if (areApart(a, b))
+        return false;
+    bool found = false;
+    std::vector<int32_t> spans;
+    forEachBand(a, b, [&](int32_t, auto inA, auto inB) {
+        combineSpans(
+            inA, inB, [](bool a, bool b) { return a && b; }, spans);
+        return !(found = !spans.empty());
+    });
+    return found;
+}
+
+// ---- Scan conversion
+
+void DrunScanConverter::moveTo(const Point& point) {
+    close();
+    m_start = m_current = point;
+    ++m_subpaths;
+    m_points.assign(1, point);
+}
+
+void DrunScanConverter::lineTo(const Point& point) {
+    addLine(m_current, point);
+    m_current = point;
+    if (m_points.size() < 6)
+        m_points.push_back(point);
+}
+
+void DrunScanConverter::curveTo(const Point& control1, const Point& control2, const Point& end) {
+    // Lines farther out than this would take for ever, and none of them is drawn.
+    if (!(std::abs(end.x) < 1e9 && std::abs(end.y) < 1e9 && std::abs(control1.x) < 1e9 && std::abs(control1.y) < 1e9 &&
+          std::abs(control2.x) < 1e9 && std::abs(control2.y) < 1e9))
+        return lineTo(end);
+    Point curve[4] = {m_current, control1, control2, end};
+    flattenBezier(curve, 0.5, [this](const Point& point) { lineTo(point); });
+}
+
+void DrunScanConverter::close() {
+    if (m_current != m_start)
+        addLine(m_current, m_start);
+}
+
+void DrunScanConverter::addLine(const Point& from, const Point& to) {
+    if (!std::isfinite(from.x + from.y + to.x + to.y)) {
+        m_finite = false;
+        return;
+    }
+    bool down = from.y < to.y;
+    Line line{down ? from : to, down ? to : from, from.y == to.y ? 0 : down ? 1 : -1, 0, 0};
+    // A line that ends where a row begins doesn't reach into that row.
+    line.firstRow = toPixel(std::floor(line.top.y));
+    line.lastRow = toPixel(std::ceil(line.bottom.y)) - 1;
+    if (line.firstRow <= line.lastRow)
+        m_lines.push_back(line);
+}
+
+bool DrunScanConverter::isRectangle(Rect& rect) const {
+    size_t count = m_points.size();
+    if (m_subpaths != 1 || !(count == 4 || (count == 5 && m_points[4] == m_points[0])))
+        return false;
+    const Point *p = m_points.data(), &a = p[0], &c = p[2];
+    bool upright = (a.y == p[1].y && p[1].x == c.x && c.y == p[3].y && p[3].x == a.x) ||
+                   (a.x == p[1].x && p[1].y == c.y && c.x == p[3].x && p[3].y == a.y);
+    rect = {std::min(a.x, c.x), std::min(a.y, c.y), std::abs(a.x - c.x), std::abs(a.y - c.y)};
+    return upright;
+}
+
+DrunShapePtr DrunScanConverter::makeShape(bool evenOdd) {
+    close();
+    m_start = m_current;
+    if (!m_finite)
+        return dizShapeEmpty();
+    Rect rect;
+    if (isRectangle(rect)) {
+        // However thin, it covers a pixel in each direction.
+        int32_t left = toPixel(std::floor(rect.x)), top = toPixel(std::floor(rect.y));
+        int32_t right = toPixel(std::ceil(rect.x + rect.width)), bottom = toPixel(std::ceil(rect.y + rect.height));
+        if (left == farthest || top == farthest || right == -farthest || bottom == -farthest)
+            return dizShapeEmpty();
+        return dizShapeFromRect(left, top, std::max(right, left + 1), std::max(bottom, top + 1));
+    }
+
+    struct Span {
+        int32_t begin, end;
+    };
+    struct Crossing {
+        double x;
+        int32_t winding;
+    };
+    std::vector<Span> spans;
+    std::vector<Crossing> crossings;
+    std::vector<int32_t> xs;
+    std::vector<const Line*> active;
+    std::sort(m_lines.begin(), m_lines.end(), [](const Line& a, const Line& b) { return a.firstRow < b.firstRow; });
+    ShapeBuilder builder;
+    size_t next = 0;
+    int32_t row = 0;
+    while (next < m_lines.size() || !active.empty()) {
+        if (active.empty() && m_lines[next].firstRow != row) {
+            builder.addBand(row, {});
+            row = m_lines[next].firstRow;
+        }
+        while (next < m_lines.size() && m_lines[next].firstRow == row)
+            active.push_back(&m_lines[next++]);
+
+        spans.clear();
+        crossings.clear();
+        int32_t unchanged = next < m_lines.size() ? m_lines[next].firstRow - 1 : farthest; // last row that is the same
+        for (const Line* line : active) {
+            const Point &a = line->top, &b = line->bottom;
+            double slope = line->winding ? (b.x - a.x) / (b.y - a.y) : 0;
+            auto at = [&](double y) { return y <= a.y ? a.x : y >= b.y ? b.x : a.x + (y - a.y) * slope; };
+            // Where the line itself runs in this row.
+            double from = line->winding ? at(row) : a.x, to = line->winding ? at(row + 1) : b.x;
+            int32_t begin = toPixel(std::floor(std::min(from, to))), end = toPixel(std::ceil(std::max(from, to)));
+            if (begin < end)
+                spans.push_back({begin, end});
+            double middle = row + 0.5;
+            if (a.y <= middle && middle < b.y)
+                crossings.push_back({at(middle), line->winding});
+            bool upright = a.x == b.x && line->winding;
+            bool whole = a.y <= row && b.y >= row + 1;
+            if (!upright || !whole)
+                unchanged = row;
+            else
+                unchanged = std::min(unchanged, int32_t(std::min(std::floor(b.y), double(farthest))) - 1);
+        }
+        // What is inside at the row's middle.
+        std::sort(crossings.begin(), crossings.end(), [](const Crossing& a, const Crossing& b) { return a.x < b.x; });
+        int32_t winding = 0;
+        for (size_t i = 0; i + 1 < crossings.size(); ++i) {
+            winding += crossings[i].winding;
+            if (evenOdd ? winding & 1 : winding) {
+                int32_t begin = toPixel(std::floor(crossings[i].x));
+                spans.push_back({begin, std::max(begin + 1, toPixel(std::ceil(crossings[i + 1].x)))});
+            }
+        }
+
+        std::sort(spans.begin(), spans.end(), [](const Span& a, const Span& b) { return a.begin < b.begin; });
+        xs.clear();
+        for (const Span& span : spans) {
+            if (!xs.empty() && span.begin <= xs.back()) {
+                xs.back() = std::max(xs.back(), span.end);
+            } else {
+                xs.push_back(span.begin);
+                xs.push_back(span.end);
+            }
+        }
+        builder.addBand(row, xs);
+        row = std::max(unchanged, row) + 1;
+        std::erase_if(active, [row](const Line* line) { return line->lastRow < row; });
+    }
+    return builder.finish(row);
+}
+
+// ---- From the page model
+
+namespace {
+
+void scanElements(DrunScanConverter& scan, const CDOMPointsList& elements, const Matrix& m) {
+    Point start;
+    bool closed = false; // what follows draws from the start again
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        eElementKind kind = elements.kind(i);
+        if (kind == eMoveTo)
+            start = elements.point(i);
+        if (kind == eMoveTo || (closed && kind != eClosePath && kind != eEndPath))
+            scan.moveTo(m.map(start));
+        closed = kind == eClosePath;
+        if (kind == eLineTo) {
+            scan.lineTo(m.map(elements.point(i)));
+        } else if (kind == eCurveTo) {
+            scan.curveTo(m.map(elements.point(i)), m.map(elements.point(i + 1)), m.map(elements.point(i + 2)));
+            i += 2;
+        }
+    }
+}
+
+} // namespace
+
+DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution) {
+    double scale = resolution / 96.0;
+    DrunScanConverter scan;
+    try {
+        scanElements(scan, getSimpleElements(geometry, true),
+                     concat(concat(geometry.getTransform(), transform), Matrix{scale, 0, 0, scale, 0, 0}));
+    } catch (const IEDLError& error) {
+        dizDebugMessage("DIZ::makeShapeFromGeometry", error.what());
+        return nullptr;
+    }
+    return scan.makeShape(geometry.getFillRule() != eFillNonZero);
+}
+
+DrunShapePtr makeShapeFromPath(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
+                               float resolution) {
+    Matrix toPage = concat(path.getRenderTransform(), transform);
+    DrunShapePtr result = dizShapeEmpty();
+    // False when the geometry can't be read.
+    auto add = [&](const shared_ptr<IDOMPathGeometry>& geometry, auto combine) {
+        DrunShapePtr shape = makeShapeFromGeometry(*geometry, toPage, resolution);
+        if (shape)
+            result = combine(result, shape);
+        return bool(shape);
+    };
+    shared_ptr<IDOMPathGeometry> geometry = path.getGeometry(), clip = path.getClip();
+    if (geometry && path.getStroke()) {
+        double scale = resolution / 96.0;
+        Matrix toPixels = concat(toPage, Matrix{scale, 0, 0, scale, 0, 0});
+        if (!add(strokeGeometry(factory, *geometry, toPixels, getStrokeStyle(path)), dizShapeUnion))
+            return nullptr;
+    }
+    if (geometry && path.getFill() && !add(geometry, dizShapeUnion))
+        return nullptr;
+    if (clip && !result->isEmpty() && !add(clip, dizShapeIntersect))
+        return nullptr;
+    return result;
+}
+
+} // namespace DIZ

@@ -1,0 +1,84 @@
+// Areas of whole pixels: bands of rows with the same spans.
+#pragma once
+
+#include "controller/geometry.h"
+#include "controller/ircobject.h"
+
+#include <span>
+#include <vector>
+
+namespace DIZ {
+
+class IDOMPathGeometry;
+class IDOMPathNode;
+class IEDLClassFactory;
+
+// Never changes once made, so shapes and threads share it. Equal areas have equal bands.
+class DrunShape : public IRCObject {
+public:
+    // Covers the rows from y up to the next band's y. The last band only marks the end.
+    struct Band {
+        int32_t y;
+        uint32_t first; // of its x values
+        bool operator==(const Band&) const = default;
+    };
+
+    bool isEmpty() const { return bands.empty(); }
+    bool isRectangle() const { return bands.size() == 2 && xs.size() == 2; }
+    // Starts and ends of the spans; an end isn't covered.
+    std::span<const int32_t> spans(size_t band) const {
+        return {xs.data() + bands[band].first, xs.data() + bands[band + 1].first};
+    }
+
+    std::vector<Band> bands;
+    std::vector<int32_t> xs;
+    int32_t x0 = 0, y0 = 0, x1 = 0, y1 = 0; // around all; x1 and y1 aren't covered
+};
+
+using DrunShapePtr = shared_ptr<const DrunShape>;
+
+DrunShapePtr dizShapeEmpty();
+DrunShapePtr dizShapeFromRect(int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+
+DrunShapePtr dizShapeUnion(const DrunShapePtr& a, const DrunShapePtr& b);
+DrunShapePtr dizShapeIntersect(const DrunShapePtr& a, const DrunShapePtr& b);
+DrunShapePtr dizShapeSubtract(const DrunShapePtr& a, const DrunShapePtr& b);
+DrunShapePtr dizShapeOffset(const DrunShapePtr& shape, int32_t dx, int32_t dy);
+bool dizShapeEquals(const DrunShape& a, const DrunShape& b);
+bool dizShapeContains(const DrunShape& a, const DrunShape& b); // b lies inside a
+bool dizShapeIntersects(const DrunShape& a, const DrunShape& b);
+
+// Covers each pixel that the area reaches into. Coordinates are pixels.
+class DrunScanConverter {
+public:
+    void moveTo(const Point& point);
+    void lineTo(const Point& point);
+    void curveTo(const Point& control1, const Point& control2, const Point& end);
+    // Closes the last subpath, as moveTo does the one before.
+    DrunShapePtr makeShape(bool evenOdd);
+
+private:
+    struct Line {
+        Point top, bottom;
+        int32_t winding; // 0 for a level line
+        int32_t firstRow, lastRow;
+    };
+    void close();
+    void addLine(const Point& from, const Point& to);
+    bool isRectangle(Rect& rect) const;
+
+    std::vector<Line> m_lines;
+    std::vector<Point> m_points; // of the first subpath, while there are few: to recognise a rectangle
+    Point m_start, m_current;
+    uint32_t m_subpaths = 0;
+    bool m_finite = true;
+};
+
+// The filled area at a resolution, in pixels per inch, under the geometry's own transform and then the given one.
+// Null for a geometry that can't be read.
+DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution);
+// What the node paints: fill and stroke within its clip. Null as above.
+DrunShapePtr makeShapeFromPath(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
+                               float resolution);
+
+} // namespace DIZ

@@ -1,0 +1,75 @@
+#include "dom/domshape.h"
+
+#include "common/support/drunshapes.h"
+#include "dom/domclassid.h"
+#include "dom/domgeometry.h"
+#include "dom/domtest.h"
+
+namespace DIZ {
+
+namespace {
+
+class ShapeTest : public DOMTest {
+protected:
+    shared_ptr<IDOMShape> rect(int32_t x, int32_t y, int32_t width, int32_t height, float resolution = 96) {
+        return IDOMShape::create(factory, CDOMIntRect{x, y, width, height}, resolution);
+    }
+};
+
+} // namespace
+
+TEST_F(ShapeTest, rectanglesCoverThePixelsTheyTouch) {
+    const struct {
+        Rect rect;
+        float resolution;
+        CDOMIntRect device;
+    } cases[] = {
+        {{0, 0, 0.5, 0.5}, 96, {0, 0, 1, 1}},
+        {{10, 10, 96, 48}, 192, {20, 20, 192, 96}},
+        {{-0.5, 3, 0, 2}, 96, {-1, 3, 1, 2}},
+        {{0, 0, -1, 5}, 96, {0, 0, -1, -1}},
+    };
+    for (const auto& c : cases) {
+        CDOMIntRect device = IDOMShape::create(factory, c.rect, c.resolution)->getDeviceBounds();
+        EXPECT_EQ(std::tie(device.x, device.y, device.width, device.height),
+                  std::tie(c.device.x, c.device.y, c.device.width, c.device.height));
+    }
+}
+
+TEST_F(ShapeTest, operationsCheckTheOtherShape) {
+    auto a = rect(0, 0, 10, 10), coarse = rect(0, 0, 5, 5, 72);
+    auto empty = createInstance<IDOMShape>(factory, classid::CDOMShape);
+    EXPECT_TRUE(empty->isEmpty() && !empty->isRectangle());
+    EXPECT_EQ(errorOf([&] { empty->getBounds(); }), 2);
+    EXPECT_EQ(errorOf([&] { empty->unionWith(a); }), 2);
+    EXPECT_EQ(errorOf([&] { a->subtract(nullptr); }), 16);
+    EXPECT_EQ(errorOf([&] { a->subtract(coarse); }), 16);
+    EXPECT_EQ(errorOf([&] { a->subtract(empty); }), 16);
+    EXPECT_FALSE(a->contains(coarse));
+    EXPECT_TRUE(a->isRectangle());
+    EXPECT_EQ(errorOf([&] { a->offset(INT32_MAX, 0); }), 2);
+
+    // A copy keeps what it had.
+    shared_ptr<IEDLObject> copy;
+    ASSERT_TRUE(a->clone(copy, factory));
+    a->subtract(rect(2, 2, 3, 3));
+    EXPECT_FALSE(a->isRectangle());
+    EXPECT_TRUE(dynamicCast<IDOMShape>(copy)->isRectangle());
+    EXPECT_TRUE(dynamicCast<IDOMShape>(copy)->contains(a));
+    EXPECT_FALSE(a->equals(dynamicCast<IDOMShape>(copy)));
+    a->unionWith(a);
+    a->subtract(a);
+    EXPECT_TRUE(a->isEmpty());
+}
+
+TEST_F(ShapeTest, becomesAGeometryInPageUnits) {
+    auto geometry = rect(0, 0, 10, 1, 192)->getPathGeometry(factory);
+    EXPECT_EQ(geometry->getBounds(true), (Rect{0, 0, 5, 0.5}));
+    auto shape = rect(0, 0, 10, 10);
+    shape->subtract(rect(4, 4, 2, 2));
+    EXPECT_TRUE(shape->getPathGeometry(factory)->getShape(factory, Matrix(), 96)->equals(shape));
+    shape->subtract(shape);
+    EXPECT_EQ(shape->getPathGeometry(factory)->getNumFigures(), 0u);
+}
+
+} // namespace DIZ

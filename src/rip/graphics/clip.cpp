@@ -1,0 +1,202 @@
+// Clipping. The clip is a path, or a region standing for one; most clips are rectangles inside rectangles and never
+// need a scan conversion.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/kernel/memory.h"
+
+#include <cmath>
+
+namespace rip {
+namespace {
+
+// Paths that reach this far beyond the clip are converted only near it.
+constexpr float far_away = 1e6F;
+
+bool fits(const region* r, fill_rule rule) { return r && (r->rule == rule || r->rule == fill_rule::any); }
+
+bool is_rect(const rip_path* path, const region* shape, fill_rule rule) {
+    return shape ? shape->single_rect : rule != fill_rule::stroke && path_is_rect(path);
+}
+
+device_box box_of(const region* r) {
+    return {static_cast<float>(r->x0), static_cast<float>(r->x1), static_cast<float>(r->y0), static_cast<float>(r->y1)};
+}
+
+void set_clip(rip_context* ctx, rip_path* path) { // takes over the reference
+    gstate* gs = ctx->gs;
+    rip_path* old = gs->clip;
+    gs->clip = path;
+    ps_unref(ctx, old);
+}
+
+fill_rule clip_rule(const gstate* gs) {
+    return gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
+}
+
+void set_clip_rule(gstate* gs, fill_rule rule) {
+    gs->state_flags &= ~state_clip_evenodd;
+    if (rule == fill_rule::evenodd)
+        gs->state_flags |= state_clip_evenodd;
+}
+
+} // namespace
+
+rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule) {
+    gstate* gs = ctx->gs;
+    if (path->flags & path_user_cached) {
+        path = path_copy(ctx, path, false);
+        if (!path)
+            return rip_status::VMerror;
+    } else {
+        ps_ref(path);
+    }
+    set_clip(ctx, path);
+    set_clip_rule(gs, rule);
+    if ((path->empty() && path->region) || fits(path->region, rule))
+        return rip_status::ok;
+    ps_unref(ctx, path->region);
+    path->region = nullptr;
+    // A list that is being recorded may never ask for the pixels.
+    if (gs->device_flags & dev_interprets && !path_is_rect(path))
+        return rip_status::ok;
+    return path_to_region_plain(ctx, path, rule, nullptr, nullptr, path->region);
+}
+
+rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
+    gstate* gs = ctx->gs;
+    rip_path* clip = gs->clip;
+    region* shape = fits(path->region, rule) ? path->region : nullptr;
+    if ((clip->region && clip->region->empty()) || (shape && shape == clip->region))
+        return rip_status::handled;
+
+    if (!path->empty())
+        path_stroke_outline(ctx, path);
+    else if (shape)
+        path->box = box_of(shape);
+    const device_box &inner = path->box, &outer = clip->box;
+    const fill_rule old_rule = clip_rule(gs);
+    if (is_rect(clip, clip->region, old_rule) && rule != fill_rule::stroke && !is_rect(path, shape, rule) &&
+        inner.x0 >= outer.x0 && inner.x1 <= outer.x1 && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
+        return gs_clip_set_path(ctx, path, rule);
+
+    region* converted = nullptr;
+    if (!shape) {
+        region* limit = nullptr;
+        if (inner.y1 > outer.y1 + far_away || inner.y0 < outer.y0 - far_away) {
+            limit = region_new_rect(
+                ctx, static_cast<int32_t>(std::floor(outer.x0)) - 1, static_cast<int32_t>(std::floor(outer.y0)) - 1,
+                static_cast<int32_t>(std::ceil(outer.x1)) + 1, static_cast<int32_t>(std::ceil(outer.y1)) + 1);
+            if (!limit)
+                return rip_status::VMerror;
+        }
+        ps_holder held_limit(ctx, limit);
+        if (rip_status status = path_to_region_plain(ctx, path, rule, limit, limit, converted);
+            status != rip_status::ok)
+            return status;
+        shape = converted;
+    }
+    ps_holder held(ctx, converted);
+    if (!clip->region)
+        if (rip_status status = path_to_region_plain(ctx, clip, old_rule, nullptr, nullptr, clip->region);
+            status != rip_status::ok)
+            return status;
+
+    region* common = region_intersect(ctx, shape, clip->region, region_result::borrowed);
+    if (!common)
+        return rip_status::VMerror;
+    if (region_equal(common, clip->region))
+        return rip_status::handled;
+    if (region_equal(common, shape) && !path->empty() && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
+        return gs_clip_set_path(ctx, path, rule);
+
+    rip_path* result = path_new(ctx, 0);
+    if (!result)
+        return rip_status::VMerror;
+    result->region = common == shape ? region_copy(ctx, common) : region_share(ctx, common);
+    if (!result->region) {
+        ps_unref(ctx, result);
+        return rip_status::VMerror;
+    }
+    if (!result->region->empty()) // the empty one is everybody's
+        result->region->rule = fill_rule::any;
+    result->box = box_of(result->region);
+    result->flags |= path_box_valid;
+    set_clip(ctx, result);
+    set_clip_rule(gs, fill_rule::nonzero);
+    return rip_status::ok;
+}
+
+rip_status gs_clip(rip_context* ctx, fill_rule rule) {
+    gstate* gs = ctx->gs;
+    rip_path* path = gs->path;
+    if (path->flags & path_box_fixed) {
+        // The clip is no longer bound to the box that setbbox gave the path.
+        path = path_copy(ctx, path, true);
+        if (!path)
+            return rip_status::VMerror;
+        path->flags &= ~path_box_fixed;
+    } else {
+        ps_ref(path);
+    }
+    ps_holder held(ctx, path);
+    if (path->empty() && !path->region) {
+        path->region = region_empty(ctx);
+        if (!path->region)
+            return rip_status::VMerror;
+        rule = fill_rule::nonzero;
+    }
+    const rip_status clipped = gs_clip_with_path(ctx, path, rule);
+    if (clipped == rip_status::handled && gs->list_phase != 2)
+        return rip_status::ok;
+    if (failed(clipped))
+        return clipped;
+    return dev_fwd_shape_current(ctx, path, rule);
+}
+
+rip_status gs_initclip(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    rip_path* clip = nullptr;
+    if (rip_status status = dev_control(ctx, control::initial_clip, &clip); failed(status))
+        return status;
+    if (!clip && gs->page_device && gs->page_device->imaging_clip) {
+        clip = gs->page_device->imaging_clip;
+        ps_ref(clip);
+    }
+    if (!clip)
+        clip = path_seg_alloc(ctx, 0, 0, 0, 0);
+    if (!clip)
+        return rip_status::VMerror;
+    set_clip(ctx, clip);
+    set_clip_rule(gs, fill_rule::nonzero);
+    return dev_fwd_slot8_current(ctx, 4);
+}
+
+rip_status gs_clippath(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    rip_path* path = path_copy(ctx, gs->clip, true);
+    if (!path)
+        return rip_status::VMerror;
+    ps_unref(ctx, gs->path);
+    gs->path = path;
+    gs->state_flags &= ~state_current_point;
+    for (uint32_t i = path->count; i-- > 0;)
+        if (path->ops[i] != path_op::move && path->ops[i] != path_op::glyph) {
+            gs->current_point = gs->subpath_start = {path->slots[i].x1, path->slots[i].y1};
+            gs->state_flags |= state_current_point;
+            break;
+        }
+    return rip_status::ok;
+}
+
+rip_status gs_newpath(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    gs->state_flags &= ~state_current_point;
+    rip_path* path = path_new(ctx, 0);
+    if (!path)
+        return rip_status::VMerror;
+    ps_unref(ctx, gs->path);
+    gs->path = path;
+    return rip_status::ok;
+}
+
+} // namespace rip

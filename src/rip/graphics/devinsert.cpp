@@ -1,0 +1,457 @@
+// Devices that are put in front of a node when an image, blend or pattern needs them, and that go when it has ended.
+#include "rip/graphics/device.h"
+
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <cmath>
+
+namespace rip {
+namespace {
+
+template<class Slot> dev_node* first_enabled(dev_node* node, Slot dev_class::*slot) {
+    while (node && !(node->dev.*slot && node->dev.enabled()))
+        node = node->next;
+    return node;
+}
+
+bool any_flag(const dev_node* node, uint32_t flags) {
+    for (; node; node = node->next)
+        if (node->flags & flags)
+            return true;
+    return false;
+}
+
+rip_status insert(rip_context* ctx, const char* name, dev_node* node) {
+    return dev_push_colour_chain(ctx, dev_find_class(ctx, name), node);
+}
+
+// ----- converters
+
+// Where a conversion takes place: in front of the display list's boundary, or behind it.
+enum position : uint32_t {
+    at_target = 1,      // the target node was met first
+    after_boundary = 2, // ... or only behind the boundary
+    has_boundary = 4,
+    before_boundary = at_target | has_boundary,
+};
+
+constexpr uint32_t conversion_bits = 0xFE01FFF8; // of colour_record::flags, that converters deal with
+constexpr uint32_t placed_in_front = 0x80000000; // of colour_record::handled
+constexpr uint32_t never_convert = 0x8000000;
+
+uint32_t find_position(rip_context* ctx, bool for_image, const dev_node* target) {
+    gstate* gs = ctx->gs;
+    dev_node* stop = nullptr;
+    if (ctx->params.preserve_image_samples)
+        static_cast<void>(dev_control(ctx, control::image_converter_stop, &stop));
+    else if (for_image && !(gs->page_device && gs->page_device->pd_flags & PD_USE_CIE_COLOR))
+        return at_target;
+    uint32_t at = 0;
+    for (const dev_node* node = gs->device_chain; node && node != stop; node = node->next) {
+        if (node == target)
+            at = at ? at | after_boundary : at_target;
+        if (node->flags & dev_list_boundary) {
+            at |= has_boundary;
+            if (at & at_target)
+                break;
+        }
+    }
+    return at;
+}
+
+// Does the colour need its converter here? Notes in `handled` where the conversion belongs.
+bool needs_converter(rip_context* ctx, dev_node* node, colour_record& colour, uint32_t at) {
+    if (colour.flags & conversion_bits & ~colour.handled)
+        return false;
+    const page_params* page = ctx->gs->page_device;
+    if (colour.icc_index <= 0 && (colour.flags & 0xFF) <= cspace_cie && (colour.handled & 0xFF) <= cspace_cie && page &&
+        page->pd_flags & PD_USE_CIE_COLOR && (at == at_target || at == before_boundary)) {
+        const bool needed = colour.flags & cspace_devicen ? colour.dn_not_rendered
+                            : colour.flags & (cspace_separation | colour_linear_tint)
+                                ? colour_colorants_test(ctx, colour)
+                                : true;
+        if (needed)
+            return true;
+    }
+    if (at == before_boundary) {
+        static_cast<void>(dev_control_next(ctx, control::colour_conversion_here, nullptr, 0, node));
+        if (colour.flags & cspace_cie && !ctx->params.preserve_image_samples)
+            colour.handled = placed_in_front;
+    } else if (!(at & has_boundary) && !(colour.handled & placed_in_front)) {
+        colour.handled = placed_in_front;
+    }
+    return false;
+}
+
+// Device colours become the page's default space for their family.
+void resolve_page_spaces(rip_context* ctx, colour_record& colour) {
+    const page_params* page = ctx->gs->page_device;
+    const uint32_t family = colour.flags & cspace_ncomps;
+    if (!page || family >= page->default_spaces.size() || !page->default_spaces[family] ||
+        colour.flags & (cspace_indexed | cspace_separation | cspace_devicen))
+        return;
+    const ps_value old = colour.space;
+    colour.space = ps_ref(page->default_spaces[family]);
+    ps_unref(ctx, old);
+    colour.flags |= page->default_codes[family];
+}
+
+class converter_choice {
+public:
+    converter_choice(rip_context* context, image_record* image, bool is_image, dev_node* target)
+        : ctx(context), operation(image), colour(*image->colour), for_image(is_image), node(target),
+          at(find_position(context, is_image, target)) {}
+
+    rip_status run() {
+        const uint32_t asked = colour.flags;
+        bool convert = needs_converter(ctx, node, colour, at);
+        bool rendered = false; // the colorants are painted as themselves: only Indexed is left to do
+
+        if (colour.flags & cspace_devicen & ~colour.handled) {
+            devicen = colour.dn_not_rendered;
+            rendered = !devicen;
+            convert = handled_then_needed(0x4FF);
+        } else if (colour.flags & (cspace_separation | colour_linear_tint) & ~colour.handled) {
+            rendered = !colour_colorants_test(ctx, colour);
+            separation = colour_needs_separation(ctx, *operation);
+            if (!separation)
+                convert = handled_then_needed(colour.flags & cspace_separation ? 0x1FF : 0x20FF);
+        }
+        if (colour.flags & cspace_indexed & ~colour.handled) {
+            indexed_in_devicen = devicen && ctx->params.fast_indexed_images && operation->bits > 1;
+            indexed = !indexed_in_devicen;
+        }
+
+        if ((!convert && asked & conversion_bits & ~colour.handled) || operation->kind == image_kind::stencil)
+            return (colour.flags ^ colour.handled) & conversion_bits ? colorants() : rest();
+        if (rendered || colour.handled & never_convert)
+            return rest();
+        if (!(colour.flags & cspace_cie) && convert)
+            resolve_page_spaces(ctx, colour);
+        if (!(colour.flags & cspace_cie))
+            return rest();
+        colour.handled |= 0xFF;
+        const rip_status status =
+            colour.icc_index > 0 ? place("@frontcie2xyz", "@cie2xyz") : place("@frontcie2base", "@cie2base");
+        return failed(status) ? status : colorants();
+    }
+
+private:
+    bool handled_then_needed(uint32_t bits) {
+        colour.handled |= bits;
+        const bool needed = needs_converter(ctx, node, colour, at);
+        colour.handled |= bits;
+        return needed;
+    }
+
+    rip_status rest() {
+        if (at == before_boundary || separation || devicen)
+            return colorants();
+        if (indexed)
+            return lookup();
+        return operation->decode ? insert(ctx, "@csd2base", node) : rip_status::ok;
+    }
+
+    rip_status colorants() {
+        if (indexed)
+            return lookup();
+        rip_status status = rip_status::ok;
+        if (separation) {
+            colour.handled |= colour.flags & (cspace_separation | colour_linear_tint);
+            status = place("@frontsep2base", "@sep2base");
+        }
+        if (devicen && !failed(status)) {
+            colour.handled |= cspace_devicen | (indexed_in_devicen ? uint32_t{cspace_indexed} : 0);
+            status = place("@frontdn2base", "@dn2base");
+        }
+        return status;
+    }
+
+    rip_status lookup() {
+        colour.handled |= cspace_indexed;
+        return place("@frontind2base", "@ind2base");
+    }
+
+    rip_status place(const char* front, const char* plain) {
+        const bool in_front = at & has_boundary ? at & at_target : !(colour.handled & placed_in_front);
+        if (in_front)
+            return insert(ctx, front, node);
+        return for_image ? insert(ctx, plain, node) : rip_status::ok;
+    }
+
+    rip_context* ctx;
+    image_record* operation;
+    colour_record& colour;
+    bool for_image;
+    dev_node* node;
+    uint32_t at;
+    bool devicen = false, separation = false, indexed = false, indexed_in_devicen = false;
+};
+
+// ----- image filters
+
+// More than one sample falls on a device pixel, by how much.
+rip_status maybe_downsample(rip_context* ctx, image_record* image, dev_node* node) {
+    const user_params& params = ctx->params;
+    const page_params* page = ctx->gs->page_device;
+    if (!params.enable_downsampling || !page ||
+        (image->orientation == image_orientation::general && !params.enable_rotated_downsampling))
+        return rip_status::ok;
+    float x, y;
+    if (!mtx_dtransform(image->matrix, 1, 1, x, y) || x == 0 || y == 0 || !any_flag(node, 0x1018020) ||
+        page->resolution[0] == 0 || page->resolution[1] == 0)
+        return rip_status::ok;
+    const float excess =
+        std::hypot(1.0F, 1.0F) / std::hypot(x / page->resolution[0], y / page->resolution[1]) / page->resolution[0];
+    const uint32_t space = image->colour ? image->colour->flags : cspace_gray;
+    const float threshold = space & 0x1                 ? params.gray_image_downsample_threshold
+                            : space & cspace_separation ? params.mono_image_downsample_threshold
+                                                        : params.color_image_downsample_threshold;
+    const auto leaves = [excess](int32_t w, int32_t h) {
+        return static_cast<int32_t>(static_cast<float>(w) / excess) &&
+               static_cast<int32_t>(static_cast<float>(h) / excess);
+    };
+    if (excess < threshold || image->downsample_inserted || image->downsample_image || image->downsample_mask ||
+        !(leaves(image->width, image->height) || leaves(image->mask_width, image->mask_height)))
+        return rip_status::ok;
+    image->downsample_inserted = true;
+    image->downsample_image = image->width != 0;
+    image->downsample_mask = image->mask_width != 0;
+    return insert(ctx, "@downsample", node);
+}
+
+} // namespace
+
+rip_status dev_colour_converters(rip_context* ctx, image_record* operation, bool for_image, dev_node* node) {
+    return operation->colour ? converter_choice(ctx, operation, for_image, node).run() : rip_status::ok;
+}
+
+bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
+    if (!(node->dev.flags & dev_filter))
+        return false;
+    const dev_node* taker = node;
+    while (taker && !taker->dev.image_data)
+        taker = taker->next;
+    if (taker && taker->dev.flags & dev_base)
+        return true;
+    for (; node; node = node->next)
+        if (node->dev.state & dev_converts_colour)
+            return true;
+    return false;
+}
+
+rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_node* node) {
+    if (rip_status status = image_merge_decide(ctx, image, node); failed(status))
+        return status;
+
+    if (image->orientation == image_orientation::columns && image->mask_height == 0 && !image->no_prerotate &&
+        ctx->params.use_image_prerotation) {
+        if (any_flag(ctx->gs->device_chain, 0xF008000))
+            image->no_prerotate = true;
+        else if (rip_status status = insert(ctx, "@imgprerotate", node); failed(status))
+            return status;
+    }
+    if (rip_status status = maybe_downsample(ctx, image, node); failed(status))
+        return status;
+    if (image->kind != image_kind::stencil || !ctx->params.fast_imagemasks)
+        if (rip_status status = dev_colour_converters(ctx, image, true, node); failed(status))
+            return status;
+
+    const bool masked = image->kind == image_kind::masked;
+    const char* wanted = nullptr;
+    if (image->interpolate || image->mask_interpolate) {
+        if (node->flags & dev_wants_interpolation || (masked && node->flags & dev_wants_masks))
+            wanted = "@interp";
+    } else if (masked && node->flags & dev_wants_masks) {
+        wanted = "@mask";
+    }
+    if (wanted)
+        if (rip_status status = insert(ctx, wanted, node); failed(status))
+            return status;
+    if (image->bits > 8 && !dev_needs_no_reduction(ctx, node))
+        return insert(ctx, "@reducecolourto8", node);
+    return rip_status::ok;
+}
+
+// ----- blends
+
+namespace {
+
+rip_status blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
+    const auto slot = shaped ? &dev_class::blend_shaped : &dev_class::blend;
+    if (dev_node* taker = first_enabled(node, slot)) {
+        image_record operation{};
+        operation.kind = image_kind::image;
+        operation.colour = params.colour;
+        operation.bits = params.bits;
+        if (rip_status status = dev_colour_converters(ctx, &operation, false, taker); failed(status))
+            return status;
+        taker = first_enabled(taker, slot); // perhaps a converter now
+        if (taker)
+            return (taker->dev.*slot)(ctx, params, taker);
+    }
+    return shaped ? blend_render_shaped(ctx, params, 1.0F, node) : blend_render(ctx, params, node);
+}
+
+} // namespace
+
+rip_status dev_fwd_slot20(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return blend(ctx, params, node, false);
+}
+rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return blend(ctx, params, node, true);
+}
+
+// ----- patterns
+
+rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, int32_t reason, dev_node* node) {
+    gstate* gs = ctx->gs;
+    if (remove) {
+        dev_node* device = gs->device_chain;
+        while (device && device->next && !(device->dev.flags & dev_pattern)) {
+            if (device->flags & dev_base)
+                return rip_status::ok;
+            device = device->next;
+        }
+        if (!device || !device->next || !(device->dev.flags & dev_pattern))
+            return rip_status::ok;
+        const rip_status status = dev_node_free(ctx, device);
+        if (device == gs->device_chain && gs->saved && gs->saved->device_chain == device)
+            gs->device_flags |= dev_compares_all;
+        return status;
+    }
+
+    dev_node* start = nullptr;
+    for (dev_node* device = gs->device_chain; device; device = device->next) {
+        if (device->dev.flags & dev_pattern) {
+            start = device;
+            break;
+        }
+        if (device->dev.flags & dev_recorder) {
+            int32_t takes = 0;
+            const rip_status status = dev_control_next(ctx, control::takes_patterns, &takes, 0, device);
+            if (failed(status))
+                return status;
+            if (takes)
+                break;
+        }
+        if (!device->next && device->flags & dev_base && !(device->flags & dev_glyph_cache))
+            break;
+    }
+    if (!start && node) {
+        if (rip_status status = insert(ctx, "@pattern", node); failed(status))
+            return status;
+        start = node;
+    }
+    if (rip_status status = dev_control_next(ctx, control::pattern_announced, nullptr, reason, start); failed(status))
+        return status;
+    return dev_control_next(ctx, control::pattern_colour, pattern, 0, start);
+}
+
+namespace {
+
+void release_pattern_of(rip_context* ctx, colour_record& colour) {
+    if (pattern_record* pattern = colour.pattern)
+        ps_unref(ctx, pattern->dictionary ? static_cast<ps_object*>(pattern->dictionary) : pattern);
+    colour.pattern = nullptr;
+}
+
+bool same_space(ps_value a, ps_value b) { return a == b || (a.is_name() && b.is_name()); }
+
+} // namespace
+
+rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) {
+    gstate* gs = ctx->gs;
+    colour_record& colour = gs->colour;
+    ps_holder held(ctx, ps_ref(space));
+    if (!same_space(space, colour.space))
+        if (rip_status status = gs_params_invalidate(ctx, gs, 0x400FFF); status != rip_status::ok)
+            return status;
+
+    if (colour.is_pattern()) {
+        const dev_node* head = gs->device_chain;
+        dev_node* taker = gs->device_chain;
+        while (taker && !taker->dev.pattern)
+            taker = taker->next;
+        if (taker && !(head->dev.state & (dev_disabled | dev_skips_objects)))
+            static_cast<void>(taker->dev.pattern(ctx, reason_setup, nullptr, taker));
+        else
+            static_cast<void>(dev_push_pattern(ctx, nullptr, true, 0, gs->device_chain));
+        release_pattern_of(ctx, colour);
+    }
+    if (colour.flags & cspace_devicen && !colour.dn_borrowed && colour.dn_names) {
+        mem_free(ctx, colour.dn_names);
+        colour.dn_names = nullptr;
+        colour.dn_tints = nullptr;
+        colour.dn_levels = colour.dn_levels_out = nullptr;
+        colour.dn_count = 0;
+    }
+    if (code & cspace_pattern)
+        if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, nullptr); failed(status))
+            return status;
+
+    if (!(space == colour.space))
+        colour.icc_index = -1;
+    constexpr uint32_t cached = cspace_cie | cspace_separation | cspace_indexed | cspace_devicen;
+    if ((colour.flags | code) & cached)
+        gs->params->valid &= 0xFFBFF000;
+    const ps_value old = colour.space;
+    colour.space = held.release();
+    colour.colorant = ps_null;
+    colour.flags = code;
+    ps_unref(ctx, old);
+    return rip_status::ok;
+}
+
+// ----- recordings
+
+rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,
+                                 const rip_matrix& m) {
+    if (rip_status status = gs_push(ctx); failed(status)) {
+        ps_unref(ctx, clip);
+        return status;
+    }
+    gstate* gs = ctx->gs;
+    const auto record = [&]() -> rip_status {
+        if (gs->scaled_font)
+            ps_unref(ctx, reinterpret_cast<ps_object*>(gs->scaled_font));
+        gs->scaled_font = nullptr;
+        gs_set_ctm(ctx, m);
+        if (clip) {
+            ps_unref(ctx, gs->clip);
+            gs->clip = clip;
+        }
+        if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
+            return status;
+        const uint32_t keep = (gs->device_flags & dev_takes_regions) | (uncoloured ? uint32_t{dev_no_transfer} : 0);
+        if (rip_status status = dev_push(ctx, dev_find_class(ctx, device)); failed(status))
+            return status;
+        gs->device_flags = (gs->device_flags | keep) & ~dev_culls;
+        gs->device_chain->flags = (gs->device_chain->flags | keep) & ~dev_culls;
+        if (dev_name_equals(gs->device_chain->dev, "@patterndisplaylist"))
+            if (rip_status status = dev_control(ctx, control::list_is_pattern); failed(status))
+                return status;
+        if (clip) {
+            if (!clip->region)
+                if (rip_status status = path_make_region(ctx, clip); status != rip_status::ok)
+                    return status;
+            if (rip_status status = dev_control(ctx, control::list_clip, clip); failed(status))
+                return status;
+        }
+        if (rip_status status = gs_push(ctx); failed(status))
+            return status;
+        gs->saved->kind = saved_kind::recording;
+        return rip_status::ok;
+    };
+    const rip_status status = record();
+    if (status != rip_status::ok)
+        static_cast<void>(gs_pop(ctx));
+    return status;
+}
+
+} // namespace rip

@@ -1,0 +1,370 @@
+// How calls travel along the device chain: each forwarder finds the device that takes the call.
+#include "rip/graphics/device.h"
+
+#include "rip/colour/halftone.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+// The first node from here on that has the operation and none of the state bits in `passed`.
+template<class Slot> dev_node* find(dev_node* node, Slot dev_class::*slot, uint32_t passed = dev_disabled) {
+    while (node && (!(node->dev.*slot) || node->dev.state & passed))
+        node = node->next;
+    return node;
+}
+
+template<class Slot, class... Args>
+rip_status call(rip_context* ctx, dev_node* node, Slot dev_class::*slot, uint32_t passed, Args... args) {
+    node = find(node, slot, passed);
+    return node ? (node->dev.*slot)(ctx, args..., node) : rip_status::ok;
+}
+
+dev_node* chain(const rip_context* ctx) { return ctx->gs->device_chain; }
+
+} // namespace
+
+rip_status dev_fwd_slot0(rip_context* ctx, int32_t reason, dev_node* node) {
+    const colour_record& colour = ctx->gs->colour;
+    if (colour.is_pattern())
+        return dev_fwd_slot19(ctx, reason, colour.pattern, node);
+    return call(ctx, node, &dev_class::colour, dev_disabled | dev_skips_colour, reason);
+}
+
+// Disabled devices hear of the next ones too: they keep up with the state.
+rip_status dev_fwd_slot1(rip_context* ctx, int32_t reason, dev_node* node) {
+    return call(ctx, node, &dev_class::overprint, 0, reason);
+}
+rip_status dev_fwd_slot2(rip_context* ctx, int32_t reason, dev_node* node) {
+    return call(ctx, node, &dev_class::halftone, 0, reason);
+}
+rip_status dev_fwd_slot3(rip_context* ctx, int32_t reason, dev_node* node) {
+    return call(ctx, node, &dev_class::transfer, 0, reason);
+}
+rip_status dev_fwd_slot8(rip_context* ctx, int32_t reason, dev_node* node) {
+    return call(ctx, node, &dev_class::clip, 0, reason);
+}
+rip_status dev_fwd_slot15(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::render_page, 0); }
+rip_status dev_fwd_slot16(rip_context* ctx, int32_t reason, dev_node* node) {
+    return call(ctx, node, &dev_class::font, 0, reason);
+}
+rip_status dev_fwd_slot23(rip_context* ctx, int32_t event, dev_node* node) {
+    return call(ctx, node, &dev_class::gstate_event, 0, event);
+}
+
+rip_status dev_fwd_slot4(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    return call(ctx, node, &dev_class::set_path, dev_disabled, path, rule);
+}
+rip_status dev_fwd_slot5(rip_context* ctx, region* shape, dev_node* node) {
+    return call(ctx, node, &dev_class::set_region, dev_disabled, shape);
+}
+rip_status dev_fwd_slot6(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::fill, dev_disabled); }
+rip_status dev_fwd_slot7(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::stroke, dev_disabled); }
+rip_status dev_fwd_slot9(rip_context* ctx, glyph_run run, dev_node* node) {
+    return call(ctx, node, &dev_class::glyphs, dev_disabled, run);
+}
+rip_status dev_fwd_slot11(rip_context* ctx, dev_node* node) {
+    return call(ctx, node, &dev_class::image_end, dev_disabled);
+}
+
+rip_status dev_fwd_slot17(rip_context* ctx, const text_frame& text, dev_node* node) {
+    node = find(node, &dev_class::text);
+    return node ? node->dev.text(ctx, text, node) : rip_status::ok;
+}
+
+rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node) {
+    node = find(node, &dev_class::image_begin);
+    if (!node)
+        return rip_status::ok;
+    if (rip_status status = dev_insert_image_filters(ctx, image, node); failed(status))
+        return status;
+    // The filters took the node's place.
+    return call(ctx, node, &dev_class::image_begin, dev_disabled, image);
+}
+
+rip_status dev_fwd_slot12(rip_context* ctx, image_record* image, dev_node* node) {
+    node = find(node, &dev_class::image_data, 0);
+    image->data_node = node;
+    return node ? node->dev.image_data(ctx, image, node) : rip_status::ok;
+}
+
+rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
+                          dev_node* node) {
+    dev_node* const start = node;
+    const bool skips = start && start->dev.state & dev_skips_objects;
+    while (node && !(node->dev.paint_object && !skips) && !(node->flags & (dev_base | dev_null)))
+        node = node->next;
+    if (node && node->flags & dev_null)
+        return rip_status::handled;
+    if (node && node->dev.paint_object)
+        return object->play(ctx, object, recorded, current, node->dev.paint_object, node);
+    return object->play(ctx, object, recorded, current, nullptr, start);
+}
+
+rip_status dev_fwd_slot19(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
+    const auto taker = [node] {
+        return node && node->dev.state & (dev_disabled | dev_skips_objects) ? nullptr
+                                                                            : find(node, &dev_class::pattern, 0);
+    };
+    dev_node* device = taker();
+    if (device && pattern && pattern->pattern_type == 2 && pattern->shading) {
+        image_record operation{};
+        operation.kind = image_kind::image;
+        operation.colour = &pattern->shading->colour;
+        if (rip_status status = dev_colour_converters(ctx, &operation, false, device); failed(status))
+            return status;
+        device = taker();
+    }
+    if (device)
+        return device->dev.pattern(ctx, reason, pattern, device);
+    return dev_push_pattern(ctx, pattern, false, 0, node);
+}
+
+rip_status dev_pagedevice_chain(rip_context* ctx, int32_t reason) { return dev_fwd_slot0(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot1_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot1(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot3_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot3(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot6_current(rip_context* ctx) { return dev_fwd_slot6(ctx, chain(ctx)); }
+rip_status dev_fwd_slot7_current(rip_context* ctx) { return dev_fwd_slot7(ctx, chain(ctx)); }
+rip_status dev_fwd_slot8_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot8(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot9_current(rip_context* ctx, glyph_run run) { return dev_fwd_slot9(ctx, run, chain(ctx)); }
+rip_status dev_fwd_slot10_current(rip_context* ctx, image_record* image) {
+    return dev_fwd_slot10(ctx, image, chain(ctx));
+}
+rip_status dev_fwd_slot11_current(rip_context* ctx) { return dev_fwd_slot11(ctx, chain(ctx)); }
+rip_status dev_fwd_slot12_current(rip_context* ctx, image_record* image) {
+    return dev_fwd_slot12(ctx, image, chain(ctx));
+}
+rip_status dev_fwd_slot16_current(rip_context* ctx, int32_t reason) { return dev_fwd_slot16(ctx, reason, chain(ctx)); }
+rip_status dev_fwd_slot19_current(rip_context* ctx, int32_t reason, pattern_record* pattern) {
+    return dev_fwd_slot19(ctx, reason, pattern, chain(ctx));
+}
+rip_status dev_blend_current(rip_context* ctx, const blend_params& blend) {
+    return dev_fwd_slot20(ctx, blend, chain(ctx));
+}
+rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& blend) {
+    return dev_fwd_slot21(ctx, blend, chain(ctx));
+}
+rip_status dev_gstate_event_current(rip_context* ctx, int32_t event) { return dev_fwd_slot23(ctx, event, chain(ctx)); }
+rip_status dev_text_frame(rip_context* ctx, const text_frame& text) { return dev_fwd_slot17(ctx, text, chain(ctx)); }
+bool dev_text_possible(const rip_context* ctx) { return find(chain(ctx), &dev_class::text) != nullptr; }
+
+rip_status dev_paint_object_current(rip_context* ctx, display_list* object) {
+    return dev_fwd_slot18(ctx, object, &object->recorded, &object->replayed, chain(ctx));
+}
+
+// ----- path and paint in one
+
+namespace {
+
+bool paints_nothing(const rip_path* path) { return path->empty() && !path->region; }
+
+bool may_cull(const gstate* gs, const rip_path* path) {
+    return gs->device_flags & dev_culls && path->flags & path_box_valid && gs->clip;
+}
+
+bool apart(const device_box& a, const device_box& b, float margin_x, float margin_y) {
+    return a.x0 - margin_x > b.x1 || a.x1 + margin_x < b.x0 || a.y0 - margin_y > b.y1 || a.y1 + margin_y < b.y0;
+}
+
+// Boxes apart in floats may still share the pixel between them: devices that paint pixels look at those.
+rip_status outside_clip(rip_context* ctx, rip_path* path, fill_rule rule, bool& outside) {
+    const gstate* gs = ctx->gs;
+    outside = may_cull(gs, path) && !gs->erasing() && apart(gs->clip->box, path->box, 0, 0);
+    if (!outside || !(gs->device_flags & dev_base))
+        return rip_status::ok;
+    region *clip = nullptr, *shape = nullptr;
+    const fill_rule clip_rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
+    // What can't be converted can't be painted either.
+    if (path_to_region(ctx, gs->clip, clip_rule, nullptr, nullptr, clip) == rip_status::ok &&
+        path_to_region(ctx, path, rule, nullptr, nullptr, shape) == rip_status::ok)
+        outside = region_bbox_disjoint(clip, shape);
+    ps_unref(ctx, clip);
+    ps_unref(ctx, shape);
+    return rip_status::ok;
+}
+
+bool stroke_paints(const gstate* gs, const rip_path* path) {
+    if (paints_nothing(path))
+        return false;
+    if (path->count == 1 && gs->cap() != line_cap::round) {
+        const path_slot& s = path->slots[0];
+        if (path->ops[0] != path_op::line || (s.x0 == s.x1 && s.y0 == s.y1))
+            return false;
+    }
+    return !may_cull(gs, path) || !apart(gs->clip->box, path->box, gs->stroke_margin_x, gs->stroke_margin_y);
+}
+
+rip_status send_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    mark_context_guard guard(ctx->gs);
+    return dev_fwd_slot4(ctx, path, rule, node);
+}
+
+} // namespace
+
+rip_status dev_fwd_fill(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    if (paints_nothing(path))
+        return rip_status::ok;
+    bool outside;
+    if (rip_status status = outside_clip(ctx, path, rule, outside); status != rip_status::ok || outside)
+        return status;
+    const rip_status status = send_path(ctx, path, rule, node);
+    return status == rip_status::ok ? dev_fwd_slot6(ctx, node) : status;
+}
+
+rip_status dev_fwd_stroke(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    if (!stroke_paints(ctx->gs, path))
+        return rip_status::ok;
+    const rip_status status = send_path(ctx, path, rule, node);
+    return status == rip_status::ok ? dev_fwd_slot7(ctx, node) : status;
+}
+
+rip_status dev_fwd_shape(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    rip_status status;
+    {
+        mark_context_guard guard(ctx->gs);
+        status = dev_path_pass(ctx, path, rule, node);
+    }
+    return status == rip_status::ok ? dev_fwd_slot8(ctx, 0, node) : status;
+}
+
+rip_status dev_fwd_content(rip_context* ctx, region* shape, dev_node* node) {
+    if (!node || shape->empty())
+        return rip_status::ok;
+    const rip_status status = dev_fwd_slot5(ctx, shape, node);
+    return status == rip_status::ok ? dev_fwd_slot6(ctx, node) : status;
+}
+
+rip_status dev_fill_current(rip_context* ctx, rip_path* path, fill_rule rule) {
+    return dev_fwd_fill(ctx, path, rule, chain(ctx));
+}
+rip_status dev_stroke_current(rip_context* ctx, rip_path* path, fill_rule rule) {
+    return dev_fwd_stroke(ctx, path, rule, chain(ctx));
+}
+rip_status dev_fwd_shape_current(rip_context* ctx, rip_path* path, fill_rule rule) {
+    return dev_fwd_shape(ctx, path, rule, chain(ctx));
+}
+
+rip_status dev_path_pass(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    if (!node || !(node->flags & dev_takes_regions) || !path->empty())
+        return dev_fwd_slot4(ctx, path, rule, node);
+    region* shape = path->region;
+    const auto by_winding = [](fill_rule r) { return r == fill_rule::nonzero || r == fill_rule::evenodd; };
+    const bool fits = shape && (!shape->empty() || shape->rule == fill_rule::any ||
+                                (shape->single_rect && by_winding(rule) && by_winding(shape->rule)));
+    if (!fits) {
+        shape = region_empty(ctx);
+        if (!shape)
+            return rip_status::VMerror;
+        ps_unref(ctx, path->region);
+        path->region = shape;
+    }
+    return dev_fwd_slot5(ctx, shape, node);
+}
+
+// ----- control requests
+
+rip_status dev_control(rip_context* ctx, control code, void* data, int64_t argument) {
+    return ctx->gs ? dev_control_next(ctx, code, data, argument, chain(ctx)) : rip_status::ok;
+}
+
+rip_status dev_control_next(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    return call(ctx, node, &dev_class::control, dev_disabled, code, data, argument);
+}
+
+// ----- the chain as a whole
+
+namespace {
+
+// While it lives the current colour is the eraser's.
+class erase_colour {
+public:
+    explicit erase_colour(gstate* gs) : state(gs), before(gs->colour.colorant) { gs->colour.colorant = ps_no_value; }
+    ~erase_colour() { state->colour.colorant = before; }
+    erase_colour(const erase_colour&) = delete;
+    erase_colour& operator=(const erase_colour&) = delete;
+
+private:
+    gstate* state;
+    ps_value before;
+};
+
+rip_status fill_whole(rip_context* ctx, rip_path* area) {
+    rip_status status = dev_pagedevice_chain(ctx, reason_setup);
+    if (status == rip_status::ok && area)
+        status = dev_path_pass(ctx, area, fill_rule::nonzero, chain(ctx));
+    return status == rip_status::ok ? dev_fwd_slot6_current(ctx) : status;
+}
+
+} // namespace
+
+rip_status dev_open_chain(rip_context* ctx) {
+    rip_status status = dev_fwd_slot15(ctx, chain(ctx));
+    if (status == rip_status::ok)
+        status = dev_fwd_slot3_current(ctx, reason_setup);
+    if (status == rip_status::ok)
+        status = dev_fwd_slot2(ctx, reason_setup, chain(ctx));
+    if (status != rip_status::ok)
+        return status;
+    gsave_guard saved(ctx);
+    if (saved.status() != rip_status::ok)
+        return saved.status();
+    gstate* gs = ctx->gs;
+    status = gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray);
+    if (status == rip_status::ok) {
+        gs->colour.colorant = ps_no_value;
+        status = fill_whole(ctx, gs->page_device ? gs->page_device->device_rect : nullptr);
+    }
+    const rip_status restored = saved.finish();
+    return status == rip_status::ok ? restored : status;
+}
+
+rip_status dev_erase_page(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    rip_status status;
+    {
+        erase_colour eraser(gs);
+        status = dev_fwd_slot3_current(ctx, reason_setup);
+        if (status == rip_status::ok)
+            status = dev_fwd_slot2(ctx, reason_setup, chain(ctx));
+        if (status == rip_status::ok)
+            status = fill_whole(ctx, gs->page_device ? gs->page_device->imaging_clip : nullptr);
+    }
+    const rip_status again = dev_pagedevice_chain(ctx, reason_setup);
+    return status == rip_status::ok ? again : status;
+}
+
+void dev_halftone_scale(rip_context* ctx) {
+    const gstate* gs = ctx->gs;
+    page_params* page = gs->page_device;
+    if (!page)
+        return;
+    const float resolution = std::max(page->resolution[0], page->resolution[1]);
+    float& scale = page->halftone_state[0];
+    if (page->pd_flags & PD_HALFTONED && gs->halftone) {
+        if (gs->halftone->count == 0) {
+            scale = 0;
+        } else {
+            const halftone_entry& first = gs->halftone->entries[0];
+            scale = first.frequency != 0 ? first.frequency
+                                         : resolution / (first.kind == screen_kind::stochastic ? 4.0F : 2.0F);
+        }
+    } else if (scale == 0) {
+        scale = resolution / 2;
+    }
+}
+
+rip_status dev_halftone_changed(rip_context* ctx, int32_t reason, dev_node* node) {
+    dev_halftone_scale(ctx);
+    const rip_status status = dev_fwd_slot2(ctx, reason, node);
+    if (page_params* page = ctx->gs->page_device; page && page->halftone_state[0] != 0)
+        page->halftone_state[1] = std::max(page->resolution[0], page->resolution[1]) / page->halftone_state[0];
+    return status;
+}
+
+} // namespace rip

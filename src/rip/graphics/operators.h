@@ -1,0 +1,37 @@
+// The operator tables of this folder, and small helpers for its operators.
+#pragma once
+
+#include "rip/graphics/device.h"
+#include "rip/tables.h"
+
+namespace rip {
+
+extern const operator_row matrix_operators[];
+extern const operator_row gstate_operators[];
+extern const operator_row path_operators[];
+extern const operator_row paint_operators[];
+extern const operator_row page_operators[];
+extern const operator_row upath_operators[];
+operator_fn op_pathforall, op_upath;                                    // of the same table
+extern const operator_row gstate_pdf_operators[], path_pdf_operators[]; // of PDF content
+extern const rip_module graphics_module;
+extern const struct save_graphics graphics_save_hooks;
+extern const dev_class null_device, nullfilter_device;
+
+inline int operator_variant(const ps_object* self) {
+    return static_cast<int>(static_cast<const ps_operator*>(self)->variant);
+}
+
+// Coordinates as programs expect them: whole numbers as integers.
+rip_status coordinate_value(float v, ps_value& result);
+// The caller has made room for two operands.
+rip_status ps_push_user_point(rip_context* ctx, device_point p);
+
+// Releases what the slot held.
+inline void replace_operand(rip_context* ctx, ps_value& slot, ps_value value) {
+    const ps_value old = slot;
+    slot = value;
+    ps_unref(ctx, old);
+}
+
+} // namespace rip

@@ -1,0 +1,630 @@
+// Paths: building, copying, joining and comparing them, and the current path.
+#include "rip/graphics/path.h"
+
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace rip {
+namespace {
+
+// Points may leave a fixed box by this much.
+constexpr float box_tolerance = 0.1F;
+
+void box_start(device_box& box, float x, float y) { box = {x, x, y, y}; }
+
+void box_extend(device_box& box, float x, float y) {
+    box.x0 = std::min(box.x0, x);
+    box.x1 = std::max(box.x1, x);
+    box.y0 = std::min(box.y0, y);
+    box.y1 = std::max(box.y1, y);
+}
+
+void box_join(device_box& box, const device_box& other) {
+    box = {std::min(box.x0, other.x0), std::max(box.x1, other.x1), std::min(box.y0, other.y0),
+           std::max(box.y1, other.y1)};
+}
+
+device_box box_of(const region* r) {
+    return {static_cast<float>(r->x0), static_cast<float>(r->x1), static_cast<float>(r->y0), static_cast<float>(r->y1)};
+}
+
+bool box_allows(const device_box& box, float x, float y) {
+    return x - box.x0 >= -box_tolerance && x - box.x1 <= box_tolerance && y - box.y0 >= -box_tolerance &&
+           y - box.y1 <= box_tolerance;
+}
+
+void drop_region(rip_context* ctx, rip_path* path) {
+    ps_unref(ctx, path->region);
+    path->region = nullptr;
+}
+
+// The block holds the slots, then one op for each.
+bool resize(rip_context* ctx, rip_path* path, uint32_t capacity) {
+    auto* block = static_cast<uint8_t*>(
+        mem_realloc(ctx, path->slots, static_cast<size_t>(capacity) * (sizeof(path_slot) + sizeof(path_op))));
+    if (!block)
+        return false;
+    uint8_t* ops = block + capacity * sizeof(path_slot);
+    std::memmove(ops, block + path->capacity * sizeof(path_slot), path->count);
+    path->slots = reinterpret_cast<path_slot*>(block);
+    path->ops = reinterpret_cast<path_op*>(ops);
+    path->capacity = capacity;
+    return true;
+}
+
+// Most paths are short; a few (flattened text, maps) are very long.
+bool reserve(rip_context* ctx, rip_path* path, uint32_t more) {
+    const uint32_t needed = path->count + more, old = path->capacity;
+    if (needed <= old)
+        return true;
+    const uint32_t grown = old < 200 ? old + 20 : old < 2000 ? old + 200 : old + old / 4;
+    return resize(ctx, path, std::max(needed, grown));
+}
+
+bool reserve_glyphs(rip_context* ctx, rip_path* path, uint32_t more) {
+    const uint32_t needed = path->glyph_count + more;
+    if (needed <= path->glyph_capacity)
+        return true;
+    const uint32_t capacity = std::max({needed, path->glyph_capacity * 2, 16U});
+    if (!mem_resize(ctx, path->glyphs, capacity))
+        return false;
+    path->glyph_capacity = capacity;
+    return true;
+}
+
+void copy_glyphs(rip_path* target, const rip_path* source) {
+    for (uint32_t i = 0; i < source->glyph_count; ++i) {
+        const path_glyph& glyph = source->glyphs[i];
+        ps_ref(glyph.a);
+        ps_ref(glyph.b);
+        target->glyphs[target->glyph_count++] = glyph;
+    }
+}
+
+// A segment begins at the current point: it enters the box now, or must lie in a fixed one.
+rip_status enter_start(rip_path* path, const device_point& start) {
+    if (path->flags & path_box_fixed) {
+        if (path->flags & path_box_pending && !box_allows(path->box, start.x, start.y))
+            return rip_status::rangecheck;
+    } else if (!(path->flags & path_box_valid)) {
+        box_start(path->box, start.x, start.y);
+        path->flags |= path_box_valid;
+    } else if (path->flags & path_box_pending) {
+        box_extend(path->box, start.x, start.y);
+    }
+    path->flags &= ~path_box_pending;
+    return rip_status::ok;
+}
+
+bool ends_with_segment(const rip_path* path) {
+    return !path->empty() && (path->last_op() == path_op::line || path->last_op() == path_op::curve);
+}
+
+} // namespace
+
+rip_path* path_new(rip_context* ctx, uint32_t capacity) {
+    auto* path = vm_new<rip_path>(ctx, type_path, 0);
+    if (!path)
+        return nullptr;
+    path->attributes = attr_read;
+    if (ctx->gs && ctx->gs->device_flags & (dev_glyph_outlines | dev_glyph_cache))
+        path->flags = path_glyph_outline;
+    if (capacity && !resize(ctx, path, capacity)) {
+        ps_unref(ctx, path);
+        return nullptr;
+    }
+    return path;
+}
+
+bool path_release(rip_context* ctx, ps_object* object) {
+    auto* path = static_cast<rip_path*>(object);
+    for (uint32_t i = 0; i < path->glyph_count; ++i) {
+        ps_unref(ctx, path->glyphs[i].a);
+        ps_unref(ctx, path->glyphs[i].b);
+    }
+    mem_free(ctx, path->glyphs);
+    mem_free(ctx, path->slots);
+    ps_unref(ctx, path->region);
+    return true;
+}
+
+rip_path* path_copy(rip_context* ctx, const rip_path* source, bool keep_region) {
+    rip_path* copy = path_new(ctx, source ? source->count : 20);
+    if (!copy || !source)
+        return copy;
+    if (!reserve_glyphs(ctx, copy, source->glyph_count)) {
+        ps_unref(ctx, copy);
+        return nullptr;
+    }
+    copy->flags = source->flags & ~path_user_cached;
+    copy->box = source->box;
+    copy->count = source->count;
+    if (source->count) {
+        std::copy_n(source->slots, source->count, copy->slots);
+        std::copy_n(source->ops, source->count, copy->ops);
+    }
+    copy_glyphs(copy, source);
+    if (keep_region && source->region) {
+        ps_ref(source->region);
+        copy->region = source->region;
+    }
+    return copy;
+}
+
+rip_status path_copy_into(rip_context* ctx, const rip_path* source, rip_path*& target, bool copy_region) {
+    if (!source) {
+        ps_unref(ctx, target);
+        target = nullptr;
+        return rip_status::ok;
+    }
+    region* shape = nullptr;
+    if (copy_region && source->region && !(shape = region_copy(ctx, source->region)))
+        return rip_status::VMerror;
+    if (!target) {
+        target = path_copy(ctx, source, false);
+        if (!target) {
+            ps_unref(ctx, shape);
+            return rip_status::VMerror;
+        }
+    } else {
+        if (!reserve(ctx, target, source->count) || !reserve_glyphs(ctx, target, source->glyph_count)) {
+            ps_unref(ctx, shape);
+            return rip_status::VMerror;
+        }
+        target->flags = source->flags & ~path_user_cached;
+        target->box = source->box;
+        std::copy_n(source->slots, source->count, target->slots);
+        std::copy_n(source->ops, source->count, target->ops);
+        target->count = source->count;
+        copy_glyphs(target, source);
+        drop_region(ctx, target);
+    }
+    target->region = shape;
+    return rip_status::ok;
+}
+
+rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source) {
+    if (source->empty())
+        return rip_status::ok;
+    path_stroke_outline(ctx, source);
+    const device_box& box = source->box;
+    if (target->flags & path_box_fixed && !(source->flags & path_box_fixed) &&
+        !(box.x0 >= target->box.x0 && box.x1 <= target->box.x1 && box.y0 >= target->box.y0 && box.y1 <= target->box.y1))
+        return rip_status::rangecheck;
+    if (target->count + source->count > target->capacity && !resize(ctx, target, target->count + source->count + 20))
+        return rip_status::VMerror;
+    if (!reserve_glyphs(ctx, target, source->glyph_count))
+        return rip_status::VMerror;
+
+    if (target->empty())
+        target->flags |= source->flags & path_glyph_outline;
+    const bool has_marks = target->count > 1 || (target->count == 1 && target->last_op() != path_op::glyph);
+    if (has_marks || target->flags & path_box_fixed)
+        box_join(target->box, box);
+    else
+        target->box = box;
+    target->flags |= path_box_valid | (source->flags & path_box_fixed);
+
+    std::copy_n(source->slots, source->count, target->slots + target->count);
+    std::copy_n(source->ops, source->count, target->ops + target->count);
+    target->count += source->count;
+    copy_glyphs(target, source);
+    target->flags = static_cast<uint16_t>((target->flags & ~path_box_pending) | (source->flags & path_box_pending));
+    return rip_status::ok;
+}
+
+bool path_equal(const rip_path* a, const rip_path* b) {
+    if (a == b)
+        return true;
+    constexpr uint32_t kind = path_user_cached | path_glyph_outline | path_wants_line_state | path_region_first;
+    if (!a || !b || a->count != b->count || (a->flags & kind) != (b->flags & kind))
+        return false;
+    if (a->empty() && a->region && b->region)
+        return region_equal(a->region, b->region);
+    if (!std::equal(a->ops, a->ops + a->count, b->ops))
+        return false;
+    uint32_t glyph = 0;
+    for (uint32_t i = 0; i < a->count; ++i) {
+        if (a->ops[i] == path_op::glyph) {
+            const path_glyph &ga = a->glyphs[glyph], &gb = b->glyphs[glyph];
+            if (!(ga.a == gb.a && ga.c == gb.c))
+                return false;
+            ++glyph;
+        } else if (a->ops[i] != path_op::move && !(a->slots[i] == b->slots[i])) {
+            return false;
+        }
+    }
+    return true;
+}
+
+rip_status path_bbox_add(rip_context* ctx, rip_path* path, float dx, float dy) {
+    if (path->flags & path_box_valid)
+        path->box = {path->box.x0 + dx, path->box.x1 + dx, path->box.y0 + dy, path->box.y1 + dy};
+    for (uint32_t i = 0; i < path->count; ++i) {
+        if (path->ops[i] == path_op::move)
+            continue;
+        path_slot& slot = path->slots[i];
+        slot.x0 += dx;
+        slot.y0 += dy;
+        if (path->ops[i] != path_op::glyph) {
+            slot.x1 += dx;
+            slot.y1 += dy;
+        }
+    }
+    if (path->region) {
+        region* moved = region_translate(ctx, path->region, static_cast<int32_t>(dx), static_cast<int32_t>(dy));
+        if (!moved)
+            return rip_status::VMerror;
+        path->region = moved;
+    }
+    return rip_status::ok;
+}
+
+void path_stroke_outline(rip_context* ctx, rip_path* path) {
+    if (path->flags & path_box_valid)
+        return;
+    if (path->empty()) {
+        if (const region* shape = path->region; shape && !shape->empty()) {
+            path->box = box_of(shape);
+            path->flags |= path_box_valid;
+        } else {
+            const gstate* gs = ctx->gs;
+            path->box = {};
+            if (gs->has_current_point())
+                box_start(path->box, gs->current_point.x, gs->current_point.y);
+        }
+        return;
+    }
+    bool first = true;
+    auto add = [&](float x, float y) {
+        if (first)
+            box_start(path->box, x, y);
+        else
+            box_extend(path->box, x, y);
+        first = false;
+    };
+    for (uint32_t i = 0; i < path->count; ++i) {
+        const path_slot& slot = path->slots[i];
+        if (path->ops[i] == path_op::move)
+            continue;
+        if (path->ops[i] == path_op::glyph) {
+            if (i == 0)
+                add(slot.x0, slot.y0);
+            continue;
+        }
+        add(slot.x0, slot.y0);
+        add(slot.x1, slot.y1);
+    }
+    if (first)
+        path->box = {};
+    path->flags |= path_box_valid;
+}
+
+namespace {
+
+// (x0, y0) to (x1, y0) to (x1, y1) to (x0, y1) and back, as the caller's corners.
+void fill_quad(rip_path* path, const device_point (&corner)[4]) {
+    for (uint32_t i = 0; i < 4; ++i) {
+        const device_point &from = corner[i], &to = corner[(i + 1) % 4];
+        path->slots[i] = {from.x, from.y, to.x, to.y};
+        path->ops[i] = i == 3 ? path_op::close : path_op::line;
+    }
+    path->count = 4;
+}
+
+} // namespace
+
+rip_status path_make_rect(rip_context* ctx, const rip_matrix& m, float x0, float y0, float x1, float y1,
+                          rip_path*& result) {
+    rip_path* path = path_new(ctx, 4);
+    if (!path)
+        return rip_status::VMerror;
+    device_point corner[4] = {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
+    for (device_point& p : corner)
+        static_cast<void>(mtx_transform(m, p.x, p.y, p.x, p.y)); // callers test their numbers
+    fill_quad(path, corner);
+    path_stroke_outline(ctx, path);
+    path->flags &= ~path_box_valid;
+    if (path_is_rect(path)) {
+        const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, path->region);
+        if (status != rip_status::ok) {
+            ps_unref(ctx, path);
+            return status;
+        }
+    }
+    result = path;
+    return rip_status::ok;
+}
+
+rip_path* path_seg_alloc(rip_context* ctx, float x0, float y0, float x1, float y1) {
+    if (x1 < x0)
+        std::swap(x0, x1);
+    if (y1 < y0)
+        std::swap(y0, y1);
+    rip_path* path = path_new(ctx, 4);
+    if (!path)
+        return nullptr;
+    path->flags = path_made_as_rect | path_box_valid;
+    fill_quad(path, {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}});
+    path->box = {x0, x1, y0, y1};
+    path->region = rect_to_region(ctx, x0, y0, x1, y1);
+    if (!path->region) {
+        ps_unref(ctx, path);
+        return nullptr;
+    }
+    return path;
+}
+
+path_slot* path_seg_append_to(rip_context* ctx, rip_path* path, path_op op) {
+    const uint32_t n = op == path_op::curve ? 2 : 1;
+    if (!reserve(ctx, path, n) || (op == path_op::glyph && !reserve_glyphs(ctx, path, 1)))
+        return nullptr;
+    path_slot* slot = path->slots + path->count;
+    std::fill_n(path->ops + path->count, n, op);
+    std::fill_n(slot, n, path_slot{});
+    path->count += n;
+    if (op == path_op::glyph)
+        path->glyphs[path->glyph_count++] = {rip_status::ok, rip_status::ok, ps_null, 0, 0};
+    return slot;
+}
+
+path_slot* path_seg_append(rip_context* ctx, path_op op) {
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return nullptr;
+    drop_region(ctx, path);
+    return path_seg_append_to(ctx, path, op);
+}
+
+// ----- the current path
+
+rip_path* path_current_writable(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    if (gs->path->refs == 1)
+        return gs->path;
+    rip_path* copy = path_copy(ctx, gs->path, false);
+    if (!copy)
+        return nullptr;
+    copy->flags &= ~path_box_fixed;
+    ps_unref(ctx, gs->path);
+    gs->path = copy;
+    return copy;
+}
+
+rip_status path_set_current(rip_context* ctx, rip_path* path) {
+    if (!path)
+        return rip_status::VMerror;
+    gstate* gs = ctx->gs;
+    ps_unref(ctx, gs->path);
+    gs->path = path;
+    if (path->empty()) {
+        gs->state_flags &= ~state_current_point;
+        return rip_status::ok;
+    }
+    const path_slot& last = path->slots[path->count - 1];
+    gs->current_point = {last.x1, last.y1};
+    if (path->last_op() == path_op::move)
+        --path->count;
+    return rip_status::ok;
+}
+
+rip_status path_moveto_dev(rip_context* ctx, float x, float y) {
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    if (path->flags & path_box_fixed && !box_allows(path->box, x, y))
+        return rip_status::rangecheck;
+    if (path->flags & (path_box_fixed | path_box_valid))
+        path->flags |= path_box_pending;
+    // Two movetos in a row leave one break.
+    if (!path->empty() && path->last_op() != path_op::move && path->last_op() != path_op::close &&
+        !path_seg_append_to(ctx, path, path_op::move))
+        return rip_status::VMerror;
+    gstate* gs = ctx->gs;
+    gs->current_point = gs->subpath_start = {x, y};
+    gs->state_flags |= state_current_point;
+    return rip_status::ok;
+}
+
+rip_status path_moveto(rip_context* ctx, float x, float y) {
+    if (!mtx_transform(ctx->gs->ctm, x, y, x, y))
+        return rip_status::rangecheck;
+    return path_moveto_dev(ctx, x, y);
+}
+
+namespace {
+
+// A distance in user space as a device point from the current point.
+bool relative(const gstate* gs, float dx, float dy, device_point& p) {
+    if (!mtx_dtransform(gs->ctm, dx, dy, p.x, p.y))
+        return false;
+    p.x += gs->current_point.x;
+    p.y += gs->current_point.y;
+    return std::isfinite(p.x) && std::isfinite(p.y);
+}
+
+} // namespace
+
+rip_status path_rmoveto(rip_context* ctx, float dx, float dy) {
+    device_point p;
+    return relative(ctx->gs, dx, dy, p) ? path_moveto_dev(ctx, p.x, p.y) : rip_status::rangecheck;
+}
+
+rip_status path_lineto_user(rip_context* ctx, float x, float y) {
+    if (!mtx_transform(ctx->gs->ctm, x, y, x, y))
+        return rip_status::rangecheck;
+    return path_lineto_dev(ctx, x, y);
+}
+
+rip_status path_rlineto(rip_context* ctx, float dx, float dy) {
+    device_point p;
+    return relative(ctx->gs, dx, dy, p) ? path_lineto_dev(ctx, p.x, p.y) : rip_status::rangecheck;
+}
+
+rip_status path_lineto_dev(rip_context* ctx, float x, float y) {
+    gstate* gs = ctx->gs;
+    // A repeated point adds nothing; but after a moveto it makes a dot.
+    if (gs->current_point == device_point{x, y} && ends_with_segment(gs->path))
+        return rip_status::ok;
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    if (path->flags & path_box_fixed && !box_allows(path->box, x, y))
+        return rip_status::rangecheck;
+    if (rip_status status = enter_start(path, gs->current_point); status != rip_status::ok)
+        return status;
+    drop_region(ctx, path);
+    path_slot* slot = path_seg_append_to(ctx, path, path_op::line);
+    if (!slot)
+        return rip_status::VMerror;
+    *slot = {gs->current_point.x, gs->current_point.y, x, y};
+    gs->current_point = {x, y};
+    if (!(path->flags & path_box_fixed))
+        box_extend(path->box, x, y);
+    return rip_status::ok;
+}
+
+rip_status path_curveto_user(rip_context* ctx, float x1, float y1, float x2, float y2, float x3, float y3) {
+    const rip_matrix& ctm = ctx->gs->ctm;
+    if (!mtx_transform(ctm, x1, y1, x1, y1) || !mtx_transform(ctm, x2, y2, x2, y2) ||
+        !mtx_transform(ctm, x3, y3, x3, y3))
+        return rip_status::rangecheck;
+    return path_curveto_dev(ctx, x1, y1, x2, y2, x3, y3);
+}
+
+rip_status path_rcurveto(rip_context* ctx, float x1, float y1, float x2, float y2, float x3, float y3) {
+    device_point a, b, c;
+    if (!relative(ctx->gs, x1, y1, a) || !relative(ctx->gs, x2, y2, b) || !relative(ctx->gs, x3, y3, c))
+        return rip_status::rangecheck;
+    return path_curveto_dev(ctx, a.x, a.y, b.x, b.y, c.x, c.y);
+}
+
+rip_status path_curveto_dev(rip_context* ctx, float x1, float y1, float x2, float y2, float x3, float y3) {
+    gstate* gs = ctx->gs;
+    const device_point start = gs->current_point;
+    if (x2 == x3 && y2 == y3 && x1 == start.x && y1 == start.y)
+        return path_lineto_dev(ctx, x3, y3);
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    const bool fixed = path->flags & path_box_fixed;
+    if (fixed && !(box_allows(path->box, x1, y1) && box_allows(path->box, x2, y2) && box_allows(path->box, x3, y3)))
+        return rip_status::rangecheck;
+    if (rip_status status = enter_start(path, start); status != rip_status::ok)
+        return status;
+    drop_region(ctx, path);
+    path_slot* slot = path_seg_append_to(ctx, path, path_op::curve);
+    if (!slot)
+        return rip_status::VMerror;
+    slot[0] = {start.x, start.y, x1, y1};
+    slot[1] = {x2, y2, x3, y3};
+    gs->current_point = {x3, y3};
+    if (!fixed) {
+        box_extend(path->box, x1, y1);
+        box_extend(path->box, x2, y2);
+        box_extend(path->box, x3, y3);
+    }
+    return rip_status::ok;
+}
+
+rip_status path_close(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    const device_point end = gs->current_point, start = gs->subpath_start;
+    if (ends_with_segment(gs->path)) {
+        path_slot* slot = path_seg_append(ctx, path_op::close);
+        if (!slot)
+            return rip_status::VMerror;
+        *slot = {end.x, end.y, start.x, start.y};
+        return rip_status::ok;
+    }
+    if (!gs->has_current_point())
+        return rip_status::ok;
+    // Only a point: it paints a dot when it is stroked with round caps.
+    path_slot* slot = path_seg_append(ctx, path_op::close);
+    if (!slot)
+        return rip_status::VMerror;
+    *slot = {start.x, start.y, start.x, start.y};
+    rip_path* path = gs->path;
+    path->flags &= ~path_box_pending;
+    if (path->flags & path_box_fixed)
+        return rip_status::ok;
+    if (path->count == 1) {
+        box_start(path->box, start.x, start.y);
+        path->flags |= path_box_valid;
+    } else if (path->flags & path_box_valid) {
+        box_extend(path->box, start.x, start.y);
+    }
+    return rip_status::ok;
+}
+
+rip_status path_end_subpath(rip_context* ctx) {
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    if (path->flags & (path_box_fixed | path_box_valid))
+        path->flags |= path_box_pending;
+    uint32_t last = path->count;
+    if (last && path->ops[last - 1] == path_op::glyph)
+        --last;
+    if (last && path->ops[last - 1] != path_op::move && path->ops[last - 1] != path_op::close)
+        return path_seg_append(ctx, path_op::move) ? rip_status::ok : rip_status::VMerror;
+    return rip_status::ok;
+}
+
+rip_status path_setbbox(rip_context* ctx, float llx, float lly, float urx, float ury) {
+    gstate* gs = ctx->gs;
+    if (!(llx <= urx && lly <= ury) || !mtx_transform_rect(gs->ctm, llx, lly, urx, ury))
+        return rip_status::rangecheck;
+    device_box box{llx, urx, lly, ury};
+    if (gs->has_current_point())
+        box_extend(box, gs->current_point.x, gs->current_point.y);
+    rip_path* path = gs->path; // saved states that share it get the box too
+    if (path->flags & (path_box_fixed | path_box_valid))
+        box_join(path->box, box);
+    else
+        path->box = box;
+    path->flags |= path_box_fixed | path_box_valid;
+    return rip_status::ok;
+}
+
+rip_status path_from_region(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    rip_path* old = gs->path;
+    if (!old->empty() || !old->region)
+        return rip_status::ok;
+    rip_path* path = path_new(ctx, 20);
+    if (!path)
+        return rip_status::VMerror;
+    const device_point current = gs->current_point, start = gs->subpath_start;
+    const uint32_t had_point = gs->state_flags & state_current_point;
+    gs->path = path;
+
+    const region* shape = old->region;
+    rip_status status = rip_status::ok;
+    for (int32_t i = 0; i < shape->band_count() && status == rip_status::ok; ++i) {
+        const auto y0 = static_cast<float>(shape->rows[i].y), y1 = static_cast<float>(shape->rows[i + 1].y);
+        const std::span<const int32_t> xs = shape->band(i);
+        for (size_t k = 0; k < xs.size() && status == rip_status::ok; k += 2) {
+            const auto x0 = static_cast<float>(xs[k]), x1 = static_cast<float>(xs[k + 1]);
+            const device_point corners[] = {{x0, y1}, {x1, y1}, {x1, y0}};
+            status = path_moveto_dev(ctx, x0, y0);
+            for (const device_point& p : corners)
+                if (status == rip_status::ok)
+                    status = path_lineto_dev(ctx, p.x, p.y);
+            if (status == rip_status::ok)
+                status = path_close(ctx);
+        }
+    }
+    ps_unref(ctx, old);
+    gs->current_point = current;
+    gs->subpath_start = start;
+    gs->state_flags = (gs->state_flags & ~state_current_point) | had_point;
+    return status;
+}
+
+} // namespace rip

@@ -1,0 +1,97 @@
+// Changes of whole paths, judged by the pixels that they fill.
+#include "rip/graphics/graphicstest.h"
+#include "rip/graphics/upathcache.h"
+
+#include <random>
+
+namespace rip {
+namespace {
+
+struct Path : GraphicsTest {
+    std::mt19937 random{11};
+    // Odd fractions: no edge runs exactly through the centres of pixels.
+    std::string place(int range) {
+        return std::to_string(static_cast<double>(random() % 1000003) * range / 1000003 - range / 3.0);
+    }
+    void buildRandom() {
+        std::string text;
+        for (unsigned s = 0, n = 1 + random() % 3; s < n; ++s) {
+            text += " m " + place(90) + " " + place(90);
+            for (unsigned i = 0, m = 2 + random() % 5; i < m; ++i) {
+                const int points = random() % 3 ? 1 : 3;
+                text += points == 1 ? " l" : " c";
+                for (int k = 0; k < 2 * points; ++k)
+                    text += " " + place(90);
+            }
+            text += random() % 2 ? " h" : "";
+        }
+        build(text);
+    }
+};
+
+TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
+    for (int round = 0; round < 300; ++round) {
+        buildRandom();
+        rip_path* cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 8, 28}, true);
+        ASSERT_NE(cut, nullptr);
+        for (uint32_t i = 0; i < cut->count; ++i) {
+            const path_slot& s = cut->slots[i];
+            if (cut->ops[i] != path_op::move)
+                ASSERT_TRUE(s.x0 >= 3 && s.x0 <= 27 && s.y1 >= 6 && s.y1 <= 30);
+        }
+        region* box = region_new_rect(ctx, 5, 8, 25, 28);
+        for (fill_rule rule : {fill_rule::nonzero, fill_rule::evenodd}) {
+            region *a = regionOf(ctx->gs->path, rule), *b = regionOf(cut, rule);
+            region* inside_a = region_intersect(ctx, a, box, region_result::owned);
+            region* inside_b = region_intersect(ctx, b, box, region_result::owned);
+            // A line that is cut is computed anew: one pixel may fall on its other side.
+            region* less = region_subtract(ctx, inside_a, inside_b, region_result::owned);
+            region* more = region_subtract(ctx, inside_b, inside_a, region_result::owned);
+            EXPECT_TRUE(less->x_count <= 2 && more->x_count <= 2)
+                << picture(inside_a, 30, 30) << picture(inside_b, 30, 30);
+            for (region* r : {a, b, inside_a, inside_b, less, more})
+                ps_unref(ctx, r);
+        }
+        ps_unref(ctx, box);
+        ps_unref(ctx, cut);
+    }
+}
+
+TEST_F(Path, reversedTwiceIsItself) {
+    for (int round = 0; round < 200; ++round) {
+        buildRandom();
+        rip_path* path = ctx->gs->path;
+        region* before = regionOf(path, fill_rule::nonzero);
+        rip_path* twice = path_copy(ctx, path, false);
+        ASSERT_EQ(path_reverse(ctx, twice), rip_status::ok);
+        region* once = regionOf(twice, fill_rule::nonzero);
+        EXPECT_TRUE(region_equal(before, once));
+        ASSERT_EQ(path_reverse(ctx, twice), rip_status::ok);
+        region* after = regionOf(twice, fill_rule::nonzero);
+        EXPECT_TRUE(region_equal(before, after));
+        for (region* r : {before, once, after})
+            ps_unref(ctx, r);
+        ps_unref(ctx, twice);
+    }
+}
+
+TEST_F(Path, cachedRegionsMoveWithTheirPath) {
+    system.max_upath_cache = 10000;
+    ctx->params.max_upath_item = 1000;
+    build("m 0 0 l 6 0 l 3 6 h");
+    region* made = regionOf(ctx->gs->path, fill_rule::nonzero);
+    path_region_cache_store(ctx, ctx->gs->path, made);
+    gs_translate_device(ctx, 10.3F, 2);
+    ctx->gs->ctm.tx = 10; // as user paths have it
+    build("m 0 0 l 6 0 l 3 6 h");
+    region* found = path_region_cache_lookup(ctx, ctx->gs->path, fill_rule::nonzero);
+    ASSERT_NE(found, nullptr);
+    EXPECT_EQ(found->x0, made->x0 + 10);
+    EXPECT_EQ(found->y0, made->y0 + 2);
+    EXPECT_EQ(path_region_cache_lookup(ctx, ctx->gs->path, fill_rule::evenodd), nullptr);
+    ps_unref(ctx, made);
+    ps_unref(ctx, found);
+}
+
+} // namespace
+} // namespace rip

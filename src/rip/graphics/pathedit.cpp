@@ -1,0 +1,275 @@
+// Whole-path changes: rectangles added, paths reversed, flattened, and cut to a box.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/path.h"
+#include "rip/graphics/walk.h"
+#include "rip/kernel/memory.h"
+#include "rip/raster/curve.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+namespace rip {
+
+// ----- rectangles
+
+rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&corners)[4]) {
+    gstate* gs = ctx->gs;
+    device_box box{corners[0].x, corners[0].x, corners[0].y, corners[0].y};
+    for (const device_point& p : corners)
+        box = {std::min(box.x0, p.x), std::max(box.x1, p.x), std::min(box.y0, p.y), std::max(box.y1, p.y)};
+    device_box& whole = path->box;
+    if (path->flags & path_box_fixed &&
+        (box.x0 < whole.x0 || box.x1 > whole.x1 || box.y0 < whole.y0 || box.y1 > whole.y1))
+        return rip_status::rangecheck;
+    if (!path->empty() && path->last_op() != path_op::move && !path_seg_append_to(ctx, path, path_op::move))
+        return rip_status::VMerror;
+    for (int i = 0; i < 4; ++i) {
+        path_slot* slot = path_seg_append_to(ctx, path, i == 3 ? path_op::close : path_op::line);
+        if (!slot)
+            return rip_status::VMerror;
+        const device_point &from = corners[i], &to = corners[(i + 1) % 4];
+        *slot = {from.x, from.y, to.x, to.y};
+    }
+    if (!(path->flags & path_box_fixed))
+        whole = path->flags & path_box_valid ? device_box{std::min(whole.x0, box.x0), std::max(whole.x1, box.x1),
+                                                          std::min(whole.y0, box.y0), std::max(whole.y1, box.y1)}
+                                             : box;
+    path->flags = static_cast<uint16_t>((path->flags | path_box_valid) & ~path_box_pending);
+    if (path == gs->path) {
+        ps_unref(ctx, std::exchange(path->region, nullptr));
+        gs->current_point = gs->subpath_start = corners[0];
+        gs->state_flags |= state_current_point;
+    }
+    return rip_status::ok;
+}
+
+rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h) {
+    device_point corners[4] = {{x, y}, {x + w, y}, {x + w, y + h}, {x, y + h}};
+    for (device_point& p : corners)
+        if (!mtx_transform(ctx->gs->ctm, p.x, p.y, p.x, p.y))
+            return rip_status::rangecheck;
+    return path_add_quad(ctx, path, corners);
+}
+
+rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles) {
+    std::vector<float> v;
+    if (rip_status status = upath_numbers(rectangles, v); status != rip_status::ok)
+        return status;
+    if (v.size() % 4 || (v.empty() && ps_is_string(rectangles)))
+        return rip_status::typecheck;
+    for (size_t i = 0; i < v.size(); i += 4)
+        if (rip_status status = path_add_rect(ctx, path, v[i], v[i + 1], v[i + 2], v[i + 3]); status != rip_status::ok)
+            return status;
+    return rip_status::ok;
+}
+
+// ----- reversing
+
+rip_status path_reverse(rip_context* ctx, rip_path* path) {
+    if (path->empty())
+        return rip_status::ok;
+    uint32_t count = path->count;
+    if (path->last_op() == path_op::move)
+        --count;
+    const std::vector<path_slot> slots(path->slots, path->slots + count);
+    const std::vector<path_op> ops(path->ops, path->ops + count);
+
+    // Written into a path of its own, so that running out of memory changes nothing. Each close may need a break.
+    rip_path* result = path_new(ctx, count + static_cast<uint32_t>(std::count(ops.begin(), ops.end(), path_op::close)));
+    if (!result)
+        return rip_status::VMerror;
+    ps_holder held(ctx, result);
+    const auto write = [&](path_op op, const path_slot& slot) {
+        result->ops[result->count] = op;
+        result->slots[result->count++] = slot;
+    };
+    const auto swapped = [](const path_slot& s) { return path_slot{s.x1, s.y1, s.x0, s.y0}; };
+
+    // A subpath's close comes first on the way back: it is written last, from where the subpath began.
+    const path_slot* pending = nullptr;
+    for (uint32_t i = count; i-- > 0;) {
+        const path_op op = ops[i];
+        if (pending && op != path_op::line && op != path_op::curve) {
+            write(path_op::close, swapped(*pending));
+            pending = nullptr;
+        }
+        if (op == path_op::close) {
+            if (result->count && result->last_op() != path_op::close && result->last_op() != path_op::move)
+                write(path_op::move, slots[i]);
+            pending = &slots[i];
+        } else {
+            write(op, op == path_op::glyph ? slots[i] : swapped(slots[i]));
+        }
+    }
+    if (pending)
+        write(path_op::close, swapped(*pending));
+
+    std::swap(path->slots, result->slots);
+    std::swap(path->ops, result->ops);
+    std::swap(path->count, result->count);
+    std::swap(path->capacity, result->capacity);
+    path->flags &= ~path_box_pending;
+    // Markers come in pairs: the opening one carries the values, now as then.
+    std::reverse(path->glyphs, path->glyphs + path->glyph_count);
+    for (uint32_t i = 0; i + 1 < path->glyph_count; i += 2)
+        if (!path->glyphs[i].a && path->glyphs[i + 1].a)
+            std::swap(path->glyphs[i], path->glyphs[i + 1]);
+    return rip_status::ok;
+}
+
+// ----- flattening
+
+namespace {
+
+// Builds a path of the segments that it is given.
+struct path_builder {
+    rip_context* ctx;
+    rip_path* path;
+
+    bool segment(path_op op, device_point a, device_point b) {
+        path_slot* slot = path_seg_append_to(ctx, path, op);
+        if (slot)
+            *slot = {a.x, a.y, b.x, b.y};
+        return slot != nullptr;
+    }
+    bool at_start() const {
+        return path->empty() || path->last_op() == path_op::move || path->last_op() == path_op::close;
+    }
+    bool begin(device_point) { return at_start() || path_seg_append_to(ctx, path, path_op::move); }
+};
+
+struct flattener : path_builder {
+    float flatness;
+
+    bool line(device_point a, device_point b) { return segment(path_op::line, a, b); }
+    bool curve(device_point a, device_point c1, device_point c2, device_point b) {
+        return curve_flatten(cubic{a, c1, c2, b}, flatness,
+                             [this](device_point from, device_point to) { return line(from, to); });
+    }
+    bool close(device_point a, device_point b) { return segment(path_op::close, a, b); }
+    static bool end() { return true; }
+};
+
+} // namespace
+
+rip_status path_flatten_current(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    const rip_path* old = gs->path;
+    if (std::find(old->ops, old->ops + old->count, path_op::curve) == old->ops + old->count)
+        return rip_status::ok;
+    rip_path* path = path_new(ctx, old->count);
+    if (!path)
+        return rip_status::VMerror;
+    flattener flat{{ctx, path}, gs->flatness};
+    if (!path_walk(old, open_subpaths::stay_open, flat)) {
+        ps_unref(ctx, path);
+        return rip_status::VMerror;
+    }
+    path_stroke_outline(ctx, path);
+    path->flags |= old->flags & path_box_pending;
+    ps_unref(ctx, gs->path);
+    gs->path = path;
+    return rip_status::ok;
+}
+
+// ----- cutting
+
+namespace {
+
+// Cuts against low <= x <= high, or with `across` against the same in y. Where the outline leaves and comes back, it
+// runs along the edge.
+struct slab_cutter : path_builder {
+    float low, high;
+    bool across;
+    float flatness;
+    std::optional<device_point> left_at, entered_at;
+
+    float place(device_point p) const { return across ? p.y : p.x; }
+    int outside(device_point p) const { return place(p) < low ? -1 : place(p) > high ? 1 : 0; }
+    device_point crossing(device_point a, device_point b, int edge) const {
+        const double at = edge < 0 ? low : high, t = (at - place(a)) / (double(place(b)) - place(a));
+        const auto other = static_cast<float>(across ? a.x + (double(b.x) - a.x) * t : a.y + (double(b.y) - a.y) * t);
+        return across ? device_point{other, static_cast<float>(at)} : device_point{static_cast<float>(at), other};
+    }
+
+    bool begin(device_point p) {
+        left_at.reset();
+        entered_at.reset();
+        return path_builder::begin(p);
+    }
+    bool line(device_point a, device_point b) {
+        if (a == b)
+            return true;
+        const int out_a = outside(a), out_b = outside(b);
+        if (out_a && out_a == out_b)
+            return true;
+        if (out_a) {
+            a = crossing(a, b, out_a);
+            if (left_at) {
+                if (!(*left_at == a) && !segment(path_op::line, *left_at, a))
+                    return false;
+                left_at.reset();
+            } else {
+                entered_at = a;
+            }
+        }
+        if (out_b) {
+            b = crossing(a, b, out_b);
+            left_at = b;
+        }
+        return a == b || segment(path_op::line, a, b);
+    }
+    bool curve(device_point a, device_point c1, device_point c2, device_point b) {
+        const int side = outside(a);
+        if (side && side == outside(c1) && side == outside(c2) && side == outside(b))
+            return true;
+        return curve_flatten(cubic{a, c1, c2, b}, flatness,
+                             [this](device_point from, device_point to) { return line(from, to); });
+    }
+    bool close(device_point a, device_point b) {
+        if (!line(a, b))
+            return false;
+        if (entered_at && left_at && !(*entered_at == *left_at) && !segment(path_op::line, *left_at, *entered_at))
+            return false;
+        if (!path->empty() && path->last_op() == path_op::line)
+            path->ops[path->count - 1] = path_op::close;
+        return true;
+    }
+    static bool end() { return true; }
+};
+
+rip_path* cut(rip_context* ctx, const rip_path* source, float low, float high, bool across, bool close_open) {
+    rip_path* path = path_new(ctx, source->count);
+    if (!path)
+        return nullptr;
+    slab_cutter cutter{{ctx, path}, low, high, across, ctx->gs->flatness, {}, {}};
+    if (path_walk(source, close_open ? open_subpaths::close : open_subpaths::stay_open, cutter))
+        return path;
+    ps_unref(ctx, path);
+    return nullptr;
+}
+
+} // namespace
+
+rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const device_box& box, bool close_open,
+                           float margin) {
+    const device_box wide{box.x0 - margin, box.x1 + margin, box.y0 - margin, box.y1 + margin};
+    rip_path* between = cut(ctx, source, wide.x0, wide.x1, false, close_open);
+    if (!between)
+        return nullptr;
+    ps_holder held(ctx, between);
+    rip_path* path = cut(ctx, between, wide.y0, wide.y1, true, close_open);
+    if (!path)
+        return nullptr;
+    if (path_is_rect(path) || !(source->flags & path_box_valid)) {
+        path_stroke_outline(ctx, path);
+        return path;
+    }
+    path->box = {std::max(source->box.x0, wide.x0), std::min(source->box.x1, wide.x1),
+                 std::max(source->box.y0, wide.y0), std::min(source->box.y1, wide.y1)};
+    path->flags |= path_box_valid;
+    return path;
+}
+
+} // namespace rip

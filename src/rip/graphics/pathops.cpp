@@ -1,0 +1,587 @@
+// Operators that build, change and tell the current path, and paint or clip with it; and their PDF counterparts.
+#include "rip/displaylist/list.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/stroke.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/exec_state.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+
+rip_status coordinate_value(float v, ps_value& result) {
+    if (!std::isfinite(v))
+        return rip_status::rangecheck;
+    const float whole = std::round(v);
+    const bool near = v == 0 || (whole != 0 && std::fabs(v - whole) < 0.0001F && std::fabs(whole) < 1073741824.0F);
+    result = near ? ps_value::of_int(static_cast<int64_t>(whole)) : ps_value::of_real(v);
+    return rip_status::ok;
+}
+
+rip_status ps_push_user_point(rip_context* ctx, device_point p) {
+    ps_value x, y;
+    if (!mtx_itransform(ctx->gs->ctm, p.x, p.y, p.x, p.y))
+        return rip_status::rangecheck;
+    if (rip_status status = coordinate_value(p.x, x); status != rip_status::ok)
+        return status;
+    if (rip_status status = coordinate_value(p.y, y); status != rip_status::ok)
+        return status;
+    *++ctx->op = x;
+    *++ctx->op = y;
+    return rip_status::ok;
+}
+
+namespace {
+
+// A clip brought back by clippath becomes segments before it grows.
+rip_status ready_to_build(rip_context* ctx, bool needs_point) {
+    const gstate* gs = ctx->gs;
+    if (needs_point && !gs->has_current_point())
+        return rip_status::nocurrentpoint;
+    return gs->path->empty() && gs->path->region ? path_from_region(ctx) : rip_status::ok;
+}
+
+template<int N> rip_status read_numbers(rip_context* ctx, float (&v)[N]) {
+    if (!ps_has_operands(ctx, N))
+        return rip_status::stackunderflow;
+    return ps_pop_floats(ctx, ctx->op - N + 1, v, N);
+}
+
+// Operands go when the step has succeeded.
+rip_status built(rip_context* ctx, rip_status status, int operands) {
+    if (status != rip_status::ok)
+        return status;
+    ctx->gs->path->flags &= ~path_user_cached;
+    ps_pop(ctx, operands);
+    return rip_status::ok;
+}
+
+enum point_step { step_moveto, step_rmoveto, step_lineto, step_rlineto };
+
+rip_status op_point(rip_context* ctx, ps_object* self) {
+    const int step = operator_variant(self);
+    float v[2];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    if (rip_status status = ready_to_build(ctx, step != step_moveto); status != rip_status::ok)
+        return status;
+    using step_fn = rip_status(rip_context*, float, float);
+    static step_fn* const steps[] = {path_moveto, path_rmoveto, path_lineto_user, path_rlineto};
+    return built(ctx, steps[step](ctx, v[0], v[1]), 2);
+}
+
+rip_status op_curveto(rip_context* ctx, ps_object* self) {
+    float v[6];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    if (rip_status status = ready_to_build(ctx, true); status != rip_status::ok)
+        return status;
+    return built(
+        ctx, (operator_variant(self) ? path_rcurveto : path_curveto_user)(ctx, v[0], v[1], v[2], v[3], v[4], v[5]), 6);
+}
+
+// One of the control points is the curve's own start (v) or end (y).
+rip_status op_curve_short(rip_context* ctx, ps_object* self) {
+    float v[4];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    if (rip_status status = ready_to_build(ctx, true); status != rip_status::ok)
+        return status;
+    const gstate* gs = ctx->gs;
+    device_point a, b;
+    if (!mtx_transform(gs->ctm, v[0], v[1], a.x, a.y) || !mtx_transform(gs->ctm, v[2], v[3], b.x, b.y))
+        return rip_status::rangecheck;
+    const device_point c1 = operator_variant(self) ? a : gs->current_point, c2 = operator_variant(self) ? b : a;
+    return built(ctx, path_curveto_dev(ctx, c1.x, c1.y, c2.x, c2.y, b.x, b.y), 4);
+}
+
+rip_status op_rectangle(rip_context* ctx, ps_object*) { // PDF re
+    float v[4];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    return built(ctx, path_add_rect(ctx, path, v[0], v[1], v[2], v[3]), 4);
+}
+
+// The rectangle at the current point that many prologs build by themselves.
+rip_status op_relative_rect(rip_context* ctx, ps_object*) {
+    float v[2];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    const gstate* gs = ctx->gs;
+    if (!gs->has_current_point())
+        return rip_status::nocurrentpoint;
+    const device_point at = gs->current_point;
+    device_point w, h;
+    if (!mtx_dtransform(gs->ctm, v[0], 0, w.x, w.y) || !mtx_dtransform(gs->ctm, 0, v[1], h.x, h.y))
+        return rip_status::rangecheck;
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    return built(
+        ctx,
+        path_add_quad(ctx, path,
+                      {at, {at.x + w.x, at.y + w.y}, {at.x + w.x + h.x, at.y + w.y + h.y}, {at.x + h.x, at.y + h.y}}),
+        2);
+}
+
+rip_status op_arc(rip_context* ctx, ps_object* self) {
+    float v[5];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    if (rip_status status = ready_to_build(ctx, false); status != rip_status::ok)
+        return status;
+    return built(ctx, path_arc(ctx, v[0], v[1], v[2], v[3], v[4], operator_variant(self)), 5);
+}
+
+enum tangent_arc { arc_with_results, arc_without };
+
+rip_status op_arct(rip_context* ctx, ps_object* self) {
+    float v[5];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    if (rip_status status = ready_to_build(ctx, true); status != rip_status::ok)
+        return status;
+    device_point t1, t2;
+    const rip_status status = built(ctx, path_arct(ctx, v[0], v[1], v[2], v[3], v[4], t1, t2), 5);
+    if (status == rip_status::ok && operator_variant(self) == arc_with_results)
+        for (float result : {t1.x, t1.y, t2.x, t2.y})
+            *++ctx->op = ps_value::of_real(result); // five operands made room
+    return status;
+}
+
+rip_status op_closepath(rip_context* ctx, ps_object*) {
+    gstate* gs = ctx->gs;
+    const rip_status status = path_close(ctx);
+    if (status == rip_status::ok)
+        gs->current_point = gs->subpath_start;
+    return built(ctx, status, 0);
+}
+
+rip_status op_newpath(rip_context* ctx, ps_object*) { return gs_newpath(ctx); }
+
+rip_status op_currentpoint(rip_context* ctx, ps_object*) {
+    const gstate* gs = ctx->gs;
+    if (!gs->has_current_point())
+        return rip_status::nocurrentpoint;
+    if (gs->ctm_inv_det == 0)
+        return rip_status::undefinedresult;
+    if (rip_status status = ps_ostack_reserve(ctx, 2); status != rip_status::ok)
+        return status;
+    return ps_push_user_point(ctx, gs->current_point);
+}
+
+rip_status op_pathbbox(rip_context* ctx, ps_object*) {
+    const gstate* gs = ctx->gs;
+    if (gs->ctm_inv_det == 0)
+        return rip_status::undefinedresult;
+    rip_path* path = gs->path;
+    if (path->empty() && !(path->flags & path_box_fixed) && !path->region && !gs->has_current_point())
+        return rip_status::nocurrentpoint;
+    path_stroke_outline(ctx, path);
+    device_box box = path->box;
+    if (path->empty() && !(path->flags & path_box_fixed) && !path->region)
+        box = {gs->current_point.x, gs->current_point.x, gs->current_point.y, gs->current_point.y};
+    if (rip_status status = ps_ostack_reserve(ctx, 4); status != rip_status::ok)
+        return status;
+    rip_matrix inverse;
+    mtx_invert(inverse, gs->ctm);
+    if (!mtx_transform_rect(inverse, box.x0, box.y0, box.x1, box.y1))
+        return rip_status::rangecheck;
+    ps_value v[4];
+    const float edges[] = {box.x0, box.y0, box.x1, box.y1};
+    for (int i = 0; i < 4; ++i)
+        if (rip_status status = coordinate_value(edges[i], v[i]); status != rip_status::ok)
+            return status;
+    for (ps_value value : v)
+        *++ctx->op = value;
+    return rip_status::ok;
+}
+
+rip_status op_setbbox(rip_context* ctx, ps_object*) {
+    float v[4];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    const rip_status status = path_setbbox(ctx, v[0], v[1], v[2], v[3]);
+    if (status == rip_status::ok)
+        ps_pop(ctx, 4);
+    return status;
+}
+
+rip_status op_flattenpath(rip_context* ctx, ps_object*) { return path_flatten_current(ctx); }
+
+rip_status op_reversepath(rip_context* ctx, ps_object*) {
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    if (rip_status status = path_reverse(ctx, path); status != rip_status::ok)
+        return status;
+    gstate* gs = ctx->gs;
+    const auto draws = [path](uint32_t i) { return path->ops[i] == path_op::line || path->ops[i] == path_op::curve; };
+    uint32_t last = path->count;
+    while (last && (path->ops[last - 1] == path_op::move || path->ops[last - 1] == path_op::glyph))
+        --last;
+    if (!last)
+        return rip_status::ok;
+    uint32_t first = last - 1;
+    while (first && draws(first - 1))
+        --first;
+    gs->current_point = {path->slots[last - 1].x1, path->slots[last - 1].y1};
+    gs->subpath_start = {path->slots[first].x0, path->slots[first].y0};
+    return rip_status::ok;
+}
+
+rip_status op_strokepath(rip_context* ctx, ps_object*) {
+    gstate* gs = ctx->gs;
+    if (gs->path->empty())
+        return rip_status::ok;
+    rip_path* outline = stroke_to_path(ctx, gs->path);
+    if (!outline)
+        return rip_status::VMerror;
+    ps_unref(ctx, gs->path);
+    gs->path = outline;
+    return rip_status::ok;
+}
+
+// ----- painting. Devices may suspend an operator: it goes on from its frame, which holds the path.
+
+bool failed_for_good(rip_status status) { return failed(status); }
+
+enum paint_kind { paint_fill, paint_eofill, paint_stroke };
+
+struct paint_frame {
+    rip_path* path; // counted
+    int32_t kind;
+    bool painted;
+
+    ps_value run(cont_frame& frame) {
+        if (painted)
+            return rip_status::ok;
+        painted = true;
+        rip_context* ctx = frame.ctx;
+        gstate* gs = ctx->gs;
+        if (auto* offer = ctx->graphics->offer_blend)
+            if (rip_status status = offer(ctx, gs->path, kind); status != rip_status::handled)
+                return status;
+        path = gs->path;
+        ps_ref(path);
+        if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
+            return status;
+        const rip_status status =
+            kind == paint_stroke
+                ? dev_stroke_current(ctx, path, fill_rule::stroke)
+                : dev_fill_current(ctx, path, kind == paint_fill ? fill_rule::nonzero : fill_rule::evenodd);
+        if (failed_for_good(status)) { // an error handler finds the path as it was
+            ps_unref(ctx, ctx->gs->path);
+            ctx->gs->path = std::exchange(path, nullptr);
+        }
+        return status == rip_status::handled ? rip_status::ok : status;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            ps_unref(frame.ctx, std::exchange(path, nullptr));
+        return true;
+    }
+};
+
+rip_status op_paint(rip_context* ctx, ps_object* self) {
+    const int kind = operator_variant(self);
+    static constexpr ps_value markers[] = {"fill"_n, "eofill"_n, "stroke"_n};
+    auto* frame = ps_push_frame<paint_frame>(ctx, 0, markers[kind]);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->kind = kind;
+    return rip_status::again;
+}
+
+// Paints or clips with a path of its own, made from the operands. These go at the end: an error leaves them there.
+struct shape_frame {
+    enum action : int32_t { fill, eofill, stroke, clip };
+
+    rip_path* path; // counted
+    action what;
+    int32_t operands;
+    int32_t stage;
+    bool has_matrix;
+    rip_matrix matrix; // strokes: for the pen alone
+
+    rip_status paint(rip_context* ctx) const {
+        switch (what) {
+        case fill:
+            return dev_fill_current(ctx, path, fill_rule::nonzero);
+        case eofill:
+            return dev_fill_current(ctx, path, fill_rule::evenodd);
+        case stroke: {
+            gstate* gs = ctx->gs;
+            if (!has_matrix)
+                return dev_stroke_current(ctx, path, fill_rule::stroke);
+            const rip_matrix before = gs->user_ctm;
+            rip_matrix pen;
+            mtx_concat(pen, matrix, before);
+            gs_set_ctm_of(ctx, gs, pen);
+            const rip_status status = dev_stroke_current(ctx, path, fill_rule::stroke);
+            gs_set_ctm_of(ctx, ctx->gs, before);
+            return status;
+        }
+        default: {
+            rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
+            if (status == rip_status::ok)
+                status = dev_fwd_shape_current(ctx, path, fill_rule::nonzero);
+            if (failed(status))
+                return status;
+            const rip_status cleared = gs_newpath(ctx);
+            return cleared == rip_status::ok ? status : cleared;
+        }
+        }
+    }
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (stage++ == 0) {
+            const rip_status status = paint(ctx);
+            if (failed(status))
+                return status;
+            if (status == rip_status::again)
+                return status;
+        }
+        ps_pop(ctx, operands);
+        return rip_status::ok;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            ps_unref(frame.ctx, std::exchange(path, nullptr));
+        return true;
+    }
+};
+
+rip_status push_shape(rip_context* ctx, ps_value marker, shape_frame::action what, rip_path* path, int operands,
+                      const rip_matrix* matrix) {
+    auto* frame = ps_push_frame<shape_frame>(ctx, 0, marker);
+    if (!frame) {
+        ps_unref(ctx, path);
+        return rip_status::execstackoverflow;
+    }
+    frame->path = path;
+    frame->what = what;
+    frame->operands = operands;
+    frame->has_matrix = matrix != nullptr;
+    if (matrix)
+        frame->matrix = *matrix;
+    return rip_status::again;
+}
+
+bool top_matrix(rip_context* ctx, rip_matrix& m) {
+    float e[6];
+    if (!ps_has_operands(ctx, 1) || !ps_get_float_array(*ctx->op, e, 6))
+        return false;
+    m = {e[0], e[1], e[2], e[3], e[4], e[5]};
+    return true;
+}
+
+rip_status op_rects(rip_context* ctx, ps_object* self) {
+    const auto what = static_cast<shape_frame::action>(operator_variant(self));
+    rip_matrix m;
+    const bool matrix = what == shape_frame::stroke && top_matrix(ctx, m);
+    if (!ps_has_operands(ctx, 1 + matrix))
+        return rip_status::stackunderflow;
+    const ps_value* top = ctx->op - matrix;
+    float v[4];
+    const bool numbers = top->is_number();
+    if (numbers) {
+        if (!ps_has_operands(ctx, 4 + matrix))
+            return rip_status::stackunderflow;
+        if (rip_status status = ps_pop_floats(ctx, top - 3, v, 4); status != rip_status::ok)
+            return status;
+    }
+    rip_path* path = path_new(ctx, numbers ? 4 : 20);
+    if (!path)
+        return rip_status::VMerror;
+    const rip_status status =
+        numbers ? path_add_rect(ctx, path, v[0], v[1], v[2], v[3]) : path_add_rect_list(ctx, path, *top);
+    if (status != rip_status::ok) {
+        ps_unref(ctx, path);
+        return status;
+    }
+    const ps_value marker = what == shape_frame::fill   ? "rectfill"_n
+                            : what == shape_frame::clip ? "rectclip"_n
+                                                        : "rectstroke"_n;
+    return push_shape(ctx, marker, what, path, (numbers ? 4 : 1) + matrix, matrix ? &m : nullptr);
+}
+
+rip_status op_userpath(rip_context* ctx, ps_object* self) {
+    const auto what = static_cast<shape_frame::action>(operator_variant(self));
+    rip_matrix m;
+    const bool matrix =
+        what == shape_frame::stroke && ps_has_operands(ctx, 2) && ps_is_array(ctx->op[-1]) && top_matrix(ctx, m);
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    const ps_value userpath = ctx->op[-int{matrix}];
+    if (!ps_is_array(userpath))
+        return rip_status::typecheck;
+    rip_path* path;
+    if (rip_status status = upath_build(ctx, userpath, false, path); status != rip_status::ok)
+        return status;
+    const ps_value marker = what == shape_frame::fill     ? "ufill"_n
+                            : what == shape_frame::eofill ? "ueofill"_n
+                                                          : "ustroke"_n;
+    return push_shape(ctx, marker, what, path, 1 + matrix, matrix ? &m : nullptr);
+}
+
+rip_status op_uappend(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_array(*ctx->op))
+        return rip_status::typecheck;
+    rip_path* path;
+    if (rip_status status = upath_build(ctx, *ctx->op, true, path); status != rip_status::ok)
+        return status;
+    gstate* gs = ctx->gs;
+    if (!path->empty()) {
+        gs->current_point = {path->slots[path->count - 1].x1, path->slots[path->count - 1].y1};
+        gs->subpath_start = gs->current_point;
+        for (uint32_t i = path->count; i-- > 0 && path->last_op() != path_op::move;) {
+            gs->subpath_start = {path->slots[i].x0, path->slots[i].y0};
+            if (i == 0 || path->ops[i - 1] == path_op::move || path->ops[i - 1] == path_op::close)
+                break;
+        }
+        gs->state_flags |= state_current_point;
+        if (path->flags & path_box_pending && path->last_op() == path_op::move)
+            --path->count;
+    }
+    ps_pop(ctx);
+    return rip_status::ok;
+}
+
+rip_status op_ustrokepath(rip_context* ctx, ps_object*) {
+    rip_matrix m;
+    const bool matrix = ps_has_operands(ctx, 2) && ps_is_array(ctx->op[-1]) && top_matrix(ctx, m);
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_array(ctx->op[-int{matrix}]))
+        return rip_status::typecheck;
+    rip_path* path;
+    if (rip_status status = upath_build(ctx, ctx->op[-int{matrix}], false, path); status != rip_status::ok)
+        return status;
+    ps_holder held(ctx, path);
+    gstate* gs = ctx->gs;
+    const rip_matrix before = gs->user_ctm;
+    if (matrix) {
+        rip_matrix pen;
+        mtx_concat(pen, m, before);
+        gs_set_ctm_of(ctx, gs, pen);
+    }
+    rip_path* outline = path->empty() ? path_copy(ctx, path, false) : stroke_to_path(ctx, path);
+    if (matrix)
+        gs_set_ctm_of(ctx, gs, before);
+    const rip_status status = path_set_current(ctx, outline);
+    if (status == rip_status::ok)
+        ps_pop(ctx, 1 + matrix);
+    return status;
+}
+
+// ----- clipping
+
+struct clip_frame {
+    int32_t rule;
+    bool done;
+
+    ps_value run(cont_frame& frame) {
+        if (std::exchange(done, true))
+            return rip_status::ok;
+        const rip_status status = gs_clip(frame.ctx, static_cast<fill_rule>(rule));
+        return status == rip_status::handled ? rip_status::ok : status;
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+rip_status op_clip(rip_context* ctx, ps_object* self) {
+    const int rule = operator_variant(self);
+    auto* frame = ps_push_frame<clip_frame>(ctx, 0, rule ? "eoclip"_n : "clip"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->rule = rule;
+    return rip_status::again;
+}
+
+rip_status op_initclip(rip_context* ctx, ps_object*) { return gs_initclip(ctx); }
+rip_status op_clippath(rip_context* ctx, ps_object*) { return gs_clippath(ctx); }
+
+// ----- PDF
+
+rip_status op_concat_pdf(rip_context* ctx, ps_object*) { // cm
+    float v[6];
+    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
+        return status;
+    gstate* gs = ctx->gs;
+    const rip_matrix m{v[0], v[1], v[2], v[3], v[4], v[5]};
+    rip_matrix product;
+    mtx_concat(product, m, gs->user_ctm);
+    gs_set_ctm_of(ctx, gs, product);
+    ps_pop(ctx, 6);
+    pdf_exec_state* content = pdf_current_exec(ctx);
+    if (!content || !(content->flags & exec_in_text))
+        return rip_status::ok;
+    // Between BT and ET the change outlives the text object.
+    rip_matrix& after = content->gs->text.saved_ctm;
+    mtx_concat(product, m, after);
+    after = product;
+    return path_moveto(ctx, 0, 0);
+}
+
+} // namespace
+
+const operator_row path_operators[] = {
+    {"moveto", op_point, step_moveto},
+    {"rmoveto", op_point, step_rmoveto},
+    {"lineto", op_point, step_lineto},
+    {"rlineto", op_point, step_rlineto},
+    {"curveto", op_curveto, 0},
+    {"rcurveto", op_curveto, 1},
+    {"arc", op_arc, 0},
+    {"arcn", op_arc, 1},
+    {"arcto", op_arct, arc_with_results},
+    {"arct", op_arct, arc_without},
+    {"closepath", op_closepath},
+    {"newpath", op_newpath},
+    {"currentpoint", op_currentpoint},
+    {"pathbbox", op_pathbbox},
+    {"setbbox", op_setbbox},
+    {"flattenpath", op_flattenpath},
+    {"reversepath", op_reversepath},
+    {"strokepath", op_strokepath},
+    {"_rr_", op_relative_rect},
+    {},
+};
+
+const operator_row paint_operators[] = {
+    {"fill", op_paint, paint_fill},
+    {"eofill", op_paint, paint_eofill},
+    {"stroke", op_paint, paint_stroke},
+    {"rectfill", op_rects, shape_frame::fill},
+    {"rectclip", op_rects, shape_frame::clip},
+    {"rectstroke", op_rects, shape_frame::stroke},
+    {"ufill", op_userpath, shape_frame::fill},
+    {"ueofill", op_userpath, shape_frame::eofill},
+    {"ustroke", op_userpath, shape_frame::stroke},
+    {"uappend", op_uappend},
+    {"ustrokepath", op_ustrokepath},
+    {"clip", op_clip, 0},
+    {"eoclip", op_clip, 1},
+    {"initclip", op_initclip},
+    {"clippath", op_clippath},
+    {},
+};
+
+const operator_row path_pdf_operators[] = {
+    {"m", op_point, step_moveto}, {"l", op_point, step_lineto}, {"c", op_curveto, 0},
+    {"v", op_curve_short, 0},     {"y", op_curve_short, 1},     {"re", op_rectangle},
+    {"h", op_closepath},          {"cm", op_concat_pdf},        {},
+};
+
+} // namespace rip

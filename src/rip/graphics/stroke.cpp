@@ -1,0 +1,743 @@
+// Strokes as outlines.
+//
+// Each subpath (or dash) is gathered as a list of straight pieces. Its outline has two sides, which run along the
+// pieces and around the joins between them. A closed subpath gives two contours, an open one a single contour with
+// caps.
+#include "rip/graphics/stroke.h"
+
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/walk.h"
+#include "rip/kernel/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+#include <vector>
+
+namespace rip {
+namespace {
+
+using vec = device_point;
+
+vec operator+(vec a, vec b) { return {a.x + b.x, a.y + b.y}; }
+vec operator-(vec a, vec b) { return {a.x - b.x, a.y - b.y}; }
+vec operator-(vec a) { return {-a.x, -a.y}; }
+vec operator*(vec a, float s) { return {a.x * s, a.y * s}; }
+float dot(vec a, vec b) { return a.x * b.x + a.y * b.y; }
+float cross(vec a, vec b) { return a.x * b.y - a.y * b.x; }
+float length(vec a) { return fast_hypot(a.x, a.y); }
+
+constexpr float quarter_circle = 0.5522847498666668F; // length of the handles of a quarter circle
+constexpr float thinnest = 0.0001F;                   // half width of lines of width 0
+
+// The pen's two axes for a direction, in device space: along it, and across it to the right side.
+struct pen {
+    vec along, perp;
+};
+
+// A straight line, or a part of a flattened curve.
+struct piece {
+    vec from, to;
+    vec raw_from, raw_to; // before they snapped to half pixels
+    bool continues;       // a curve: joined to the piece before it without a corner
+    // The direction in which the whole segment sets out and arrives: of curves, their tangents.
+    vec start, end;
+    // set when it is added
+    vec unit{}; // direction in user space, of length 1
+    rip::pen pen{};
+};
+
+// One side of the outline: points in order, some reached by curves.
+struct side {
+    struct step {
+        vec c1, c2, to;
+        bool curved;
+    };
+    vec first;
+    std::vector<step> steps;
+
+    vec last() const { return steps.empty() ? first : steps.back().to; }
+    void line(vec to) {
+        if (!(to == last()))
+            steps.push_back({to, to, to, false});
+    }
+    void curve(vec c1, vec c2, vec to) { steps.push_back({c1, c2, to, true}); }
+};
+
+class stroker {
+public:
+    stroker(rip_context* context, const stroke_options& o, outline_sink& out)
+        : gs(*context->gs), options(o), sink(out), half(o.half_width > 0 ? o.half_width : thinnest) {
+        set_up_matrix();
+        set_up_dashes();
+        snaps = options.adjust;
+        if (dash && dash->count == 2 && dash->lengths[1] * 0.1F > dash->lengths[0])
+            snaps = false; // short dots far apart: their places matter more than their widths
+    }
+
+    bool run(const rip_path* path) { return path_walk(path, open_subpaths::stay_open, *this); }
+
+    // ----- from the walk
+    bool begin(vec p) {
+        clear();
+        point = snapped(p);
+        restart_dash();
+        return true;
+    }
+    bool line(vec a, vec b) {
+        const vec from = snapped(a), to = snapped(b);
+        return segment({from, to, a, b, false, to - from, to - from});
+    }
+    bool curve(vec a, vec c1, vec c2, vec b);
+    bool close(vec a, vec start) {
+        if (dash)
+            return line(a, start) && close_dashes(); // a line without length may still be a dot
+        return (a == start || line(a, start)) && finish(true);
+    }
+    bool end() { return (dash && pieces.empty()) || finish(false); }
+
+private:
+    void set_up_matrix();
+    void set_up_dashes();
+    void clear() { pieces.clear(); }
+
+    vec snapped(vec p) const {
+        const auto snap = [](float v) {
+            return v >= -1000000 && v <= 1000000 ? static_cast<float>(std::floor(2.0 * v) / 2 + 0.25) : v;
+        };
+        if (snaps)
+            p = {snap(p.x), snap(p.y)};
+        p.y += options.nudge_y;
+        return p;
+    }
+
+    vec to_user(vec d) const { return {d.x * inverse.a + d.y * inverse.c, d.x * inverse.b + d.y * inverse.d}; }
+    vec to_device(vec d) const { return {d.x * ctm.a + d.y * ctm.c, d.x * ctm.b + d.y * ctm.d}; }
+
+    // Snapped lines lose half a pixel of width, the half that snapping may add.
+    vec shortened(vec v) const {
+        if (!snaps)
+            return v;
+        const float n = length(v);
+        return n > 0.5F ? v * ((n - 0.5F) / n) : vec{0, 0};
+    }
+    pen pen_along(vec unit) const {
+        const vec u = unit * half;
+        return {shortened(to_device(u)), shortened(to_device({-u.y, u.x}))};
+    }
+    pen pen_for(vec direction) const {
+        const vec u = to_user(direction);
+        const float n = length(u);
+        return pen_along(n != 0 ? u * (1 / n) : u);
+    }
+
+    bool segment(const piece& p);
+    bool add(const piece& p);
+    bool finish(bool closed);
+    bool dot_at(vec centre);
+    void cap(side& s, vec end, const pen& outward);
+    void arc(side& s, vec from_along, vec middle, vec middle_along, vec to, vec to_along, float handle);
+
+    struct corner {
+        float cos_interior; // of the angle between the pieces: -1 straight on, 1 back
+        bool left_is_outer;
+        bool straight, reverses;
+    };
+    corner corner_between(const piece& a, const piece& b) const;
+    bool miter_allowed(const corner& c, const piece& a, const piece& b) const;
+    void join(side& left, side& right, const piece& a, const piece& b, vec& next_left, vec& next_right);
+    void edge(side& left, side& right, vec left_end, vec right_end);
+    bool emit(const side& s, bool forward);
+    bool contour_forward(const side& s);
+    bool contour_backward(const side& s);
+
+    // ----- dashes
+    void restart_dash();
+    bool dashed(const piece& p);
+    std::pair<double, double> visible_part(const piece& p, double whole) const;
+    bool close_dashes();
+
+    const gstate& gs;
+    const stroke_options& options;
+    outline_sink& sink;
+    const float half;
+    bool snaps;
+    rip_matrix ctm, inverse;
+
+    std::vector<piece> pieces; // of the current subpath or dash
+    vec point;                 // where it began: a dot is drawn there when it has no pieces
+    side left, right;
+
+    const dash_record* dash = nullptr;
+    double dash_period = 0; // after which the pattern repeats
+    int32_t dash_index = 0;
+    float dash_used = 0; // of the current element
+    bool dash_on = false;
+    bool dash_fresh = true; // nothing of this subpath was drawn yet
+    piece dash_first{};
+};
+
+// A singular matrix would give strokes no width: take the nearest one that does.
+void stroker::set_up_matrix() {
+    ctm = gs.ctm;
+    if (gs.ctm_inv_det == 0) {
+        const double trace = double(ctm.a) + ctm.d;
+        const auto null_direction = [](double a, double b, double c, double d) -> std::pair<double, double> {
+            if (a != 0)
+                return {-c / a, 1};
+            if (b != 0)
+                return {-d / b, 1};
+            return {1, 0};
+        };
+        const auto u = null_direction(ctm.a, ctm.b, ctm.c, ctm.d);
+        const auto v = null_direction(ctm.a - trace, ctm.b, ctm.c, ctm.d - trace);
+        if (trace != 0 && u.first * v.second - u.second * v.first != 0) {
+            const auto scale = static_cast<float>(1 - 0.001 / trace);
+            ctm.a = ctm.a * scale + 0.001F;
+            ctm.b *= scale;
+            ctm.c *= scale;
+            ctm.d = ctm.d * scale + 0.001F;
+        } else {
+            ctm.a = ctm.d = 0.001F;
+            ctm.b = ctm.c = 0;
+        }
+    }
+    mtx_invert(inverse, ctm);
+}
+
+// ----- gathering pieces
+
+bool stroker::curve(vec a, vec c1, vec c2, vec b) {
+    const vec raw_a = a, raw_b = b;
+    if (snaps) {
+        // Control points that lie level with their end stay so.
+        const vec sa = snapped(a), sb = snapped(b);
+        const auto follow = [](vec& c, vec from, vec to) {
+            if (std::fabs(c.x - from.x) < 0.1F)
+                c.x = to.x;
+            if (std::fabs(c.y - from.y) < 0.1F)
+                c.y = to.y;
+            else
+                return false;
+            return true;
+        };
+        if (!follow(c1, a, sa))
+            c1.y += options.nudge_y;
+        if (!follow(c2, b, sb))
+            c2.y += options.nudge_y;
+        a = sa;
+        b = sb;
+    } else {
+        a.y += options.nudge_y;
+        b.y += options.nudge_y;
+        c1.y += options.nudge_y;
+        c2.y += options.nudge_y;
+    }
+    const auto first_direction = [](vec from, std::initializer_list<vec> points) {
+        for (vec p : points)
+            if (!(p == from))
+                return p - from;
+        return vec{0, 0};
+    };
+    const vec start = first_direction(a, {c1, c2, b}), end = -first_direction(b, {c2, c1, a});
+    bool continues = false;
+    const auto add_piece = [&](vec from, vec to) {
+        const bool last = to == b;
+        const piece p{from,
+                      to,
+                      continues ? from : raw_a,
+                      last ? raw_b : to,
+                      continues,
+                      continues ? to - from : start,
+                      last ? end : to - from};
+        continues = true;
+        return segment(p);
+    };
+    const cubic c{a, c1, c2, b};
+    return options.window ? curve_flatten_connected(c, gs.flatness, *options.window, add_piece)
+                          : curve_flatten(c, gs.flatness, add_piece);
+}
+
+bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
+
+bool stroker::add(const piece& p) {
+    if (p.from == p.to)
+        return true;
+    pieces.push_back(p);
+    piece& added = pieces.back();
+    const vec u = to_user(p.to - p.from);
+    const float n = length(u);
+    added.unit = n != 0 ? u * (1 / n) : u;
+    added.pen = pen_along(added.unit);
+    return true;
+}
+
+// ----- corners
+
+stroker::corner stroker::corner_between(const piece& a, const piece& b) const {
+    corner c;
+    const float sine = cross(a.unit, b.unit);
+    c.cos_interior = std::clamp(-rip::dot(a.unit, b.unit), -1.0F, 1.0F);
+    c.left_is_outer = sine > 0;
+    c.straight = std::fabs(sine) < 0.00002F && c.cos_interior < 0;
+    c.reverses = std::fabs(sine) < 0.00002F && c.cos_interior > 0;
+    return c;
+}
+
+namespace {
+
+// 1 / sin(half the interior angle): the length of a miter for a pen of width 1.
+float miter_length(float cos_interior) {
+    return cos_interior >= 1 ? std::numeric_limits<float>::infinity()
+                             : static_cast<float>(std::sqrt(2.0 / (1.0 - cos_interior)));
+}
+
+} // namespace
+
+// The angle is that of the path as it was given: neither snapping nor the flattening of a curve may turn a corner into
+// a spike.
+bool stroker::miter_allowed(const corner& c, const piece& a, const piece& b) const {
+    const auto fits = [this](vec before, vec after) {
+        const vec u = to_user(before), v = to_user(after);
+        const float n = length(u) * length(v);
+        return n == 0 || miter_length(std::clamp(-rip::dot(u, v) / n, -1.0F, 1.0F)) <= gs.miter_limit;
+    };
+    return gs.miter_limit != 1 && !c.reverses && miter_length(c.cos_interior) <= gs.miter_limit &&
+           fits(a.end, b.start) && (!snaps || fits(a.raw_to - a.raw_from, b.raw_to - b.raw_from));
+}
+
+// Two curves by way of the middle point; each turns by the same angle.
+void stroker::arc(side& s, vec from_along, vec middle, vec middle_along, vec to, vec to_along, float handle) {
+    const vec from = s.last();
+    if (!(from == middle))
+        s.curve(from + from_along * handle, middle - middle_along * handle, middle);
+    if (!(middle == to))
+        s.curve(middle + middle_along * handle, to - to_along * handle, to);
+}
+
+// Ends the edges of `a` and tells where those of `b` begin. The sides end at the start of a's edges.
+void stroker::join(side& left_side, side& right_side, const piece& a, const piece& b, vec& next_left, vec& next_right) {
+    const corner c = corner_between(a, b);
+    const vec at = b.from, along_a = a.pen.along, perp_a = a.pen.perp, perp_b = b.pen.perp;
+    const vec left_end = a.to - perp_a, right_end = a.to + perp_a;
+    next_left = at - perp_b;
+    next_right = at + perp_b;
+    if (c.straight) {
+        edge(left_side, right_side, left_end, right_end);
+        left_side.line(next_left);
+        right_side.line(next_right);
+        return;
+    }
+    side &outer = c.left_is_outer ? left_side : right_side, &inner = c.left_is_outer ? right_side : left_side;
+    vec outer_end = c.left_is_outer ? left_end : right_end, inner_end = c.left_is_outer ? right_end : left_end;
+    vec &outer_next = c.left_is_outer ? next_left : next_right, &inner_next = c.left_is_outer ? next_right : next_left;
+
+    // cot(half the interior angle): how far the edges' crossings lie from their ends, in pen widths.
+    const float open = 1 - c.cos_interior, folded = 1 + c.cos_interior;
+    const float reach = c.reverses ? 0 : std::sqrt(folded / open);
+
+    // The inner edges cross, unless they are too short: then the outline goes by way of the corner itself.
+    bool crosses = false;
+    if (!c.reverses) {
+        const vec meet = inner_end - along_a * reach;
+        const auto on = [meet](vec from, vec to) {
+            const vec d = to - from;
+            const bool wide = std::fabs(d.x) > std::fabs(d.y);
+            const float v = wide ? meet.x : meet.y, e0 = wide ? from.x : from.y, e1 = wide ? to.x : to.y;
+            return v >= std::min(e0, e1) - 0.05F && v <= std::max(e0, e1) + 0.05F;
+        };
+        const vec next_inner_end = b.to + (inner_next - at);
+        crosses = on(inner.last(), inner_end) && on(inner_next, next_inner_end);
+        if (crosses)
+            inner_end = inner_next = meet;
+    }
+
+    line_join kind = a.to == at && b.continues ? line_join::round : gs.join();
+    if (kind == line_join::miter && !miter_allowed(c, a, b))
+        kind = line_join::bevel;
+    // Nobody sees the shape of a join that turns by less than a degree, or is smaller than a pixel.
+    if (c.cos_interior < -0.99985F || (kind == line_join::round && length(perp_b - perp_a) < 0.8F))
+        kind = line_join::bevel;
+    if (kind == line_join::miter)
+        outer_end = outer_next = outer_end + along_a * reach;
+
+    if (c.left_is_outer)
+        edge(left_side, right_side, outer_end, inner_end);
+    else
+        edge(left_side, right_side, inner_end, outer_end);
+    if (!crosses)
+        inner.line(at);
+    inner.line(inner_next);
+    if (kind == line_join::round) {
+        pen middle;
+        if (c.reverses) {
+            middle.perp = c.left_is_outer ? -along_a : along_a; // half a circle beyond the corner
+            middle.along = c.left_is_outer ? perp_a : -perp_a;
+        } else {
+            const vec u = a.unit + b.unit;
+            middle = pen_along(u * (1 / length(u)));
+        }
+        // Each of the two arcs turns by (180 - interior) / 2 degrees; the handle is 4/3 tan of a quarter of that.
+        const float cos_turn = std::sqrt(open / 2);
+        const float half_tan = std::sqrt((1 - cos_turn) / (1 + cos_turn));
+        const float handle = half_tan == 0 ? 0 : 4.0F / 3 * (std::sqrt(1 + half_tan * half_tan) - 1) / half_tan;
+        arc(outer, along_a, c.left_is_outer ? at - middle.perp : at + middle.perp, middle.along, outer_next,
+            b.pen.along, handle);
+    }
+    outer.line(outer_next);
+}
+
+// ----- edges
+
+namespace {
+
+// Half of the difference of the two places within their pixels, by the shorter way round.
+int64_t phase_difference(float p, float q) {
+    constexpr int64_t pixel = 4096;
+    int64_t d = (float_to_fixed12(p) - float_to_fixed12(q)) % pixel;
+    if (d > pixel / 2)
+        d -= pixel;
+    if (d < -pixel / 2)
+        d += pixel;
+    return d / 2;
+}
+
+} // namespace
+
+// Lines along both sides to their new ends. Thin lines would cover now more, now fewer pixels as their edges pass the
+// pixels' centres at different places: bring both to the same phase.
+void stroker::edge(side& left_side, side& right_side, vec left_end, vec right_end) {
+    const vec l0 = left_side.last(), r0 = right_side.last();
+    const vec d = left_end - l0;
+    if (options.equal_phase && (std::fabs(r0.x - l0.x) < 4 || std::fabs(r0.y - l0.y) < 4) && d.x != 0 && d.y != 0) {
+        const bool steep = 2 * std::fabs(d.x) < std::fabs(d.y), shallow = 2 * std::fabs(d.y) < std::fabs(d.x);
+        const vec middle = (r0 + right_end) * 0.5F;
+        vec shift{0, 0};
+        if (steep)
+            shift.x = static_cast<float>(phase_difference(l0.x + d.x * (middle.y - l0.y) / d.y, middle.x)) / 4096;
+        else if (shallow)
+            shift.y = static_cast<float>(phase_difference(l0.y + d.y * (middle.x - l0.x) / d.x, middle.y)) / 4096;
+        if (!(shift == vec{0, 0})) {
+            left_side.line(l0 - shift);
+            left_side.line(left_end - shift);
+            right_side.line(r0 + shift);
+            right_side.line(right_end + shift);
+        }
+    }
+    left_side.line(left_end);
+    right_side.line(right_end);
+}
+
+// ----- ends
+
+// From end - perp to end + perp, outward by the pen's `along`.
+void stroker::cap(side& s, vec end, const pen& outward) {
+    const vec from = end - outward.perp, to = end + outward.perp;
+    s.line(from);
+    if (gs.cap() == line_cap::square) {
+        s.line(from + outward.along);
+        s.line(to + outward.along);
+    } else if (gs.cap() == line_cap::round) {
+        const vec tip = end + outward.along;
+        s.curve(from + outward.along * quarter_circle, tip - outward.perp * quarter_circle, tip);
+        s.curve(tip + outward.perp * quarter_circle, to + outward.along * quarter_circle, to);
+    }
+    s.line(to);
+}
+
+bool stroker::dot_at(vec c) {
+    const vec r1 = shortened(vec{ctm.a, ctm.b} * half), r2 = shortened(vec{ctm.c, ctm.d} * half);
+    const vec radius[] = {r1, r2, -r1, -r2, r1};
+    if (!sink.begin(c + r1))
+        return false;
+    for (int i = 0; i < 4; ++i) {
+        const vec a = radius[i], b = radius[i + 1];
+        if (!sink.curve(c + a + b * quarter_circle, c + b + a * quarter_circle, c + b))
+            return false;
+    }
+    return sink.close();
+}
+
+bool stroker::contour_forward(const side& s) {
+    for (const side::step& step : s.steps)
+        if (!(step.curved ? sink.curve(step.c1, step.c2, step.to) : sink.line(step.to)))
+            return false;
+    return true;
+}
+
+bool stroker::contour_backward(const side& s) {
+    for (size_t i = s.steps.size(); i-- > 0;) {
+        const side::step& step = s.steps[i];
+        const vec to = i ? s.steps[i - 1].to : s.first;
+        if (!(step.curved ? sink.curve(step.c2, step.c1, to) : sink.line(to)))
+            return false;
+    }
+    return true;
+}
+
+bool stroker::finish(bool closed) {
+    if (pieces.empty()) {
+        const bool draws = gs.cap() == line_cap::round;
+        return !draws || dot_at(point);
+    }
+    left.steps.clear();
+    right.steps.clear();
+    const piece &first = pieces.front(), &last = pieces.back();
+    vec next_left, next_right;
+
+    if (closed && pieces.size() > 1) {
+        // The last corner decides where the first edges begin: go round it once without drawing.
+        left.first = last.from - last.pen.perp;
+        right.first = last.from + last.pen.perp;
+        join(left, right, last, first, next_left, next_right);
+        left.steps.clear();
+        right.steps.clear();
+        left.first = next_left;
+        right.first = next_right;
+        for (size_t i = 0; i < pieces.size(); ++i)
+            join(left, right, pieces[i], pieces[i + 1 < pieces.size() ? i + 1 : 0], next_left, next_right);
+        return sink.begin(left.first) && contour_forward(left) && sink.close() && sink.begin(right.last()) &&
+               contour_backward(right) && sink.close();
+    }
+
+    // A cap stands across the curve's true direction, unless the first straight piece goes quite another way.
+    const auto end_direction = [](vec tangent, vec straight) {
+        const float n = length(tangent) * length(straight);
+        return n != 0 && rip::dot(tangent, straight) / n >= 0.75F ? tangent : straight;
+    };
+    const pen start = pen_for(end_direction(first.start, first.to - first.from));
+    const pen end = pen_for(end_direction(last.end, last.to - last.from));
+    left.first = first.from - start.perp;
+    right.first = first.from + start.perp;
+    for (size_t i = 0; i + 1 < pieces.size(); ++i)
+        join(left, right, pieces[i], pieces[i + 1], next_left, next_right);
+    edge(left, right, last.to - end.perp, last.to + end.perp);
+
+    cap(left, last.to, end);
+    if (!sink.begin(left.first) || !contour_forward(left) || !contour_backward(right))
+        return false;
+    left.steps.clear();
+    left.first = right.first;
+    cap(left, first.from, {-start.along, -start.perp});
+    return contour_forward(left) && sink.close();
+}
+
+// ----- dashes
+
+void stroker::set_up_dashes() {
+    if (!gs.dash)
+        return;
+    const float scale = std::max({std::fabs(gs.ctm.a), std::fabs(gs.ctm.b), std::fabs(gs.ctm.c), std::fabs(gs.ctm.d)});
+    const auto lengths = gs.dash->all();
+    // Dashes and gaps of less than a pixel can't be told from a solid line.
+    if (*std::max_element(lengths.begin(), lengths.end()) * scale >= 1)
+        dash = gs.dash;
+    for (float v : lengths)
+        dash_period += lengths.size() % 2 ? 2.0 * v : v;
+}
+
+void stroker::restart_dash() {
+    if (!dash)
+        return;
+    dash_index = 0;
+    dash_on = true;
+    dash_fresh = true;
+    auto offset = static_cast<float>(std::fmod(dash->offset, dash_period));
+    while (dash->lengths[dash_index] < offset) {
+        offset -= dash->lengths[dash_index];
+        dash_index = (dash_index + 1) % dash->count;
+        dash_on = !dash_on;
+    }
+    dash_used = offset;
+}
+
+bool stroker::dashed(const piece& p) {
+    const auto draw = [&](vec from, vec to) {
+        if (dash_fresh) {
+            dash_first = {from, to, from, to, false, to - from, to - from};
+            dash_fresh = false;
+        }
+        if (pieces.empty())
+            point = from;
+        const bool whole = from == p.from && to == p.to;
+        const bool continues = p.continues && !pieces.empty();
+        return add(whole ? piece{from, to, p.raw_from, p.raw_to, continues, p.start, p.end}
+                         : piece{from, to, from, to, continues, to - from, to - from});
+    };
+    const vec delta = p.to - p.from;
+    const double whole = length(to_user(delta));
+    if (whole == 0)
+        return !(dash_on && dash_fresh) || (draw(p.from, p.from) && finish(false));
+    const vec step = delta * static_cast<float>(1 / whole); // device units in a unit of user space
+    const auto place = [&](double distance) {
+        return distance >= whole ? p.to : p.from + step * static_cast<float>(distance);
+    };
+    const bool round = gs.cap() == line_cap::round;
+    const auto [enters, leaves] = whole > dash_period * 1000 ? visible_part(p, whole) : std::pair{0.0, whole};
+    double done = 0;
+    // Far lines may have more dashes than anybody could draw: pass over whole periods that nobody sees.
+    const auto pass_over = [&](double until) {
+        if (until - done > dash_period)
+            done += std::floor((until - done) / dash_period) * dash_period;
+    };
+    pass_over(enters);
+    for (;;) {
+        if (done > leaves)
+            pass_over(whole);
+        const double available = dash->lengths[dash_index] - dash_used;
+        if (whole - done < available)
+            break;
+        const vec at = place(done), to = place(done + available);
+        if (dash_on) {
+            // A dash without length has caps all the same, across the line's direction.
+            const vec from = at == to && !round && pieces.empty() ? at - step * 0.005F : at;
+            if (!draw(from, to) || !finish(false))
+                return false;
+            clear();
+        }
+        dash_on = !dash_on;
+        dash_index = (dash_index + 1) % dash->count;
+        done += available;
+        dash_used = 0;
+    }
+    const vec at = place(done);
+    if (dash_on && !draw(at == p.to && !round && pieces.empty() ? at - step * 0.005F : at, p.to))
+        return false;
+    dash_used += static_cast<float>(whole - done);
+    return true;
+}
+
+// The distances at which the line enters and leaves the clip's box, with room for the pen and its caps.
+std::pair<double, double> stroker::visible_part(const piece& p, double whole) const {
+    if (!gs.clip)
+        return {0, whole};
+    const device_box& box = gs.clip->box;
+    const double reach_x = gs.stroke_margin_x + 2.0, reach_y = gs.stroke_margin_y + 2.0;
+    double enters = 0, leaves = 1;
+    const auto cut = [&](double from, double to, double low, double high) {
+        const double d = to - from;
+        if (d == 0) {
+            if (from < low || from > high)
+                leaves = 0;
+            return;
+        }
+        enters = std::max(enters, std::min((low - from) / d, (high - from) / d));
+        leaves = std::min(leaves, std::max((low - from) / d, (high - from) / d));
+    };
+    cut(p.from.x, p.to.x, box.x0 - reach_x, box.x1 + reach_x);
+    cut(p.from.y, p.to.y, box.y0 - reach_y, box.y1 + reach_y);
+    return leaves > enters ? std::pair{enters * whole, leaves * whole} : std::pair{whole, whole};
+}
+
+// The dash that reaches the start point goes on into the first one, so that they meet in a corner and not in two caps.
+bool stroker::close_dashes() {
+    if (dash_on && !dash_fresh && !pieces.empty() && pieces.back().to == dash_first.from) {
+        piece into = dash_first;
+        into.to = into.raw_to = into.from + (into.to - into.from) * 0.01F;
+        if (!add(into))
+            return false;
+    }
+    return pieces.empty() || finish(false);
+}
+
+// ----- the outline as a path
+
+class path_sink final : public outline_sink {
+public:
+    path_sink(rip_context* context, rip_path* target) : ctx(context), path(target) {}
+
+    bool begin(vec p) override {
+        start = at = p;
+        return true;
+    }
+    bool line(vec to) override { return append(path_op::line, to); }
+    bool curve(vec c1, vec c2, vec to) override {
+        path_slot* slot = path_seg_append_to(ctx, path, path_op::curve);
+        if (!slot)
+            return false;
+        slot[0] = {at.x, at.y, c1.x, c1.y};
+        slot[1] = {c2.x, c2.y, to.x, to.y};
+        at = to;
+        return true;
+    }
+    bool close() override { return append(path_op::close, start); }
+
+private:
+    bool append(path_op op, vec to) {
+        path_slot* slot = path_seg_append_to(ctx, path, op);
+        if (slot)
+            *slot = {at.x, at.y, to.x, to.y};
+        at = to;
+        return slot != nullptr;
+    }
+
+    rip_context* ctx;
+    rip_path* path;
+    vec start, at;
+};
+
+} // namespace
+
+stroke_options stroke_options_of(const rip_context* ctx) {
+    stroke_options options{ctx->gs->half_line_width};
+    options.adjust = ctx->gs->stroke_adjust();
+    return options;
+}
+
+bool stroke_outline(rip_context* ctx, const rip_path* path, const stroke_options& options, outline_sink& sink) {
+    return stroker(ctx, options, sink).run(path);
+}
+
+rip_path* stroke_to_path(rip_context* ctx, const rip_path* path) {
+    rip_path* outline = path_new(ctx, 20);
+    if (!outline)
+        return nullptr;
+    path_sink sink(ctx, outline);
+    if (!stroke_outline(ctx, path, stroke_options_of(ctx), sink)) {
+        ps_unref(ctx, outline);
+        return nullptr;
+    }
+    path_stroke_outline(ctx, outline);
+    return outline;
+}
+
+device_point stroke_pen_extent(const rip_context* ctx) {
+    const gstate* gs = ctx->gs;
+    return {gs->stroke_margin_x - 2, gs->stroke_margin_y - 2};
+}
+
+bool stroke_line_rect(const rip_context* ctx, const rip_path* path, bool hairline, device_rect& rect) {
+    const gstate* gs = ctx->gs;
+    const rip_matrix& m = gs->ctm;
+    if (gs->cap() == line_cap::round || gs->dash || path->count != 1 || path->ops[0] != path_op::line)
+        return false;
+    const path_slot& s = path->slots[0];
+    const bool vertical = s.x0 == s.x1;
+    const bool upright = m.b == 0 && m.c == 0 && std::fabs(m.a) == std::fabs(m.d);
+    const bool turned = m.a == 0 && m.d == 0 && std::fabs(m.b) == std::fabs(m.c);
+    if (vertical == (s.y0 == s.y1) || !(upright || turned))
+        return false;
+
+    float half = (m.a == 0 ? std::fabs(m.b) : std::fabs(m.a)) * gs->half_line_width;
+    const bool adjust = gs->stroke_adjust();
+    if (adjust && half > 0.25F)
+        half -= 0.25F;
+    half = hairline ? 0 : std::max(half, 0.001F);
+    const float centre = vertical ? s.x0 : s.y0;
+    float low = centre - half, high = centre + half;
+    if (half == 0)
+        low = high = std::floor(centre);
+    else if (adjust && std::ceil(2 * half) < std::ceil(high) - std::floor(low))
+        high = std::trunc(high); // the same number of pixels wherever the line lies
+    float from = vertical ? std::min(s.y0, s.y1) : std::min(s.x0, s.x1);
+    float to = vertical ? std::max(s.y0, s.y1) : std::max(s.x0, s.x1);
+    if (gs->cap() == line_cap::square) {
+        from -= half;
+        to += half;
+    }
+    rect = vertical ? device_rect{low, from, high, to} : device_rect{from, low, to, high};
+    return true;
+}
+
+} // namespace rip

@@ -1,0 +1,50 @@
+// Strokes as outlines to be filled with the nonzero rule.
+//
+// The pen is a disc in user space, so that a CTM that scales unevenly gives an elliptical pen. All other parameters
+// come from the graphics state: joins, caps, miter limit, dashes.
+#pragma once
+
+#include "rip/graphics/matrix.h"
+#include "rip/graphics/path.h"
+#include "rip/raster/curve.h"
+
+namespace rip {
+
+// Takes the outline as closed contours, all of one orientation. False ends the stroke (out of memory).
+class outline_sink {
+public:
+    virtual bool begin(device_point start) = 0;
+    virtual bool line(device_point to) = 0;
+    virtual bool curve(device_point c1, device_point c2, device_point to) = 0;
+    virtual bool close() = 0; // a line back to the start
+
+protected:
+    ~outline_sink() = default;
+};
+
+struct stroke_options {
+    float half_width;         // in user space; 0 is replaced by the thinnest line
+    bool adjust = false;      // ends snap to half pixels, so that equal lines get equal widths
+    bool equal_phase = false; // both edges of a thin slanting line cut the pixels alike: for outlines that are
+                              // converted at once
+    float nudge_y = 0;        // added to every y: for outlines of glyphs
+    const curve_window* window = nullptr; // curves outside need no detail
+};
+
+// From the graphics state: width and stroke adjustment.
+stroke_options stroke_options_of(const rip_context* ctx);
+bool stroke_outline(rip_context* ctx, const rip_path* path, const stroke_options& options, outline_sink& sink);
+
+// The outline as a new path; null: out of memory.
+rip_path* stroke_to_path(rip_context* ctx, const rip_path* path);
+
+// How far the pen reaches from a line, in pixels.
+device_point stroke_pen_extent(const rip_context* ctx);
+
+// A single line along an axis is a rectangle: no conversion needed. False: it isn't one.
+struct device_rect {
+    float x0, y0, x1, y1;
+};
+bool stroke_line_rect(const rip_context* ctx, const rip_path* path, bool hairline, device_rect& rect);
+
+} // namespace rip

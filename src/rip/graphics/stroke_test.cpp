@@ -1,0 +1,154 @@
+// Strokes against their plain meaning: all points within half a line width of the path, and its caps, joins and dashes.
+#include "rip/graphics/stroke.h"
+
+#include "rip/graphics/graphicstest.h"
+
+#include <cmath>
+#include <random>
+
+namespace rip {
+namespace {
+
+struct Stroke : GraphicsTest {
+    void style(float width, line_cap cap, line_join join, float miter = 10) {
+        gstate* gs = ctx->gs;
+        gs->half_line_width = width / 2;
+        gs->miter_limit = miter;
+        gs->paint_flags = (gs->paint_flags & ~(paint_line_cap | paint_line_join)) | static_cast<uint32_t>(cap) << 4 |
+                          static_cast<uint32_t>(join) << 6;
+        gs_stroke_margin(gs);
+    }
+    void dashes(std::initializer_list<float> lengths, float offset) {
+        ps_array* array = ps_array_new(ctx, lengths.size(), 0);
+        std::transform(lengths.begin(), lengths.end(), array->items, [](float v) { return ps_value::of_real(v); });
+        ASSERT_EQ(gs_setdash(ctx, array, offset), rip_status::ok);
+        ps_unref(ctx, array);
+    }
+    std::string paint(const std::string& path, int width, int height) {
+        build(path);
+        region* r = regionOf(ctx->gs->path, fill_rule::stroke);
+        const std::string text = picture(r, width, height);
+        ps_unref(ctx, r);
+        return text;
+    }
+};
+
+double distance(double px, double py, const path_slot& s) {
+    const double dx = s.x1 - s.x0, dy = s.y1 - s.y0, n = dx * dx + dy * dy;
+    const double t = n == 0 ? 0 : std::clamp(((px - s.x0) * dx + (py - s.y0) * dy) / n, 0.0, 1.0);
+    return std::hypot(px - s.x0 - t * dx, py - s.y0 - t * dy);
+}
+
+TEST_F(Stroke, withRoundPensCoversWhatLiesWithinHalfItsWidth) {
+    std::mt19937 random(3);
+    const auto place = [&random] { return std::to_string(8 + static_cast<double>(random() % 480) / 10); };
+    for (int round = 0; round < 300; ++round) {
+        const float width = 1 + static_cast<float>(random() % 120) / 10;
+        style(width, line_cap::round, line_join::round);
+        std::string text = "m " + place() + " " + place();
+        for (unsigned i = 0, n = 1 + random() % 5; i < n; ++i)
+            text += " l " + place() + " " + place();
+        if (random() % 2)
+            text += " h";
+        build(text);
+        region* r = regionOf(ctx->gs->path, fill_rule::stroke);
+        const std::string painted = picture(r, 64, 64);
+        ps_unref(ctx, r);
+        int wrong = 0;
+        for (int y = 0; y < 64; ++y)
+            for (int x = 0; x < 64; ++x) {
+                double near = 1000;
+                for (const path_slot& slot : ctx->gs->path->all_slots())
+                    near = std::min(near, distance(x + 0.5, y + 0.5, slot));
+                const bool inside = painted[static_cast<size_t>((63 - y) * 65 + x)] == '#';
+                if (std::fabs(near - width / 2) > 0.3 && inside != (near < width / 2))
+                    ++wrong;
+            }
+        ASSERT_EQ(wrong, 0) << text << " width " << width << "\n" << painted;
+    }
+}
+
+TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
+    const struct {
+        line_cap cap;
+        line_join join;
+        float miter;
+        const char* path;
+        const char* pixels;
+    } cases[] = {
+        {line_cap::butt, line_join::miter, 10, "m 2 2 l 6 2", "........\n........\n..####..\n..####..\n........\n"},
+        {line_cap::square, line_join::miter, 10, "m 2 2 l 6 2", "........\n........\n.######.\n.######.\n........\n"},
+        // A right angle needs a limit of 1.4142.
+        {line_cap::butt, line_join::miter, 1.415F, "m 0 1 l 7 1 l 7 5",
+         "......##\n......##\n......##\n########\n########\n"},
+        {line_cap::butt, line_join::miter, 1.414F, "m 0 2 l 6 2 l 6 5",
+         ".....##.\n.....##.\n#######.\n######..\n........\n"},
+        // A closed path has corners everywhere.
+        {line_cap::butt, line_join::miter, 10, "m 1 1 l 7 1 l 7 4 l 1 4 h",
+         "########\n########\n##....##\n########\n########\n"},
+        // Without length: a dot for round caps, else nothing.
+        {line_cap::butt, line_join::miter, 10, "m 4 2 h", "........\n........\n........\n........\n........\n"},
+        {line_cap::round, line_join::miter, 10, "m 4 2 h", "........\n........\n...##...\n...##...\n........\n"},
+    };
+    for (const auto& c : cases) {
+        style(2, c.cap, c.join, c.miter);
+        EXPECT_EQ(paint(c.path, 8, 5), c.pixels) << c.path;
+    }
+}
+
+TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
+    style(1, line_cap::butt, line_join::miter);
+    const struct {
+        std::vector<float> lengths;
+        float offset;
+        const char *path, *pixels;
+    } cases[] = {
+        {{2, 1}, 0, "m 0 0.5 l 12 0.5", "##.##.##.##.\n"},
+        {{2, 1}, 1, "m 0 0.5 l 12 0.5", "#.##.##.##.#\n"},
+        {{2, 1}, -1, "m 0 0.5 l 12 0.5", ".##.##.##.##\n"},
+        {{3}, 0, "m 0 0.5 l 12 0.5", "###...###...\n"},
+        {{3}, 10, "m 0 0.5 l 12 0.5", "..###...###.\n"},
+        {{1, 1, 4, 1}, 0, "m 0 0.5 l 12 0.5", "#.####.#.###\n"},
+        {{0.4F, 0.4F}, 0, "m 0 0.5 l 12 0.5", "############\n"}, // finer than a pixel
+    };
+    for (const auto& c : cases) {
+        ps_array* array = ps_array_new(ctx, c.lengths.size(), 0);
+        std::transform(c.lengths.begin(), c.lengths.end(), array->items, [](float v) { return ps_value::of_real(v); });
+        ASSERT_EQ(gs_setdash(ctx, array, c.offset), rip_status::ok);
+        ps_unref(ctx, array);
+        EXPECT_EQ(paint(c.path, 12, 1), c.pixels) << c.offset;
+    }
+    // The dash that comes back to the start goes on round the corner: no notch there.
+    style(2, line_cap::butt, line_join::miter);
+    dashes({4, 2}, 2);
+    EXPECT_EQ(paint("m 1 1 l 7 1 l 7 7 l 1 7 h", 2, 2), "##\n##\n");
+}
+
+// One dash in a million must not take a million steps to find.
+TEST_F(Stroke, farLinesEndSoon) {
+    style(1, line_cap::butt, line_join::miter);
+    dashes({2, 1}, 0);
+    ctx->gs->clip->box = {0, 12, 0, 1};
+    EXPECT_EQ(paint("m -3000000 0.5 l 1e9 0.5", 12, 1), "##.##.##.##.\n");
+}
+
+TEST_F(Stroke, isFilledOutlineOfTheSameShape) {
+    std::mt19937 random(5);
+    const auto place = [&random] { return std::to_string(static_cast<double>(random() % 600) / 10); };
+    for (int round = 0; round < 50; ++round) {
+        style(1 + static_cast<float>(random() % 6), static_cast<line_cap>(random() % 3),
+              static_cast<line_join>(random() % 3));
+        build("m " + place() + " " + place() + " c " + place() + " " + place() + " " + place() + " " + place() + " " +
+              place() + " " + place() + " l " + place() + " " + place());
+        region* stroked = regionOf(ctx->gs->path, fill_rule::stroke);
+        rip_path* outline = stroke_to_path(ctx, ctx->gs->path);
+        region* filled = regionOf(outline, fill_rule::nonzero);
+        EXPECT_TRUE(region_equal(stroked, filled));
+        ps_unref(ctx, stroked);
+        ps_unref(ctx, filled);
+        ps_unref(ctx, outline);
+    }
+}
+
+} // namespace
+} // namespace rip

@@ -1,0 +1,29 @@
+// Regions of user paths that asked for caching (ucache), kept for paths that are equal but for their place.
+#pragma once
+
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/path.h"
+
+#include <cstdint>
+#include <list>
+
+namespace rip {
+
+struct upath_cache {
+    struct entry {
+        rip_path* path; // both counted
+        region* shape;
+        line_state state; // under which it was made
+        int32_t tx, ty;   // where the CTM's origin lay
+        int64_t bytes;
+    };
+    std::list<entry> entries; // most recently used first
+    int64_t bytes = 0;
+};
+
+// A region with a reference of its own, moved to the path's place; null: not there.
+region* path_region_cache_lookup(rip_context* ctx, const rip_path* path, fill_rule rule);
+void path_region_cache_store(rip_context* ctx, rip_path* path, region* shape);
+void upath_cache_clear(rip_context* ctx);
+
+} // namespace rip

@@ -1,0 +1,70 @@
+// One walk over a path's segments for everybody who turns paths into something else.
+#pragma once
+
+#include "rip/graphics/path.h"
+
+namespace rip {
+
+enum class open_subpaths : uint8_t {
+    stay_open, // strokes
+    close,     // fills: a line back to the start
+};
+
+// Calls the visitor for each subpath:
+//     bool begin(device_point start)
+//     bool line(device_point from, device_point to)
+//     bool curve(device_point from, device_point c1, device_point c2, device_point to)
+//     bool close(device_point from, device_point start)   also for open subpaths that are to be closed
+//     bool end()                                          an open subpath ends
+// Segments follow each other without gaps: lines are added where the path has any. False from the visitor ends the
+// walk.
+template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open, Visitor& visitor) {
+    bool inside = false;
+    device_point start, last;
+    const auto reach = [&](device_point p) {
+        if (!inside) {
+            inside = true;
+            start = p;
+            return visitor.begin(p);
+        }
+        return p == last || visitor.line(last, p);
+    };
+    const auto finish = [&] {
+        if (!inside)
+            return true;
+        inside = false;
+        return open == open_subpaths::close ? visitor.close(last, start) : visitor.end();
+    };
+    for (uint32_t i = 0; i < path->count; ++i) {
+        const path_slot& slot = path->slots[i];
+        const device_point from{slot.x0, slot.y0}, to{slot.x1, slot.y1};
+        switch (path->ops[i]) {
+        case path_op::line:
+            if (!reach(from) || !visitor.line(from, to))
+                return false;
+            last = to;
+            break;
+        case path_op::curve: {
+            const path_slot& second = path->slots[++i];
+            const device_point end{second.x1, second.y1};
+            if (!reach(from) || !visitor.curve(from, to, {second.x0, second.y0}, end))
+                return false;
+            last = end;
+            break;
+        }
+        case path_op::close:
+            if (!reach(from) || !visitor.close(from, start))
+                return false;
+            inside = false;
+            break;
+        case path_op::move:
+        case path_op::glyph:
+            if (!finish())
+                return false;
+            break;
+        }
+    }
+    return finish();
+}
+
+} // namespace rip

@@ -1,0 +1,26 @@
+# What stands in the engine's read-only file trees, see tools/mkrom.cpp: our own files, and CMaps of the package
+# poppler-data.
+set(rom "${CMAKE_CURRENT_BINARY_DIR}/rom.bin")
+set(lib "${CMAKE_CURRENT_SOURCE_DIR}/lib")
+file(GLOB_RECURSE rom_files CONFIGURE_DEPENDS "${lib}/lib/*" "${lib}/resource/*" "${lib}/font/*")
+set(rom_trees "%lib%=${lib}/lib" "%resource%=${lib}/resource" "%font%=${lib}/font")
+
+set(cmaps "/usr/share/poppler/cMap")
+if(EXISTS "${cmaps}/Identity-H")
+  list(APPEND rom_trees "%resource%CMap/=${cmaps}/Identity-H" "%resource%CMap/=${cmaps}/Identity-V")
+  foreach(collection CNS1 GB1 Japan1 Japan2 Korea1)
+    list(APPEND rom_trees "%resource%CMap/=${cmaps}/Adobe-${collection}")
+  endforeach()
+  foreach(collection CNS1 GB1 Japan1 Korea1)
+    list(APPEND rom_trees "%tounicode%=${cmaps}/Adobe-${collection}/Adobe-${collection}-UCS2")
+  endforeach()
+else()
+  message(FATAL_ERROR "${cmaps} is missing: run scripts/setup")
+endif()
+
+add_custom_command(
+  OUTPUT "${rom}"
+  COMMAND mkrom "${rom}" ${rom_trees}
+  DEPENDS mkrom ${rom_files}
+  VERBATIM)
+vexa_embed(kernel/romfs.cpp "${rom}")

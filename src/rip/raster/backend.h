@@ -1,0 +1,52 @@
+// Where finished planes go: files of several formats, or the host's memory. OutputDevice's `format=` option chooses
+// one.
+#pragma once
+
+#include "rip/kernel/value.h"
+#include "rip/raster/band_writer.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace rip {
+
+struct plane_info {
+    std::string file_pattern; // with places for the page number and the plate
+    int32_t page;
+    ps_value plate;        // name of the colorant; null for none
+    int32_t width, height; // pixels
+    int32_t bits_per_pixel;
+    float x_resolution, y_resolution; // pixels per inch
+};
+
+// One plane of one page. Destroying it before finish() drops what was written.
+class raster_plane {
+public:
+    virtual ~raster_plane() = default;
+    // Device rows y0 up to y1 of the band; they arrive from the top of the page down.
+    virtual rip_status write_rows(rip_context* ctx, const band_writer& band, int32_t y0, int32_t y1) = 0;
+    virtual rip_status finish(rip_context* ctx) = 0;
+};
+
+class raster_output {
+public:
+    virtual ~raster_output() = default;
+    virtual rip_status begin_plane(rip_context* ctx, const plane_info& info, std::unique_ptr<raster_plane>& plane) = 0;
+};
+
+// `format` is the option's text, `options` the whole OutputDevice string.
+struct raster_backend {
+    const char* prefix; // of the format text; the first that fits is taken, the first row when none does
+    rip_status (*open)(rip_context* ctx, const char* format, const char* options,
+                       std::unique_ptr<raster_output>& output);
+};
+extern const raster_backend raster_backend_table[]; // ended by an empty row
+
+// Rows as files have them: first pixel in the highest bits, 24 and 48 bits packed. `target` holds `rows` rows of
+// (bits * width + 7) / 8 bytes without padding.
+void rows_to_file_order(const uint8_t* source, int64_t source_stride, uint8_t* target, int32_t bits, int32_t width,
+                        int32_t rows);
+
+} // namespace rip

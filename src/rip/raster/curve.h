@@ -1,0 +1,114 @@
+// Cubic curves as straight lines.
+#pragma once
+
+#include "rip/graphics/matrix.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+namespace rip {
+
+struct cubic {
+    device_point p0, c1, c2, p3;
+};
+
+// How many lines the flatness asks for: more than 1000 means that the curve is cut into ten first. 1: one line will do.
+int32_t curve_line_count(const cubic& curve, float flatness);
+// The part of the curve between two parameters.
+cubic curve_subdivide(const cubic& curve, float t0, float t1);
+// Pieces for shading patches, 1 to 100.
+int32_t curve_segment_count(const cubic& curve, float flatness);
+
+// Rows that a conversion needs, and the wider window outside of which curves aren't flattened.
+struct curve_window {
+    float y_min, y_max;
+    float top, bottom; // window: top < bottom
+};
+
+// The parameters at which the curve enters and leaves the window: up to three intervals in order, ends included.
+struct curve_intervals {
+    int count = 0;
+    struct {
+        float t0, t1;
+    } part[3];
+};
+curve_intervals curve_window_params(const cubic& curve, const curve_window& window);
+
+// Calls line(from, to) for each straight piece; false from it ends the flattening.
+template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line) {
+    const int32_t n = curve_line_count(curve, flatness);
+    if (n <= 1)
+        return line(curve.p0, curve.p3);
+    if (n > 1000) {
+        for (int i = 0; i < 10; ++i)
+            if (!curve_flatten(curve_subdivide(curve, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10),
+                               flatness, line))
+                return false;
+        return true;
+    }
+    // Forward differences in double: after a thousand steps a float would have drifted by whole pixels on large pages.
+    const double h = 1.0 / n;
+    const auto differences = [h](double p0, double c1, double c2, double p3, double(&d)[3]) {
+        const double a = p3 - 3 * c2 + 3 * c1 - p0, b = 3 * (c2 - 2 * c1 + p0), c = 3 * (c1 - p0);
+        d[0] = a * h * h * h + b * h * h + c * h;
+        d[1] = 6 * a * h * h * h + 2 * b * h * h;
+        d[2] = 6 * a * h * h * h;
+    };
+    double dx[3], dy[3], x = curve.p0.x, y = curve.p0.y;
+    differences(curve.p0.x, curve.c1.x, curve.c2.x, curve.p3.x, dx);
+    differences(curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y, dy);
+    device_point from = curve.p0;
+    for (int32_t i = 1; i < n; ++i) {
+        x += dx[0];
+        y += dy[0];
+        dx[0] += dx[1];
+        dy[0] += dy[1];
+        dx[1] += dx[2];
+        dy[1] += dy[2];
+        const device_point to{static_cast<float>(x), static_cast<float>(y)};
+        if (!line(from, to))
+            return false;
+        from = to;
+    }
+    return line(from, curve.p3);
+}
+
+// For fills that only need some rows: what lies outside them is left out (their edges would not count).
+template<class Line>
+bool curve_flatten_rows(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
+    const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});
+    if (low > window.y_max || high < window.y_min)
+        return true;
+    if (low >= window.y_min && high <= window.y_max)
+        return curve_flatten(curve, flatness, line);
+    const curve_intervals inside = curve_window_params(curve, window);
+    for (int i = 0; i < inside.count; ++i)
+        if (!curve_flatten(curve_subdivide(curve, inside.part[i].t0, inside.part[i].t1), flatness, line))
+            return false;
+    return true;
+}
+
+// For outlines that must stay connected: what lies outside the window becomes its control polygon.
+template<class Line>
+bool curve_flatten_connected(const cubic& curve, float flatness, const curve_window& window, Line&& line) {
+    const auto polygon = [&line](const cubic& c) { return line(c.p0, c.c1) && line(c.c1, c.c2) && line(c.c2, c.p3); };
+    const auto [low, high] = std::minmax({curve.p0.y, curve.c1.y, curve.c2.y, curve.p3.y});
+    if (low > window.bottom || high < window.top)
+        return polygon(curve);
+    if (low >= window.top && high <= window.bottom)
+        return curve_flatten(curve, flatness, line);
+    const curve_intervals inside = curve_window_params(curve, window);
+    float t = 0;
+    for (int i = 0; i < inside.count; ++i) {
+        const auto [t0, t1] = inside.part[i];
+        if (t0 > t && !polygon(curve_subdivide(curve, t, t0)))
+            return false;
+        if (!curve_flatten(curve_subdivide(curve, t0, t1), flatness, line))
+            return false;
+        t = t1;
+    }
+    return t >= 1 || polygon(curve_subdivide(curve, t, 1));
+}
+
+} // namespace rip
