@@ -15,7 +15,7 @@ namespace {
 
 void keepMessage(rip::rip_context* ctx, const char* text, size_t length) {
     auto* instance = static_cast<PsInstance*>(ctx->config->host);
-    if (length == 0)
+    if (!length) // the standard output was closed
         return;
     if (instance->echo)
         fwrite(text, 1, length, stdout);
@@ -27,6 +27,7 @@ void configure(rip::rip_config& config, void* instance) {
     config.host = instance;
     config.message = keepMessage;
     config.error_output = keepMessage;
+    config.reserve_size = [] { return uint64_t{256} << 20; };
     config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
 }
 
@@ -71,11 +72,14 @@ PsInstance::PsInstance(const std::string& folder) : library(folder) {
         if (failed(rip::rip_init(&record)))
             fputs("The engine doesn't start\n", stderr);
     });
+    start();
+}
+
+bool PsInstance::start() {
     context = rip::rip_instance_new(configure, this);
-    if (!context)
-        return;
-    if (rip::rip_start(context, devices) != 0)
+    if (context && rip::rip_start(context, devices) != 0)
         rip::rip_instance_destroy(&context);
+    return context;
 }
 
 PsInstance::~PsInstance() { rip::rip_instance_destroy(&context); }

@@ -16,6 +16,9 @@ public:
     PsInstance(const PsInstance&) = delete;
     PsInstance& operator=(const PsInstance&) = delete;
 
+    // Called by the constructor, and again after `context` was destroyed.
+    bool start();
+
     // One job, from its first byte to the end of its file. False when the job server is gone.
     bool runJob(const std::string& text);
     void feed(const std::string& text);

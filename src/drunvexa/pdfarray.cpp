@@ -1,5 +1,6 @@
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
+#include "controller/edllock.h"
 #include "drunvexa/pdfstoredobject.h"
 
 #include <mutex>
@@ -132,7 +133,7 @@ public:
     }
 
 private:
-    mutable CPDFLock m_lock; // guards the elements
+    mutable CEDLSmallLock m_lock; // taken before those of the containers in this one; guards the elements
     CEDLVector<CStoredObject> m_elements;
     const bool m_executable;
 };

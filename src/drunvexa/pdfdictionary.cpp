@@ -2,6 +2,7 @@
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
+#include "controller/edllock.h"
 #include "controller/edlstream.h"
 #include "drunvexa/pdfstoredobject.h"
 
@@ -208,7 +209,7 @@ private:
         return std::any_of(slots.begin(), slots.end(), [&](auto& slot) { return slot.key && matches(slot.value); });
     }
 
-    mutable CPDFLock m_lock; // guards the entries
+    mutable CEDLSmallLock m_lock; // taken before those of the containers in this one; guards the entries
     mutable CPDFEntries m_entries;
 };
 

@@ -4,9 +4,6 @@
 
 #include "drunvexa/pdfobject.h"
 
-#include <atomic>
-#include <thread>
-
 namespace DrunVexa {
 
 // 0 is a null, a word with the top bit set a value with its type, any other a counted pointer.
@@ -57,20 +54,6 @@ private:
     }
 
     uint64_t m_word = 0;
-};
-
-// Documents have millions of containers, held for moments: four bytes do for a lock. Parents are locked before the
-// containers in them; no container may hold itself.
-class CPDFLock {
-public:
-    void lock() {
-        while (m_held.exchange(true, std::memory_order_acquire))
-            std::this_thread::yield();
-    }
-    void unlock() { m_held.store(false, std::memory_order_release); }
-
-private:
-    std::atomic<bool> m_held{false};
 };
 
 // Text for the PostScript engine. What can't be written throws errIO.

@@ -145,13 +145,21 @@ rip_status bind_font_directory(rip_context* ctx) {
 // Takes a save out of the chain, with all younger ones.
 void roll_back(rip_context* ctx, ps_save* save) {
     vm_space &local = *ctx->lvm, &global = *ctx->gvm;
+    // Programs keep save objects in what is undone here.
     for (ps_save* s = local.newest_save;; s = s->previous) {
-        end_entries(ctx, s->entries, true);
+        ps_ref(s);
         s->attributes |= attr_restored;
         if (s == save)
             break;
-        user_params_unref(ctx, s->params);
     }
+    for (ps_save* s = local.newest_save; s != save;) {
+        end_entries(ctx, s->entries, true);
+        user_params_unref(ctx, s->params);
+        ps_save* previous = s->previous;
+        ps_unref(ctx, s);
+        s = previous;
+    }
+    end_entries(ctx, save->entries, true);
     if (save->covers_global)
         end_entries(ctx, save->global_entries, true);
     user_params_unref(ctx, ctx->params);
@@ -173,6 +181,7 @@ void roll_back(rip_context* ctx, ps_save* save) {
         ps_names_restore(ctx, save->name_count);
     }
     ctx->vm_mode = save->vm_mode;
+    ps_unref(ctx, save);
 }
 
 bool survives(ps_save* save, ps_value v) {
