@@ -2,6 +2,8 @@
 // handlers in errordict.
 #include "rip/kernel/exec.h"
 
+#include "rip/graphics/control.h"
+#include "rip/graphics/device.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
@@ -202,7 +204,14 @@ static inline rip_status operator_call(rip_context* ctx, ps_object* object) {
     return static_cast<ps_operator*>(object)->run(ctx, object);
 }
 
+// A device may know what the dictionaries don't.
 static rip_status name_undefined(rip_context* ctx, ps_value name) {
+    if (ctx->gs) {
+        ps_value asked = name.literal();
+        rip_status answer = dev_control(ctx, control::operator_override, &asked);
+        if (answer != rip_status::ok)
+            return answer == rip_status::handled ? rip_status::ok : answer;
+    }
     ctx->error_object = name;
     return rip_status::undefined;
 }
