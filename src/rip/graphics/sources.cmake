@@ -5,6 +5,7 @@ rip_folder(graphics
     ctm.cpp
     device.cpp
     devinsert.cpp
+    dither.cpp
     errordiffusion.cpp
     forward.cpp
     gsparams.cpp
@@ -26,6 +27,7 @@ rip_folder(graphics
     pathops.cpp
     planejob.cpp
     rasterjob.cpp
+    supersample.cpp
     stroke.cpp
     upath.cpp
   TESTS
