@@ -62,6 +62,7 @@ const dev_class* const device_classes[] = {
     &nullfilter_device,
     &page_device,
     &dither_device,
+    &mask_device,
     nullptr,
 };
 

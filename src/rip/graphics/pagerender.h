@@ -33,7 +33,7 @@ struct page_state : page_output {
     int64_t pixel_bytes = 0;
 
     std::vector<uint8_t> format_masks; // plate_masks for the entries of `planes`; none: all take every mark
-    bool keeps_caches = false; // marks_end means nothing: the band is painted once more
+    bool keeps_caches = false;         // marks_end means nothing: the band is painted once more
     bool spot_image = false;
     float precise_above = 50; // pixels for each image sample
 };

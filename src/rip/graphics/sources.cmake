@@ -11,6 +11,7 @@ rip_folder(graphics
     gsparams.cpp
     gstate.cpp
     gstateops.cpp
+    maskdevice.cpp
     matrix.cpp
     matrixops.cpp
     output.cpp
@@ -32,6 +33,7 @@ rip_folder(graphics
     upath.cpp
   TESTS
     device_test.cpp
+    page_test.cpp
     path_test.cpp
     stroke_test.cpp
   LIBS

@@ -90,7 +90,8 @@ protected:
         }
         kept.assign(written.size(), {});
         received = emitted = 0;
-        premultiplies = options.aa_factor == 0 && options.bits == 32 && ctx->gs->page_device->process_models == model_rgb;
+        premultiplies =
+            options.aa_factor == 0 && options.bits == 32 && ctx->gs->page_device->process_models == model_rgb;
         return rip_status::ok;
     }
 
@@ -119,8 +120,8 @@ protected:
             if (filter.window > scale && received < height) {
                 kept[i].resize(static_cast<size_t>(filter.window) * static_cast<size_t>(painted.stride));
                 for (int32_t row = std::max(first, received - filter.window); row < received; ++row)
-                    std::memcpy(kept[i].data() + static_cast<size_t>(row % filter.window) *
-                                                     static_cast<size_t>(painted.stride),
+                    std::memcpy(kept[i].data() +
+                                    static_cast<size_t>(row % filter.window) * static_cast<size_t>(painted.stride),
                                 row_of(row), static_cast<size_t>(painted.stride));
             }
         }
