@@ -41,7 +41,10 @@ protected:
                                      {.name = "%ram%", .mount = ram_mount, .searchable = false},
                                      {}};
         ctx = rip_instance_new(
-            [](rip_config& config, void*) { config.message = [](rip_context*, const char*, size_t) {}; }, nullptr);
+            [](rip_config& config, void*) {
+                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
+            },
+            nullptr);
         ASSERT_TRUE(ctx);
         ASSERT_EQ(rip_start(ctx, devices), 0);
     }
@@ -207,6 +210,49 @@ TEST_F(Files, packedTreesAreReadOnlyAndShared) {
     std::vector<fs_entry> entries;
     ASSERT_EQ(fs_device_find(ctx, "%resource%")->list(ctx, "Encoding", entries), rip_status::ok);
     EXPECT_EQ(entries.size(), 8U);
+}
+
+// Any name works, the next instance finds it again, and what the folder lacks comes from the tree below it.
+TEST_F(Files, emulatedNamesLastOnTheHost) {
+    const fs_device library = rom_device("%lib%");
+    const fs_device device{
+        .name = "%emu%", .mount = emulated_mount, .parameter = inside.c_str(), .data = &library, .searchable = false};
+    const std::string names[] = {"Times New Roman.pfb", "Courier.afm", "courier.afm", "LongFontName", "data.tar.gz",
+                                 "README.markdown",     "a(b\n\\",     "_edir_",      "sub dir/x/y",  "%",
+                                 std::string(500, 'n')};
+    for (int round = 0; round < 2; ++round) {
+        rip_status error = rip_status::ok;
+        std::unique_ptr<fs_volume> volume = device.mount(ctx, device, &error);
+        ASSERT_TRUE(volume);
+        for (const std::string& name : names) {
+            ps_value file = volume->open(ctx, name, name, round ? mode_read : mode_write | mode_create);
+            ASSERT_TRUE(ps_is_file(file)) << name;
+            std::string text = name;
+            if (round)
+                ASSERT_EQ(ps_file_read(ctx, ps_as_file(file), text.data(), static_cast<int64_t>(text.size())),
+                          rip_status::ok);
+            else
+                ASSERT_EQ(ps_file_write(ctx, ps_as_file(file), text), rip_status::ok);
+            EXPECT_EQ(text, name);
+            ps_unref(ctx, file);
+        }
+        std::vector<fs_entry> entries;
+        ASSERT_EQ(volume->list(ctx, "", entries), rip_status::ok);
+        EXPECT_GT(entries.size(), std::size(names) + 5);
+        fs_status status;
+        EXPECT_EQ(volume->status(ctx, "init.ps", status), rip_status::ok);
+        EXPECT_EQ(volume->status(ctx, "nothing", status), rip_status::undefinedfilename);
+        if (round) {
+            EXPECT_EQ(volume->rename(ctx, "Courier.afm", "sub dir/new name"), rip_status::ok);
+            EXPECT_EQ(volume->status(ctx, "sub dir/new name", status), rip_status::ok);
+            EXPECT_EQ(volume->remove(ctx, "sub dir/new name"), rip_status::ok);
+            EXPECT_EQ(volume->status(ctx, "sub dir/new name", status), rip_status::undefinedfilename);
+        }
+    }
+    std::string index = get(inside + "/_edir_");
+    EXPECT_NE(index.find("(Times New Roman.pfb)\t\t(j0000000.emu)\r\n"), std::string::npos) << index;
+    EXPECT_NE(index.find("/LongFontName\t\t(lngfntnm)\r\n"), std::string::npos);
+    EXPECT_NE(index.find("/README.markdown\t\t(readme.mar)\r\n"), std::string::npos);
 }
 
 TEST(MatchName, wildcards) {

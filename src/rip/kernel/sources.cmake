@@ -12,6 +12,7 @@ rip_folder(kernel
     dict.cpp
     dictops.cpp
     digest.cpp
+    emulatedfs.cpp
     engine.cpp
     exec.cpp
     file.cpp

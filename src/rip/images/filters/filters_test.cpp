@@ -65,7 +65,10 @@ protected:
             (void)rip_init(&record);
         });
         ctx = rip_instance_new(
-            [](rip_config& config, void*) { config.message = [](rip_context*, const char*, size_t) {}; }, nullptr);
+            [](rip_config& config, void*) {
+                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
+            },
+            nullptr);
         ASSERT_TRUE(ctx);
         const fs_device* none = nullptr;
         ASSERT_EQ(rip_start(ctx, none), 0);
