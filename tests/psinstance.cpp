@@ -3,6 +3,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
+#include "rip/kernel/romfs.h"
 
 #include <cstdio>
 #include <fstream>
@@ -28,7 +29,8 @@ void configure(rip::rip_config& config, void* instance) {
     config.message = keepMessage;
     config.error_output = keepMessage;
     config.reserve_size = [] { return uint64_t{256} << 20; };
-    config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
+    if (!static_cast<PsInstance*>(instance)->library.empty())
+        config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
 }
 
 // The folder of the start file, read only.
@@ -76,7 +78,15 @@ PsInstance::PsInstance(const std::string& folder) : library(folder) {
 
 bool PsInstance::start() {
     context = rip::rip_instance_new(configure, this);
-    if (context && rip::rip_start(context, devices) != 0)
+    static const rip::fs_device product_devices[] = {
+        rip::rom_device("%lib%"),
+        rip::rom_device("%font%"),
+        rip::rom_device("%resource%"),
+        {.name = "%ram%", .mount = rip::ram_mount},
+        {.name = "%temp%", .mount = rip::ram_mount},
+        {},
+    };
+    if (context && rip::rip_start(context, library.empty() ? product_devices : devices) != 0)
         rip::rip_instance_destroy(&context);
     return context;
 }

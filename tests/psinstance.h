@@ -10,7 +10,8 @@ struct rip_context;
 
 class PsInstance {
 public:
-    // `folder` holds the start file. Starts the engine with the first instance.
+    // `folder` holds the start file; an empty name stands for the product's own library. Starts the engine with the
+    // first instance.
     explicit PsInstance(const std::string& folder);
     ~PsInstance();
     PsInstance(const PsInstance&) = delete;

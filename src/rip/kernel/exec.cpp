@@ -2,6 +2,8 @@
 // handlers in errordict.
 #include "rip/kernel/exec.h"
 
+#include "rip/graphics/control.h"
+#include "rip/graphics/device.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
@@ -202,7 +204,14 @@ static inline rip_status operator_call(rip_context* ctx, ps_object* object) {
     return static_cast<ps_operator*>(object)->run(ctx, object);
 }
 
+// A device may know what the dictionaries don't.
 static rip_status name_undefined(rip_context* ctx, ps_value name) {
+    if (ctx->gs) {
+        ps_value asked = name.literal();
+        rip_status answer = dev_control(ctx, control::operator_override, &asked);
+        if (answer != rip_status::ok)
+            return answer == rip_status::handled ? rip_status::ok : answer;
+    }
     ctx->error_object = name;
     return rip_status::undefined;
 }
@@ -259,6 +268,31 @@ static inline rip_status execute(rip_context* ctx, ps_value& offending) {
         if (poll_due(ctx) && interrupted(ctx)) [[unlikely]]
             return rip_status::again;
     }
+}
+
+// An element of a running procedure. The usual kinds are dealt with here, the others by `execute`.
+[[gnu::always_inline]] static inline rip_status element_execute(rip_context* ctx, ps_value& v) {
+    if (v.is_object()) {
+        ps_object* object = v.object();
+        if (object->attributes & attr_operator)
+            return operator_call(ctx, object);
+        if (object->type == type_array || !(object->attributes & attr_exec)) // procedures in procedures are operands
+            return ps_push_ref(ctx, v);
+    } else if (v.is_exec_name()) {
+        const ps_value* value = ps_dstack_lookup(ctx->dstack, v);
+        if (value && value->is_object()) {
+            ps_object* object = value->object();
+            if (object->attributes & attr_operator)
+                return operator_call(ctx, object);
+            if (object->attributes & attr_procedure && static_cast<ps_array*>(object)->length > 1)
+                return procedure_start(ctx, static_cast<ps_array*>(object));
+            if (!(object->attributes & attr_exec) && object->attributes & attr_access)
+                return ps_push_ref(ctx, *value);
+        } else if (value && !value->is_executable_immediate())
+            return ps_push(ctx, *value);
+    } else if (!v.is_executable_immediate())
+        return ps_push(ctx, v);
+    return execute(ctx, v);
 }
 
 rip_status ps_exec(rip_context* ctx, ps_value value) {
@@ -430,71 +464,27 @@ rip_status ps_exec_loop(rip_context* ctx) {
         const ps_value* cursor = running.cursor;
         while (running.procedure) {
             ps_value v = *cursor++;
-            if (cursor == running.end) {
-                // The last element runs with the frame free for the next procedure: recursion at the end of a procedure
-                // needs no more frames.
-                ps_array* procedure = std::exchange(running.procedure, nullptr);
-                if (v.is_object()) {
-                    ps_object* object = v.object();
-                    if (object->attributes & attr_operator) {
-                        ps_unref(ctx, procedure);
-                        status = operator_call(ctx, object);
-                    } else if (object->type == type_array || !(object->attributes & attr_exec)) {
-                        status = ps_push_ref(ctx, v);
-                        ps_unref(ctx, procedure);
-                    } else {
-                        ps_holder held(ctx, ps_ref(v));
-                        ps_unref(ctx, procedure);
-                        status = execute(ctx, v);
-                        if (status > rip_status::again && !failure_handle(ctx, status, v))
-                            return status;
-                        break;
-                    }
-                } else {
-                    ps_unref(ctx, procedure);
-                    status = execute(ctx, v);
-                }
-                if (status == rip_status::ok)
-                    frame_unlink(ctx);
-                else if (status > rip_status::again && !failure_handle(ctx, status, v))
+            running.cursor = cursor;
+            if (cursor != running.end) {
+                status = element_execute(ctx, v);
+                if (status == rip_status::ok) [[likely]]
+                    continue;
+                if (status != rip_status::again && !failure_handle(ctx, status, v))
                     return status;
                 break;
             }
-            if (!v.is_object()) {
-                if (!v.is_exec_name()) {
-                    if (ctx->op != ctx->olimit && (v.bits & 7) != 6) [[likely]] {
-                        *++ctx->op = v;
-                        continue;
-                    }
-                } else if (const ps_value* value = ps_dstack_lookup(ctx->dstack, v);
-                           value && value->is_object() && value->object()->attributes & attr_operator) {
-                    running.cursor = cursor;
-                    status = operator_call(ctx, value->object());
-                    if (status == rip_status::ok)
-                        continue;
-                    if (status > rip_status::again && !failure_handle(ctx, status, v))
-                        return status;
-                    break;
-                }
-                running.cursor = cursor;
-                status = execute(ctx, v);
-            } else if (v.object()->attributes & attr_operator) {
-                running.cursor = cursor;
-                status = operator_call(ctx, v.object());
-            } else if (v.object()->type == type_array) {
-                running.cursor = cursor;
-                status = ps_push_ref(ctx, v);
-            } else {
-                running.cursor = cursor;
-                ps_holder held(ctx, ps_ref(v));
-                status = execute(ctx, v);
-                if (status > rip_status::again && !failure_handle(ctx, status, v))
-                    return status;
-                break;
-            }
+            // The last element runs with the frame free for the next procedure: recursion at the end of a procedure
+            // needs no more frames.
+            ps_array* procedure = std::exchange(running.procedure, nullptr);
+            ps_value kept =
+                v.is_object() && !(v.object()->attributes & attr_operator) ? ps_ref(v) : ps_value(rip_status::ok);
+            ps_unref(ctx, procedure);
+            status = element_execute(ctx, v);
             if (status == rip_status::ok)
-                continue;
-            if (status > rip_status::again && !failure_handle(ctx, status, v))
+                frame_unlink(ctx);
+            bool goes_on = status <= rip_status::again || failure_handle(ctx, status, v);
+            ps_unref(ctx, kept);
+            if (!goes_on)
                 return status;
             break;
         }
