@@ -1,4 +1,5 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/displaylist/list.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -32,7 +33,7 @@ object_release* const object_releases[type_count] = {
     nullptr,             // 18 pattern
     nullptr,             // 19 form
     nullptr,             // 20 transfer
-    nullptr,             // 21 display_list
+    display_list_release, // 21 display_list
     nullptr,             // 22 glyph_names
     nullptr,             // 23 crd
     nullptr,             // 24 cie_space

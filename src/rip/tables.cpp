@@ -1,6 +1,7 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
+#include "rip/displaylist/devices.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/exec.h"
@@ -53,6 +54,7 @@ const operator_row* const pdf_operator_tables[] = {
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &display_list_module,
     &graphics_module,
     nullptr,
 };
@@ -63,6 +65,7 @@ const dev_class* const device_classes[] = {
     &page_device,
     &dither_device,
     &mask_device,
+    &page_list_device,
     nullptr,
 };
 
