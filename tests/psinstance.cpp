@@ -61,6 +61,7 @@ constexpr rip::fs_device devices[] = {
     {.name = "%lib%", .mount = mountLibrary},
     {.name = "%ram%", .mount = rip::ram_mount},
     {.name = "%temp%", .mount = rip::ram_mount},
+    {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
     {},
 };
 

@@ -80,7 +80,7 @@ TEST(PsPrograms, runInEightInstancesAtOnce) {
 
 // Memory ends at each allocation in turn: the job fails in whatever way, and the next one works.
 TEST(PsPrograms, surviveEachFailingAllocation) {
-    for (const char* name : {"control", "save", "scanner"}) {
+    for (const char* name : {"composite", "control", "dictionaries", "resources", "save", "scanner"}) {
         std::string text = readFile(folder + "/" + name + ".ps");
         std::string expected = readFile(folder + "/" + name + ".out");
         PsInstance instance(folder + "/lib");

@@ -60,11 +60,13 @@ const rip_module* const rip_modules[] = {
 const dev_class* const device_classes[] = {
     &null_device,
     &nullfilter_device,
+    &page_device,
     nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.
 const output_type* const output_type_tables[] = {
+    raster_output_types,
     nullptr,
 };
 

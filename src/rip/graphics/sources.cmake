@@ -5,6 +5,7 @@ rip_folder(graphics
     ctm.cpp
     device.cpp
     devinsert.cpp
+    errordiffusion.cpp
     forward.cpp
     gsparams.cpp
     gstate.cpp
@@ -12,14 +13,19 @@ rip_folder(graphics
     matrix.cpp
     matrixops.cpp
     output.cpp
+    overprint.cpp
     pagedevice.cpp
     pagegeometry.cpp
     pagemedia.cpp
     pageparams.cpp
+    pagerender.cpp
+    pagewriters.cpp
     path.cpp
     pathedit.cpp
     pathenum.cpp
     pathops.cpp
+    planejob.cpp
+    rasterjob.cpp
     stroke.cpp
     upath.cpp
   TESTS

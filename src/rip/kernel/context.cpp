@@ -226,9 +226,9 @@ void rip_context_end(rip_context* ctx) {
         if (*dict)
             ps_unref(ctx, std::exchange(*dict, nullptr));
     scanner_free(ctx);
-    if (ctx->gvm)
-        vm_destroy(ctx);
+    vm_empty(ctx);
     modules_destroy(ctx);
+    vm_destroy(ctx);
     ps_names_free(ctx);
 }
 

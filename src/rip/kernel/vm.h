@@ -162,7 +162,9 @@ rip_status vm_restore_push(rip_context* ctx, ps_save* save);
 bool vm_object_survives_restore(rip_context* ctx, ps_value value);
 
 rip_status vm_init(rip_context* ctx); // ctx->lvm, ctx->gvm
-void vm_destroy(rip_context* ctx);    // empties all containers and releases the saves
+// Releases the saves and what all containers hold; objects can still be released afterwards, but not after vm_destroy.
+void vm_empty(rip_context* ctx);
+void vm_destroy(rip_context* ctx);
 
 extern const struct operator_row vm_operators[], composite_operators[], dict_operators[];
 

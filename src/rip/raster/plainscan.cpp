@@ -175,6 +175,8 @@ bool same_place(float a, float b) { return std::floor(a) == std::floor(b) || std
     return path_to_region(ctx, path, rule, clip, rows, result);
 }
 
+[[gnu::weak]] bool stroke_is_thin(const rip_context*) { return false; }
+
 [[gnu::weak]] rip_status path_make_region(rip_context* ctx, rip_path* path) {
     region* made = nullptr;
     const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, made);
