@@ -497,7 +497,8 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return set_planes(page, data, argument);
     case control::get_option_blob:
     case control::set_option_blob: // a byte for each plane: the bits that plate_mask selects it by
-        page.plate_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
+        page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
+        page.setup_needed = true;
         return rip_status::ok;
     case control::get_plate_mask:
     case control::set_plate_mask:

@@ -5,11 +5,13 @@ rip_folder(graphics
     ctm.cpp
     device.cpp
     devinsert.cpp
+    dither.cpp
     errordiffusion.cpp
     forward.cpp
     gsparams.cpp
     gstate.cpp
     gstateops.cpp
+    maskdevice.cpp
     matrix.cpp
     matrixops.cpp
     output.cpp
@@ -26,10 +28,12 @@ rip_folder(graphics
     pathops.cpp
     planejob.cpp
     rasterjob.cpp
+    supersample.cpp
     stroke.cpp
     upath.cpp
   TESTS
     device_test.cpp
+    page_test.cpp
     path_test.cpp
     stroke_test.cpp
   LIBS
