@@ -63,6 +63,8 @@ const dev_class* const device_classes[] = {
     &page_device,
     &dither_device,
     &mask_device,
+    &pagefront_device,
+    &plates_device,
     nullptr,
 };
 
@@ -71,6 +73,7 @@ const output_type* const output_type_tables[] = {
     raster_output_types,
     reduced_output_types,
     dither_output_types,
+    plates_output_types,
     nullptr,
 };
 
