@@ -66,6 +66,8 @@ const dev_class* const device_classes[] = {
     &dither_device,
     &mask_device,
     &page_list_device,
+    &pagefront_device,
+    &plates_device,
     nullptr,
 };
 
@@ -74,6 +76,7 @@ const output_type* const output_type_tables[] = {
     raster_output_types,
     reduced_output_types,
     dither_output_types,
+    plates_output_types,
     nullptr,
 };
 
