@@ -66,6 +66,11 @@ namespace rip {
     return dev_pagedevice_chain(ctx, reason_setup);
 }
 
+[[gnu::weak]] int colour_ncomps(const colour_record& c) {
+    if (c.flags & cspace_devicen)
+        return c.dn_count;
+    return c.flags & (cspace_separation | cspace_indexed) ? 1 : static_cast<int>(c.flags & cspace_ncomps);
+}
 [[gnu::weak]] rip_status colour_chain_setup(rip_context* ctx) { return dev_fwd_slot3_current(ctx, reason_setup); }
 [[gnu::weak]] bool colour_colorants_test(rip_context*, const colour_record&) { return false; }
 [[gnu::weak]] bool colour_needs_separation(rip_context*, const image_record&) { return false; }

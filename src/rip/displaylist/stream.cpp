@@ -65,7 +65,7 @@ rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
 
 uint8_t* dl_stream::append(rip_context* ctx, size_t size, dl_position& at, rip_status* error) {
     size = (size + 7) & ~size_t{7};
-    if (starts_block(size)) {
+    if (!has_room(size)) {
         if (size >= UINT32_MAX || blocks.size() >= UINT32_MAX - 1) {
             *error = rip_status::limitcheck;
             return nullptr;

@@ -32,12 +32,8 @@ public:
 
     // `size` zeroed bytes in one piece, aligned to 8; to be filled before the next call. Null: *error tells why.
     uint8_t* append(rip_context* ctx, size_t size, dl_position& at, rip_status* error);
-    // Takes back the end of the last piece.
-    void shorten(size_t by) { blocks.back().used -= by; }
-    // The next piece starts a block of its own.
-    bool starts_block(size_t size) const {
-        return blocks.empty() || blocks.back().size - blocks.back().used < ((size + 7) & ~size_t{7});
-    }
+    // The next piece will be the first of its block.
+    bool starts_block(size_t size) const { return !has_room(size) || blocks.back().used == 0; }
 
     // The bytes of a block, valid while fewer than `windows` others are asked for. Null: *error tells why.
     const uint8_t* block(rip_context* ctx, uint32_t index, rip_status* error);
@@ -70,6 +66,9 @@ private:
         size_t size = 0;
     };
 
+    bool has_room(size_t size) const {
+        return !blocks.empty() && blocks.back().size - blocks.back().used >= ((size + 7) & ~size_t{7});
+    }
     rip_status spill(rip_context* ctx, part& last);
     rip_status add_block(rip_context* ctx, size_t size);
     void close_file(rip_context* ctx);
