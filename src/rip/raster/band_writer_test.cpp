@@ -206,6 +206,29 @@ TEST_F(WriterTest, compositePixelsHoldAllChannels) {
     ctx->gs->page_device = nullptr;
 }
 
+TEST_F(WriterTest, indexedPlanesNumberTheColours) {
+    open(0x08001040, 0, 0, 6, 1);
+    region* all = region_new_rect(ctx, 0, 0, 6, 1);
+    const auto numbers = [&] {
+        std::string text;
+        for (int x = 0; x < 6; ++x)
+            text += std::to_string(w->row(0)[2 * x]);
+        return text;
+    };
+    const uint8_t pixels[] = {1, 2, 3, 0, 9, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 7, 9, 9, 3, 0, 9, 2, 3, 0};
+    EXPECT_EQ(w->ops->image_row(ctx, w, all, 0, {1, 0, 0, 1, 0, 0}, image_orientation::rows, pixels, 6),
+              rip_status::ok);
+    EXPECT_EQ(numbers(), "010021");
+    ctx->gs->colour.flags = cspace_rgb;
+    const uint16_t levels[] = {0x0900, 0x0200, 0x0300};
+    std::copy(levels, levels + 3, ctx->gs->colour.derived);
+    region* two = region_new_rect(ctx, 2, 0, 4, 1);
+    EXPECT_EQ(w->ops->fill_region(ctx, w, all, two), rip_status::ok);
+    EXPECT_EQ(numbers(), "011121");
+    ps_unref(ctx, all);
+    ps_unref(ctx, two);
+}
+
 TEST(Merge, combinesChannelsByRule) {
     using enum merge_rule;
     const struct {

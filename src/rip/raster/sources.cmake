@@ -4,6 +4,8 @@ rip_folder(raster
     band_writer.cpp
     composite.cpp
     curve.cpp
+    dropout.cpp
+    indexed.cpp
     levels.cpp
     marks.cpp
     pathregion.cpp
