@@ -6,6 +6,7 @@
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/objects.h"
 
 namespace rip {
 
@@ -40,11 +41,11 @@ object_release* const object_releases[type_count] = {
     nullptr,             // 26 function
     nullptr,             // 27 pdf_file
     nullptr,             // 28 pdf_reference
-    nullptr,             // 29 pdf_stream
+    pdf_stream_release,  // 29 pdf_stream
     nullptr,             // 30 pdf_font
     nullptr,             // 31 slot_table
-    nullptr,             // 32 user1
-    nullptr,             // 33 user2
+    user_object_release, // 32 user1
+    user_object_release, // 33 user2
     nullptr,             // 34 string: see ps_object_free
     ps_file_release,     // 35 file
     nullptr,             // 36 array: see ps_object_free

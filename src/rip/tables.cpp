@@ -61,12 +61,19 @@ const dev_class* const device_classes[] = {
     &null_device,
     &nullfilter_device,
     &page_device,
+    &dither_device,
+    &mask_device,
+    &pagefront_device,
+    &plates_device,
     nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.
 const output_type* const output_type_tables[] = {
     raster_output_types,
+    reduced_output_types,
+    dither_output_types,
+    plates_output_types,
     nullptr,
 };
 

@@ -5,11 +5,13 @@ rip_folder(raster
     curve.cpp
     levels.cpp
     marks.cpp
-    plainscan.cpp
+    pathregion.cpp
     region.cpp
+    scan.cpp
     separation.cpp
   TESTS
     band_writer_test.cpp
     region_test.cpp
+    scan_test.cpp
   LIBS
 )
