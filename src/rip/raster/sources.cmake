@@ -2,6 +2,7 @@ rip_folder(raster
   SOURCES
     backends.cpp
     band_writer.cpp
+    composite.cpp
     curve.cpp
     levels.cpp
     marks.cpp
@@ -9,7 +10,9 @@ rip_folder(raster
     region.cpp
     scan.cpp
     separation.cpp
+    tiffoutput.cpp
   TESTS
+    backends_test.cpp
     band_writer_test.cpp
     region_test.cpp
     scan_test.cpp
