@@ -12,6 +12,9 @@ namespace rip {
 // The plane's file name from the device's pattern: "%d" (with a width) is the page number, "%s" the plate.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name);
 
+rip_status tiff_output_open(rip_context* ctx, const char* format, const char* options,
+                            std::unique_ptr<raster_output>& output);
+
 // Rows in the order of files, written one after another.
 class file_plane : public raster_plane {
 public:

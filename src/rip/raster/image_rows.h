@@ -12,18 +12,10 @@
 namespace rip {
 
 // Pixels as they are read and written in a plane, which others see as words.
-template<class Pixel> struct plane_pixel {
-    using type = Pixel;
-};
-template<> struct plane_pixel<uint16_t> {
-    using type = uint16_t __attribute__((may_alias));
-};
-template<> struct plane_pixel<uint32_t> {
-    using type = uint32_t __attribute__((may_alias));
-};
-template<> struct plane_pixel<uint64_t> {
-    using type = uint64_t __attribute__((may_alias));
-};
+template<class Pixel> struct plane_pixel { using type = Pixel; };
+template<> struct plane_pixel<uint16_t> { using type = uint16_t __attribute__((may_alias)); };
+template<> struct plane_pixel<uint32_t> { using type = uint32_t __attribute__((may_alias)); };
+template<> struct plane_pixel<uint64_t> { using type = uint64_t __attribute__((may_alias)); };
 
 struct plain_put {
     template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }

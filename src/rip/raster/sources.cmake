@@ -2,14 +2,19 @@ rip_folder(raster
   SOURCES
     backends.cpp
     band_writer.cpp
+    composite.cpp
     curve.cpp
+    dropout.cpp
+    indexed.cpp
     levels.cpp
     marks.cpp
     pathregion.cpp
     region.cpp
     scan.cpp
     separation.cpp
+    tiffoutput.cpp
   TESTS
+    backends_test.cpp
     band_writer_test.cpp
     region_test.cpp
     scan_test.cpp
