@@ -11,6 +11,7 @@ rip_folder(raster
     pathregion.cpp
     region.cpp
     scan.cpp
+    screened.cpp
     separation.cpp
     tiffoutput.cpp
   TESTS
