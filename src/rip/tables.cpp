@@ -2,6 +2,8 @@
 #include "rip/tables.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/colour/operators.h"
+#include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/exec.h"
@@ -43,6 +45,8 @@ const operator_row* const operator_tables[] = {
     paint_operators,
     upath_operators,
     page_operators,
+    colour_operators,
+    halftone_operators,
     nullptr,
 };
 
@@ -55,6 +59,7 @@ const operator_row* const pdf_operator_tables[] = {
 const rip_module* const rip_modules[] = {
     &files_module,
     &display_list_module,
+    &colour_module,
     &graphics_module,
     nullptr,
 };

@@ -4,11 +4,14 @@ rip_folder(raster
     band_writer.cpp
     composite.cpp
     curve.cpp
+    dropout.cpp
+    indexed.cpp
     levels.cpp
     marks.cpp
     pathregion.cpp
     region.cpp
     scan.cpp
+    screened.cpp
     separation.cpp
     tiffoutput.cpp
   TESTS
