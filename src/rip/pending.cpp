@@ -2,11 +2,7 @@
 // the real one has come.
 #include "rip/colour/cie.h"
 #include "rip/colour/cms.h"
-<<<<<<< HEAD
-#include "rip/colour/halftone.h"
-=======
 #include "rip/displaylist/list.h"
->>>>>>> main
 #include "rip/fonts/font.h"
 #include "rip/fonts/glyph.h"
 #include "rip/graphics/gstate.h"
@@ -31,43 +27,6 @@ namespace rip {
     }
     return colour_derive_levels(ctx, colour, static_cast<uint32_t>(n), overprint, overprint_mode);
 }
-<<<<<<< HEAD
-
-[[gnu::weak]] rip_status colour_copy(rip_context* ctx, colour_record& target, bool release_target,
-                                     const colour_record& source) {
-    const rip_status status = colour_copy_into(ctx, target, release_target, source);
-    if (status == rip_status::ok)
-        ps_ref(target.space);
-    return status;
-}
-
-[[gnu::weak]] void colour_release(rip_context* ctx, colour_record& colour) {
-    ps_unref(ctx, colour.space);
-    colour.space = rip_status::ok;
-    if (colour.flags & cspace_devicen && !colour.dn_borrowed)
-        mem_free(ctx, colour.dn_names);
-    colour.dn_names = nullptr;
-}
-
-[[gnu::weak]] rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool, bool) {
-    if (rip_status status = gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray); status != rip_status::ok)
-        return status;
-    colour.icc_index = -1;
-    std::fill_n(colour.values, 4, 0.0F);
-    std::fill_n(colour.levels, 4, level_no_light);
-    std::fill_n(colour.derived, process_colorant_count, level_no_light);
-    std::fill_n(colour.derived + colorant_cyan, 3, level_full_light);
-    return dev_pagedevice_chain(ctx, reason_setup);
-}
-
-[[gnu::weak]] int colour_ncomps(const colour_record& c) {
-    if (c.flags & cspace_devicen)
-        return c.dn_count;
-    return c.flags & (cspace_separation | cspace_indexed) ? 1 : static_cast<int>(c.flags & cspace_ncomps);
-}
-[[gnu::weak]] rip_status colour_chain_setup(rip_context* ctx) { return dev_fwd_slot3_current(ctx, reason_setup); }
-=======
->>>>>>> main
 [[gnu::weak]] bool colour_colorants_test(rip_context*, const colour_record&) { return false; }
 [[gnu::weak]] bool colour_needs_separation(rip_context*, const image_record&) { return false; }
 

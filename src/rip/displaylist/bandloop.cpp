@@ -294,8 +294,12 @@ rip_status dl_replay_begin(rip_context* ctx) {
         render_extent& extent = ctx->graphics->extent;
         const auto margin_x = static_cast<int32_t>(std::min(gs->stroke_margin_x, 1e6F)),
                    margin_y = static_cast<int32_t>(std::min(gs->stroke_margin_y, 1e6F));
-        extent = {player->y0,          player->y1,          band->area.x0 - margin_x,
-                  band->area.x1 + margin_x, player->y0 - margin_y, player->y1 + margin_y,
+        extent = {player->y0,
+                  player->y1,
+                  band->area.x0 - margin_x,
+                  band->area.x1 + margin_x,
+                  player->y0 - margin_y,
+                  player->y1 + margin_y,
                   true};
 
         param_cache* params = gs_alloc(ctx, 0);

@@ -38,9 +38,9 @@ private:
     rip_path* outline = nullptr; // counted
 
     size_t pixel_bytes = 0, row_bytes = 0, mask_bytes = 0;
-    int32_t rows = 0, mask_rows = 0;         // to deliver
+    int32_t rows = 0, mask_rows = 0;           // to deliver
     int32_t row = -1, mask_at = -1, ahead = 0; // the last ones delivered; how the two keep step
-    int32_t first = 0, last = INT32_MAX;     // that are needed
+    int32_t first = 0, last = INT32_MAX;       // that are needed
 
     std::vector<uint8_t> strip, turned, blank; // of turned images
     int32_t strip_index = -1;

@@ -37,7 +37,7 @@ struct image_recording {
     std::vector<uint8_t> outline;
     int32_t y0, y1; // rows of the page
     bool tiled = false;
-    uint32_t sample_bytes = 1; // of a pixel
+    uint32_t sample_bytes = 1;      // of a pixel
     std::vector<uint8_t> tile_rows; // rows of the group that is being filled
     row_groups samples, mask;
 };

@@ -267,7 +267,8 @@ rip_status dl_player::apply_page_clip(dl_position at) {
             rip_path* path = nullptr;
             error = get_path(ctx, bytes, 0, 0, path);
             if (error == rip_status::ok)
-                error = path_to_region(ctx, path, static_cast<fill_rule>(record->bits), page_region, page_region, shape);
+                error =
+                    path_to_region(ctx, path, static_cast<fill_rule>(record->bits), page_region, page_region, shape);
             ps_unref(ctx, path);
         }
         ps_holder held(ctx, shape);
@@ -324,7 +325,8 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
             return status;
     if (c.is_pattern())
         std::memcpy(&ctx->graphics->pattern_base,
-                    reinterpret_cast<const uint8_t*>(record + 1) + (c.flags & cspace_devicen ? size_t{c.dn_count} * 16 : 0),
+                    reinterpret_cast<const uint8_t*>(record + 1) +
+                        (c.flags & cspace_devicen ? size_t{c.dn_count} * 16 : 0),
                     sizeof(rip_matrix));
     if (const rip_status status = colour_copy(ctx, gs->colour, true, c); status != rip_status::ok)
         return status;
@@ -395,8 +397,8 @@ rip_status dl_player::play_shape(const dl_mark* mark) {
             return status;
         return paint == paint_fill ? dev_fwd_slot6(ctx, node) : dev_fwd_slot7(ctx, node);
     }
-    const dl_position at =
-        mark->kind == dl_record::same_path ? static_cast<const dl_same_path*>(mark)->at : dl_position{block, offset - mark->size};
+    const dl_position at = mark->kind == dl_record::same_path ? static_cast<const dl_same_path*>(mark)->at
+                                                              : dl_position{block, offset - mark->size};
     if (!paths[last_path].path || !(paths[last_path].at == at)) {
         const dl_mark* source = mark;
         const dl_mark paint = *mark;

@@ -15,8 +15,8 @@ namespace rip {
 namespace {
 
 // The page device adds flags of its own while it paints.
-constexpr uint32_t line_flags =
-    paint_overprint | paint_stroke_adjust | paint_ctm_conformal | paint_line_cap | paint_line_join | paint_overprint_mode;
+constexpr uint32_t line_flags = paint_overprint | paint_stroke_adjust | paint_ctm_conformal | paint_line_cap |
+                                paint_line_join | paint_overprint_mode;
 constexpr uint32_t fill_flags = paint_overprint | paint_overprint_mode;
 
 // ----- records
@@ -194,8 +194,7 @@ rip_status need_clip(dl_store& s) {
         return rip_status::VMerror;
     rip_status error = rip_status::ok;
     dl_position at;
-    auto* record =
-        put<dl_clip>(s, dl_record::item, is_region ? region_bytes(shape) : path_bytes(clip), &error, &at);
+    auto* record = put<dl_clip>(s, dl_record::item, is_region ? region_bytes(shape) : path_bytes(clip), &error, &at);
     if (record) {
         record->code = item_clip;
         record->bits = static_cast<uint16_t>(evenodd ? fill_rule::evenodd : fill_rule::nonzero);
@@ -248,7 +247,9 @@ rip_status kept_space(dl_store& s, colour_record& c) {
     return rip_status::ok;
 }
 
-size_t devicen_bytes(const colour_record& c) { return c.flags & cspace_devicen && c.dn_names ? size_t{c.dn_count} * 16 : 0; }
+size_t devicen_bytes(const colour_record& c) {
+    return c.flags & cspace_devicen && c.dn_names ? size_t{c.dn_count} * 16 : 0;
+}
 size_t behind_colour(const colour_record& c) { return devicen_bytes(c) + (c.is_pattern() ? sizeof(rip_matrix) : 0); }
 
 // A copy that may lie in the list: `c` without what is the program's, and the DeviceN block behind it.
@@ -501,7 +502,8 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0);
-    list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency | dl_has_controls);
+    list->flags |=
+        other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency | dl_has_controls);
     return rip_status::ok;
 }
 
@@ -685,7 +687,8 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->samples.start(samples ? static_cast<size_t>(pixel * width) : 0, height);
     r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
     const rip_matrix& m = image->matrix;
-    r->tiled = image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && r->samples.row_bytes;
+    r->tiled =
+        image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && r->samples.row_bytes;
     if (r->tiled)
         r->tile_rows.resize(tile_side * r->samples.row_bytes);
 
@@ -772,8 +775,8 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     const size_t colour_size = colour ? padded(sizeof(dl_colour) + behind_colour(*colour)) : 0;
     rip_status error = rip_status::ok;
     auto* mark = put<dl_image>(
-        s, dl_record::image, (groups + mask_groups) * sizeof(dl_position) + decode + keys + colour_size + r->outline.size(),
-        &error);
+        s, dl_record::image,
+        (groups + mask_groups) * sizeof(dl_position) + decode + keys + colour_size + r->outline.size(), &error);
     if (!mark)
         return error;
     mark->image = r->image;
