@@ -1,6 +1,8 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
+#include "rip/colour/operators.h"
+#include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/exec.h"
@@ -42,6 +44,8 @@ const operator_row* const operator_tables[] = {
     paint_operators,
     upath_operators,
     page_operators,
+    colour_operators,
+    halftone_operators,
     nullptr,
 };
 
@@ -53,6 +57,7 @@ const operator_row* const pdf_operator_tables[] = {
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &colour_module,
     &graphics_module,
     nullptr,
 };
