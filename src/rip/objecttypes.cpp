@@ -1,4 +1,5 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/colour/screens.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -29,7 +30,7 @@ object_release* const object_releases[type_count] = {
     region_release,      // 14 region
     nullptr,             // 15 lock
     nullptr,             // 16 condition
-    nullptr,             // 17 halftone
+    halftone_release,    // 17 halftone
     nullptr,             // 18 pattern
     nullptr,             // 19 form
     nullptr,             // 20 transfer
