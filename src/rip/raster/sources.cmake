@@ -1,3 +1,4 @@
+find_package(TIFF REQUIRED)
 rip_folder(raster
   SOURCES
     backends.cpp
@@ -7,8 +8,10 @@ rip_folder(raster
     dropout.cpp
     indexed.cpp
     levels.cpp
+    libtiffoutput.cpp
     marks.cpp
     pathregion.cpp
+    pdfoutput.cpp
     region.cpp
     scan.cpp
     screened.cpp
@@ -20,4 +23,5 @@ rip_folder(raster
     region_test.cpp
     scan_test.cpp
   LIBS
+    TIFF::TIFF
 )
