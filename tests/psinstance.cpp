@@ -3,6 +3,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
+#include "rip/kernel/romfs.h"
 
 #include <cstdio>
 #include <fstream>
@@ -15,7 +16,7 @@ namespace {
 
 void keepMessage(rip::rip_context* ctx, const char* text, size_t length) {
     auto* instance = static_cast<PsInstance*>(ctx->config->host);
-    if (length == 0)
+    if (!length) // the standard output was closed
         return;
     if (instance->echo)
         fwrite(text, 1, length, stdout);
@@ -27,7 +28,9 @@ void configure(rip::rip_config& config, void* instance) {
     config.host = instance;
     config.message = keepMessage;
     config.error_output = keepMessage;
-    config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
+    config.reserve_size = [] { return uint64_t{256} << 20; };
+    if (!static_cast<PsInstance*>(instance)->library.empty())
+        config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
 }
 
 // The folder of the start file, read only.
@@ -58,6 +61,7 @@ constexpr rip::fs_device devices[] = {
     {.name = "%lib%", .mount = mountLibrary},
     {.name = "%ram%", .mount = rip::ram_mount},
     {.name = "%temp%", .mount = rip::ram_mount},
+    {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
     {},
 };
 
@@ -70,11 +74,22 @@ PsInstance::PsInstance(const std::string& folder) : library(folder) {
         if (failed(rip::rip_init(&record)))
             fputs("The engine doesn't start\n", stderr);
     });
+    start();
+}
+
+bool PsInstance::start() {
     context = rip::rip_instance_new(configure, this);
-    if (!context)
-        return;
-    if (rip::rip_start(context, devices) != 0)
+    static const rip::fs_device product_devices[] = {
+        rip::rom_device("%lib%"),
+        rip::rom_device("%font%"),
+        rip::rom_device("%resource%"),
+        {.name = "%ram%", .mount = rip::ram_mount},
+        {.name = "%temp%", .mount = rip::ram_mount},
+        {},
+    };
+    if (context && rip::rip_start(context, library.empty() ? product_devices : devices) != 0)
         rip::rip_instance_destroy(&context);
+    return context;
 }
 
 PsInstance::~PsInstance() { rip::rip_instance_destroy(&context); }

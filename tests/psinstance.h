@@ -10,11 +10,15 @@ struct rip_context;
 
 class PsInstance {
 public:
-    // `folder` holds the start file. Starts the engine with the first instance.
+    // `folder` holds the start file; an empty name stands for the product's own library. Starts the engine with the
+    // first instance.
     explicit PsInstance(const std::string& folder);
     ~PsInstance();
     PsInstance(const PsInstance&) = delete;
     PsInstance& operator=(const PsInstance&) = delete;
+
+    // Called by the constructor, and again after `context` was destroyed.
+    bool start();
 
     // One job, from its first byte to the end of its file. False when the job server is gone.
     bool runJob(const std::string& text);

@@ -1,2 +1,154 @@
+// Runs the programs of tests/ps, each beside what it must write.
+#include "psinstance.h"
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/memory.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
-TEST(PostScript, none) {}
+#include <iterator>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+const std::string folder = "tests/ps";
+
+std::string readFile(const std::string& name) {
+    std::ifstream file(name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::vector<std::string> programs() {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (entry.path().extension() == ".ps")
+            names.push_back(entry.path().stem());
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+std::string run(PsInstance& instance, const std::string& name) {
+    bool alive = instance.runJob(readFile(folder + "/" + name + ".ps"));
+    return instance.takeOutput() + (alive ? "" : "[the job server has ended]\n");
+}
+
+class PsProgram : public testing::TestWithParam<std::string> {};
+
+} // namespace
+
+// The second run finds what the first one left behind.
+TEST_P(PsProgram, writesWhatItMust) {
+    PsInstance instance(folder + "/lib");
+    ASSERT_TRUE(instance.context);
+    std::string expected = readFile(folder + "/" + GetParam() + ".out");
+    EXPECT_EQ(run(instance, GetParam()), expected);
+    EXPECT_EQ(run(instance, GetParam()), expected) << "in the second run";
+
+    // The scanner and the operators that read wait in the middle of everything.
+    for (char c : readFile(folder + "/" + GetParam() + ".ps"))
+        instance.feed(std::string(1, c));
+    instance.runJob("");
+    EXPECT_EQ(instance.takeOutput(), expected) << "fed byte by byte";
+}
+
+INSTANTIATE_TEST_SUITE_P(Files, PsProgram, testing::ValuesIn(programs()),
+                         [](const testing::TestParamInfo<std::string>& info) { return info.param; });
+
+TEST(PsPrograms, runInEightInstancesAtOnce) {
+    std::vector<std::string> names = programs();
+    std::vector<std::string> failures(8);
+    std::vector<std::thread> threads;
+    for (size_t t = 0; t < failures.size(); ++t)
+        threads.emplace_back([&, t] {
+            PsInstance instance(folder + "/lib");
+            for (size_t i = 0; i < names.size(); ++i) {
+                const std::string& name = names[(i + t * 3) % names.size()];
+                if (run(instance, name) != readFile(folder + "/" + name + ".out"))
+                    failures[t] += name + " ";
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    for (const std::string& failed : failures)
+        EXPECT_EQ(failed, "");
+}
+
+// Memory ends at each allocation in turn: the job fails in whatever way, and the next one works.
+TEST(PsPrograms, surviveEachFailingAllocation) {
+    for (const char* name : {"composite", "control", "dictionaries", "resources", "save", "scanner"}) {
+        std::string text = readFile(folder + "/" + name + ".ps");
+        std::string expected = readFile(folder + "/" + name + ".out");
+        PsInstance instance(folder + "/lib");
+        instance.runJob("");
+        for (uint64_t nth = 1; instance.takeOutput() != expected; nth += 1 + nth / 16) {
+            rip::mem_fail_after(instance.context, nth);
+            instance.runJob(text);
+            rip::mem_fail_after(instance.context, 0);
+            std::string output = instance.takeOutput();
+            if (!instance.isAlive()) { // the job server itself had no memory
+                rip::rip_instance_destroy(&instance.context);
+                ASSERT_TRUE(instance.start()) << name << ", allocation " << nth;
+            }
+            ASSERT_TRUE(instance.runJob("(next) =")) << name << ", allocation " << nth;
+            ASSERT_EQ(instance.takeOutput(), "next\n") << name << ", allocation " << nth;
+            instance.output = output;
+        }
+    }
+}
+
+TEST(PsJobs, errorEndsOneJobAndTheNextOneRuns) {
+    PsInstance instance(folder + "/lib");
+    EXPECT_TRUE(instance.runJob("(a) = 1 0 div (b) =\n(c) ="));
+    EXPECT_EQ(instance.takeOutput(), "a\n%%[ Error: undefinedresult; OffendingCommand: div ]%%\n"
+                                     "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
+    EXPECT_TRUE(instance.runJob("(d) ="));
+    EXPECT_EQ(instance.takeOutput(), "d\n");
+}
+
+TEST(PsJobs, memoryThatRunsOutComesBack) {
+    PsInstance instance(folder + "/lib");
+    EXPECT_TRUE(instance.runJob("/list null def { /list [ list 1000 array ] def } loop"));
+    EXPECT_EQ(instance.takeOutput().substr(0, 36), "%%[ Error: VMerror; OffendingCommand");
+    EXPECT_TRUE(instance.runJob("(next) ="));
+    EXPECT_EQ(instance.takeOutput(), "next\n");
+}
+
+TEST(PsJobs, interruptEndsTheRunningJobOnly) {
+    PsInstance instance(folder + "/lib");
+    rip::rip_interrupt(instance.context, rip::rip_status::interrupt); // between jobs: nothing to interrupt
+    EXPECT_TRUE(instance.runJob("(a) ="));
+    EXPECT_EQ(instance.takeOutput(), "a\n");
+    instance.context->config->poll = [](rip::rip_context* ctx) {
+        if (ctx->op >= ctx->ostack && *ctx->op == rip::ps_value::of_int(1000))
+            rip::rip_interrupt(ctx, rip::rip_status::interrupt);
+    };
+    EXPECT_TRUE(instance.runJob("0 { dup 1000 lt { 1 add } if {} exec {} exec } loop"));
+    EXPECT_EQ(instance.takeOutput().substr(0, 21), "%%[ Error: interrupt;");
+}
+
+TEST(PsJobs, quitAndStartjobReachTheServer) {
+    PsInstance instance(folder + "/lib");
+    EXPECT_TRUE(instance.runJob("true 0 startjob pop /kept 5 def"));
+    EXPECT_TRUE(instance.runJob("kept = /gone 6 def quit (never) ="));
+    EXPECT_TRUE(instance.runJob("kept = /gone where ="));
+    EXPECT_EQ(instance.takeOutput(), "5\n5\nfalse\n");
+    rip::rip_quit_job_server(instance.context);
+    EXPECT_FALSE(instance.isAlive());
+    instance.feed("(nobody reads this) =");
+    EXPECT_EQ(instance.takeOutput(), "");
+    rip::rip_instance_reboot(instance.context);
+    EXPECT_FALSE(instance.isAlive());
+}
+
+TEST(Engine, startsOnceAndStopsWithoutInstances) {
+    PsInstance instance(folder + "/lib");
+    rip::rip_start_record record;
+    EXPECT_EQ(rip::rip_init(&record), rip::rip_status::unregistered);
+    EXPECT_EQ(rip::rip_init(nullptr), rip::rip_status::unregistered);
+    EXPECT_EQ(rip::rip_shutdown(), rip::rip_status::unregistered);
+}

@@ -1,5 +1,6 @@
-// psrun [-l FOLDER] FILE...: runs PostScript files as jobs of one engine instance and prints what it writes. The folder
-// holds the start file, kernel.ps. Ends with 1 when a job ends the job server.
+// psrun [-l FOLDER | -r] FILE...: runs PostScript files as jobs of one engine instance and prints what it writes. The
+// folder holds the start file, kernel.ps; with -r the instance starts as those that render do. Ends with 1 when a job
+// ends the job server.
 #include "psinstance.h"
 
 #include <cstdio>
@@ -14,9 +15,12 @@ int main(int argc, char** argv) {
     if (i + 1 < argc && strcmp(argv[i], "-l") == 0) {
         library = argv[i + 1];
         i += 2;
+    } else if (i < argc && strcmp(argv[i], "-r") == 0) {
+        library.clear();
+        ++i;
     }
     if (i >= argc) {
-        fputs("usage: psrun [-l FOLDER] FILE...\n", stderr);
+        fputs("usage: psrun [-l FOLDER | -r] FILE...\n", stderr);
         return 2;
     }
     PsInstance instance(library);

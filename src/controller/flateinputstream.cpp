@@ -2,6 +2,7 @@
 #include "controller/edlbuffer.h"
 #include "controller/sourcestream.h"
 
+#include <cstring>
 #include <zlib.h>
 
 namespace DIZ {
@@ -43,7 +44,8 @@ public:
         if (m_params.ignoreChecksum && !m_params.raw)
             inflateValidate(&m_inflater, 0);
         m_input.resize(4096);
-        m_atEnd = false;
+        m_atEnd = m_failed = false;
+        m_next = m_last = 0;
         m_position = 0;
     }
     void close() override {
@@ -51,20 +53,49 @@ public:
             return;
         endInflater();
         m_atEnd = false;
+        m_next = m_last = 0;
         m_source->close();
     }
     int64_t tell() override { return m_position; }
 
+    // Single bytes come from a piece that was decoded ahead.
     uint8_t getByte() override {
-        uint8_t byte = 0;
-        return read(&byte, 1) == 1 ? byte : 0;
+        if (m_next == m_last) {
+            m_next = 0;
+            m_last = std::max(inflateTo(m_ahead, sizeof m_ahead), 0);
+            if (!m_last)
+                return 0;
+        }
+        ++m_position;
+        return m_ahead[m_next++];
     }
     int32_t read(void* buffer, int32_t count) override {
         if (!m_inflating || count < 0)
             return -1;
-        if (m_atEnd || count == 0)
+        if (count == 0)
             return 0;
-        m_inflater.next_out = static_cast<Bytef*>(buffer);
+        int32_t ahead = std::min(count, m_last - m_next);
+        std::memcpy(buffer, m_ahead + m_next, size_t(ahead));
+        m_next += ahead;
+        m_position += ahead;
+        if (ahead == count)
+            return count;
+        int32_t inflated = ahead && m_failed ? 0 : inflateTo(static_cast<uint8_t*>(buffer) + ahead, count - ahead);
+        if (inflated < 0)
+            return -1;
+        m_position += inflated;
+        return ahead + inflated;
+    }
+    bool isAtEnd() override { return m_atEnd && m_next == m_last; }
+
+private:
+    // What can be decoded of damaged data is delivered; the next call throws.
+    int32_t inflateTo(uint8_t* buffer, int32_t count) {
+        if (m_atEnd || !m_inflating)
+            return 0;
+        if (m_failed)
+            throwError(errDeflate);
+        m_inflater.next_out = buffer;
         m_inflater.avail_out = uInt(count);
         int status;
         do {
@@ -77,17 +108,13 @@ public:
             }
             status = inflate(&m_inflater, Z_SYNC_FLUSH);
         } while (status == Z_OK && m_inflater.avail_out);
-        // Z_BUF_ERROR: the source ended before the data did.
-        if (status != Z_OK && status != Z_STREAM_END)
-            throwError(errDeflate);
         m_atEnd = status == Z_STREAM_END;
+        m_failed = status != Z_OK && !m_atEnd; // Z_BUF_ERROR: the source ended before the data did
         int32_t delivered = count - int32_t(m_inflater.avail_out);
-        m_position += delivered;
+        if (m_failed && !delivered)
+            throwError(errDeflate);
         return delivered;
     }
-    bool isAtEnd() override { return m_atEnd; }
-
-private:
     void endInflater() {
         if (m_inflating)
             inflateEnd(&m_inflater);
@@ -98,8 +125,11 @@ private:
     CFlateInputStreamParams m_params;
     z_stream m_inflater = {};
     bool m_inflating = false; // open
-    bool m_atEnd = false;
+    bool m_atEnd = false;     // of the data; some may wait in m_ahead
+    bool m_failed = false;    // the data go on damaged
     CEDLBuffer m_input;
+    uint8_t m_ahead[512];
+    int32_t m_next = 0, m_last = 0; // what is left of m_ahead
     int64_t m_position = -1;
 };
 

@@ -120,6 +120,12 @@ public:
     virtual uint16_t getPageIndex() const = 0;
 };
 
+// What the encoders read: quality 1 to 5, compression and prediction as for IDOMTIFFImage. Others throw
+// errEncoderRange.
+shared_ptr<IDOMImageProperties> createJPEGOptions(int32_t quality);
+shared_ptr<IDOMImageProperties> createTIFFOptions(int32_t compression, int32_t prediction, bool bigTiff, bool oneBit,
+                                                  bool oneChannel);
+
 // HD Photo.
 class IDOMWMPImage : public IDOMImage {};
 

@@ -1,5 +1,6 @@
 #include "dom/domregister.h"
 
+#include "common/libcmm/colormanager.h"
 #include "dom/domclassid.h"
 
 namespace DIZ {
@@ -61,6 +62,7 @@ void registerDOMClasses(IEDLClassFactory& factory) {
         factory.registerClasses(classes());
     for (const CClassID& id : singletons)
         factory.registerSingleton(id);
+    registerColorManager(factory);
 }
 
 bool registerDOMClasses(IEDLMetaFactory* metaFactory) {

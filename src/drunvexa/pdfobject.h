@@ -138,9 +138,18 @@ public:
 // Without the slash.
 class IPDFName : public IPDFObject {
 public:
+    // A factory that provides cached names gives one that may be shared.
     static shared_ptr<IPDFName> create(DIZ::IEDLClassFactory* factory, const CEDLString& bytes);
+    static shared_ptr<IPDFName> createUncached(const CEDLString& bytes);
     virtual bool isUTF8() const = 0;
     virtual const CEDLString& getValue() const = 0;
+};
+
+// The SDK's root object is one: documents repeat the same names a million times.
+class ICachedNameProvider {
+public:
+    virtual ~ICachedNameProvider() = default;
+    virtual shared_ptr<IPDFName> getCachedName(const CEDLString& bytes) = 0;
 };
 
 class IPDFArray : public IPDFObject {

@@ -1,9 +1,10 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/images/filters/filter.h"
-#include "rip/kernel/file.h"
+#include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -58,6 +59,21 @@ rip_status (*const gstate_copier)(rip_context*, ps_gstate* source, ps_gstate* ta
 rip_status (*const cie_space_changed)(rip_context*, ps_dict*, ps_object* space) = nullptr;
 
 const save_graphics* const save_graphics_hooks = &graphics_save_hooks;
+
+static bool devices_give_back(rip_context* ctx, size_t wanted) {
+    auto size = static_cast<int64_t>(wanted);
+    return ctx->gs && !failed(dev_control(ctx, control::memory_short, &size));
+}
+static bool files_give_back(rip_context* ctx, size_t) {
+    if (ctx->files)
+        fs_devices_flush_caches(ctx);
+    return ctx->files;
+}
+mem_reliever* const mem_relievers[] = {
+    devices_give_back,
+    files_give_back,
+    nullptr,
+};
 
 restore_notice* const restore_notices[] = {
     nullptr,

@@ -1,7 +1,10 @@
 // Plain stand-ins for functions that other folders are still to write: the linker prefers theirs. Each row goes when
 // the real one has come.
+#include "rip/colour/cms.h"
 #include "rip/colour/halftone.h"
+#include "rip/displaylist/list.h"
 #include "rip/fonts/font.h"
+#include "rip/fonts/glyph.h"
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
@@ -60,6 +63,7 @@ namespace rip {
     std::fill_n(colour.values, 4, 0.0F);
     std::fill_n(colour.levels, 4, level_no_light);
     std::fill_n(colour.derived, process_colorant_count, level_no_light);
+    std::fill_n(colour.derived + colorant_cyan, 3, level_full_light);
     return dev_pagedevice_chain(ctx, reason_setup);
 }
 
@@ -91,6 +95,54 @@ namespace rip {
 [[gnu::weak]] rip_status blend_render_shaped(rip_context*, const blend_params&, float, dev_node*) {
     return rip_status::ok;
 }
+[[gnu::weak]] rip_status cms_setup_from_request(rip_context*, ps_dict*, bool, int32_t& converts) {
+    converts = -1;
+    return rip_status::ok;
+}
+
+// ----- display lists: marks are painted as they come
+
+[[gnu::weak]] rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
+                                                const dl_store_config&, const char* const* filters) {
+    return pd_output_install(ctx, callbacks, job, filters);
+}
+[[gnu::weak]] rip_status dl_render_prepare(rip_context*, page_output*, int32_t, bool, int32_t, dl_band_callback*) {
+    return rip_status::undefined;
+}
+[[gnu::weak]] rip_status dl_replay_begin(rip_context*) { return rip_status::undefined; }
+[[gnu::weak]] rip_status dl_band_next(rip_context*, int32_t) { return rip_status::undefined; }
+[[gnu::weak]] rip_status dl_band_end(rip_context*) { return rip_status::undefined; }
+[[gnu::weak]] rip_status dl_page_discard(rip_context*, bool) { return rip_status::ok; }
+
+// ----- fonts
+
+[[gnu::weak]] region* glyphs_bbox_region(rip_context* ctx, glyph_run run) {
+    region_scratch_sets& sets = ctx->graphics->regions;
+    int32_t x0 = INT32_MAX, x1 = INT32_MIN, y0 = INT32_MAX, y1 = INT32_MIN;
+    for (const placed_glyph& g : run)
+        if (g.glyph && g.glyph->width && g.glyph->height) {
+            x0 = std::min(x0, g.x);
+            x1 = std::max(x1, g.x + g.glyph->width);
+            y0 = std::min(y0, g.y - g.glyph->height);
+            y1 = std::max(y1, g.y);
+        }
+    if (x0 >= x1)
+        return sets.shared_empty;
+    region& r = sets.glyph_rect;
+    sets.glyph_rows[0] = {y0, 0};
+    sets.glyph_rows[1] = {y1, 2};
+    sets.glyph_xs[0] = x0;
+    sets.glyph_xs[1] = x1;
+    r.storage = region_borrowed;
+    r.row_count = r.x_count = 2;
+    r.rows = sets.glyph_rows;
+    r.xs = sets.glyph_xs;
+    region_update_bbox(&r);
+    return &r;
+}
 [[gnu::weak]] void font_page_end(rip_context*) {}
+[[gnu::weak]] region* glyph_to_region(rip_context* ctx, const glyph_entry* glyph, int32_t x, int32_t y) {
+    return region_new_rect(ctx, x, y - glyph->height, x + glyph->width, y);
+}
 
 } // namespace rip

@@ -60,16 +60,18 @@ const rip_module* const rip_modules[] = {
 const dev_class* const device_classes[] = {
     &null_device,
     &nullfilter_device,
+    &page_device,
+    &dither_device,
+    &mask_device,
     nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.
 const output_type* const output_type_tables[] = {
+    raster_output_types,
+    reduced_output_types,
+    dither_output_types,
     nullptr,
-};
-
-const raster_backend raster_backend_table[] = {
-    {},
 };
 
 // clang-format on

@@ -12,6 +12,7 @@
 
 namespace rip {
 
+struct ps_dict;
 struct cms_profile;   // an opened profile
 struct cms_transform; // from one profile to another
 
@@ -92,5 +93,9 @@ struct cms_colour_hook {
     ps_value* names; // count as output colorants
     void* user;
 };
+
+// Sets up the colour management of the chain from the ProfileSetup of setpagedevice's keys. `separates`: the device
+// takes colorants by name. `converts`: how many conversions it does itself, -1 without colour management.
+rip_status cms_setup_from_request(rip_context* ctx, ps_dict* keys, bool separates, int32_t& converts);
 
 } // namespace rip

@@ -1,5 +1,5 @@
 rip_folder(colour
-  SOURCES
-  TESTS
+  SOURCES planes.cpp
+  TESTS planes_test.cpp
   LIBS
 )

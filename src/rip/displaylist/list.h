@@ -117,7 +117,8 @@ int64_t dl_total_bytes(const rip_context* ctx);
 
 // ----- pages, as the page device sees them
 
-// What "@page" records into; the filters stand in front of it, ended by null. Pushes the whole chain.
+// What "@page" records into; the filters stand in front of it, ended by null. Pushes the whole chain and frees `job`
+// through callbacks.close, also after an error: see pd_output_install.
 struct dl_store_config {
     const char* spool_prefix = "%temp%drun";
     uint64_t total_budget = 0; // shared by the list and the bands; 0: separate ones

@@ -546,6 +546,7 @@ void save_forget(rip_context*, ps_save* save) {
 rip_status save_unwind(rip_context* ctx, ps_save* save) {
     auto* record = static_cast<gstate*>(save->gstate);
     save->gstate = nullptr;
+    record->owner = nullptr; // also when the way back fails and the record stays
     const rip_status status = gs_restore_to_record(ctx, record);
     return status == rip_status::handled ? rip_status::ok : status;
 }

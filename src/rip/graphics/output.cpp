@@ -82,7 +82,8 @@ rip_status output_open(rip_context* ctx, const char* format, const char* options
 }
 
 rip_status planes_begin_page(rip_context* ctx, const page_output& output, raster_output& target,
-                             const std::string& file_pattern, const pixel_box* page_box, plane_set& planes) {
+                             const std::string& file_pattern, const pixel_box* page_box, plane_set& planes,
+                             int32_t scale) {
     const page_params* page = ctx->gs->page_device;
     planes.clear();
     for (const band_writer* writer : output.writers) {
@@ -92,8 +93,8 @@ rip_status planes_begin_page(rip_context* ctx, const page_output& output, raster
                         page_box ? page_box->x1 - page_box->x0 : writer->x1 - writer->x0,
                         page_box ? page_box->y1 - page_box->y0 : writer->y1 - writer->y0,
                         writer->bpp,
-                        page->resolution[0],
-                        page->resolution[1]};
+                        page->resolution[0] / static_cast<float>(scale),
+                        page->resolution[1] / static_cast<float>(scale)};
         std::unique_ptr<raster_plane> plane;
         if (rip_status status = target.begin_plane(ctx, info, plane); failed(status)) {
             planes.clear(); // drops what the others began

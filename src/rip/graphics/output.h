@@ -16,9 +16,11 @@ rip_status output_open(rip_context* ctx, const char* format, const char* options
                        std::unique_ptr<raster_output>& output);
 
 // One plane for each band writer of the page. `page_box` is the whole page when the writers hold only a band of it.
+// `scale`: pixels that were painted for each one that is written, along a side.
 // Destroying planes that have not ended drops what they wrote.
 rip_status planes_begin_page(rip_context* ctx, const page_output& output, raster_output& target,
-                             const std::string& file_pattern, const pixel_box* page_box, plane_set& planes);
+                             const std::string& file_pattern, const pixel_box* page_box, plane_set& planes,
+                             int32_t scale = 1);
 rip_status planes_write_band(rip_context* ctx, const page_output& output, plane_set& planes, int32_t y0, int32_t y1);
 rip_status planes_end_page(rip_context* ctx, plane_set& planes);
 

@@ -149,22 +149,16 @@ struct page_output;
 // What an output device does in the page's life. Null: nothing, unless told otherwise.
 struct output_callbacks {
     // control::make_page_params: the dictionary with its page_params; null: failed.
-    ps_dict* (*make_params)(rip_context*, page_output*);
+    ps_dict* (*make_params)(rip_context*, page_output*) = nullptr;
     // control::page_start: finish what is open; null: the display list starts its page.
-    rip_status (*end_page)(rip_context*, page_output*, int64_t argument);
+    rip_status (*end_page)(rip_context*, page_output*, int64_t argument) = nullptr;
     // control::page_output: render and write the page.
-    rip_status (*output_page)(rip_context*, page_output*, int32_t copies, bool erase, int32_t page);
+    rip_status (*output_page)(rip_context*, page_output*, int32_t copies, bool erase, int32_t page) = nullptr;
     // control::deactivate
-    rip_status (*image_hook)(rip_context*, page_output*, void* image_base, dev_node*);
+    rip_status (*image_hook)(rip_context*, page_output*, void* image_base, dev_node*) = nullptr;
     // control::device_keys: take or refuse keys of setpagedevice.
-    rip_status (*params_hook)(rip_context*, page_output*, page_params*, ps_dict* keys);
-    void (*close)(rip_context*, page_output*); // frees `job`
-    // Planes that each worker thread writes through handles of its own.
-    rip_status (*plane_handles_alloc)(rip_context*, page_output*);
-    rip_status (*plane_handles_save)(rip_context*, page_output*);
-    rip_status (*plane_handles_restore)(rip_context*, page_output*);
-    void (*plane_handles_free)(rip_context*, page_output*);
-    rip_status (*flush_hook)(rip_context*, page_output*, void* band); // claims a band
+    rip_status (*params_hook)(rip_context*, page_output*, page_params*, ps_dict* keys) = nullptr;
+    void (*close)(rip_context*, page_output*) = nullptr; // frees `job`
 };
 
 // The private data of "@page", as the output device, the display list and the band loop see it. The answer to
@@ -211,6 +205,10 @@ struct output_type {
     rip_status (*open)(rip_context*, const char* options);
 };
 extern const output_type* const output_type_tables[]; // arrays ended by an empty row; ended by null. rip/tables.cpp
+// A chain of its own: "@page", which paints marks as they come, and filters in front of it (ended by null; the last one
+// is the head). callbacks.close frees `job`, also after an error.
+rip_status pd_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
+                             const char* const* filters);
 rip_status pd_install_device(rip_context* ctx, ps_dict* request);
 
 } // namespace rip

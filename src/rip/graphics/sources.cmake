@@ -5,25 +5,35 @@ rip_folder(graphics
     ctm.cpp
     device.cpp
     devinsert.cpp
+    dither.cpp
+    errordiffusion.cpp
     forward.cpp
     gsparams.cpp
     gstate.cpp
     gstateops.cpp
+    maskdevice.cpp
     matrix.cpp
     matrixops.cpp
     output.cpp
+    overprint.cpp
     pagedevice.cpp
     pagegeometry.cpp
     pagemedia.cpp
     pageparams.cpp
+    pagerender.cpp
+    pagewriters.cpp
     path.cpp
     pathedit.cpp
     pathenum.cpp
     pathops.cpp
+    planejob.cpp
+    rasterjob.cpp
+    supersample.cpp
     stroke.cpp
     upath.cpp
   TESTS
     device_test.cpp
+    page_test.cpp
     path_test.cpp
     stroke_test.cpp
   LIBS

@@ -12,6 +12,7 @@ rip_folder(images
     filters/sources.cpp
     filters/subfile.cpp
   TESTS
+    filters/filters_test.cpp
   LIBS
     ZLIB::ZLIB
 )

@@ -134,8 +134,7 @@ static rip_status standard_files_open(rip_context* ctx) {
     ps_value file = ps_file_open(ctx, "%stderr%", mode_write);
     if (file.is_error())
         return file.status();
-    ctx->std_err = file;
-    ctx->std_in = ps_ref(file);
+    ctx->std_in = file; // std_err is set by now
     ctx->std_out = ps_ref(file);
     return rip_status::ok;
 }
@@ -227,9 +226,9 @@ void rip_context_end(rip_context* ctx) {
         if (*dict)
             ps_unref(ctx, std::exchange(*dict, nullptr));
     scanner_free(ctx);
-    if (ctx->gvm)
-        vm_destroy(ctx);
+    vm_empty(ctx);
     modules_destroy(ctx);
+    vm_destroy(ctx);
     ps_names_free(ctx);
 }
 

@@ -77,6 +77,7 @@ struct rip_context : ps_object {
     ps_value pending_object; // executed first when the loop is entered again
     rip_status last_error;
     bool limit_lifted;     // while an execstackoverflow is handled
+    bool unwound;          // its handler needed too much too, so all frames went: the next error ends the job server
     bool interrupt_framed; // an interrupt frame is on the stack
     bool resuming;         // the job goes on after it waited
     bool input_waits;      // input_wait may leave the exec loop

@@ -113,7 +113,24 @@ rip_status store_operands(rip_context* ctx, ps_dict* dict) {
 }
 
 rip_status op_def(rip_context* ctx, ps_object*) {
-    return ps_has_operands(ctx, 2) ? store_operands(ctx, ctx->dstack.top()) : stackunderflow;
+    if (!ps_has_operands(ctx, 2))
+        return stackunderflow;
+    ps_dict* dict = ctx->dstack.top();
+    ps_value key = ctx->op[-1];
+    // Mostly a name gets a new value where it was found last.
+    if (key.is_name() && dict->writable() && !dict->global() && dict->saved >= ctx->lvm->save &&
+        dict != ctx->statusdict) {
+        const name_binding& binding = ctx->dstack.bindings[ps_name_index(key)];
+        if ((binding.epoch == binding_permanent || binding.epoch == ctx->dstack.epoch) &&
+            binding.value >= &dict->begin()->value && binding.value < &dict->end()->value) {
+            ps_value old = *binding.value;
+            *binding.value = *ctx->op;
+            ctx->op -= 2;
+            ps_unref(ctx, old);
+            return ok;
+        }
+    }
+    return store_operands(ctx, dict);
 }
 
 rip_status op_store(rip_context* ctx, ps_object*) {

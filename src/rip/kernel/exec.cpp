@@ -2,6 +2,8 @@
 // handlers in errordict.
 #include "rip/kernel/exec.h"
 
+#include "rip/graphics/control.h"
+#include "rip/graphics/device.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
@@ -62,7 +64,9 @@ void exec_stack_free(rip_context* ctx) {
 
 // A frame above all others in memory, not yet linked.
 static inline cont_frame* frame_place(rip_context* ctx, uint32_t local_size) {
-    if (ctx->frame_count == static_cast<uint32_t>(ctx->params.max_exec_stack) && ctx->frame_count && !ctx->limit_lifted)
+    // While an overflow is handled there may be twice as many.
+    uint32_t limit = static_cast<uint32_t>(ctx->params.max_exec_stack) << ctx->limit_lifted;
+    if (limit && ctx->frame_count >= limit)
         return nullptr;
     size_t size = sizeof(cont_frame) + local_size;
     uint32_t flags = 0;
@@ -200,7 +204,14 @@ static inline rip_status operator_call(rip_context* ctx, ps_object* object) {
     return static_cast<ps_operator*>(object)->run(ctx, object);
 }
 
+// A device may know what the dictionaries don't.
 static rip_status name_undefined(rip_context* ctx, ps_value name) {
+    if (ctx->gs) {
+        ps_value asked = name.literal();
+        rip_status answer = dev_control(ctx, control::operator_override, &asked);
+        if (answer != rip_status::ok)
+            return answer == rip_status::handled ? rip_status::ok : answer;
+    }
     ctx->error_object = name;
     return rip_status::undefined;
 }
@@ -220,8 +231,10 @@ static rip_status object_execute(rip_context* ctx, ps_object* object) {
     return ps_push_ref(ctx, object);
 }
 
-// ok: done, and the same frame is on top. Borrows the value, which must live until the call is over.
-static inline rip_status execute(rip_context* ctx, ps_value v) {
+// ok: done, and the same frame is on top. Borrows the value, which must live until the call is over. When it fails,
+// `offending` is what was executed in the end: the value, or the only element of a procedure.
+static inline rip_status execute(rip_context* ctx, ps_value& offending) {
+    ps_value v = offending;
     for (;;) {
         if (v.is_exec_name()) {
             const ps_value* value = ps_dstack_lookup(ctx->dstack, v);
@@ -249,6 +262,7 @@ static inline rip_status execute(rip_context* ctx, ps_value v) {
             v = procedure->items[0];
             if (v.is_object() && !(v.object()->attributes & attr_operator))
                 return procedure_start(ctx, procedure);
+            offending = v;
         }
         // A name or procedure may lead back to itself.
         if (poll_due(ctx) && interrupted(ctx)) [[unlikely]]
@@ -256,7 +270,38 @@ static inline rip_status execute(rip_context* ctx, ps_value v) {
     }
 }
 
-rip_status ps_exec(rip_context* ctx, ps_value value) { return execute(ctx, value); }
+// An element of a running procedure. The usual kinds are dealt with here, the others by `execute`.
+[[gnu::always_inline]] static inline rip_status element_execute(rip_context* ctx, ps_value& v) {
+    if (v.is_object()) {
+        ps_object* object = v.object();
+        if (object->attributes & attr_operator)
+            return operator_call(ctx, object);
+        if (object->type == type_array || !(object->attributes & attr_exec)) // procedures in procedures are operands
+            return ps_push_ref(ctx, v);
+    } else if (v.is_exec_name()) {
+        const ps_value* value = ps_dstack_lookup(ctx->dstack, v);
+        if (value && value->is_object()) {
+            ps_object* object = value->object();
+            if (object->attributes & attr_operator)
+                return operator_call(ctx, object);
+            if (object->attributes & attr_procedure && static_cast<ps_array*>(object)->length > 1)
+                return procedure_start(ctx, static_cast<ps_array*>(object));
+            if (!(object->attributes & attr_exec) && object->attributes & attr_access)
+                return ps_push_ref(ctx, *value);
+        } else if (value && !value->is_executable_immediate())
+            return ps_push(ctx, *value);
+    } else if (!v.is_executable_immediate())
+        return ps_push(ctx, v);
+    return execute(ctx, v);
+}
+
+rip_status ps_exec(rip_context* ctx, ps_value value) {
+    ps_value offending = value;
+    rip_status status = execute(ctx, offending);
+    if (failed(status) && !ctx->error_object && offending != value)
+        ctx->error_object = offending;
+    return status;
+}
 
 // ----- errors
 
@@ -284,32 +329,39 @@ static ps_value dictionaries_to_array(rip_context* ctx) {
     return array;
 }
 
-// Leaves the offending object on the operand stack and answers the handler, or 0 when there is none yet.
+// Leaves the offending object on the operand stack and answers the handler, or 0 when there is none yet. With
+// ps_no_value it lies there already.
 static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offending) {
+    if (ctx->unwound)
+        return rip_status::ok;
     ps_value command = ctx->error_object ? ctx->error_object : offending;
-    if (command.is_status())
+    if (command.is_status() || (command == ps_no_value && !ps_has_operands(ctx, 1)))
         command = ps_null;
     ps_holder held(ctx, ps_ref(command)); // frames and operands that hold it may go now
-    bool there = code == rip_status::undefined && ps_has_operands(ctx, 1) && *ctx->op == command;
-    if (!there)
-        if (rip_status error = ps_ostack_reserve(ctx, 1); failed(error))
-            code = error;
-    if (code == rip_status::stackoverflow) {
-        there = false;
-        *++ctx->op = operands_to_array(ctx);
-    } else if (code == rip_status::dictstackoverflow) {
-        ps_value dictionaries = dictionaries_to_array(ctx);
-        ps_dstack_clear(ctx);
-        if (failed(ps_push(ctx, dictionaries)))
-            ps_unref(ctx, dictionaries);
-    } else if (code == rip_status::execstackoverflow) {
+    if (code == rip_status::execstackoverflow) {
         if (!ctx->limit_lifted)
             ctx->limit_lifted = true;
         else {
             while (ctx->exec_top->next)
                 ps_pop_frame(ctx);
             ctx->limit_lifted = false;
+            ctx->unwound = true;
         }
+    }
+    bool there =
+        ps_has_operands(ctx, 1) && (command == ps_no_value || (code == rip_status::undefined && *ctx->op == command));
+    rip_status room = there ? rip_status::ok : ps_ostack_reserve(ctx, 1);
+    if (failed(room))
+        code = room;
+    if (failed(room) || code == rip_status::stackoverflow) { // the handler needs operands too
+        there = false;
+        *++ctx->op = operands_to_array(ctx);
+    }
+    if (code == rip_status::dictstackoverflow) {
+        ps_value dictionaries = dictionaries_to_array(ctx);
+        ps_dstack_clear(ctx);
+        if (failed(ps_push(ctx, dictionaries)))
+            ps_unref(ctx, dictionaries);
     }
     if (!there && failed(ps_push_ref(ctx, command))) { // a stack so small that not even this fits
         ps_unref(ctx, *ctx->op);
@@ -365,9 +417,10 @@ static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offend
 rip_status ps_exec_loop(rip_context* ctx) {
     rip_status status;
     if (ctx->pending_object) {
-        ps_holder pending(ctx, std::exchange(ctx->pending_object, rip_status::ok));
-        status = execute(ctx, pending.get());
-        if (status > rip_status::again && !failure_handle(ctx, status, pending.get()))
+        ps_value v = std::exchange(ctx->pending_object, rip_status::ok);
+        ps_holder pending(ctx, v);
+        status = execute(ctx, v);
+        if (status > rip_status::again && !failure_handle(ctx, status, v))
             return status;
     }
     for (;;) {
@@ -398,10 +451,10 @@ rip_status ps_exec_loop(rip_context* ctx) {
                     return status;
                 continue;
             }
-            bool control = status >= rip_status::input_wait;
-            if (!control && !ctx->error_object && status != rip_status::syntaxerror)
-                ctx->error_object = frame->marker;
-            if (!failure_handle(ctx, status, control ? ps_value(rip_status::ok) : frame->marker))
+            ps_value offending = status >= rip_status::input_wait    ? ps_value(rip_status::ok)
+                                 : status == rip_status::syntaxerror ? ps_no_value // the scanner left the text
+                                                                     : frame->marker;
+            if (!failure_handle(ctx, status, offending))
                 return status;
             continue;
         }
@@ -411,71 +464,27 @@ rip_status ps_exec_loop(rip_context* ctx) {
         const ps_value* cursor = running.cursor;
         while (running.procedure) {
             ps_value v = *cursor++;
-            if (cursor == running.end) {
-                // The last element runs with the frame free for the next procedure: recursion at the end of a procedure
-                // needs no more frames.
-                ps_array* procedure = std::exchange(running.procedure, nullptr);
-                if (v.is_object()) {
-                    ps_object* object = v.object();
-                    if (object->attributes & attr_operator) {
-                        ps_unref(ctx, procedure);
-                        status = operator_call(ctx, object);
-                    } else if (object->type == type_array || !(object->attributes & attr_exec)) {
-                        status = ps_push_ref(ctx, v);
-                        ps_unref(ctx, procedure);
-                    } else {
-                        ps_holder held(ctx, ps_ref(v));
-                        ps_unref(ctx, procedure);
-                        status = execute(ctx, v);
-                        if (status > rip_status::again && !failure_handle(ctx, status, v))
-                            return status;
-                        break;
-                    }
-                } else {
-                    ps_unref(ctx, procedure);
-                    status = execute(ctx, v);
-                }
-                if (status == rip_status::ok)
-                    frame_unlink(ctx);
-                else if (status > rip_status::again && !failure_handle(ctx, status, v))
+            running.cursor = cursor;
+            if (cursor != running.end) {
+                status = element_execute(ctx, v);
+                if (status == rip_status::ok) [[likely]]
+                    continue;
+                if (status != rip_status::again && !failure_handle(ctx, status, v))
                     return status;
                 break;
             }
-            if (!v.is_object()) {
-                if (!v.is_exec_name()) {
-                    if (ctx->op != ctx->olimit && (v.bits & 7) != 6) [[likely]] {
-                        *++ctx->op = v;
-                        continue;
-                    }
-                } else if (const ps_value* value = ps_dstack_lookup(ctx->dstack, v);
-                           value && value->is_object() && value->object()->attributes & attr_operator) {
-                    running.cursor = cursor;
-                    status = operator_call(ctx, value->object());
-                    if (status == rip_status::ok)
-                        continue;
-                    if (status > rip_status::again && !failure_handle(ctx, status, v))
-                        return status;
-                    break;
-                }
-                running.cursor = cursor;
-                status = execute(ctx, v);
-            } else if (v.object()->attributes & attr_operator) {
-                running.cursor = cursor;
-                status = operator_call(ctx, v.object());
-            } else if (v.object()->type == type_array) {
-                running.cursor = cursor;
-                status = ps_push_ref(ctx, v);
-            } else {
-                running.cursor = cursor;
-                ps_holder held(ctx, ps_ref(v));
-                status = execute(ctx, v);
-                if (status > rip_status::again && !failure_handle(ctx, status, v))
-                    return status;
-                break;
-            }
+            // The last element runs with the frame free for the next procedure: recursion at the end of a procedure
+            // needs no more frames.
+            ps_array* procedure = std::exchange(running.procedure, nullptr);
+            ps_value kept =
+                v.is_object() && !(v.object()->attributes & attr_operator) ? ps_ref(v) : ps_value(rip_status::ok);
+            ps_unref(ctx, procedure);
+            status = element_execute(ctx, v);
             if (status == rip_status::ok)
-                continue;
-            if (status > rip_status::again && !failure_handle(ctx, status, v))
+                frame_unlink(ctx);
+            bool goes_on = status <= rip_status::again || failure_handle(ctx, status, v);
+            ps_unref(ctx, kept);
+            if (!goes_on)
                 return status;
             break;
         }

@@ -65,7 +65,7 @@ public:
     bool error = false;     // stays: every later step fails
     bool skip_lf = false;   // the bytes read so far end with CR: a LF that follows belongs to it
     bool dirty = false;     // [base, ptr) holds output not yet passed on
-    bool keep_open = false; // closing does nothing until a program asks for it (`closefile`)
+    bool keep_open = false;  // closing does nothing while somebody refers to it
 
     // set when it is made
     file_kind kind = file_kind::plain;

@@ -168,10 +168,7 @@ rip_status op_file(rip_context* ctx, ps_object*) {
 }
 
 struct close_operation : file_operation {
-    rip_status run(rip_context* ctx) const {
-        file->body->keep_open = false;
-        return ps_file_close(ctx, file, false);
-    }
+    rip_status run(rip_context* ctx) const { return ps_file_close(ctx, file, false); }
 };
 
 rip_status op_closefile(rip_context* ctx, ps_object*) {

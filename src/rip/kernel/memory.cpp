@@ -110,8 +110,6 @@ struct mem_state {
     run_tag* tags;
     run_links* links;
 
-    mem_reliever* relievers[8];
-    int reliever_count;
     std::mutex lock;
 };
 
@@ -324,15 +322,16 @@ void* try_alloc(mem_state* m, size_t size) {
     return block;
 }
 
-// Asks caches to shrink, then tries again. Those calls may allocate and free themselves.
+// Asks caches to shrink, then tries again. Those calls may allocate and free themselves. They belong to the instance's
+// own thread, so there are none while others work for it.
 void* alloc_after_relief(rip_context* ctx, size_t size) {
     mem_state* m = ctx->mem;
-    if (m->relieving || m->fail_countdown == 1)
+    if (m->relieving || m->shared || m->fail_countdown == 1)
         return nullptr;
     m->relieving = true;
     void* block = nullptr;
-    for (int i = 0; i < m->reliever_count && !block; ++i)
-        if (m->relievers[i](ctx, size)) {
+    for (int i = 0; mem_relievers[i] && !block; ++i)
+        if (mem_relievers[i](ctx, size)) {
             mem_lock lock(m);
             block = try_alloc(m, size);
         }
@@ -539,11 +538,5 @@ uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }
 uint64_t mem_bytes_in_use(const rip_context* ctx) { return ctx->mem->bytes_in_use; }
 void mem_share(rip_context* ctx, bool shared) { ctx->mem->shared = shared; }
 void mem_fail_after(rip_context* ctx, uint64_t nth) { ctx->mem->fail_countdown = nth ? nth + 1 : 0; }
-
-void mem_add_reliever(rip_context* ctx, mem_reliever* reliever) {
-    mem_state* m = ctx->mem;
-    if (m->reliever_count < static_cast<int>(std::size(m->relievers)))
-        m->relievers[m->reliever_count++] = reliever;
-}
 
 } // namespace rip

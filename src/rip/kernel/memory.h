@@ -79,13 +79,13 @@ rip_status mem_init(rip_context* ctx, uint64_t reserve);
 void mem_shutdown(rip_context* ctx);
 uint64_t mem_reserved(const rip_context* ctx);     // the limit
 uint64_t mem_bytes_in_use(const rip_context* ctx); // in blocks that were not freed
-// Several threads call for this context from now on.
+// While several threads work for the context (rip_worker_queue sets it).
 void mem_share(rip_context* ctx, bool shared);
 // For tests: the nth allocation from now on fails, and each one after it; 0: none fails.
 void mem_fail_after(rip_context* ctx, uint64_t nth);
 
-// Asked in turn when the memory limit is reached; true when it freed something. At most 8.
+// Asked in turn when the memory limit is reached, to give back what they can; true: it is worth another try.
 using mem_reliever = bool(rip_context*, size_t wanted);
-void mem_add_reliever(rip_context* ctx, mem_reliever* reliever);
+extern mem_reliever* const mem_relievers[]; // rip/objecttypes.cpp; ended by null
 
 } // namespace rip

@@ -28,7 +28,12 @@ bool ps_get_float_array(ps_value array, float* out, int n);
 rip_status ps_pop_floats(rip_context* ctx, const ps_value* first, float* out, int n);
 
 // An index or count: an integer, or a real within 0.001 of one.
-inline bool ps_get_index(ps_value v, int32_t* out) { return ps_get_int_exact(v, out); }
+inline bool ps_get_index(ps_value v, int32_t* out) {
+    if (!v.is_int())
+        return ps_get_int_exact(v, out);
+    *out = static_cast<int32_t>(v.integer());
+    return true;
+}
 
 int64_t float_to_fixed12(float x); // 12 fraction bits, halves away from zero; huge values: +-INT64_MAX
 uint32_t ps_gcd(uint32_t a, uint32_t b);

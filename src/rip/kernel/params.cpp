@@ -620,8 +620,8 @@ static rip_status op_refcnt(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
-static rip_status op_displaylistbreak(rip_context*, ps_object*) {
-    return rip_status::undefined; // gfx: return dev_control(ctx, control::page_list_break);
+static rip_status op_displaylistbreak(rip_context* ctx, ps_object*) {
+    return dev_control(ctx, control::page_list_break);
 }
 
 const operator_row state_operators[] = {

@@ -1,5 +1,6 @@
 // `save` and `restore`, and the mode in which new objects are made.
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -141,29 +142,43 @@ rip_status bind_font_directory(rip_context* ctx) {
     return error;
 }
 
+void forget_gstate(rip_context* ctx, ps_save* save) {
+    if (save->gstate && save_graphics_hooks && save_graphics_hooks->forget)
+        save_graphics_hooks->forget(ctx, save);
+}
+
 // Takes a save out of the chain, with all younger ones.
 void roll_back(rip_context* ctx, ps_save* save) {
     vm_space &local = *ctx->lvm, &global = *ctx->gvm;
-    for (ps_save* s = local.newest_save;; s = s->previous) {
-        end_entries(ctx, s->entries, true);
+    // Programs keep save objects in what is undone here.
+    ps_save* youngest = local.newest_save;
+    for (ps_save* s = youngest;; s = s->previous) {
+        ps_ref(s);
         s->attributes |= attr_restored;
+        forget_gstate(ctx, s); // still there when graphics could not go back
         if (s == save)
             break;
-        user_params_unref(ctx, s->params);
     }
-    if (save->covers_global)
+    local.newest_save = save->previous;
+    local.save = save->previous ? save->previous->clock : 0U;
+    local.level = save->level;
+    for (ps_save* s = youngest; s != save;) {
+        end_entries(ctx, s->entries, true);
+        user_params_unref(ctx, s->params);
+        ps_save* previous = s->previous;
+        ps_unref(ctx, s);
+        s = previous;
+    }
+    end_entries(ctx, save->entries, true);
+    if (save->covers_global) {
         end_entries(ctx, save->global_entries, true);
+        global.newest_save = nullptr;
+        global.save = 0;
+    }
     user_params_unref(ctx, ctx->params);
     ctx->params = save->params;
     ctx->object_format = save->object_format;
     ctx->packing = save->packing;
-    local.newest_save = save->previous;
-    local.save = save->previous ? save->previous->clock : 0U;
-    local.level = save->level;
-    if (save->covers_global) {
-        global.newest_save = nullptr;
-        global.save = 0;
-    }
     notify_restore(ctx, false);
     empty_newer(ctx, local, save->clock);
     if (save->covers_global) {
@@ -172,6 +187,7 @@ void roll_back(rip_context* ctx, ps_save* save) {
         ps_names_restore(ctx, save->name_count);
     }
     ctx->vm_mode = save->vm_mode;
+    ps_unref(ctx, save);
 }
 
 bool survives(ps_save* save, ps_value v) {
@@ -412,7 +428,6 @@ ps_value vm_save(rip_context* ctx) {
     save->name_count = ctx->names.count;
     if (save_graphics_hooks && save_graphics_hooks->push)
         if (rip_status error = save_graphics_hooks->push(ctx, save); failed(error)) {
-            save->attributes |= attr_restored; // not in the chain yet
             ps_unref(ctx, save);
             return error;
         }
@@ -434,12 +449,12 @@ ps_value vm_save(rip_context* ctx) {
 // content for the save before it.
 bool ps_save_release(rip_context* ctx, ps_object* object) {
     auto* save = static_cast<ps_save*>(object);
-    if (save->attributes & attr_restored)
-        return true;
     vm_space &local = *ctx->lvm, &global = *ctx->gvm;
     ps_save** link = &local.newest_save;
-    while (*link != save)
+    while (*link && *link != save)
         link = &(*link)->previous;
+    if (!*link) // restored
+        return true;
     ps_save* previous = *link = save->previous;
     while (save_entry* entry = save->entries) {
         save->entries = entry->next;
@@ -455,8 +470,7 @@ bool ps_save_release(rip_context* ctx, ps_object* object) {
         global.newest_save = nullptr;
         global.save = 0;
     }
-    if (save->gstate && save_graphics_hooks && save_graphics_hooks->forget)
-        save_graphics_hooks->forget(ctx, save);
+    forget_gstate(ctx, save);
     user_params_unref(ctx, save->params);
     return true;
 }
@@ -490,8 +504,13 @@ rip_status vm_restore_push(rip_context* ctx, ps_save* save) {
 }
 
 rip_status vm_restore_now(rip_context* ctx, ps_save* save) {
-    save->gstate = nullptr;
     roll_back(ctx, save);
+    if (ctx->scanner)
+        scanner_set_mode(ctx, ctx->params.ignore_dos_chars, ctx->object_format);
+    ps_value job = ctx->statusdict ? ps_dict_get(ctx->statusdict, "jobname"_n) : ps_no_value;
+    if (ps_is_string(job) && job != ctx->job_name)
+        if (rip_status error = ps_set_job_name(ctx, job); failed(error))
+            return error;
     return bind_font_directory(ctx);
 }
 
@@ -508,17 +527,27 @@ rip_status vm_init(rip_context* ctx) {
     return ctx->lvm && ctx->gvm ? rip_status::ok : rip_status::VMerror;
 }
 
-void vm_destroy(rip_context* ctx) {
-    if (ctx->lvm && ctx->gvm) {
-        for (ps_save* save = ctx->lvm->newest_save; save; save = save->previous) {
-            save->attributes |= attr_restored;
-            end_entries(ctx, save->entries, false);
-            end_entries(ctx, save->global_entries, false);
-            user_params_unref(ctx, save->params);
-        }
-        empty_newer(ctx, *ctx->lvm, 0);
-        empty_newer(ctx, *ctx->gvm, 0);
+void vm_empty(rip_context* ctx) {
+    if (!ctx->lvm || !ctx->gvm)
+        return;
+    ps_save* youngest = std::exchange(ctx->lvm->newest_save, nullptr);
+    for (ps_save* save = youngest; save; save = save->previous)
+        ps_ref(save);
+    for (ps_save* save = youngest; save;) {
+        end_entries(ctx, save->entries, false);
+        end_entries(ctx, save->global_entries, false);
+        user_params_unref(ctx, save->params);
+        forget_gstate(ctx, save);
+        ps_save* previous = save->previous;
+        ps_unref(ctx, save);
+        save = previous;
     }
+    empty_newer(ctx, *ctx->lvm, 0);
+    empty_newer(ctx, *ctx->gvm, 0);
+}
+
+void vm_destroy(rip_context* ctx) {
+    vm_empty(ctx);
     mem_free(ctx, std::exchange(ctx->lvm, nullptr));
     mem_free(ctx, std::exchange(ctx->gvm, nullptr));
 }

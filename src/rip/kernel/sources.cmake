@@ -12,6 +12,7 @@ rip_folder(kernel
     dict.cpp
     dictops.cpp
     digest.cpp
+    emulatedfs.cpp
     engine.cpp
     exec.cpp
     file.cpp
@@ -36,6 +37,7 @@ rip_folder(kernel
     typeops.cpp
     vm.cpp
   TESTS
+    files_test.cpp
     numbers_test.cpp
     vm_test.cpp
   LIBS

@@ -2,6 +2,7 @@
 
 #include "platform/thread.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/memory.h"
 
 #include <algorithm>
 #include <bit>
@@ -72,6 +73,7 @@ bool rip_worker_queue(rip_context* ctx, int slot, void (*routine)(void*), void* 
     auto* item = new (std::nothrow) work_item{threads, slot, routine, data};
     if (!item)
         return false;
+    mem_share(ctx, true); // until rip_wait_workers
     {
         std::lock_guard guard(threads->lock);
         threads->busy |= 1U << slot;
@@ -95,6 +97,8 @@ void rip_wait_workers(rip_context* ctx) {
     thread_record* threads = ctx->threads;
     std::unique_lock guard(threads->lock);
     threads->changed.wait(guard, [&] { return threads->busy == 0; });
+    if (ctx->mem)
+        mem_share(ctx, false);
 }
 
 // ----- order

@@ -95,6 +95,7 @@ public:
     constexpr bool is_immediate() const { return (bits & 3) == 2; } // names, null, booleans, marks, statuses
     constexpr bool is_name() const { return (bits & 3) == 2 && bits > 366; }
     constexpr bool is_exec_name() const { return (bits & 7) == 6 && bits > 366; }
+    constexpr bool is_executable_immediate() const { return (bits & 7) == 6; }
     constexpr bool is_null() const { return (bits & ~uint64_t{4}) == 330; }
     constexpr bool is_bool() const { return is_true() || (bits & ~uint64_t{4}) == 346; }
     constexpr bool is_true() const { return (bits & ~uint64_t{4}) == 338; }

@@ -273,7 +273,7 @@ ps_array* ps_array_subrange(rip_context* ctx, ps_array* source, size_t offset, s
 
 // ----- others
 
-ps_value ps_make_int(rip_context* ctx, int64_t value) {
+ps_value ps_make_wide_int(rip_context* ctx, int64_t value) {
     if (ctx->params.psll3_integer_compatibility)
         value = static_cast<int32_t>(value);
     if (value >= least_inline && value <= largest_inline)

@@ -45,7 +45,10 @@ inline ps_array* ps_array_original(const ps_array* array) {
 }
 inline bool ps_array_is_packed(const ps_array* array) { return ps_array_original(array)->attributes & attr_packed; }
 
-ps_value ps_make_int(rip_context* ctx, int64_t value); // VMerror when it must be boxed and can't
+ps_value ps_make_wide_int(rip_context* ctx, int64_t value);
+inline ps_value ps_make_int(rip_context* ctx, int64_t value) { // VMerror when it must be boxed and can't
+    return value == static_cast<int32_t>(value) ? ps_value::of_int(value) : ps_make_wide_int(ctx, value);
+}
 
 // An operator object; it is never freed. Null: no memory.
 ps_operator* ps_operator_new(rip_context* ctx, ps_value name, rip_status (*run)(rip_context*, ps_object*),
@@ -159,7 +162,9 @@ rip_status vm_restore_push(rip_context* ctx, ps_save* save);
 bool vm_object_survives_restore(rip_context* ctx, ps_value value);
 
 rip_status vm_init(rip_context* ctx); // ctx->lvm, ctx->gvm
-void vm_destroy(rip_context* ctx);    // empties all containers and releases the saves
+// Releases the saves and what all containers hold; objects can still be released afterwards, but not after vm_destroy.
+void vm_empty(rip_context* ctx);
+void vm_destroy(rip_context* ctx);
 
 extern const struct operator_row vm_operators[], composite_operators[], dict_operators[];
 

@@ -14,9 +14,22 @@ if(EXISTS "${cmaps}/Identity-H")
   foreach(collection CNS1 GB1 Japan1 Korea1)
     list(APPEND rom_trees "%tounicode%=${cmaps}/Adobe-${collection}/Adobe-${collection}-UCS2")
   endforeach()
+  set(remaps "${CMAKE_CURRENT_BINARY_DIR}/CIDRemap")
+  add_custom_command(
+    OUTPUT "${remaps}.stamp"
+    COMMAND mkcidremap "${cmaps}" "${remaps}"
+    COMMAND "${CMAKE_COMMAND}" -E touch "${remaps}.stamp"
+    DEPENDS mkcidremap
+    VERBATIM)
+  list(APPEND rom_files "${remaps}.stamp")
+  list(APPEND rom_trees "%resource%CIDRemap/=${remaps}")
 else()
   message(FATAL_ERROR "${cmaps} is missing: run scripts/setup")
 endif()
+
+set(fallback "${CMAKE_SOURCE_DIR}/data/fonts/fallback.ttf")
+list(APPEND rom_files "${fallback}")
+list(APPEND rom_trees "%ttfont%n019002g_V8_1.ttf=${fallback}")
 
 add_custom_command(
   OUTPUT "${rom}"

@@ -175,6 +175,17 @@ bool same_place(float a, float b) { return std::floor(a) == std::floor(b) || std
     return path_to_region(ctx, path, rule, clip, rows, result);
 }
 
+[[gnu::weak]] rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x, int32_t y, int32_t w,
+                                              int32_t h) {
+    const auto x0 = static_cast<float>(x), y0 = static_cast<float>(y);
+    rip_path* path = nullptr;
+    if (failed(path_make_rect(ctx, m, x0, y0, x0 + static_cast<float>(w), y0 + static_cast<float>(h), path)))
+        return nullptr;
+    return path;
+}
+
+[[gnu::weak]] bool stroke_is_thin(const rip_context*) { return false; }
+
 [[gnu::weak]] rip_status path_make_region(rip_context* ctx, rip_path* path) {
     region* made = nullptr;
     const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, made);

@@ -1,9 +1,15 @@
 rip_folder(raster
   SOURCES
+    backends.cpp
+    band_writer.cpp
     curve.cpp
+    levels.cpp
+    marks.cpp
     plainscan.cpp
     region.cpp
+    separation.cpp
   TESTS
+    band_writer_test.cpp
     region_test.cpp
   LIBS
 )

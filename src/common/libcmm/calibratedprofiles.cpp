@@ -1,0 +1,147 @@
+#include "common/libcmm/calibratedprofiles.h"
+
+#include "common/libcmm/lcmsprofile.h"
+#include "controller/edlerror.h"
+#include "controller/numbertext.h"
+
+#include <lcms2.h>
+#include <memory>
+
+namespace DIZ {
+
+namespace {
+
+using Numbers = CEDLVector<double>;
+
+struct CloseProfile {
+    void operator()(void* profile) const { cmsCloseProfile(profile); }
+};
+struct FreeCurve {
+    void operator()(cmsToneCurve* curve) const { cmsFreeToneCurve(curve); }
+};
+using Profile = std::unique_ptr<void, CloseProfile>;
+using Curve = std::unique_ptr<cmsToneCurve, FreeCurve>;
+
+void check(bool right, int32_t error = errBadArguments) {
+    if (!right)
+        throwError(error);
+}
+void checkPoints(const Numbers& whitePoint, const Numbers& blackPoint) {
+    check(whitePoint.size() == 3 && (blackPoint.empty() || blackPoint.size() == 3));
+}
+
+cmsCIExyY toxyY(const double* xyz) {
+    cmsCIEXYZ value{xyz[0], xyz[1], xyz[2]};
+    cmsCIExyY result;
+    cmsXYZ2xyY(&result, &value);
+    return result;
+}
+
+CEDLString text(const double* numbers, uint32_t count, const char* format) {
+    CEDLString result;
+    char number[64];
+    for (uint32_t i = 0; i < count; ++i) {
+        dizSprintf(number, sizeof number, format, numbers[i]);
+        result += number;
+    }
+    return result;
+}
+CEDLString point(const char* name, const Numbers& xyz) {
+    CEDLString numbers = text(xyz.data(), 3, "%f ");
+    numbers.pop_back();
+    return CEDLString(name) + "[ " + numbers + " ] ";
+}
+
+// With the black point, and the same space for PostScript.
+CEDLVector<uint8_t> finish(const Profile& profile, const Numbers& blackPoint, const CEDLString& postScript) {
+    check(bool(profile), errUndefined);
+    if (!blackPoint.empty()) {
+        cmsCIEXYZ black{blackPoint[0], blackPoint[1], blackPoint[2]};
+        check(cmsWriteTag(profile.get(), cmsSigMediaBlackPointTag, &black), errUndefined);
+    }
+    if (!postScript.empty()) {
+        CEDLString tag("data\0\0\0\0\0\0\0\0", 12); // kind, reserved, text
+        tag += postScript;
+        check(cmsWriteRawTag(profile.get(), cmsSigPs2CSATag, tag.c_str(), uint32_t(tag.size() + 1)), errUndefined);
+    }
+    cmsUInt32Number size = 0;
+    check(cmsSaveProfileToMem(profile.get(), nullptr, &size) && size, errUndefined);
+    CEDLVector<uint8_t> bytes(size);
+    check(cmsSaveProfileToMem(profile.get(), bytes.data(), &size), errUndefined);
+    return bytes;
+}
+
+Profile grayProfile(const Numbers& whitePoint, const Curve& curve) {
+    check(bool(curve), errUndefined);
+    cmsCIExyY white = toxyY(whitePoint.data());
+    Profile profile(cmsCreateGrayProfile(&white, curve.get()));
+    if (profile)
+        cmsSetProfileVersion(profile.get(), 2.1);
+    return profile;
+}
+
+} // namespace
+
+CEDLVector<uint8_t> makeCalGrayProfile(const Numbers& whitePoint, double gamma, const Numbers& blackPoint) {
+    checkPoints(whitePoint, blackPoint);
+    check(gamma >= 0);
+    CEDLLock lock(lcmsGlobalLock());
+    CEDLString csa = "[ /CIEBasedA << /DecodeA " + text(&gamma, 1, "{ %f exp } bind ") +
+                     point("/WhitePoint ", whitePoint) + point("/MatrixA ", whitePoint);
+    if (!blackPoint.empty())
+        csa += point("/BlackPoint ", blackPoint);
+    csa += "/RangeLMN [ 0 100 0 100 0 100 ]  >> ]";
+    return finish(grayProfile(whitePoint, Curve(cmsBuildGamma(nullptr, gamma))), blackPoint, csa);
+}
+
+CEDLVector<uint8_t> makeGrayProfileFromCurve(const Numbers& whitePoint, const CEDLVector<float>& curve,
+                                             const Numbers& blackPoint) {
+    checkPoints(whitePoint, blackPoint);
+    check(curve.size() > 1);
+    CEDLLock lock(lcmsGlobalLock());
+    Curve tone(cmsBuildTabulatedToneCurveFloat(nullptr, curve.size(), curve.data()));
+    return finish(grayProfile(whitePoint, tone), blackPoint, {});
+}
+
+CEDLVector<uint8_t> makeCalRGBProfile(const Numbers& whitePoint, const Numbers& gamma, const Numbers& matrix,
+                                      const Numbers& blackPoint) {
+    checkPoints(whitePoint, blackPoint);
+    check((gamma.empty() || gamma.size() == 3) && (matrix.empty() || matrix.size() == 9));
+    CEDLString csa = "[ /CIEBasedABC << ";
+    if (!gamma.empty())
+        csa += "/DecodeLMN [ " + text(gamma.data(), 3, "{ %f exp } bind ") + "] ";
+    csa += point("/WhitePoint ", whitePoint);
+    if (!blackPoint.empty())
+        csa += point("/BlackPoint ", blackPoint);
+    if (!matrix.empty())
+        csa += "/MatrixLMN [ " + text(matrix.data(), 9, "%f ") + "] ";
+    csa += " >> ]";
+
+    static const double unit[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    const double* columns = matrix.empty() ? unit : matrix.data();
+    cmsCIExyY white = toxyY(whitePoint.data());
+    cmsCIExyYTRIPLE primaries{toxyY(columns), toxyY(columns + 3), toxyY(columns + 6)};
+    CEDLLock lock(lcmsGlobalLock());
+    Curve tones[3];
+    cmsToneCurve* curves[3];
+    for (uint32_t i = 0; i < 3; ++i) {
+        tones[i].reset(cmsBuildGamma(nullptr, gamma.empty() ? 1 : gamma[i]));
+        curves[i] = tones[i].get();
+        check(curves[i], errUndefined);
+    }
+    Profile profile(cmsCreateRGBProfile(&white, &primaries, curves));
+    if (profile)
+        cmsSetProfileVersion(profile.get(), 2.1);
+    return finish(profile, blackPoint, csa);
+}
+
+CEDLVector<uint8_t> makeXYZProfile(const Numbers& whitePoint, const Numbers& blackPoint) {
+    checkPoints(whitePoint, blackPoint);
+    CEDLLock lock(lcmsGlobalLock());
+    Profile profile(cmsCreateXYZProfile());
+    cmsCIEXYZ white{whitePoint[0], whitePoint[1], whitePoint[2]};
+    check(profile && cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &white), errUndefined);
+    return finish(profile, blackPoint, {});
+}
+
+} // namespace DIZ

@@ -1,0 +1,146 @@
+#include "common/libcmm/colormanager.h"
+
+#include "common/support/bitscaler.h"
+#include "controller/edlstream.h"
+#include "dom/domcolorspace.h"
+#include "dom/domiccprofile.h"
+#include "dom/domtest.h"
+
+#include <lcms2.h>
+#include <random>
+
+using namespace DIZ;
+
+namespace {
+
+class ColorManager : public DOMTest {
+protected:
+    shared_ptr<IColorManager> manager = IColorManager::create(factory);
+    shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
+    shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+    shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    shared_ptr<IDOMColorSpace> sRGB = IDOMColorSpacesRGB::create(factory);
+    shared_ptr<IDOMColorSpace> d50Lab =
+        IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -128, 127, -128, 127);
+};
+
+TEST_F(ColorManager, knownColorsArriveWhereTheyShould) {
+    const struct {
+        shared_ptr<IDOMColorSpace> from, to;
+        std::vector<float> in, out;
+        float tolerance;
+    } cases[] = {
+        {sRGB, d50Lab, {1, 1, 1}, {100, 0, 0}, 0.3f},
+        {sRGB, d50Lab, {1, 0, 0}, {54.29f, 80.8f, 69.9f}, 0.5f},
+        {sRGB, d50Lab, {0, 0, 1}, {29.57f, 68.3f, -112.0f}, 0.5f},
+        {d50Lab, sRGB, {54.29f, 80.8f, 69.9f}, {1, 0, 0}, 0.02f},
+        {rgb, sRGB, {0.3f, 0.6f, 0.9f}, {0.3f, 0.6f, 0.9f}, 0},
+        {gray, rgb, {0.5f}, {0.5f, 0.5f, 0.5f}, 0.01f},
+        {cmyk, d50Lab, {0, 0, 0, 0}, {100, 0, 0}, 6},
+        {sRGB, IDOMColorSpacescRGB::create(factory), {0.5f, 0.5f, 0.5f}, {0.214f, 0.214f, 0.214f}, 0.002f},
+    };
+    for (const auto& c : cases) {
+        std::vector<float> out(c.out.size());
+        manager->convertColors(1, false, c.from, c.to, eIntentRelativeColorimetric, eBPCDefault, c.in.data(),
+                               out.data());
+        for (size_t i = 0; i < out.size(); ++i)
+            EXPECT_NEAR(out[i], c.out[i], c.tolerance) << c.from->getColorSpaceType() << c.to->getColorSpaceType() << i;
+    }
+}
+
+TEST_F(ColorManager, samplesOfAllDepthsConvertAlike) {
+    std::mt19937 random(1);
+    const std::pair<shared_ptr<IDOMColorSpace>, shared_ptr<IDOMColorSpace>> ends[] = {
+        {sRGB, cmyk}, {cmyk, sRGB}, {sRGB, d50Lab}, {d50Lab, sRGB}, {gray, rgb}, {sRGB, rgb}};
+    constexpr uint32_t count = 50;
+    for (const auto& [from, to] : ends) {
+        for (bool alpha : {false, true}) {
+            uint32_t n = from->getNumComponents() + alpha, m = to->getNumComponents() + alpha;
+            std::vector<uint8_t> in(count * n), out(count * m), out16(count * m * 2), in16(count * n * 2);
+            for (uint32_t i = 0; i < in.size(); ++i)
+                in[i] = in16[2 * i] = in16[2 * i + 1] = uint8_t(random());
+            manager->convertSamples(count, alpha, from, to, eIntentRelativeColorimetric, eBPCOn, in.data(), out.data(),
+                                    8, 8);
+            manager->convertSamples(count, alpha, from, to, eIntentRelativeColorimetric, eBPCOn, in16.data(),
+                                    out16.data(), 16, 16);
+            for (uint32_t i = 0; i < out.size(); ++i) {
+                EXPECT_NEAR(out[i], out16[2 * i], 4) << from->getColorSpaceType() << to->getColorSpaceType();
+                if (alpha && i % m == m - 1)
+                    EXPECT_EQ(out[i], in[i / m * n + n - 1]);
+            }
+        }
+    }
+}
+
+TEST_F(ColorManager, settingsChangeWhatDeviceSpacesMean) {
+    manager->setConvertGrayToBlack(true);
+    const uint8_t in[] = {0x40, 7};
+    uint8_t out[5];
+    manager->convertSamples(1, true, gray, cmyk, eIntentPerceptual, eBPCDefault, in, out, 8, 8);
+    EXPECT_EQ(std::string(reinterpret_cast<char*>(out), 5), std::string("\0\0\0\xBF\7", 5));
+
+    EXPECT_EQ(errorOf([&] { manager->setDefaultRGBSpace(rgb); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { manager->setDefaultRGBSpace(gray); }), errBadArguments);
+    EXPECT_EQ(manager->getEffectiveColorSpace(rgb)->getColorSpaceType(), eColorSpacesRGB);
+    manager->setDefaultRGBSpace(IDOMColorSpacescRGB::create(factory));
+    EXPECT_EQ(manager->getEffectiveColorSpace(rgb)->getColorSpaceType(), eColorSpacescRGB);
+    EXPECT_EQ(manager->getICCProfile(rgb), manager->getScRGBProfile());
+    EXPECT_FALSE(manager->getICCProfile(d50Lab));
+}
+
+TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
+    auto profile = manager->createCalRGBProfile(
+        {0.9505, 1, 1.089}, {2.2, 2.2, 2.2}, {0.4124, 0.2126, 0.0193, 0.3576, 0.7151, 0.1192, 0.1805, 0.0722, 0.9505},
+        {0, 0, 0});
+    auto space = IDOMColorSpaceICCBased::create(factory, profile);
+    const float red[] = {1, 0, 0};
+    float lab[3];
+    manager->convertColors(1, false, space, d50Lab, eIntentRelativeColorimetric, eBPCDefault, red, lab);
+    EXPECT_NEAR(lab[0], 54.3, 1);
+    EXPECT_NEAR(lab[1], 80.8, 1.5);
+    CEDLVector<uint8_t> text;
+    EXPECT_TRUE(manager->getEmbeddedPostScriptCSA(text, space));
+    EXPECT_EQ(CEDLString(text.begin(), text.begin() + 55), "[ /CIEBasedABC << /DecodeLMN [ { 2.200000 exp } bind { ");
+    EXPECT_FALSE(manager->getEmbeddedPostScriptCSA(text, sRGB));
+    EXPECT_FALSE(manager->getPostScriptCSA(sRGB, eIntentPerceptual).empty());
+
+    auto calGray = IDOMColorSpaceICCBased::create(factory, manager->createCalGrayProfile({0.9642, 1, 0.8249}, 1, {}));
+    EXPECT_EQ(calGray->getNumComponents(), 1);
+    EXPECT_EQ(errorOf([&] { manager->createCalGrayProfile({1, 1}, 1, {}); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { manager->createCalGrayProfile({1, 1, 1}, -1, {}); }), errBadArguments);
+    EXPECT_TRUE(manager->createXYZProfile({0.9642, 1, 0.8249}, {}));
+    EXPECT_TRUE(manager->createGrayProfileFromCurve({0.9642, 1, 0.8249}, {0, 0.2f, 1}, {}));
+}
+
+TEST_F(ColorManager, deviceLinksTakeOver) {
+    // A link that inverts.
+    cmsToneCurve* curves[3];
+    const uint16_t falling[] = {65535, 0};
+    for (auto& curve : curves)
+        curve = cmsBuildTabulatedToneCurve16(nullptr, 2, falling);
+    cmsHPROFILE handle = cmsCreateLinearizationDeviceLink(cmsSigRgbData, curves);
+    cmsFreeToneCurveTriple(curves);
+    cmsUInt32Number size = 0;
+    cmsSaveProfileToMem(handle, nullptr, &size);
+    std::vector<uint8_t> bytes(size);
+    cmsSaveProfileToMem(handle, bytes.data(), &size);
+    cmsCloseProfile(handle);
+    auto link =
+        IDOMICCProfile::create(factory, IInputStream::createFromMemory(factory, bytes.data(), size, true, false));
+
+    auto scRGB = IDOMColorSpacescRGB::create(factory);
+    EXPECT_EQ(errorOf([&] { manager->addDeviceLink(sRGB, scRGB, manager->getSRGBProfile()); }), errBadColorSpace);
+    EXPECT_EQ(errorOf([&] { manager->addDeviceLink(cmyk, scRGB, link); }), errColorConversion);
+    manager->addDeviceLink(sRGB, scRGB, link);
+    manager->addDeviceLink(sRGB, scRGB, link);
+    EXPECT_EQ(manager->getNumDeviceLinks(), 1u);
+    const float in[] = {0.25f, 0.5f, 1};
+    float out[3];
+    manager->convertColors(1, false, rgb, scRGB, eIntentPerceptual, eBPCDefault, in, out);
+    EXPECT_NEAR(out[0], 0.75, 0.01);
+    EXPECT_NEAR(out[2], 0, 0.01);
+    manager->removeDeviceLink(sRGB, scRGB);
+    EXPECT_EQ(manager->getNumDeviceLinks(), 0u);
+}
+
+} // namespace

@@ -1,0 +1,306 @@
+#include "common/libcmm/lcmsprofile.h"
+
+#include "controller/byteorder.h"
+#include "controller/edlerror.h"
+#include "controller/edlhash.h"
+#include "controller/textencoding.h"
+#include "dom/domtypes.h"
+
+#include <lcms2.h>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+namespace DIZ {
+
+CEDLCriticalSection& lcmsGlobalLock() {
+    static auto* lock = new CEDLCriticalSection; // outlives whatever still uses it at the end
+    return *lock;
+}
+
+namespace {
+
+uint8_t componentCount(uint32_t colorSpace) {
+    switch (colorSpace) {
+    case cmsSigGrayData:
+        return 1;
+    case cmsSig2colorData:
+        return 2;
+    case cmsSigRgbData:
+    case cmsSigCmyData:
+    case cmsSigXYZData:
+    case cmsSigLabData:
+    case cmsSigLuvData:
+    case cmsSigYCbCrData:
+    case cmsSigYxyData:
+    case cmsSigHsvData:
+    case cmsSigHlsData:
+    case cmsSig3colorData:
+        return 3;
+    case cmsSigCmykData:
+    case cmsSig4colorData:
+        return 4;
+    }
+    // "5CLR" to "FCLR"
+    uint32_t digit = colorSpace >> 24;
+    if ((colorSpace & 0xFFFFFF) == (cmsSig5colorData & 0xFFFFFF)) {
+        if (digit >= '5' && digit <= '9')
+            return uint8_t(digit - '0');
+        if (digit >= 'A' && digit <= 'F')
+            return uint8_t(digit - 'A' + 10);
+    }
+    throwError(errBadColorSpace, "Profile has unexpected ICC color space");
+}
+
+} // namespace
+
+CLcmsProfile::CLcmsProfile(void* handle, uint64_t hash)
+    : m_handle(handle), m_hash(hash), m_colorSpace(cmsGetColorSpace(handle)), m_pcs(cmsGetPCS(handle)),
+      m_deviceClass(cmsGetDeviceClass(handle)), m_version(cmsGetEncodedICCversion(handle)) {}
+
+CLcmsProfile::~CLcmsProfile() { cmsCloseProfile(m_handle); }
+
+shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
+    if (data.empty())
+        throwError(errBadArguments);
+    uint64_t hash = 0;
+    hashBytes(data.data(), uint32_t(data.size()), hash);
+    void* handle = cmsOpenProfileFromMem(data.data(), cmsUInt32Number(data.size()));
+    if (!handle)
+        throwError(errBadColorSpace, "Failed to internally load ICC profile");
+    return new CRCObjectSingle<CLcmsProfile>(handle, hash);
+}
+
+shared_ptr<CLcmsProfile> CLcmsProfile::createXYZ() {
+    uint64_t hash = 0;
+    hashBytes("lcmsxyzprofile", 14, hash);
+    void* handle = cmsCreateXYZProfile();
+    if (!handle)
+        throwError(errBadColorSpace);
+    return new CRCObjectSingle<CLcmsProfile>(handle, hash);
+}
+
+uint8_t CLcmsProfile::getNumComponents() const { return componentCount(m_colorSpace); }
+uint8_t CLcmsProfile::getNumPCSComponents() const { return componentCount(m_pcs); }
+bool CLcmsProfile::isDeviceLink() const { return m_deviceClass == cmsSigLinkClass; }
+bool CLcmsProfile::isLab() const { return m_colorSpace == cmsSigLabData; }
+bool CLcmsProfile::isPCSLab() const { return m_pcs == cmsSigLabData; }
+
+int32_t CLcmsProfile::getRenderingIntent() const {
+    uint32_t intent = cmsGetHeaderRenderingIntent(m_handle);
+    if (intent > eIntentAbsoluteColorimetric)
+        throwError(errBadColorSpace);
+    return int32_t(intent);
+}
+
+bool CLcmsProfile::isIntentSupported(int32_t intent, bool asInput) const {
+    if (isDeviceLink() && !asInput)
+        return false;
+    return cmsIsIntentSupported(m_handle, uint32_t(intent), asInput ? LCMS_USED_AS_INPUT : LCMS_USED_AS_OUTPUT);
+}
+
+void CLcmsProfile::getVersion(uint8_t& major, uint8_t& minor) const {
+    auto digit = [this](int shift) {
+        uint32_t value = m_version >> shift & 15;
+        if (value > 9)
+            throwError(errBadColorSpace, "Invalid ICC profile version");
+        return value;
+    };
+    major = uint8_t(digit(28) * 10 + digit(24));
+    minor = uint8_t(digit(20));
+}
+
+CEDLString CLcmsProfile::getDescription() const {
+    auto read = [this](wchar_t* text, uint32_t size) {
+        return cmsGetProfileInfo(m_handle, cmsInfoDescription, cmsNoLanguage, cmsNoCountry, text, size);
+    };
+    std::u32string text(read(nullptr, 0) / sizeof(wchar_t), U'\0');
+    static_assert(sizeof(wchar_t) == sizeof(char32_t));
+    if (text.empty() || !read(reinterpret_cast<wchar_t*>(text.data()), uint32_t(text.size() * sizeof(wchar_t))))
+        return {};
+    text.resize(text.find_last_not_of(U'\0') + 1);
+    CEDLString utf8;
+    if (!dizUtf32ToUtf8(text, utf8))
+        throwError(errInvalidUnicode);
+    return utf8;
+}
+
+CEDLVector<CEDLString> CLcmsProfile::getColorantNames() const {
+    switch (m_colorSpace) {
+    case cmsSigGrayData:
+        return {"Gray"};
+    case cmsSigRgbData:
+        return {"Red", "Green", "Blue"};
+    case cmsSigCmyData:
+        return {"Cyan", "Magenta", "Yellow"};
+    case cmsSigCmykData:
+        return {"Cyan", "Magenta", "Yellow", "Black"};
+    }
+    if (!cmsIsTag(m_handle, cmsSigColorantTableTag))
+        throwError(errColorantName, "ICC profile has no 'clrt' tag, so no colorant names could be determined");
+    // A head of 12 bytes with the count, then entries of 38 bytes that begin with a name of 32.
+    constexpr uint32_t headSize = 12, entrySize = 38, nameSize = 32;
+    std::vector<uint8_t> tag(cmsReadRawTag(m_handle, cmsSigColorantTableTag, nullptr, 0));
+    uint32_t size = uint32_t(tag.size());
+    if (!size || cmsReadRawTag(m_handle, cmsSigColorantTableTag, tag.data(), size) != size)
+        throwError(errColorantName, "Could not read ICC 'clrt' tag");
+    if (size < headSize || std::memcmp(tag.data(), "clrt\0\0\0\0", 8))
+        throwError(errColorantName, "ICC profile 'clrt' tag does not have expected format");
+    uint32_t count = dizReadUInt32(&tag[8], dizBigEndian);
+    if (count != getNumComponents())
+        throwError(errColorantName, "ICC profile 'clrt' tag has different number of components to profile");
+    if (size < headSize + count * entrySize)
+        throwError(errIndex);
+    CEDLVector<CEDLString> names;
+    for (uint32_t i = 0; i < count; ++i) {
+        const char* name = reinterpret_cast<const char*>(&tag[headSize + i * entrySize]);
+        if (name[nameSize - 1])
+            throwError(errColorantName, "ICC profile 'clrt' colorant name not NULL terminated");
+        names.push_back(name);
+    }
+    return names;
+}
+
+CEDLVector<uint8_t> CLcmsProfile::getPostScriptCSA(int32_t intent) const {
+    CEDLLock lock(lcmsGlobalLock());
+    uint32_t size = cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, nullptr, 0);
+    if (!size)
+        throwError(errBadColorSpace, "Unable to produce PostScript CSA for an ICC based colour space");
+    CEDLVector<uint8_t> text(size);
+    if (!cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, text.data(), size))
+        throwError(errUndefined);
+    return text;
+}
+
+bool CLcmsProfile::getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text) const {
+    CEDLLock lock(lcmsGlobalLock());
+    text.clear();
+    const auto* tag = static_cast<const cmsICCData*>(cmsReadTag(m_handle, cmsSigPs2CSATag));
+    if (tag)
+        text.append(tag->data, tag->len);
+    return !text.empty();
+}
+
+namespace {
+
+constexpr uint32_t formats[] = {
+    BYTES_SH(1),
+    BYTES_SH(1) | EXTRA_SH(1),
+    BYTES_SH(2),
+    BYTES_SH(2) | EXTRA_SH(1),
+    FLOAT_SH(1) | BYTES_SH(4),
+    FLOAT_SH(1) | BYTES_SH(4) | EXTRA_SH(1),
+};
+
+// The library's way to a good table: finer where more inks meet.
+uint32_t optimisation(const CLcmsProfile& source, uint32_t outputs) {
+    uint32_t inputs = source.getNumComponents();
+    if (source.getColorSpace() == cmsSigXYZData || inputs >= 6)
+        return cmsFLAGS_NOOPTIMIZE;
+    if (inputs == 5)
+        return cmsFLAGS_GRIDPOINTS(17);
+    if (inputs == 4)
+        return cmsFLAGS_GRIDPOINTS(outputs == 3 ? 20 : 30);
+    return 0;
+}
+
+// The library compensates black points of version 4 profiles for some intents whatever it is told. While this lives
+// they pass as older ones; the global lock must be held.
+class WithoutForcedCompensation {
+public:
+    WithoutForcedCompensation(std::initializer_list<void*> profiles, bool on) {
+        for (void* profile : profiles) {
+            uint32_t version = profile && on ? cmsGetEncodedICCversion(profile) : 0;
+            if (version >= 0x4000000) {
+                m_changed.push_back({profile, version});
+                cmsSetEncodedICCversion(profile, 0x2400000);
+            }
+        }
+    }
+    ~WithoutForcedCompensation() {
+        for (auto& [profile, version] : m_changed)
+            cmsSetEncodedICCversion(profile, version);
+    }
+
+private:
+    std::vector<std::pair<void*, uint32_t>> m_changed;
+};
+
+uint32_t compensationFlag(int32_t mode) {
+    if (mode < eBPCDefault || mode > eBPCOff)
+        throwError(errBadArguments);
+    return mode == eBPCOn ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
+}
+
+} // namespace
+
+CLcmsTransform::~CLcmsTransform() { cmsDeleteTransform(m_handle); }
+
+shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>& source,
+                                                  const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
+                                                  int32_t intent, int32_t blackPointCompensation) {
+    if (!source || source->isDeviceLink() == bool(destination) || (destination && destination->isDeviceLink()))
+        throwError(errBadArguments);
+    if (pixelType > eCPTFloatAlpha)
+        throwError(errBadColorSpace, "Internal error - invalid transform parameters");
+    uint32_t inputs = source->getNumComponents();
+    uint32_t outputs = destination ? destination->getNumComponents() : source->getNumPCSComponents();
+    uint32_t flags = cmsFLAGS_NOCACHE | compensationFlag(blackPointCompensation);
+    if (pixelType < eCPTFloat)
+        flags |= optimisation(*source, outputs);
+    uint32_t format = formats[pixelType];
+    void* target = destination ? destination->m_handle : nullptr;
+
+    CEDLLock lock(lcmsGlobalLock());
+    WithoutForcedCompensation without({source->m_handle, target}, blackPointCompensation == eBPCOff);
+    void* handle = cmsCreateTransform(source->m_handle, CHANNELS_SH(inputs) | format, target,
+                                      CHANNELS_SH(outputs) | format, uint32_t(intent), flags);
+    if (!handle)
+        throwError(errBadColorSpace);
+    return new CRCObjectSingle<CLcmsTransform>(handle, inputs);
+}
+
+shared_ptr<CLcmsTransform> CLcmsTransform::createGamutTest(const shared_ptr<CLcmsProfile>& source,
+                                                           const shared_ptr<CLcmsProfile>& destination, int32_t intent,
+                                                           int32_t blackPointCompensation) {
+    if (!source || !destination || source->isDeviceLink() || destination->isDeviceLink())
+        throwError(errBadArguments);
+    uint32_t inputs = source->getNumComponents();
+    uint32_t flags = cmsFLAGS_NOCACHE | cmsFLAGS_GAMUTCHECK | cmsFLAGS_SOFTPROOFING | cmsFLAGS_NOOPTIMIZE |
+                     compensationFlag(blackPointCompensation);
+
+    CEDLLock lock(lcmsGlobalLock());
+    // The alarm is white; a profile that gives nothing but black shows it alone.
+    cmsUInt16Number alarm[cmsMAXCHANNELS];
+    std::fill(std::begin(alarm), std::end(alarm), 0xFFFF);
+    cmsSetAlarmCodes(alarm);
+    std::unique_ptr<void, int (*)(void*)> black(cmsCreateNULLProfile(), cmsCloseProfile);
+    WithoutForcedCompensation without({source->m_handle, destination->m_handle}, blackPointCompensation == eBPCOff);
+    void* handle =
+        cmsCreateProofingTransform(source->m_handle, CHANNELS_SH(inputs) | BYTES_SH(2), black.get(), TYPE_GRAY_8,
+                                   destination->m_handle, uint32_t(intent), uint32_t(intent), flags);
+    if (!handle)
+        throwError(errBadColorSpace);
+    return new CRCObjectSingle<CLcmsTransform>(handle, inputs);
+}
+
+void CLcmsTransform::transform(const void* source, void* destination, uint32_t count) const {
+    if (!source || !destination)
+        throwError(errBadArguments);
+    cmsDoTransform(m_handle, source, destination, count);
+}
+
+bool CLcmsTransform::inGamut(const float* colors, uint32_t count) const {
+    for (uint32_t i = 0; i < count; ++i, colors += m_inputs) {
+        uint16_t samples[cmsMAXCHANNELS];
+        for (uint32_t k = 0; k < m_inputs; ++k)
+            samples[k] = uint16_t(std::clamp(colors[k], 0.0f, 1.0f) * 65535 + 0.5f);
+        uint8_t alarm = 0;
+        cmsDoTransform(m_handle, samples, &alarm, 1);
+        if (alarm == 255)
+            return false;
+    }
+    return true;
+}
+
+} // namespace DIZ

@@ -1,0 +1,80 @@
+// Little CMS for the colour manager: opened profiles, and transforms between them. Both never change and are shared by
+// all threads.
+#pragma once
+
+#include "controller/edllock.h"
+#include "controller/edlobject.h"
+#include "controller/edlstring.h"
+#include "controller/edlvector.h"
+
+#include <span>
+
+namespace DIZ {
+
+// Held while the library makes a transform or anything else that isn't for several threads.
+CEDLCriticalSection& lcmsGlobalLock();
+
+class CLcmsProfile : public IRCObject {
+public:
+    // Damaged data throw errBadColorSpace.
+    static shared_ptr<CLcmsProfile> create(std::span<const uint8_t> data);
+    static shared_ptr<CLcmsProfile> createXYZ();
+    ~CLcmsProfile() override;
+
+    // Four-byte signatures of the profile's header.
+    uint32_t getColorSpace() const { return m_colorSpace; }
+    uint32_t getPCS() const { return m_pcs; }
+    uint32_t getDeviceClass() const { return m_deviceClass; }
+    uint8_t getNumComponents() const;
+    uint8_t getNumPCSComponents() const; // a device link's outputs
+    int32_t getRenderingIntent() const;
+    bool isDeviceLink() const;
+    bool isLab() const;
+    bool isPCSLab() const;
+    bool isIntentSupported(int32_t intent, bool asInput) const;
+    void getVersion(uint8_t& major, uint8_t& minor) const;
+    CEDLString getDescription() const; // empty without one
+    CEDLVector<CEDLString> getColorantNames() const;
+    uint64_t getHash() const { return m_hash; } // of the data
+
+    CEDLVector<uint8_t> getPostScriptCSA(int32_t intent) const;
+    bool getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text) const;
+
+protected:
+    friend class CLcmsTransform;
+    CLcmsProfile(void* handle, uint64_t hash);
+
+private:
+    void* const m_handle;
+    const uint64_t m_hash;
+    const uint32_t m_colorSpace, m_pcs, m_deviceClass, m_version;
+};
+
+enum eCmmPixelType : uint32_t { eCPT8, eCPT8Alpha, eCPT16, eCPT16Alpha, eCPTFloat, eCPTFloatAlpha };
+
+class CLcmsTransform : public IRCObject {
+public:
+    // destination: null for a device link as source.
+    static shared_ptr<CLcmsTransform> create(const shared_ptr<CLcmsProfile>& source,
+                                             const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
+                                             int32_t intent, int32_t blackPointCompensation);
+    // Tells colours that the destination can't show.
+    static shared_ptr<CLcmsTransform> createGamutTest(const shared_ptr<CLcmsProfile>& source,
+                                                      const shared_ptr<CLcmsProfile>& destination, int32_t intent,
+                                                      int32_t blackPointCompensation);
+    ~CLcmsTransform() override;
+
+    // Alpha isn't written.
+    void transform(const void* source, void* destination, uint32_t count) const;
+    // For a gamut test: float colours of the source.
+    bool inGamut(const float* colors, uint32_t count) const;
+
+protected:
+    explicit CLcmsTransform(void* handle, uint32_t inputs) : m_handle(handle), m_inputs(inputs) {}
+
+private:
+    void* const m_handle;
+    const uint32_t m_inputs; // components of a source colour
+};
+
+} // namespace DIZ

@@ -1,0 +1,414 @@
+// What is written comes back: pixels, resolution, alpha and profile, for every format.
+#include "common/libpack/imagecodec.h"
+
+#include "common/libcmm/builtinprofiles.h"
+#include "controller/edlbuffer.h"
+#include "controller/isession.h"
+#include "controller/streamclasses.h"
+#include "dom/domcolorspace.h"
+#include "dom/domdevicen.h"
+#include "dom/domfunction.h"
+#include "dom/domiccprofile.h"
+#include "dom/domimage.h"
+#include "dom/domimagewriter.h"
+#include "dom/domtest.h"
+
+#include <random>
+#include <tiffio.h>
+
+using namespace DIZ;
+
+namespace {
+
+struct Picture {
+    shared_ptr<IDOMColorSpace> space;
+    uint32_t width = 0, height = 0;
+    uint8_t bits = 0;
+    eExtraChannelType extra = eECNone;
+    double xResolution = 96, yResolution = 96;
+    std::vector<CEDLString> rows; // without what lies behind the last pixel
+
+    size_t rowBits() const { return size_t(space->getNumComponents() + (extra != eECNone)) * bits * width; }
+    size_t rowSize() const { return (rowBits() + 7) / 8; }
+    // What lies behind the last pixel is nobody's business.
+    void addRow(const void* bytes) {
+        rows.emplace_back(static_cast<const char*>(bytes), rowSize());
+        rows.back().back() = char(rows.back().back() & 0xFF << (rowSize() * 8 - rowBits()));
+    }
+};
+
+class ImagePacks : public DOMTest {
+protected:
+    shared_ptr<IRAInputOutputStream> memory() {
+        CIORAMemoryStreamClassParams params;
+        auto stream = makeStream<IRAInputOutputStream>(factory, params);
+        stream->open();
+        return stream;
+    }
+    shared_ptr<IRAInputOutputStream> memory(std::string_view bytes) {
+        auto stream = memory();
+        stream->completeWriteString(bytes);
+        return stream;
+    }
+    static CEDLString bytesOf(const shared_ptr<IInputStream>& stream) {
+        CEDLString bytes;
+        IInputStream::readAllToString(stream, bytes);
+        return bytes;
+    }
+
+    Picture randomPicture(const shared_ptr<IDOMColorSpace>& space, uint8_t bits, eExtraChannelType extra,
+                          uint32_t width = 37, uint32_t height = 23) {
+        Picture picture{space, width, height, bits, extra, 300, 150, {}};
+        std::mt19937 random(bits);
+        for (uint32_t y = 0; y < height; ++y) {
+            CEDLString row(picture.rowSize(), '\0');
+            for (char& byte : row)
+                byte = char(random());
+            picture.addRow(row.data());
+        }
+        return picture;
+    }
+
+    static void write(const Picture& picture, IImageFrameWriter& writer) {
+        writer.setWidth(picture.width);
+        writer.setHeight(picture.height);
+        writer.setBitsPerComponent(picture.bits);
+        writer.setExtraChannelType(picture.extra);
+        writer.setXResolution(picture.xResolution);
+        writer.setYResolution(picture.yResolution);
+        writer.setColorSpace(picture.space);
+        writer.begin();
+        for (const CEDLString& row : picture.rows)
+            writer.writeScanLine(reinterpret_cast<const uint8_t*>(row.data()), row.size());
+        writer.flush();
+    }
+    static Picture read(IImageFrame& frame) {
+        Picture picture{
+            frame.getColorSpace(),       frame.getWidth(),       frame.getHeight(),      frame.getBitsPerComponent(),
+            frame.getExtraChannelType(), frame.getXResolution(), frame.getYResolution(), {}};
+        CEDLBuffer row(frame.getRowBytes());
+        for (uint32_t y = 0; y < picture.height; ++y) {
+            frame.readScanLine(row.data(), row.length());
+            picture.addRow(row.data());
+        }
+        EXPECT_EQ(errorOf([&] { frame.readScanLine(row.data(), row.length()); }), errImageDecode) << "past the end";
+        return picture;
+    }
+    static void expectSame(const Picture& a, const Picture& b) {
+        EXPECT_EQ(a.space->getColorSpaceType(), b.space->getColorSpaceType());
+        EXPECT_EQ(a.width, b.width);
+        EXPECT_EQ(a.height, b.height);
+        EXPECT_EQ(a.bits, b.bits);
+        EXPECT_EQ(a.extra, b.extra);
+        EXPECT_NEAR(a.xResolution, b.xResolution, 0.001);
+        EXPECT_NEAR(a.yResolution, b.yResolution, 0.001);
+        EXPECT_TRUE(a.rows == b.rows);
+    }
+
+    shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
+    shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+    shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+};
+
+TEST_F(ImagePacks, rawImagesComeBack) {
+    for (const auto& space : {gray, rgb, cmyk}) {
+        for (int bits : {1, 2, 4, 8, 12, 16}) {
+            for (auto extra : {eECNone, eECAlpha, eECMask}) {
+                auto picture = randomPicture(space, uint8_t(bits), extra);
+                auto file = memory();
+                write(picture, *createRAWImageEncoder(file)->createFrameWriter());
+                auto decoder = createRAWImageDecoder(factory, file, space);
+                expectSame(picture, read(*decoder->openFrame(0)));
+                auto frame = decoder->openFrame(0);
+                frame->skipScanLines(20);
+                CEDLString row(frame->getRowBytes(), '\0');
+                frame->readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size());
+                EXPECT_EQ(row, picture.rows[20]);
+                EXPECT_EQ(errorOf([&] { frame->skipScanLines(3); }), errImageDecode);
+            }
+        }
+    }
+}
+
+TEST_F(ImagePacks, pngImagesComeBack) {
+    const struct {
+        shared_ptr<IDOMColorSpace> space;
+        uint8_t bits;
+        eExtraChannelType extra;
+    } cases[] = {{gray, 1, eECNone}, {gray, 8, eECNone}, {gray, 8, eECAlpha}, {rgb, 8, eECNone}, {rgb, 8, eECAlpha}};
+    for (const auto& c : cases) {
+        auto picture = randomPicture(c.space, c.bits, c.extra);
+        auto file = memory();
+        write(picture, *createPNGImageEncoder(file)->createFrameWriter());
+        auto decoder = createPNGImageDecoder(factory, file, IDOMImageProperties::create());
+        for (int i = 0; i < 2; ++i)
+            expectSame(picture, read(*decoder->openFrame(0)));
+    }
+    // Deeper samples are cut to 8 bits.
+    auto deep = randomPicture(rgb, 16, eECNone);
+    auto file = memory();
+    write(deep, *createPNGImageEncoder(file)->createFrameWriter());
+    auto back = read(*createPNGImageDecoder(factory, file, nullptr)->openFrame(0));
+    for (uint32_t y = 0; y < deep.height; ++y)
+        for (uint32_t i = 0; i < deep.width * 3; ++i)
+            ASSERT_EQ(back.rows[y][i], deep.rows[y][2 * i]);
+}
+
+TEST_F(ImagePacks, pngAlphaIsExaminedOnce) {
+    const struct {
+        std::function<int(uint32_t x, uint32_t y)> alpha;
+        eExtraChannelType type;
+    } cases[] = {
+        {[](uint32_t, uint32_t) { return 255; }, eECNone},
+        {[](uint32_t x, uint32_t) { return x < 20 ? 255 : 0; }, eECMask},
+        {[](uint32_t x, uint32_t y) { return (x + y) % 2 ? 255 : 0; }, eECFragmentedMask},
+        {[](uint32_t x, uint32_t y) { return x == 5 && y == 5 ? 128 : 255; }, eECAlpha},
+    };
+    for (const auto& c : cases) {
+        auto picture = randomPicture(rgb, 8, eECAlpha, 40, 30);
+        for (uint32_t y = 0; y < picture.height; ++y)
+            for (uint32_t x = 0; x < picture.width; ++x)
+                picture.rows[y][x * 4 + 3] = char(c.alpha(x, y));
+        auto file = memory();
+        write(picture, *createPNGImageEncoder(file)->createFrameWriter());
+        if (c.type == eECNone) // the alpha isn't delivered
+            for (auto& row : picture.rows)
+                for (uint32_t x = picture.width; x-- > 0;)
+                    row.erase(x * 4 + 3, 1);
+        picture.extra = c.type;
+        auto properties = IDOMImageProperties::create();
+        for (int i = 0; i < 2; ++i) // the second time from the properties
+            expectSame(picture, read(*createPNGImageDecoder(factory, file, properties)->openFrame(0)));
+        int32_t type = -1;
+        EXPECT_TRUE(properties->getInt(u"image.m_extraChannelType", type));
+        EXPECT_EQ(type, c.type);
+    }
+}
+
+TEST_F(ImagePacks, palettesBecomePNGPalettes) {
+    CEDLVector<uint8_t> table{10, 20, 30, 40, 50, 60, 70, 80, 90};
+    auto indexed = IDOMColorSpaceIndexed::createFromTable(factory, rgb, table);
+    auto picture = randomPicture(indexed, 2, eECNone, 4, 1);
+    picture.rows[0] = "\x18"; // 0 1 2 0
+    auto file = memory();
+    write(picture, *createPNGImageEncoder(file)->createFrameWriter());
+    auto back = read(*createPNGImageDecoder(factory, file, nullptr)->openFrame(0));
+    EXPECT_EQ(back.rows[0], "\x0A\x14\x1E\x28\x32\x3C\x46\x50\x5A\x0A\x14\x1E");
+}
+
+TEST_F(ImagePacks, tiffImagesComeBack) {
+    const struct {
+        shared_ptr<IDOMColorSpace> space;
+        uint8_t bits;
+        eExtraChannelType extra;
+        int32_t compression;
+    } cases[] = {
+        {gray, 1, eECNone, 0},
+        {gray, 1, eECNone, IDOMTIFFImage::eCompressionRLE},
+        {gray, 1, eECNone, IDOMTIFFImage::eCompressionGroup3},
+        {gray, 1, eECAlpha, IDOMTIFFImage::eCompressionLZW},
+        {gray, 8, eECNone, IDOMTIFFImage::eCompressionPackBits},
+        {gray, 16, eECAlpha, IDOMTIFFImage::eCompressionNone},
+        {rgb, 8, eECNone, 0},
+        {rgb, 8, eECPremultipliedAlpha, 0},
+        {rgb, 16, eECNone, 0},
+        {cmyk, 8, eECAlpha, 0},
+        {cmyk, 16, eECNone, IDOMTIFFImage::eCompressionNone},
+    };
+    for (const auto& c : cases) {
+        for (bool big : {false, true}) {
+            SCOPED_TRACE(testing::Message() << int(c.space->getNumComponents()) << '*' << int(c.bits) << ' ' << c.extra
+                                            << ' ' << c.compression << big);
+            auto picture = randomPicture(c.space, c.bits, c.extra);
+            auto file = memory();
+            auto options = createTIFFOptions(c.compression, c.bits > 1, big, c.bits == 1, !c.extra);
+            write(picture, *createTIFFImageEncoder(nullptr, file, options)->createFrameWriter());
+            EXPECT_EQ(bytesOf(file).substr(0, 3), big ? "II+" : "II*");
+            auto decoder = createTIFFImageDecoder(factory, file, 0, false);
+            expectSame(picture, read(*decoder->openFrame(0)));
+            auto frame = decoder->openFrame(0);
+            frame->skipScanLines(20);
+            CEDLString row(frame->getRowBytes(), '\0');
+            frame->readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size());
+            EXPECT_EQ(row.substr(0, 4), picture.rows[20].substr(0, 4));
+        }
+    }
+}
+
+TEST_F(ImagePacks, jpegImagesComeNearlyBack) {
+    for (const auto& space : {gray, rgb, cmyk}) {
+        for (double resolution : {300.0, 299.5}) {
+            auto picture = randomPicture(space, 8, eECNone, 50, 40);
+            picture.xResolution = resolution;
+            for (uint32_t y = 0; y < picture.height; ++y)
+                for (uint32_t i = 0; i < picture.rows[y].size(); ++i)
+                    picture.rows[y][i] = char(y * 3 + i / space->getNumComponents() * 2);
+            auto file = memory();
+            auto options = createJPEGOptions(5);
+            write(picture, *createJPEGImageEncoder(file, options)->createFrameWriter());
+            auto back = read(*createJPEGImageDecoder(factory, file, nullptr)->openFrame(0));
+            for (uint32_t y = 0; y < picture.height; ++y)
+                for (uint32_t i = 0; i < picture.rows[y].size(); ++i)
+                    ASSERT_NEAR(uint8_t(back.rows[y][i]), uint8_t(picture.rows[y][i]), 6);
+            back.rows = picture.rows;
+            expectSame(picture, back);
+        }
+    }
+}
+
+TEST_F(ImagePacks, profilesTravelWithTheImage) {
+    auto bytes = dizGetBuiltInScRgbProfile();
+    auto stream = IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false);
+    auto space = IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
+    auto picture = randomPicture(space, 8, eECNone);
+    for (int format = 0; format < 3; ++format) {
+        auto file = memory();
+        auto encoder = format == 0   ? createPNGImageEncoder(file)
+                       : format == 1 ? createTIFFImageEncoder(nullptr, file, nullptr)
+                                     : createJPEGImageEncoder(file, nullptr);
+        write(picture, *encoder->createFrameWriter());
+        auto decoder = format == 0   ? createPNGImageDecoder(factory, file, nullptr)
+                       : format == 1 ? createTIFFImageDecoder(factory, file, 0, false)
+                                     : createJPEGImageDecoder(factory, file, nullptr);
+        auto back = dynamicCast<IDOMColorSpaceICCBased>(decoder->openFrame(0)->getColorSpace());
+        ASSERT_TRUE(back) << format;
+        EXPECT_EQ(bytesOf(back->getProfile()->getStream()),
+                  CEDLString(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+        EXPECT_TRUE(colorSpacesEqual(back, space));
+    }
+}
+
+TEST_F(ImagePacks, whatCannotBeWrittenIsRefused) {
+    const struct {
+        int format;
+        shared_ptr<IDOMColorSpace> space;
+        uint8_t bits;
+        eExtraChannelType extra;
+        int32_t error;
+    } cases[] = {
+        {0, cmyk, 8, eECNone, errEncoderRange},  {0, rgb, 4, eECNone, errEncoderRange},
+        {0, gray, 4, eECAlpha, errEncoderRange}, {1, rgb, 4, eECNone, errBadArguments},
+        {2, rgb, 16, eECNone, errBadArguments},  {2, rgb, 8, eECAlpha, errEncoderParameter},
+        {0, rgb, 3, eECNone, errBadArguments},
+    };
+    for (const auto& c : cases) {
+        auto encoder = c.format == 0   ? createPNGImageEncoder(memory())
+                       : c.format == 1 ? createTIFFImageEncoder(nullptr, memory(), nullptr)
+                                       : createJPEGImageEncoder(memory(), nullptr);
+        Picture picture{c.space, 5, 0, c.bits, c.extra, 96, 96, {}};
+        picture.height = 1;
+        EXPECT_EQ(errorOf([&] { write(picture, *encoder->createFrameWriter()); }), c.error) << c.format;
+    }
+}
+
+// TIFF files of others.
+struct TIFFKind {
+    uint16_t photometric, bits, samples, planar;
+    const char* row;        // of a contiguous file, or of its planes one after the other
+    const char* delivered;  // two pixels
+    uint16_t extraKind = 0; // of the last sample; 0xFFFF: none
+};
+
+TEST_F(ImagePacks, foreignTIFFSamplesAreBroughtIntoOrder) {
+    const TIFFKind cases[] = {
+        {PHOTOMETRIC_MINISWHITE, 1, 1, 1, "\x40", "\x80", 0xFFFF},
+        {PHOTOMETRIC_MINISBLACK, 4, 1, 1, "\x3C", "\x33\xCC", 0xFFFF},
+        {PHOTOMETRIC_MINISWHITE, 4, 1, 1, "\x3C", "\xCC\x33", 0xFFFF},
+        {PHOTOMETRIC_MINISWHITE, 8, 2, 1, "\x01\x02\x03\x04", "\xFE\x02\xFC\x04", EXTRASAMPLE_UNASSALPHA},
+        {PHOTOMETRIC_MINISBLACK, 16, 1, 1, "\x02\x01\x04\x03", "\x01\x02\x03\x04", 0xFFFF},
+        {PHOTOMETRIC_RGB, 8, 3, 2, "\x01\x02\x03\x04\x05\x06", "\x01\x03\x05\x02\x04\x06", 0xFFFF},
+        {PHOTOMETRIC_CIELAB, 8, 3, 1, "\x32\x81\x7F\x32\x82\x01", "\x32\x00\xFE\x32\x01\x80", 0xFFFF},
+    };
+    for (const TIFFKind& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.photometric << ' ' << c.bits << ' ' << c.samples);
+        char name[] = "/tmp/vexatiffXXXXXX";
+        close(mkstemp(name));
+        TIFF* tiff = TIFFOpen(name, "w");
+        TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 2);
+        TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+        TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, c.bits);
+        TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, c.samples);
+        TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, c.planar);
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, c.photometric);
+        if (c.extraKind != 0xFFFF)
+            TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &c.extraKind);
+        CEDLString row(c.row, size_t((c.bits * c.samples * 2 + 7) / 8));
+        for (uint16_t plane = 0; plane < (c.planar == 2 ? c.samples : 1); ++plane)
+            TIFFWriteScanline(tiff, row.data() + 2 * plane, 0, plane);
+        TIFFClose(tiff);
+        auto decoder = createTIFFImageDecoder(factory, IInputStream::createFromFile(factory, name), 0, false);
+        auto back = read(*decoder->openFrame(0));
+        EXPECT_EQ(back.rows[0], CEDLString(c.delivered, back.rows[0].size()));
+        remove(name);
+    }
+}
+
+TEST_F(ImagePacks, furtherTIFFChannelsBecomeInks) {
+    auto file = memory();
+    // RGB with alpha, its alpha renamed: a fourth colour.
+    write(randomPicture(rgb, 8, eECAlpha), *createTIFFImageEncoder(nullptr, file, nullptr)->createFrameWriter());
+    CEDLString bytes = bytesOf(file);
+    size_t entry = bytes.find(CEDLString("\x52\x01\x03\x00\x01\x00\x00\x00\x02", 9));
+    ASSERT_NE(entry, CEDLString::npos);
+    bytes[entry + 8] = 0;
+    EXPECT_EQ(errorOf([&] { createTIFFImageDecoder(factory, memory(bytes), 0, false); }), errImageDecode);
+    auto space = dynamicCast<IDOMColorSpaceDeviceN>(
+        createTIFFImageDecoder(factory, memory(bytes), 0, true)->openFrame(0)->getColorSpace());
+    ASSERT_TRUE(space);
+    EXPECT_EQ(space->getNumComponents(), 4);
+    EXPECT_EQ(space->getColorantName(0) + space->getColorantName(3), "Red4");
+}
+
+TEST_F(ImagePacks, damagedFilesAreErrors) {
+    auto picture = randomPicture(rgb, 8, eECAlpha, 100, 100);
+    auto opaque = randomPicture(rgb, 8, eECNone, 100, 100);
+    std::mt19937 random(4);
+    for (int format = 0; format < 4; ++format) {
+        auto file = memory();
+        auto encoder = format == 0   ? createPNGImageEncoder(file)
+                       : format == 1 ? createTIFFImageEncoder(nullptr, file, nullptr)
+                       : format == 2 ? createJPEGImageEncoder(file, nullptr)
+                                     : createRAWImageEncoder(file);
+        write(format == 2 ? opaque : picture, *encoder->createFrameWriter());
+        CEDLString whole = bytesOf(file);
+        auto decode = [&](std::string_view bytes) {
+            return errorOf([&] {
+                auto stream = memory(bytes);
+                auto decoder = format == 0   ? createPNGImageDecoder(factory, stream, nullptr)
+                               : format == 1 ? createTIFFImageDecoder(factory, stream, 0, true)
+                               : format == 2 ? createJPEGImageDecoder(factory, stream, nullptr)
+                                             : createRAWImageDecoder(factory, stream, rgb);
+                auto frame = decoder->openFrame(0);
+                CEDLBuffer row(frame->getRowBytes());
+                for (uint32_t y = std::min(frame->getHeight(), 5000u); y > 0; --y)
+                    frame->readScanLine(row.data(), row.length());
+            });
+        };
+        EXPECT_EQ(decode(whole), 0);
+        for (size_t length :
+             {size_t(0), size_t(3), size_t(30), whole.size() / 4, whole.size() / 2, whole.size() * 8 / 10})
+            EXPECT_NE(decode(std::string_view(whole).substr(0, length)), 0) << format << " cut after " << length;
+        for (int i = 0; i < 300; ++i) {
+            CEDLString changed = whole;
+            for (int changes = 0; changes <= i % 3; ++changes)
+                changed[random() % (i % 2 ? std::min<size_t>(300, whole.size()) : whole.size())] = char(random());
+            decode(changed);
+        }
+    }
+}
+
+TEST_F(ImagePacks, domImagesWriteAndRead) {
+    auto file = memory();
+    shared_ptr<IImageFrameWriter> writer;
+    auto image = IDOMPNGImage::createWriterAndImage(factory, writer, rgb, 2, 1, 8, 96, 96, false, file, file);
+    writer->writeScanLine(reinterpret_cast<const uint8_t*>("abcdef"), 6);
+    writer->flush();
+    auto tiff = memory();
+    writeImageFrameAsTIFF(nullptr, image->getImageFrame(factory), tiff, 0, 0, true);
+    auto copy = IDOMTIFFImage::create(factory, tiff);
+    EXPECT_EQ(read(*copy->getImageFrame(factory)).rows[0], "abcdef");
+    EXPECT_EQ(image->getImageType(), eImagePNG);
+    EXPECT_EQ(errorOf([&] { createJPEGOptions(6); }), errEncoderRange);
+}
+
+} // namespace

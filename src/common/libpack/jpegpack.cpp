@@ -1,0 +1,314 @@
+// JPEG files through libjpeg-turbo: 8-bit gray, RGB or CMYK, without alpha.
+#include "common/libpack/imageframe.h"
+#include "common/libpack/jpegmarkers.h"
+#include "controller/edlbuffer.h"
+#include "dom/domimage.h"
+
+#include <cmath>
+#include <cstdio>
+#include <jpeglib.h>
+#include <optional>
+
+#include <jerror.h>
+
+namespace DIZ {
+
+namespace {
+
+// Both errors and warnings come here; an exception passes through the library's own functions, which hold nothing that
+// jpeg_destroy doesn't free.
+template<int32_t code> [[noreturn]] void jpegError(j_common_ptr jpeg) {
+    char text[JMSG_LENGTH_MAX];
+    jpeg->err->format_message(jpeg, text);
+    throwError(code, text);
+}
+void jpegMessage(j_common_ptr) {}
+
+// A file that ends in the middle of its data would go on in gray. The last rows may lack a few bits: some encoders
+// write it so.
+void jpegWarning(j_common_ptr jpeg, int level) {
+    auto& decoder = *reinterpret_cast<j_decompress_ptr>(jpeg);
+    if (level < 0 && jpeg->err->msg_code == JWRN_HIT_MARKER && decoder.unread_marker == JPEG_EOI &&
+        decoder.input_iMCU_row + 1 < decoder.total_iMCU_rows)
+        throwError(errImageDecode, "The image ends too early");
+}
+
+struct JPEGSource : jpeg_source_mgr {
+    explicit JPEGSource(IInputStream& stream) : jpeg_source_mgr(), stream(stream) {
+        init_source = [](j_decompress_ptr) {};
+        fill_input_buffer = [](j_decompress_ptr jpeg) {
+            auto& source = static_cast<JPEGSource&>(*jpeg->src);
+            int32_t count = source.stream.read(source.buffer, sizeof source.buffer);
+            if (count <= 0) {
+                // An end marker in place of a missing one.
+                source.buffer[0] = 0xFF;
+                source.buffer[1] = JPEG_EOI;
+                count = 2;
+            }
+            source.next_input_byte = source.buffer;
+            source.bytes_in_buffer = size_t(count);
+            return boolean(TRUE);
+        };
+        skip_input_data = [](j_decompress_ptr jpeg, long count) {
+            auto& source = static_cast<JPEGSource&>(*jpeg->src);
+            if (count <= 0)
+                return;
+            size_t buffered = std::min(size_t(count), source.bytes_in_buffer);
+            source.next_input_byte += buffered;
+            source.bytes_in_buffer -= buffered;
+            if (size_t(count) > buffered)
+                source.stream.skip(count - long(buffered));
+        };
+        resync_to_restart = jpeg_resync_to_restart;
+        term_source = [](j_decompress_ptr) {};
+    }
+    IInputStream& stream;
+    JOCTET buffer[4096];
+};
+
+struct JPEGTarget : jpeg_destination_mgr {
+    explicit JPEGTarget(IOutputStream& stream) : jpeg_destination_mgr(), stream(stream) {
+        init_destination = [](j_compress_ptr jpeg) { static_cast<JPEGTarget&>(*jpeg->dest).empty(); };
+        empty_output_buffer = [](j_compress_ptr jpeg) {
+            auto& target = static_cast<JPEGTarget&>(*jpeg->dest);
+            target.write(sizeof target.buffer);
+            target.empty();
+            return boolean(TRUE);
+        };
+        term_destination = [](j_compress_ptr jpeg) {
+            auto& target = static_cast<JPEGTarget&>(*jpeg->dest);
+            target.write(sizeof target.buffer - target.free_in_buffer);
+        };
+    }
+    void empty() {
+        next_output_byte = buffer;
+        free_in_buffer = sizeof buffer;
+    }
+    void write(size_t count) {
+        if (!stream.completeWrite(buffer, int32_t(count)))
+            throwError(errWrite);
+    }
+    IOutputStream& stream;
+    JOCTET buffer[16384];
+};
+
+class CJPEGImageFrameReader : public CImageFrameReader {
+public:
+    CJPEGImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                          const shared_ptr<IDOMImageProperties>& properties)
+        : m_stream(stream), m_source(*stream) {
+        m_jpeg.err = jpeg_std_error(&m_errors);
+        m_errors.error_exit = jpegError<errImageDecode>;
+        m_errors.output_message = jpegMessage;
+        m_errors.emit_message = jpegWarning;
+        jpeg_create_decompress(&m_jpeg);
+        try {
+            m_jpeg.src = &m_source;
+            start(factory, properties);
+        } catch (...) {
+            jpeg_destroy_decompress(&m_jpeg);
+            throw;
+        }
+    }
+    ~CJPEGImageFrameReader() override { jpeg_destroy_decompress(&m_jpeg); }
+
+    // Room for one more pixel, so that rows can be worked on in words of 32 bits.
+    uint32_t getRowBytes() override { return m_info.width * uint32_t(m_jpeg.output_components) + 3; }
+    void readScanLine(uint8_t* buffer, uint64_t size) override {
+        checkBuffer(buffer, size);
+        checkRow(m_jpeg.output_scanline);
+        if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
+            throwError(errImageDecode);
+        if (m_inverted)
+            for (uint32_t i = 0; i < m_info.width * 4; ++i)
+                buffer[i] = uint8_t(~buffer[i]);
+    }
+
+private:
+    void start(IEDLClassFactory* factory, const shared_ptr<IDOMImageProperties>& properties) {
+        for (int marker : {exifMarker, profileMarker, photoshopMarker})
+            jpeg_save_markers(&m_jpeg, marker, 0xFFFF);
+        jpeg_read_header(&m_jpeg, TRUE);
+        JOCTET* profile = nullptr;
+        unsigned int profileLength = 0;
+        jpeg_read_icc_profile(&m_jpeg, &profile, &profileLength);
+        std::unique_ptr<JOCTET, void (*)(void*)> profileOwner(profile, std::free);
+        jpeg_start_decompress(&m_jpeg);
+
+        m_info.width = m_jpeg.output_width;
+        m_info.height = m_jpeg.output_height;
+        m_info.bits = 8;
+        switch (m_jpeg.out_color_space) {
+        case JCS_GRAYSCALE:
+            m_info.space = IDOMColorSpaceDeviceGray::create(factory);
+            break;
+        case JCS_RGB:
+            m_info.space = IDOMColorSpaceDeviceRGB::create(factory);
+            break;
+        case JCS_CMYK:
+            m_info.space = IDOMColorSpaceDeviceCMYK::create(factory);
+            break;
+        default:
+            throwError(errImageDecode, "Unknown JPEG image colorspace");
+        }
+        if (profile)
+            m_info.space = spaceOfProfile(factory, profile, profileLength, m_info.space);
+
+        bool photoshop = readResolution();
+        bool xps = false;
+        if (properties) {
+            if (m_jpeg.saw_Adobe_marker)
+                properties->setInt(u"ColorTransform", m_jpeg.Adobe_transform);
+            properties->setBool(u"HasApp13", photoshop);
+            properties->getBool(u"XpsJpeg", xps);
+        }
+        // Both kinds of writers store ink as light.
+        bool adobeYCCK = m_jpeg.saw_Adobe_marker && m_jpeg.Adobe_transform == 2;
+        m_inverted = m_jpeg.output_components == 4 && (xps || (photoshop && adobeYCCK));
+    }
+
+    // An EXIF marker goes before a Photoshop one, and that before the JFIF header. True when a Photoshop marker was
+    // met.
+    bool readResolution() {
+        if (m_jpeg.saw_JFIF_marker && (m_jpeg.density_unit == 1 || m_jpeg.density_unit == 2)) {
+            double unit = m_jpeg.density_unit == 2 ? 2.54 : 1;
+            m_info.xResolution = m_jpeg.X_density * unit;
+            m_info.yResolution = m_jpeg.Y_density * unit;
+        }
+        bool photoshop = false;
+        for (jpeg_saved_marker_ptr marker = m_jpeg.marker_list; marker; marker = marker->next) {
+            std::span<const uint8_t> data(marker->data, marker->data_length);
+            if (marker->marker == exifMarker) {
+                if (parseExifResolution(data, m_info.xResolution, m_info.yResolution))
+                    break;
+            } else if (marker->marker == photoshopMarker) {
+                parsePhotoshopResolution(data, m_info.xResolution, m_info.yResolution);
+                photoshop = true;
+            }
+        }
+        if (m_info.xResolution == 0)
+            m_info.xResolution = 96;
+        if (m_info.yResolution == 0)
+            m_info.yResolution = 96;
+        return photoshop;
+    }
+
+    static constexpr int exifMarker = JPEG_APP0 + 1;
+    static constexpr int profileMarker = JPEG_APP0 + 2;
+    static constexpr int photoshopMarker = JPEG_APP0 + 13;
+
+    shared_ptr<IInputStream> m_stream;
+    JPEGSource m_source;
+    jpeg_error_mgr m_errors;
+    jpeg_decompress_struct m_jpeg = {};
+    bool m_inverted = false;
+};
+
+class CJPEGImageFrameWriter : public CImageFrameWriter {
+public:
+    CJPEGImageFrameWriter(const shared_ptr<IOutputStream>& output, const shared_ptr<IDOMImageProperties>& properties)
+        : CImageFrameWriter(output), m_properties(properties) {
+        m_info.bits = 8;
+        m_jpeg.err = jpeg_std_error(&m_errors);
+        m_errors.error_exit = jpegError<errImageEncode>;
+        m_errors.output_message = jpegMessage;
+        jpeg_create_compress(&m_jpeg);
+    }
+    ~CJPEGImageFrameWriter() override { jpeg_destroy_compress(&m_jpeg); }
+
+    void setBitsPerComponent(uint8_t bits) override { set(m_info.bits, bits, bits == 8); }
+    void setExtraChannelType(eExtraChannelType type) override {
+        if (type != eECNone)
+            throwError(errEncoderParameter, "No extra channels allowed for JPEG");
+    }
+    void setColorSpace(const shared_ptr<IDOMColorSpace>& space) override {
+        if (!space)
+            throwError(errBadArguments);
+        int components = space->getNumComponents();
+        switch (space->getColorSpaceType()) {
+        case eColorSpaceDeviceRGB:
+        case eColorSpaceDeviceGray:
+        case eColorSpaceDeviceCMYK:
+        case eColorSpacesRGB:
+        case eColorSpacesGray:
+            break;
+        case eColorSpaceICCBased:
+            if (components != 1 && components != 3 && components != 4)
+                throwError(errEncoderRange, "Unsupported number of components for a JPEG image!");
+            break;
+        default:
+            throwError(errEncoderRange, "Unsupported colour space for JPEG");
+        }
+        m_info.space = space;
+    }
+
+    void begin() override {
+        checkBegin();
+        m_output->open();
+        m_target.emplace(*m_output);
+        m_jpeg.dest = &*m_target;
+        m_jpeg.image_width = m_info.width;
+        m_jpeg.image_height = m_info.height;
+        m_jpeg.input_components = m_info.space->getNumComponents();
+        m_jpeg.in_color_space = m_jpeg.input_components == 1   ? JCS_GRAYSCALE
+                                : m_jpeg.input_components == 3 ? JCS_RGB
+                                                               : JCS_CMYK;
+        jpeg_set_defaults(&m_jpeg);
+        auto density = [](double resolution) { return UINT16(std::min(resolution + 0.5, 65535.0)); };
+        m_jpeg.density_unit = 1;
+        m_jpeg.X_density = density(m_info.xResolution);
+        m_jpeg.Y_density = density(m_info.yResolution);
+        int32_t quality = 75;
+        if (m_properties)
+            m_properties->getInt(u"jpegQuality", quality);
+        jpeg_set_quality(&m_jpeg, std::clamp(quality, 0, 100), TRUE);
+        jpeg_start_compress(&m_jpeg, TRUE);
+        // The header's densities are whole numbers, and a CMYK file has no such header.
+        if (m_info.xResolution != std::floor(m_info.xResolution) ||
+            m_info.yResolution != std::floor(m_info.yResolution) || !m_jpeg.write_JFIF_header) {
+            CEDLBuffer exif = writeExifResolution(m_info.xResolution, m_info.yResolution);
+            jpeg_write_marker(&m_jpeg, JPEG_APP0 + 1, exif.data(), exif.length());
+        }
+        CEDLBuffer profile = profileOfSpace(m_info.space);
+        if (!profile.empty())
+            jpeg_write_icc_profile(&m_jpeg, profile.data(), profile.length());
+    }
+    void writeScanLine(const uint8_t* buffer, uint64_t) override {
+        checkWrite(buffer);
+        auto* row = const_cast<JSAMPROW>(buffer);
+        jpeg_write_scanlines(&m_jpeg, &row, 1);
+        ++m_row;
+    }
+    void flush() override {
+        checkFlush();
+        jpeg_finish_compress(&m_jpeg);
+        if (!m_output->flush())
+            throwError(errWrite);
+        m_output->close();
+    }
+
+private:
+    shared_ptr<IDOMImageProperties> m_properties;
+    jpeg_error_mgr m_errors;
+    jpeg_compress_struct m_jpeg = {};
+    std::optional<JPEGTarget> m_target;
+};
+
+} // namespace
+
+shared_ptr<IImageDecoder> createJPEGImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                                                 const shared_ptr<IDOMImageProperties>& properties) {
+    return new CRCObjectSingle<CStreamImageDecoder>(
+        factory, stream, [factory, properties](const shared_ptr<IInputStream>& source) {
+            return shared_ptr<IImageFrame>(new CRCObjectSingle<CJPEGImageFrameReader>(factory, source, properties));
+        });
+}
+
+shared_ptr<IImageEncoder> createJPEGImageEncoder(const shared_ptr<IOutputStream>& stream,
+                                                 const shared_ptr<IDOMImageProperties>& properties) {
+    return new CRCObjectSingle<CStreamImageEncoder>([stream, properties] {
+        return shared_ptr<IImageFrameWriter>(new CRCObjectSingle<CJPEGImageFrameWriter>(stream, properties));
+    });
+}
+
+} // namespace DIZ

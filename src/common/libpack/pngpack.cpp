@@ -1,0 +1,355 @@
+// PNG files through libpng. They are delivered as 8-bit gray or RGB, or as 1-bit gray where the file is that plain.
+#include "common/libpack/imageframe.h"
+#include "controller/edlbuffer.h"
+#include "dom/domfunction.h"
+#include "dom/domimage.h"
+
+#include <cstring>
+#include <cmath>
+#include <cstdlib>
+#include <png.h>
+
+namespace DIZ {
+
+namespace {
+
+constexpr double metresPerInch = 0.0254;
+constexpr uint64_t largestExamined = 7'000'000; // pixels
+
+// The exception passes through libpng's own functions, which hold nothing that png_destroy_... doesn't free.
+[[noreturn]] void pngError(png_structp, png_const_charp text) { throwError(errCorruptPNG, text); }
+void pngWarning(png_structp, png_const_charp) {}
+
+void pngRead(png_structp png, png_bytep data, size_t length) {
+    if (!static_cast<IInputStream*>(png_get_io_ptr(png))->completeRead(data, int32_t(length)))
+        png_error(png, "The file ends too early");
+}
+void pngWrite(png_structp png, png_bytep data, size_t length) {
+    if (!static_cast<IOutputStream*>(png_get_io_ptr(png))->completeWrite(data, int32_t(length)))
+        throwError(errWrite);
+}
+void pngFlush(png_structp) {}
+
+struct PNGReadState {
+    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, pngError, pngWarning);
+    png_infop info = png ? png_create_info_struct(png) : nullptr;
+    ~PNGReadState() { png_destroy_read_struct(&png, &info, nullptr); }
+};
+
+struct PNGWriteState {
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, pngError, pngWarning);
+    png_infop info = png ? png_create_info_struct(png) : nullptr;
+    ~PNGWriteState() { png_destroy_write_struct(&png, &info); }
+};
+
+struct FreeBytes {
+    void operator()(uint8_t* bytes) const { std::free(bytes); }
+};
+
+class CPNGImageFrameReader : public CImageFrameReader {
+public:
+    CPNGImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                         const shared_ptr<IDOMImageProperties>& properties)
+        : m_stream(stream), m_properties(properties) {
+        if (!m_state.info)
+            throwError(errOutOfMemory);
+        png_structp png = m_state.png;
+        png_infop info = m_state.info;
+        png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
+        png_set_read_fn(png, stream.get(), pngRead);
+        png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
+        png_read_info(png, info);
+
+        int depth = png_get_bit_depth(png, info), colorType = png_get_color_type(png, info);
+        bool interlaced = png_get_interlace_type(png, info) != PNG_INTERLACE_NONE;
+        m_info.width = png_get_image_width(png, info);
+        m_info.height = png_get_image_height(png, info);
+        int transparentCount = 0;
+        if (png_get_tRNS(png, info, nullptr, &transparentCount, nullptr) && transparentCount)
+            m_info.extraChannel = eECAlpha;
+        if (colorType & PNG_COLOR_MASK_ALPHA)
+            m_info.extraChannel = eECAlpha;
+
+        bool plainBits =
+            depth == 1 && !interlaced && !hasExtra() &&
+            (colorType == PNG_COLOR_TYPE_GRAY || (colorType == PNG_COLOR_TYPE_PALETTE && isBlackAndWhite()));
+        m_info.bits = plainBits ? 1 : 8;
+        if (!plainBits) {
+            png_set_strip_16(png);
+            png_set_expand(png);
+        }
+        if (plainBits || !(colorType & PNG_COLOR_MASK_COLOR))
+            m_info.space = IDOMColorSpaceDeviceGray::create(factory);
+        else
+            m_info.space = IDOMColorSpaceDeviceRGB::create(factory);
+        m_colors = m_info.space->getNumComponents();
+        readResolution();
+        readProfile(factory);
+
+        png_set_interlace_handling(png);
+        png_read_update_info(png, info);
+        m_fileRowBytes = m_info.rowBytes(m_info.channels());
+        if (png_get_rowbytes(png, info) != m_fileRowBytes)
+            throwError(errImageDecode);
+        m_wholeImage = interlaced;
+        if (hasExtra())
+            recallAlpha();
+        m_rowBytes = m_info.rowBytes(m_info.channels());
+    }
+
+    eExtraChannelType getExtraChannelType() override {
+        if (m_alphaUnknown)
+            examineAlpha();
+        return m_info.extraChannel;
+    }
+    // Settled before the alpha was looked at: a row may turn out shorter.
+    uint32_t getRowBytes() override { return m_rowBytes; }
+
+    void readScanLine(uint8_t* buffer, uint64_t size) override {
+        checkBuffer(buffer, size);
+        checkRow(m_row);
+        if (m_alphaUnknown)
+            examineAlpha();
+        if (m_wholeImage && !m_image)
+            readImage();
+        if (!m_image && !m_dropAlpha) {
+            png_read_row(m_state.png, buffer, nullptr);
+        } else {
+            const uint8_t* row = m_scratch.data();
+            if (m_image)
+                row = m_image.get() + size_t(m_row) * m_fileRowBytes;
+            else
+                png_read_row(m_state.png, m_scratch.data(), nullptr);
+            if (!m_dropAlpha) {
+                std::memcpy(buffer, row, m_fileRowBytes);
+            } else {
+                for (uint32_t x = 0; x < m_info.width; ++x, row += m_colors + 1)
+                    for (uint32_t i = 0; i < m_colors; ++i)
+                        *buffer++ = row[i];
+            }
+        }
+        ++m_row;
+    }
+
+private:
+    bool isBlackAndWhite() {
+        png_colorp palette = nullptr;
+        int count = 0;
+        auto is = [](const png_color& color, int value) {
+            return color.red == value && color.green == value && color.blue == value;
+        };
+        return !png_get_valid(m_state.png, m_state.info, PNG_INFO_iCCP) &&
+               png_get_PLTE(m_state.png, m_state.info, &palette, &count) && count == 2 && is(palette[0], 0) &&
+               is(palette[1], 255);
+    }
+    void readResolution() {
+        png_uint_32 x = 0, y = 0;
+        int unit = 0;
+        if (!png_get_pHYs(m_state.png, m_state.info, &x, &y, &unit) || unit != PNG_RESOLUTION_METER || !x || !y)
+            return;
+        m_info.xResolution = std::max(std::floor(x * metresPerInch + 0.5), 1.0);
+        m_info.yResolution = std::max(std::floor(y * metresPerInch + 0.5), 1.0);
+    }
+    void readProfile(IEDLClassFactory* factory) {
+        png_charp name = nullptr;
+        png_bytep profile = nullptr;
+        png_uint_32 length = 0;
+        int compression = 0;
+        if (png_get_iCCP(m_state.png, m_state.info, &name, &compression, &profile, &length))
+            m_info.space = spaceOfProfile(factory, profile, length, m_info.space);
+    }
+
+    void readImage() {
+        m_image.reset(static_cast<uint8_t*>(std::calloc(m_info.height, m_fileRowBytes)));
+        if (!m_image)
+            throwError(errOutOfMemory);
+        std::vector<png_bytep> rows(m_info.height);
+        for (uint32_t y = 0; y < m_info.height; ++y)
+            rows[y] = m_image.get() + size_t(y) * m_fileRowBytes;
+        png_read_image(m_state.png, rows.data());
+    }
+
+    // What an earlier frame of the image found out.
+    void recallAlpha() {
+        bool known = false;
+        int32_t type = eECAlpha;
+        if (m_properties && m_properties->getBool(u"image.m_bHasAlphaProperties", known) && known) {
+            m_properties->getBool(u"image.m_reallyStupidAlpha", m_dropAlpha);
+            m_properties->getInt(u"image.m_extraChannelType", type);
+            m_info.extraChannel = m_dropAlpha ? eECNone : eExtraChannelType(type);
+            if (m_dropAlpha)
+                m_scratch.resize(m_fileRowBytes);
+        } else {
+            m_alphaUnknown = uint64_t(m_info.width) * m_info.height < largestExamined;
+        }
+    }
+    // Alpha is often full everywhere, or nothing but a mask: both are much cheaper to draw.
+    void examineAlpha() {
+        m_alphaUnknown = false;
+        readImage();
+        eExtraChannelType type = eECMask;
+        bool opaque = true;
+        uint64_t changes = 0;
+        for (uint32_t y = 0; y < m_info.height && type == eECMask; ++y) {
+            const uint8_t* alpha = m_image.get() + size_t(y) * m_fileRowBytes + m_colors;
+            uint8_t previous = 0;
+            for (uint32_t x = 0; x < m_info.width; ++x, alpha += m_colors + 1) {
+                changes += *alpha != previous;
+                previous = *alpha;
+                opaque = opaque && *alpha == 255;
+                if (*alpha != 0 && *alpha != 255) {
+                    type = eECAlpha;
+                    break;
+                }
+            }
+        }
+        if (type == eECMask && changes && uint64_t(m_info.width) * m_info.height / changes <= 6)
+            type = eECFragmentedMask;
+        if (opaque)
+            type = eECNone;
+        m_dropAlpha = opaque;
+        m_info.extraChannel = type;
+        if (m_properties) {
+            m_properties->setBool(u"image.m_reallyStupidAlpha", opaque);
+            m_properties->setInt(u"image.m_extraChannelType", type);
+            m_properties->setBool(u"image.m_bHasAlphaProperties", true);
+        }
+    }
+
+    PNGReadState m_state;
+    shared_ptr<IInputStream> m_stream;
+    shared_ptr<IDOMImageProperties> m_properties;
+    uint32_t m_colors;         // samples of a pixel without alpha
+    uint32_t m_fileRowBytes;   // as libpng gives it
+    uint32_t m_rowBytes;       // as getRowBytes answers
+    uint32_t m_row = 0;        // the next
+    bool m_wholeImage = false; // interlaced
+    bool m_alphaUnknown = false;
+    bool m_dropAlpha = false; // it is full everywhere
+    std::unique_ptr<uint8_t, FreeBytes> m_image;
+    CEDLBuffer m_scratch;
+};
+
+class CPNGImageFrameWriter : public CImageFrameWriter {
+public:
+    using CImageFrameWriter::CImageFrameWriter;
+
+    void begin() override {
+        checkBegin();
+        auto indexed = dynamicCast<IDOMColorSpaceIndexed>(m_info.space);
+        std::vector<png_color> palette;
+        if (indexed)
+            palette = makePalette(*indexed);
+        int colorType = indexed ? PNG_COLOR_TYPE_PALETTE : directColorType();
+        auto space = indexed ? indexed->getBaseSpace() : m_info.space;
+
+        if (!m_state.info)
+            throwError(errImageEncode, "Out of memory");
+        png_structp png = m_state.png;
+        png_infop info = m_state.info;
+        m_output->open();
+        png_set_write_fn(png, m_output.get(), pngWrite, pngFlush);
+        png_set_compression_level(png, 6);
+        png_set_IHDR(png, info, m_info.width, m_info.height, m_info.bits, colorType, PNG_INTERLACE_NONE,
+                     PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+        if (m_info.xResolution != 96 || m_info.yResolution != 96) {
+            auto perMetre = [](double resolution) { return png_uint_32(resolution / metresPerInch + 0.5); };
+            png_set_pHYs(png, info, perMetre(m_info.xResolution), perMetre(m_info.yResolution), PNG_RESOLUTION_METER);
+        }
+        if (indexed)
+            png_set_PLTE(png, info, palette.data(), int(palette.size()));
+        if (space->getColorSpaceType() == eColorSpacesRGB) {
+            png_set_sRGB(png, info, PNG_sRGB_INTENT_PERCEPTUAL);
+        } else if (CEDLBuffer profile = profileOfSpace(space); !profile.empty()) {
+            png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
+            png_set_iCCP(png, info, "ICC Profile", PNG_COMPRESSION_TYPE_BASE, profile.data(), profile.length());
+        }
+        png_write_info(png, info);
+    }
+    void writeScanLine(const uint8_t* buffer, uint64_t) override {
+        checkWrite(buffer);
+        png_write_row(m_state.png, buffer);
+        ++m_row;
+    }
+    void flush() override {
+        checkFlush();
+        png_write_end(m_state.png, m_state.info);
+        if (!m_output->flush())
+            throwError(errWrite);
+    }
+
+private:
+    int directColorType() const {
+        int components = m_info.space->getNumComponents();
+        switch (m_info.space->getColorSpaceType()) {
+        case eColorSpaceDeviceRGB:
+        case eColorSpacesRGB:
+        case eColorSpaceDeviceGray:
+        case eColorSpacesGray:
+            break;
+        case eColorSpaceICCBased:
+            if (components != 1 && components != 3)
+                throwError(errEncoderRange, "Only one or three component ICC colour spaces are supported for PNG");
+            break;
+        default:
+            throwError(errEncoderRange, "Unsupported colour space for PNG output");
+        }
+        if (hasExtra() && m_info.bits != 8 && m_info.bits != 16)
+            throwError(errEncoderRange, "Only 8 or 16 bpc supported for PNG if a mask or alpha is present");
+        if (m_info.bits < 8 && components != 1)
+            throwError(errEncoderRange, "< 8 bits per component invalid for PNG unless gray or paletted!");
+        if (m_info.bits == 12)
+            throwError(errEncoderRange, "Unsupported bit depth specified for PNG");
+        return (components == 3 ? PNG_COLOR_MASK_COLOR : 0) | (hasExtra() ? PNG_COLOR_MASK_ALPHA : 0);
+    }
+
+    std::vector<png_color> makePalette(IDOMColorSpaceIndexed& space) const {
+        if (hasExtra())
+            throwError(errEncoderParameter);
+        if (m_info.bits > 8)
+            throwError(errEncoderRange, "Unsupported bit depth provided for a paletted PNG image");
+        auto base = space.getBaseSpace();
+        eColorSpaceType type = base->getColorSpaceType();
+        if (type != eColorSpaceDeviceRGB && type != eColorSpacesRGB && type != eColorSpaceICCBased)
+            throwError(errEncoderRange, "Unsupported indexed space for a paletted PNG image");
+        if (base->getNumComponents() != 3)
+            throwError(errEncoderRange, "Only 3 component ICC spaces are supported for paletted PNG");
+        auto lookup = space.getLookupFunction();
+        if (lookup->getNumInputs() != 1 || lookup->getNumOutputs() != 3)
+            throwError(errEncoderRange, "Indexed color space not compatible with PNG palette - unexpected number of "
+                                        "inputs/outputs for indexed lookup function");
+        float low = 0, high = 0;
+        lookup->getDomain(0, low, high);
+        if (low != 0 || high != std::floor(high))
+            throwError(errBadColorSpace, "Non-integral high and low values for an indexed colour space");
+        std::vector<png_color> palette(size_t(1) << m_info.bits);
+        if (high < 0 || high >= float(palette.size()))
+            throwError(errBadColorSpace, "Out of range high value for indexed space");
+        for (int i = 0; i <= int(high); ++i) {
+            float index = float(i), color[3];
+            lookup->evaluate(&index, color);
+            auto byte = [](float value) { return png_byte(std::clamp(value * 255, 0.0f, 255.0f)); };
+            palette[size_t(i)] = {byte(color[0]), byte(color[1]), byte(color[2])};
+        }
+        return palette;
+    }
+
+    PNGWriteState m_state;
+};
+
+} // namespace
+
+shared_ptr<IImageDecoder> createPNGImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                                                const shared_ptr<IDOMImageProperties>& properties) {
+    return new CRCObjectSingle<CStreamImageDecoder>(
+        factory, stream, [factory, properties](const shared_ptr<IInputStream>& source) {
+            return shared_ptr<IImageFrame>(new CRCObjectSingle<CPNGImageFrameReader>(factory, source, properties));
+        });
+}
+
+shared_ptr<IImageEncoder> createPNGImageEncoder(const shared_ptr<IOutputStream>& stream) {
+    return new CRCObjectSingle<CStreamImageEncoder>(
+        [stream] { return shared_ptr<IImageFrameWriter>(new CRCObjectSingle<CPNGImageFrameWriter>(stream)); });
+}
+
+} // namespace DIZ

@@ -1,0 +1,524 @@
+#include "rip/colour/planes.h"
+
+#include "rip/graphics/gstate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+namespace rip {
+namespace {
+
+// A table of 256 bytes, or null for the identity.
+using table = const uint8_t*;
+constexpr uint8_t through(table t, int v) { return t ? t[v] : static_cast<uint8_t>(v); }
+constexpr int byte_range(int v) { return v < 0 ? 0 : v > 255 ? 255 : v; }
+
+struct state_tables {
+    const param_cache* params;
+
+    explicit state_tables(const rip_context* ctx) : params(ctx->gs->params) {}
+    table operator[](int index) const {
+        if (!params || index >= param_fixed_count + params->extra)
+            return nullptr;
+        slot_table* const* all = params->entries;
+        return all[index] ? all[index]->bytes() : nullptr;
+    }
+    table process(int index) const { return (*this)[param_transfer_red + index]; }
+    table devicen(int colorant) const { return (*this)[param_first_devicen + colorant]; }
+};
+
+// Removed from the other inks where so much black is generated.
+int removal(table undercolor, int black) { return undercolor ? 2 * undercolor[black] - 256 : black; }
+
+bool is_separation(const colour_record& c) { return c.flags & cspace_separation; }
+bool is_devicen(const colour_record& c) { return c.flags & cspace_devicen; }
+int components_of(const colour_record& c) {
+    return is_devicen(c) ? c.dn_count : is_separation(c) ? 1 : static_cast<int>(c.flags & cspace_ncomps);
+}
+// Overprinting leaves other plates alone, unless the writers merge anyway.
+bool leaves_plates(const gstate* gs) { return gs->overprint() && !(gs->paint_flags & paint_merge); }
+
+// Pixels with components of 1 or 2 bytes. What is done to a component is done to each of its bytes ("lane"); where
+// components are compared, the whole values count.
+template<int Bytes> struct runs {
+    static constexpr int full = Bytes == 1 ? 255 : 65535;
+
+    static int whole(const uint8_t* v) {
+        if constexpr (Bytes == 1)
+            return *v;
+        uint16_t value;
+        std::memcpy(&value, v, 2);
+        return value;
+    }
+    static void store(uint8_t* at, int value) {
+        const auto v = static_cast<uint16_t>(value);
+        if constexpr (Bytes == 1)
+            *at = static_cast<uint8_t>(value);
+        else
+            std::memcpy(at, &v, 2);
+    }
+    static int apply(table t, int value) {
+        if (!t)
+            return value;
+        if constexpr (Bytes == 1)
+            return t[value];
+        return t[value >> 8] << 8 | t[value & 255];
+    }
+    static int brightest(const uint8_t* rgb) {
+        const int r = whole(rgb), g = whole(rgb + Bytes), b = whole(rgb + 2 * Bytes);
+        return r >= g && r >= b ? 0 : g >= b ? 1 : 2;
+    }
+
+    // value(pixel's components) for each pixel of a plane
+    template<class Value>
+    static void each(const uint8_t* in, int32_t count, int components, uint8_t* out, Value&& value) {
+        for (; count > 0; --count, in += components * Bytes, out += Bytes)
+            store(out, value(in));
+    }
+    // value(components of one lane) for each byte of a plane
+    template<class Value>
+    static void each_lane(const uint8_t* in, int32_t count, int components, uint8_t* out, Value&& value) {
+        for (; count > 0; --count, in += components * Bytes, out += Bytes)
+            for (int lane = 0; lane < Bytes; ++lane)
+                out[lane] = static_cast<uint8_t>(value(in + lane));
+    }
+    static void fill(uint8_t* out, int32_t count, uint8_t value) {
+        std::memset(out, value, static_cast<size_t>(count) * Bytes);
+    }
+
+    static plane_values plane(rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n, uint8_t* out,
+                              ps_value colorant, int model);
+    static void separation(const colour_record& colour, const state_tables& tables, const uint8_t* in, int32_t n,
+                           uint8_t* out, int target, table own, bool overprint, plane_values& result);
+
+    static uint32_t pack_cmyk(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
+                              uint8_t* out, const uint8_t (&order)[4]);
+    static void pack_three(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
+                           uint8_t* out, const uint8_t (&order)[4], bool inks);
+};
+
+// ----- one colorant
+
+// How the tint of a Separation colour (rows: its process colorant, then All) appears on the plate of a process
+// colorant.
+enum plate_rule : uint8_t { none, tint, weighted, mixed, generated, direct };
+constexpr plate_rule plate_rules[9][8] = {
+    {none, tint, tint, weighted, none, mixed, mixed, generated}, // Red
+    {tint, none, tint, weighted, mixed, none, mixed, generated},
+    {tint, tint, none, weighted, mixed, mixed, none, generated},
+    {none, none, none, direct, none, none, none, generated}, // Gray
+    {tint, none, none, weighted, tint, none, none, none},    // Cyan
+    {none, tint, none, weighted, none, tint, none, none},
+    {none, none, tint, weighted, none, none, tint, none},
+    {tint, tint, tint, tint, none, none, none, tint}, // Black
+    {tint, tint, tint, tint, tint, tint, tint, tint}, // All
+};
+constexpr float gray_weights[8] = {0.701F, 0.413F, 0.886F, 0, 0.299F, 0.587F, 0.114F, 0};
+
+template<int Bytes>
+void runs<Bytes>::separation(const colour_record& colour, const state_tables& tables, const uint8_t* in, int32_t n,
+                             uint8_t* out, int target, table own, bool overprint, plane_values& result) {
+    const int source = colour.colorant == "All"_n ? 8 : colorant_process_index(colour.colorant);
+    if (target < 0) {
+        if (source == colorant_gray) {
+            result = plane_values::same_as_input;
+            return;
+        }
+        target = colorant_red;
+    }
+    switch (source < 0 ? none : plate_rules[source][target]) {
+    case none:
+        if (own && own[255] != 255)
+            fill(out, n, own[255]);
+        else if (overprint)
+            result = plane_values::untouched;
+        else
+            fill(out, n, 255);
+        break;
+    case tint:
+        each_lane(in, n, 1, out, [own](const uint8_t* v) { return through(own, 255 - *v); });
+        break;
+    case weighted: {
+        const float weight = gray_weights[source];
+        each_lane(in, n, 1, out, [own, weight](const uint8_t* v) {
+            return through(own, 255 - static_cast<int>(std::lround(static_cast<float>(*v) * weight)));
+        });
+        break;
+    }
+    case mixed: {
+        const table undercolor = tables[param_undercolor_removal];
+        const int removed = undercolor ? removal(undercolor, 0) : 0;
+        each_lane(in, n, 1, out,
+                  [own, removed](const uint8_t* v) { return through(own, 255 - byte_range(*v - removed)); });
+        break;
+    }
+    case generated: {
+        const table generation = tables[param_black_generation];
+        const uint8_t black = generation ? generation[0] : 0;
+        if (black == 0 && overprint)
+            result = plane_values::untouched;
+        else
+            fill(out, n, static_cast<uint8_t>(255 - black));
+        break;
+    }
+    case direct:
+        if (own)
+            each_lane(in, n, 1, out, [own](const uint8_t* v) { return own[*v]; });
+        else
+            result = plane_values::same_as_input;
+        break;
+    }
+}
+
+template<int Bytes>
+plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
+                                uint8_t* out, ps_value colorant, int model) {
+    const state_tables tables(ctx);
+    const bool overprint = ctx->gs->overprint();
+    const int target = colorant ? int{colorant_process_index(colorant)} : int{colorant_other};
+    const bool process = target >= 0;
+    plane_values result = plane_values::written;
+
+    if (is_devicen(colour)) {
+        const ps_value *names = colour.dn_names, *end = names + colour.dn_count;
+        const ps_value* found = std::find(names, end, colorant);
+        if (found == end) {
+            if (overprint)
+                return plane_values::untouched;
+            fill(out, n, 255);
+            return result;
+        }
+        const auto i = static_cast<int>(found - names);
+        const table t = process ? tables.process(target) : tables.devicen(i);
+        each_lane(in + i * Bytes, n, colour.dn_count, out, [t](const uint8_t* v) { return through(t, 255 - *v); });
+        return result;
+    }
+
+    const uint32_t space = colour.flags & cspace_ncomps;
+    const bool spot_plate = colorant && !process && target != colorant_all;
+    if (spot_plate && (is_separation(colour) || space == cspace_gray)) {
+        const table t = tables[param_other_colorant];
+        if (is_separation(colour) && (colour.colorant == colorant || colour.colorant == "All"_n)) {
+            each_lane(in, n, 1, out, [t](const uint8_t* v) { return through(t, 255 - *v); });
+            return result;
+        }
+        if ((!t || t[255] == 255) && overprint)
+            return plane_values::untouched;
+        fill(out, n, through(t, 255));
+        return result;
+    }
+
+    const table own = process ? tables.process(target) : nullptr;
+    if (is_separation(colour)) {
+        separation(colour, tables, in, n, out, target, own, overprint, result);
+        return result;
+    }
+    const table undercolor = tables[param_undercolor_removal], generation = tables[param_black_generation];
+    const bool additive = target >= colorant_red && target <= colorant_blue;
+    const bool coloured_ink = target >= colorant_cyan && target <= colorant_yellow;
+    switch (space) {
+    case cspace_gray:
+        if (coloured_ink) {
+            fill(out, n, own && model != model_cmyk ? own[255] : uint8_t{255});
+        } else {
+            if (!own)
+                return plane_values::same_as_input;
+            each_lane(in, n, 1, out, [own](const uint8_t* v) { return own[*v]; });
+        }
+        return result;
+    case cspace_rgb:
+        if (target == colorant_all)
+            return plane_values::untouched;
+        if (coloured_ink) {
+            const int component = target - colorant_cyan;
+            each(in, n, 3, out, [=](const uint8_t* v) {
+                const uint8_t* top = v + brightest(v) * Bytes;
+                int value = 0;
+                for (int lane = Bytes - 1; lane >= 0; --lane)
+                    value =
+                        value << 8 |
+                        through(own, byte_range(v[component * Bytes + lane] + removal(undercolor, 255 - top[lane])));
+                return value;
+            });
+        } else if (target == colorant_black) {
+            each(in, n, 3, out, [=](const uint8_t* v) {
+                const int top = whole(v + brightest(v) * Bytes);
+                return apply(own, generation ? full - apply(generation, full - top) : top);
+            });
+        } else if (additive && model == model_rgb_as_cmyk) {
+            const table black = tables.process(colorant_black);
+            each(in, n, 3, out, [=](const uint8_t* v) {
+                const uint8_t* top = v + brightest(v) * Bytes;
+                int ink = 0, light = 0;
+                for (int lane = Bytes - 1; lane >= 0; --lane) {
+                    const int k = 255 - top[lane];
+                    ink = ink << 8 | through(own, byte_range(v[target * Bytes + lane] + removal(undercolor, k)));
+                    light = light << 8 | through(black, generation ? 255 - generation[k] : top[lane]);
+                }
+                return static_cast<int>(((int64_t{light} + 1) * ink + 128) >> 8 * Bytes);
+            });
+        } else if (additive) {
+            each_lane(in + target * Bytes, n, 3, out, [own](const uint8_t* v) { return through(own, *v); });
+        } else {
+            each_lane(in, n, 3, out, [own](const uint8_t* v) {
+                return through(own, (77 * v[0] + 150 * v[Bytes] + 29 * v[2 * Bytes] + 128) >> 8);
+            });
+        }
+        return result;
+    case cspace_cmyk:
+        if (target == colorant_all)
+            return plane_values::untouched;
+        if (target >= colorant_cyan) {
+            each_lane(in + (target - colorant_cyan) * Bytes, n, 4, out,
+                      [own](const uint8_t* v) { return through(own, 255 - *v); });
+        } else if (additive && model == model_rgb_as_cmyk) {
+            const table cyan = tables.process(colorant_cyan), black = tables.process(colorant_black);
+            each_lane(in, n, 4, out, [=](const uint8_t* v) {
+                return ((through(black, 255 - v[3 * Bytes]) + 1) * through(cyan, 255 - v[target * Bytes]) + 128) >> 8;
+            });
+        } else if (additive) {
+            each(in, n, 4, out, [=](const uint8_t* v) {
+                return apply(own, std::max(full - whole(v + target * Bytes) - whole(v + 3 * Bytes), 0));
+            });
+        } else {
+            each_lane(in, n, 4, out, [own](const uint8_t* v) {
+                const int ink = (77 * v[0] + 150 * v[Bytes] + 29 * v[2 * Bytes] + 128) >> 8;
+                return through(own, ((255 - ink) * (256 - v[3 * Bytes]) + 128) >> 8);
+            });
+        }
+        return result;
+    default:
+        return result;
+    }
+}
+
+// ----- pixels of several channels
+
+template<int Bytes>
+uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
+                                uint8_t* out, const uint8_t (&order)[4]) {
+    const state_tables tables(ctx);
+    table ink[4];
+    for (int i = 0; i < 4; ++i)
+        ink[i] = tables.process(colorant_cyan + i);
+    const auto at = [&order](uint8_t* pixel, int channel) { return pixel + order[channel] * Bytes; };
+    const auto channel_mask = [&order](int channel) { return 0xFFU << 8 * order[channel]; };
+    constexpr uint32_t everything = 0xFFFFFFFF;
+    const int components = components_of(colour);
+    // put(components of a lane, bytes of the four channels in this lane)
+    const auto each_pixel = [&](auto&& put) {
+        const uint8_t* from = in;
+        uint8_t* pixel = out;
+        for (int32_t i = 0; i < n; ++i, from += components * Bytes, pixel += 4 * Bytes)
+            for (int lane = 0; lane < Bytes; ++lane)
+                put(from, lane, pixel);
+    };
+
+    if (is_devicen(colour)) {
+        uint32_t mask = leaves_plates(ctx->gs) ? 0 : everything;
+        each_pixel([&](const uint8_t*, int lane, uint8_t* pixel) {
+            for (int c = 0; c < 4; ++c)
+                at(pixel, c)[lane] = through(ink[c], 255);
+        });
+        for (int i = 0; i < colour.dn_count; ++i) {
+            const int channel = colorant_process_index(colour.dn_names[i]) - colorant_cyan;
+            if (channel < 0)
+                continue;
+            const table t = tables.devicen(i);
+            each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
+                at(pixel, channel)[lane] = through(t, 255 - v[i * Bytes + lane]);
+            });
+            mask |= channel_mask(channel);
+        }
+        return mask;
+    }
+    if (is_separation(colour)) {
+        int source = colorant_process_index(colour.colorant);
+        if (source == colorant_gray)
+            source = colorant_black;
+        const bool mixed = source >= colorant_red && source <= colorant_blue;
+        uint32_t mask = source == colorant_all ? everything : 0;
+        for (int c = 0; c < 4; ++c)
+            if (source == colorant_cyan + c || (mixed && c < 3 && c != source))
+                mask |= channel_mask(c);
+        each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
+            const int tint = v[lane];
+            for (int c = 0; c < 4; ++c)
+                at(pixel, c)[lane] =
+                    mixed ? static_cast<uint8_t>(255 - through(ink[c], c < 3 && c != source ? tint : 0))
+                    : source == colorant_all || source == colorant_cyan + c ? through(ink[c], 255 - tint)
+                                                                            : through(ink[c], 255);
+        });
+        const bool partial = Bytes == 1 ? ctx->gs->overprint() : leaves_plates(ctx->gs) && !mixed;
+        return partial ? mask : everything;
+    }
+    switch (colour.flags & cspace_ncomps) {
+    case cspace_gray:
+        each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
+            for (int c = 0; c < 3; ++c)
+                at(pixel, c)[lane] = 255;
+            at(pixel, 3)[lane] = through(ink[3], v[lane]);
+        });
+        break;
+    case cspace_rgb: {
+        const table generation = tables[param_black_generation], undercolor = tables[param_undercolor_removal];
+        each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
+            const int k = 255 - v[brightest(v) * Bytes + lane], removed = removal(undercolor, k);
+            for (int c = 0; c < 3; ++c)
+                at(pixel, c)[lane] = through(ink[c], byte_range(v[c * Bytes + lane] + removed));
+            at(pixel, 3)[lane] = through(ink[3], 255 - through(generation, k));
+        });
+        break;
+    }
+    case cspace_cmyk:
+        each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
+            for (int c = 0; c < 4; ++c)
+                at(pixel, c)[lane] = through(ink[c], 255 - v[c * Bytes + lane]);
+        });
+        break;
+    default:
+        break;
+    }
+    return everything;
+}
+
+// Red, green and blue, or (inks) cyan, magenta and yellow with the black folded in; then a pad.
+template<int Bytes>
+void runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
+                             uint8_t* out, const uint8_t (&order)[4], bool inks) {
+    const state_tables tables(ctx);
+    table own[3];
+    for (int i = 0; i < 3; ++i)
+        own[i] = tables.process((inks ? colorant_cyan : colorant_red) + i);
+    const table black = tables.process(colorant_black);
+    const int components = components_of(colour);
+    // value(components, channel)
+    const auto each_pixel = [&](auto&& value) {
+        const uint8_t* from = in;
+        uint8_t* pixel = out;
+        for (int32_t i = 0; i < n; ++i, from += components * Bytes, pixel += 4 * Bytes) {
+            for (int c = 0; c < 3; ++c)
+                store(pixel + order[c] * Bytes, value(from, c));
+            store(pixel + order[3] * Bytes, full);
+        }
+    };
+    const auto with_black = [](int ink, int k) { return std::max(ink + k - full, 0); };
+
+    if (is_devicen(colour)) {
+        each_pixel([&](const uint8_t*, int c) { return apply(own[c], full); });
+        for (int i = 0; i < colour.dn_count; ++i) {
+            const int channel = colorant_process_index(colour.dn_names[i]);
+            if (channel < colorant_red || channel > colorant_blue)
+                continue;
+            const table t = tables.devicen(i);
+            const uint8_t* from = in + i * Bytes;
+            uint8_t* pixel = out + order[channel] * Bytes;
+            for (int32_t k = 0; k < n; ++k, from += components * Bytes, pixel += 4 * Bytes)
+                store(pixel, inks ? full - whole(from) : apply(t, whole(from)));
+        }
+        return;
+    }
+    if (is_separation(colour)) {
+        const int source = colorant_process_index(colour.colorant);
+        const bool dark = source == colorant_gray || source == colorant_black;
+        const bool mixed = source >= colorant_red && source <= colorant_blue;
+        const table undercolor = tables[param_undercolor_removal], generation = tables[param_black_generation];
+        const int start = undercolor ? byte_range(2 * undercolor[0] - 1) : 255;
+        const int dark_rest = apply(black, generation ? full - generation[0] * (full / 255) : full);
+        each_pixel([&](const uint8_t* v, int c) {
+            const int light = full - whole(v);
+            if (source == colorant_all)
+                return apply(own[c], light);
+            if (dark)
+                return inks ? with_black(apply(own[c], full), apply(black, light)) : apply(own[c], light);
+            if (mixed) {
+                if (!inks)
+                    return apply(own[c], c == source ? full : light);
+                const int amount = c == source ? full : std::max(start * (full / 255) - whole(v), 0);
+                return with_black(apply(own[c], amount), dark_rest);
+            }
+            const int value = apply(own[c], source == colorant_cyan + c ? light : full);
+            return inks && source >= colorant_cyan ? with_black(value, apply(black, full)) : value;
+        });
+        return;
+    }
+    switch (colour.flags & cspace_ncomps) {
+    case cspace_gray:
+        each_pixel([&](const uint8_t* v, int c) { return apply(inks ? black : own[c], whole(v)); });
+        break;
+    case cspace_rgb:
+        each_pixel([&](const uint8_t* v, int c) { return apply(inks ? nullptr : own[c], whole(v + c * Bytes)); });
+        break;
+    case cspace_cmyk:
+        each_pixel([&](const uint8_t* v, int c) {
+            const int ink = whole(v + c * Bytes), k = whole(v + 3 * Bytes);
+            if (!inks)
+                return apply(own[c], std::max(full - k - ink, 0));
+            const int64_t light = int64_t{apply(black, full - k)} + 1;
+            return static_cast<int>((light * apply(own[c], full - ink) + (full + 1) / 2) >> 8 * Bytes);
+        });
+        break;
+    default:
+        break;
+    }
+}
+
+// Colorants of an RGB page in any order, some missing: as RGB colours.
+bool expand_to_rgb(const rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n, int bytes,
+                   std::vector<uint8_t>& expanded) {
+    if (!is_devicen(colour) || colour.dn_count >= 3)
+        return false;
+    for (int i = 0; i < colour.dn_count; ++i)
+        if (const int index = colorant_process_index(colour.dn_names[i]); index < colorant_red || index > colorant_blue)
+            return false;
+    expanded.assign(static_cast<size_t>(n) * 3 * static_cast<size_t>(bytes), ctx->gs->overprint() ? 255 : 0);
+    for (int i = 0; i < colour.dn_count; ++i) {
+        const int index = colorant_process_index(colour.dn_names[i]);
+        for (int32_t k = 0; k < n; ++k)
+            std::memcpy(&expanded[static_cast<size_t>((k * 3 + index) * bytes)], in + (k * colour.dn_count + i) * bytes,
+                        static_cast<size_t>(bytes));
+    }
+    return true;
+}
+
+} // namespace
+
+plane_values colour_to_device_values(rip_context* ctx, const colour_record& colour, const void* values, int32_t count,
+                                     void* plane, ps_value colorant, int model, int bits) {
+    const auto* in = static_cast<const uint8_t*>(values);
+    auto* out = static_cast<uint8_t*>(plane);
+    return bits == 16 ? runs<2>::plane(ctx, colour, in, count, out, colorant, model)
+                      : runs<1>::plane(ctx, colour, in, count, out, colorant, model);
+}
+
+rip_status colour_pack_pixels(rip_context* ctx, const colour_record& colour, const void* values, int32_t count,
+                              void* pixels, const uint8_t (&order)[4], int model, int bits, uint64_t& painted) {
+    const auto* in = static_cast<const uint8_t*>(values);
+    auto* out = static_cast<uint8_t*>(pixels);
+    const bool deep = bits == 16;
+    painted = ~uint64_t{0};
+    if (model != model_rgb && model != model_rgb_as_cmyk) {
+        const uint32_t mask = deep ? runs<2>::pack_cmyk(ctx, colour, in, count, out, order)
+                                   : runs<1>::pack_cmyk(ctx, colour, in, count, out, order);
+        painted = uint64_t{mask} << 32 | mask;
+        return rip_status::ok;
+    }
+    std::vector<uint8_t> expanded;
+    colour_record as_rgb{};
+    const colour_record* source = &colour;
+    if (expand_to_rgb(ctx, colour, in, count, deep ? 2 : 1, expanded)) {
+        as_rgb.flags = cspace_rgb;
+        source = &as_rgb;
+        in = expanded.data();
+    }
+    const bool inks = model == model_rgb_as_cmyk;
+    if (deep)
+        runs<2>::pack_three(ctx, *source, in, count, out, order, inks);
+    else
+        runs<1>::pack_three(ctx, *source, in, count, out, order, inks);
+    return rip_status::ok;
+}
+
+} // namespace rip

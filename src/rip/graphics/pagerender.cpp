@@ -1,0 +1,565 @@
+#include "rip/graphics/pagerender.h"
+
+#include "rip/colour/planes.h"
+#include "rip/displaylist/list.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/overprint.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/graphics/stroke.h"
+#include "rip/graphics/walk.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+#include "rip/raster/curve.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+namespace {
+
+page_state& state_of(const dev_node* node) { return *static_cast<page_state*>(node->data); }
+
+void replace(rip_context* ctx, region*& held, region* with) { ps_unref(ctx, std::exchange(held, with)); }
+
+// ----- what may be painted
+
+rip_status use_clip(rip_context* ctx, page_state& page) {
+    const gstate* gs = ctx->gs;
+    region* clip = nullptr;
+    if (gs->clip && page.band_region && !page.band_region->empty()) {
+        const fill_rule rule = gs->state_flags & state_clip_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
+        RETURN_IF_FAILED(path_to_region(ctx, gs->clip, rule, page.band_region, page.band_region, clip));
+    }
+    ps_holder held(ctx, clip);
+    region* inside = page.band_region;
+    if (!inside)
+        return rip_status::ok;
+    if (clip)
+        inside = region_intersect(ctx, clip, inside, region_result::owned);
+    else
+        ps_ref(inside);
+    if (!inside)
+        return rip_status::VMerror;
+    replace(ctx, page.page_clip, inside);
+    return rip_status::ok;
+}
+
+// The limits of the next mark; null: nothing can be painted.
+region* limits(rip_context* ctx, const page_state& page) {
+    region* all = ctx->gs->erasing() ? page.band_region : page.page_clip;
+    return all && !all->empty() && !page.writers.empty() ? all : nullptr;
+}
+
+// Tells the writers through the graphics state how to paint one mark.
+class mark_flags {
+public:
+    mark_flags(rip_context* ctx, const page_state& page, bool is_text = false) : state(ctx->gs) {
+        const black_overprint black = ctx->params.overprint_black;
+        uint32_t flags = black == black_overprint::yes || (black == black_overprint::text_only && is_text)
+                             ? uint32_t{paint_black_overprint}
+                             : 0;
+        if (gs_separation_hook(ctx, state->colour, true))
+            flags |= paint_merge;
+        const band_writer* first = page.writers.front();
+        if (first->bpp == 1)
+            flags |= 0x800;
+        else if (first->format & (bw_separation | bw_composite))
+            flags |= 0x400;
+        if (page.spot_image)
+            flags |= paint_page_parameter;
+        state->paint_flags = (state->paint_flags & ~all) | flags;
+    }
+    ~mark_flags() { state->paint_flags &= ~all; }
+    mark_flags(const mark_flags&) = delete;
+    mark_flags& operator=(const mark_flags&) = delete;
+
+private:
+    static constexpr uint32_t all = paint_black_overprint | paint_merge | paint_merge_rule | paint_page_parameter;
+    gstate* state;
+};
+
+template<class Paint> rip_status each_writer(const page_state& page, Paint&& paint) {
+    for (size_t i = 0; i < page.writers.size(); ++i)
+        if (!page.plate_mask || page.plate_mask & page.plate_masks[i])
+            RETURN_IF_FAILED(paint(page.writers[i]));
+    return rip_status::ok;
+}
+
+rip_status fill_shape(rip_context* ctx, const page_state& page, region* shape, bool is_text) {
+    if (shape->empty())
+        return rip_status::ok;
+    const mark_flags flags(ctx, page, is_text);
+    if (!ctx->gs->erasing() && sep_knockout_test(ctx, ctx->gs->colour))
+        return rip_status::ok;
+    return each_writer(page, [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
+}
+
+rip_status fill_path(rip_context* ctx, const page_state& page, rip_path* path, fill_rule rule) {
+    region* limit = limits(ctx, page);
+    if (!limit || !path)
+        return rip_status::ok;
+    region* converted = nullptr;
+    RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, converted));
+    ps_holder held(ctx, converted);
+    region* inside = region_intersect(ctx, converted, limit, region_result::borrowed);
+    return inside ? fill_shape(ctx, page, inside, path->flags & path_glyph_outline) : rip_status::VMerror;
+}
+
+// ----- paths and regions
+
+rip_status page_set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    page_state& page = state_of(node);
+    ps_ref(path);
+    ps_unref(ctx, std::exchange(page.path, path));
+    replace(ctx, page.shape, nullptr);
+    page.rule = rule;
+    return rip_status::ok;
+}
+
+rip_status page_set_region(rip_context* ctx, region* shape, dev_node* node) {
+    page_state& page = state_of(node);
+    region* kept = region_share(ctx, shape);
+    if (!kept)
+        return rip_status::VMerror;
+    replace(ctx, page.shape, kept);
+    ps_unref(ctx, std::exchange(page.path, nullptr));
+    return rip_status::ok;
+}
+
+rip_status page_fill(rip_context* ctx, dev_node* node) {
+    const page_state& page = state_of(node);
+    if (!page.shape)
+        return fill_path(ctx, page, page.path, page.rule);
+    region* limit = limits(ctx, page);
+    if (!limit)
+        return rip_status::ok;
+    region* inside = region_intersect(ctx, page.shape, limit, region_result::borrowed);
+    return inside ? fill_shape(ctx, page, inside, false) : rip_status::VMerror;
+}
+
+rip_status page_clip(rip_context* ctx, int32_t, dev_node* node) {
+    page_state& page = state_of(node);
+    ps_unref(ctx, std::exchange(page.path, nullptr));
+    replace(ctx, page.shape, nullptr);
+    return use_clip(ctx, page);
+}
+
+// ----- strokes
+
+// Sends the segments of a path to the writers, a hundred at a time.
+struct hairline_collector {
+    rip_context* ctx;
+    const page_state& page;
+    region* clip;
+    region* bounds;
+    bool adjust;
+    hairline lines[100];
+    size_t count = 0;
+    rip_status status = rip_status::ok;
+
+    static int64_t fixed(float v) { return std::llround(double{std::clamp(v, -device_limit, device_limit)} * 4096); }
+    // Lines along an axis run through the middle of pixels.
+    device_point snapped(device_point p) const {
+        return adjust ? device_point{std::floor(p.x) + 0.5F, std::floor(p.y) + 0.5F} : p;
+    }
+    bool flush() {
+        if (count && status == rip_status::ok) {
+            const std::span<const hairline> batch(lines, std::exchange(count, 0));
+            status =
+                each_writer(page, [&](band_writer* w) { return w->ops->draw_hairlines(ctx, w, clip, batch, bounds); });
+        }
+        return !failed(status);
+    }
+    static bool begin(device_point) { return true; }
+    bool line(device_point a, device_point b) {
+        a = snapped(a);
+        b = snapped(b);
+        lines[count++] = {fixed(a.x), fixed(a.y), fixed(b.x), fixed(b.y)};
+        return count < std::size(lines) || flush();
+    }
+    bool curve(device_point a, device_point c1, device_point c2, device_point b) {
+        return curve_flatten(cubic{a, c1, c2, b}, ctx->gs->flatness,
+                             [this](device_point p, device_point q) { return line(p, q); });
+    }
+    bool close(device_point a, device_point b) { return line(a, b); }
+    static bool end() { return true; }
+};
+
+bool strokes_as_hairlines(const rip_context* ctx, const page_state& page) {
+    const gstate* gs = ctx->gs;
+    const page_params* params = gs->page_device;
+    return params && params->stroke_floor == 0 && !gs->dash && !ctx->params.simulate_overprint &&
+           !(params->pd_flags & PD_HALFTONED) && stroke_is_thin(ctx) &&
+           std::all_of(page.writers.begin(), page.writers.end(),
+                       [](const band_writer* w) { return w->ops->draw_hairlines != nullptr; });
+}
+
+rip_status page_stroke(rip_context* ctx, dev_node* node) {
+    const page_state& page = state_of(node);
+    region* limit = limits(ctx, page);
+    if (!limit || !page.path)
+        return rip_status::ok;
+    if (!strokes_as_hairlines(ctx, page))
+        return fill_path(ctx, page, page.path, fill_rule::stroke);
+    path_stroke_outline(ctx, page.path);
+    const device_box& box = page.path->box;
+    region* bounds = rect_to_region(ctx, box.x0 - 0.5F, box.y0 - 0.5F, box.x1 + 0.5F, box.y1 + 0.5F);
+    if (!bounds)
+        return rip_status::VMerror;
+    ps_holder held(ctx, bounds);
+    const mark_flags flags(ctx, page);
+    hairline_collector collector{ctx, page, limit, bounds, ctx->gs->stroke_adjust(), {}};
+    if (path_walk(page.path, open_subpaths::stay_open, collector))
+        collector.flush();
+    return collector.status;
+}
+
+rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
+    const page_state& page = state_of(node);
+    region* limit = limits(ctx, page);
+    if (!limit || run.empty())
+        return rip_status::ok;
+    const mark_flags flags(ctx, page, true);
+    if (sep_knockout_test(ctx, ctx->gs->colour))
+        return rip_status::ok;
+    return each_writer(page, [&](band_writer* w) {
+        region* bounds = glyphs_bbox_region(ctx, run); // borrowed: made again for each
+        return bounds ? w->ops->fill_glyphs(ctx, w, limit, run, bounds) : rip_status::VMerror;
+    });
+}
+
+// ----- images
+
+void forget_image(rip_context* ctx, page_state& page) {
+    replace(ctx, page.image.clip, nullptr);
+    page.image.open = false;
+}
+
+rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    page_state& page = state_of(node);
+    if (page.image.open)
+        return rip_status::undefined;
+    region* limit = limits(ctx, page);
+    region* inside = nullptr;
+    if (limit) {
+        inside = limit;
+        if (image->outline) {
+            region* area = nullptr;
+            RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
+            ps_holder held(ctx, area);
+            inside = region_intersect(ctx, limit, area, region_result::owned);
+            if (!inside)
+                return rip_status::VMerror;
+        } else {
+            ps_ref(inside);
+        }
+    }
+    if (!inside || inside->empty()) {
+        ps_unref(ctx, inside);
+        image->skip_data = true;
+        return rip_status::handled;
+    }
+    page.image.open = true;
+    page.image.clip = inside;
+    page.image.orientation = image->orientation;
+    const rip_matrix& m = image->matrix;
+    const band_writer* first = page.writers.front();
+    if (image->kind != image_kind::stencil && image->orientation == image_orientation::general &&
+        first->format & bw_separation && first->bpp >= 8 &&
+        std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)}) > page.precise_above)
+        page.image.orientation = image_orientation::precise;
+    const mark_flags flags(ctx, page);
+    const rip_status status = each_writer(page, [&](band_writer* w) {
+        return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
+    });
+    if (failed(status))
+        forget_image(ctx, page);
+    return status;
+}
+
+rip_status page_image_end(rip_context* ctx, dev_node* node) {
+    forget_image(ctx, state_of(node));
+    return rip_status::ok;
+}
+
+enum class plate_use { leave, knock_out, convert, pack };
+
+// What an image in this colour does to a plane.
+plate_use use_of(const rip_context* ctx, const colour_record& colour, const band_writer* w) {
+    const plate_use native = w->format & bw_separation ? plate_use::convert : plate_use::pack;
+    const plate_use other = ctx->gs->overprint() ? plate_use::leave : plate_use::knock_out;
+    if (colour.flags & cspace_devicen) {
+        const bool paints = std::any_of(colour.dn_names, colour.dn_names + colour.dn_count,
+                                        [](ps_value name) { return !(name == "None"_n); });
+        return paints ? native : plate_use::leave;
+    }
+    if (colour.flags & cspace_separation) {
+        if (colour.colorant == "None"_n)
+            return plate_use::leave;
+        if (colour.colorant == "All"_n)
+            return native;
+        const page_params* params = ctx->gs->page_device;
+        const auto& names = params->separation_names;
+        if (std::find(names.begin(), names.end(), colour.colorant) != names.end())
+            return w->colorant == colour.colorant ? native : other;
+    }
+    return native == plate_use::pack || w->comp_index[0] >= 0 ? native : other;
+}
+
+rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* image, band_writer* w) {
+    const colour_record& colour = image->colour ? *image->colour : ctx->gs->colour;
+    const plate_use use = use_of(ctx, colour, w);
+    if (use == plate_use::leave)
+        return rip_status::ok;
+    const bool deep = image->bits == 16 && w->ops->image_row16;
+    const size_t sample = deep ? 2 : 1;
+    const uint8_t* samples = image->row_data;
+    const int32_t width = image->width;
+    if (image->bits == 16 && !deep) {
+        const auto n = static_cast<size_t>(width) * static_cast<size_t>(image->ncomps);
+        page.image.narrow.resize(n);
+        for (size_t i = 0; i < n; ++i)
+            page.image.narrow[i] = samples[2 * i + 1];
+        samples = page.image.narrow.data();
+    }
+    std::vector<uint8_t>& pixels = page.image.pixels;
+    pixels.resize(static_cast<size_t>(width) * 4 * sample + 8);
+    const int bits = deep ? 16 : 8;
+    const uint8_t* values = pixels.data();
+    switch (use) {
+    case plate_use::knock_out:
+        std::fill(pixels.begin(), pixels.end(), uint8_t{255});
+        break;
+    case plate_use::convert:
+        switch (colour_to_device_values(ctx, colour, samples, width, pixels.data(), w->colorant, w->model, bits)) {
+        case plane_values::untouched:
+            return rip_status::ok;
+        case plane_values::same_as_input:
+            values = samples;
+            break;
+        case plane_values::written:
+            break;
+        }
+        break;
+    default: {
+        uint64_t painted;
+        RETURN_IF_FAILED(
+            colour_pack_pixels(ctx, colour, samples, width, pixels.data(), w->chan_pos, w->model, bits, painted));
+        break;
+    }
+    }
+    return deep ? w->ops->image_row16(ctx, w, page.image.clip, image->row, image->matrix, page.image.orientation,
+                                      reinterpret_cast<const uint16_t*>(values), width)
+                : w->ops->image_row(ctx, w, page.image.clip, image->row, image->matrix, page.image.orientation, values,
+                                    width);
+}
+
+rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    page_state& page = state_of(node);
+    if (!page.image.open)
+        return rip_status::ok;
+    const mark_flags flags(ctx, page);
+    if (image->kind == image_kind::stencil) {
+        const mask_row row{image->orientation, image->matrix, image->mask_width, image->mask_row, image->mask_row_data};
+        return each_writer(page, [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
+    }
+    if (!image->has_row)
+        return rip_status::ok;
+    return each_writer(page, [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
+}
+
+// ----- life
+
+rip_status page_open(rip_context*, dev_node* node) {
+    auto* page = new page_state;
+    if (const char* text = std::getenv("D_RENDER_IMAGE_TRANSFORMATION_PRECISION_THRESHOLD"))
+        if (const float value = std::strtof(text, nullptr); value != 0)
+            page->precise_above = value;
+    node->data = page;
+    return rip_status::ok;
+}
+
+rip_status page_close(rip_context* ctx, dev_node* node) {
+    const std::unique_ptr<page_state> page(static_cast<page_state*>(std::exchange(node->data, nullptr)));
+    if (!page)
+        return rip_status::ok;
+    ps_unref(ctx, page->path);
+    for (region* r : {page->shape, page->image.clip, page->page_clip, page->band_region})
+        ps_unref(ctx, r);
+    if (page->callbacks.close)
+        page->callbacks.close(ctx, page.get());
+    page_free_writers(ctx, *page);
+    return rip_status::ok;
+}
+
+// ----- control requests
+
+void release_caches(rip_context* ctx, const page_state& page) {
+    for (band_writer* w : page.writers)
+        if (w->ops->release)
+            w->ops->release(ctx, w);
+}
+
+rip_status start_page(rip_context* ctx, page_state& page, int64_t argument) {
+    if (page.setup_needed || (!page.recorded && page.writers.empty())) {
+        page.band = nullptr;
+        RETURN_IF_FAILED(page_build_writers(ctx, page));
+        RETURN_IF_FAILED(colour_chain_setup(ctx));
+    }
+    RETURN_IF_FAILED(use_clip(ctx, page));
+    if (page.callbacks.end_page)
+        return page.callbacks.end_page(ctx, &page, argument);
+    return page.recorded ? dl_page_discard(ctx, argument != 0) : dev_open_chain(ctx);
+}
+
+rip_status set_planes(page_state& page, const void* data, int64_t bytes) {
+    if (bytes % static_cast<int64_t>(sizeof(plane_format)))
+        return rip_status::rangecheck;
+    const auto* planes = static_cast<const plane_format*>(data);
+    page.planes.assign(planes, planes + bytes / static_cast<int64_t>(sizeof(plane_format)));
+    page.setup_needed = true;
+    return rip_status::ok;
+}
+
+rip_status page_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    page_state& page = state_of(node);
+    const output_callbacks& device = page.callbacks;
+    page_params* params = ctx->gs->page_device;
+    switch (code) {
+    case control::marks_end:
+        if (!std::exchange(page.keeps_caches, false))
+            release_caches(ctx, page);
+        return rip_status::ok;
+    case control::page_output:
+        if (!device.output_page)
+            return rip_status::ok;
+        return device.output_page(ctx, &page, static_cast<int32_t>(argument), !(params->pd_flags & PD_COPYPAGE_OUTPUT),
+                                  params->page_count - 1);
+    case control::output_over:
+        page.band = nullptr;
+        return rip_status::ok;
+    case control::page_start:
+        return start_page(ctx, page, argument);
+    case control::device_keys:
+        page.setup_needed = true;
+        return device.params_hook ? device.params_hook(ctx, &page, params, static_cast<ps_dict*>(data))
+                                  : rip_status::ok;
+    case control::deactivate:
+        return device.image_hook ? device.image_hook(ctx, &page, data, node) : rip_status::ok;
+    case control::make_page_params: {
+        ps_dict* dict = device.make_params ? device.make_params(ctx, &page) : nullptr;
+        if (!dict)
+            return rip_status::VMerror;
+        *static_cast<ps_dict**>(data) = dict;
+        return rip_status::ok;
+    }
+    case control::band_setup:
+        page.band = static_cast<band_frame*>(data);
+        return page_build_writers(ctx, page);
+    case control::band_move: {
+        const auto* by = static_cast<const int32_t*>(data);
+        return page_move_band(ctx, page, by[0], by[1]);
+    }
+    case control::band_move_x:
+        return page_move_band(ctx, page, *static_cast<const int32_t*>(data), 0);
+    case control::band_first_again: {
+        const region* at = page.band_region;
+        if (!page.band || !at || at->empty())
+            return rip_status::ok;
+        return page_move_band(ctx, page, page.band->area.x0 - at->x0,
+                              at->y0 - (page.band->area.y1 - page.band->band_height));
+    }
+    case control::another_pass:
+        page.keeps_caches = argument & 1;
+        return rip_status::ok;
+    case control::band_clip: {
+        region* clip = region_share(ctx, static_cast<region*>(data));
+        if (!clip)
+            return rip_status::VMerror;
+        ps_ref(clip);
+        replace(ctx, page.page_clip, clip);
+        replace(ctx, page.band_region, clip);
+        return rip_status::ok;
+    }
+    case control::page_clip_from_gstate:
+        return use_clip(ctx, page);
+    case control::page_clip:
+        *static_cast<region**>(data) = page.page_clip;
+        return rip_status::ok;
+    case control::output_state:
+        *static_cast<page_output**>(data) = &page;
+        return rip_status::ok;
+    case control::set_planes:
+        return set_planes(page, data, argument);
+    case control::get_option_blob:
+    case control::set_option_blob: // a byte for each plane: the bits that plate_mask selects it by
+        page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
+        page.setup_needed = true;
+        return rip_status::ok;
+    case control::get_plate_mask:
+    case control::set_plate_mask:
+        page.plate_mask = static_cast<uint8_t>(argument);
+        return rip_status::ok;
+    case control::band_multiple:
+        page.band_multiple = static_cast<int32_t>(std::max<int64_t>(argument, 1));
+        page.setup_needed = true;
+        return rip_status::ok;
+    case control::spot_image:
+        page.spot_image = argument != 0;
+        return rip_status::ok;
+    case control::flush_begin:
+    case control::flush_end:
+        release_caches(ctx, page);
+        return rip_status::ok;
+    case control::raster_page:
+        if (data)
+            *static_cast<int32_t*>(data) = 1;
+        return rip_status::ok;
+    default:
+        return dev_control_next(ctx, code, data, argument, node->next);
+    }
+}
+
+} // namespace
+
+rip_status pd_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
+                             const char* const* filters) {
+    if (const rip_status status = dev_set_base(ctx, page_device); failed(status)) {
+        page_output nowhere;
+        nowhere.job = job;
+        callbacks.close(ctx, &nowhere);
+        return status;
+    }
+    page_state& page = state_of(ctx->gs->device_chain);
+    page.callbacks = callbacks;
+    page.job = job;
+    for (; filters && *filters; ++filters)
+        if (const dev_class& filter = dev_find_class(ctx, *filters); !(filter.flags & dev_null))
+            RETURN_IF_FAILED(dev_push(ctx, filter));
+    return rip_status::ok;
+}
+
+const dev_class page_device = {
+    .name = "@page",
+    .flags = dev_takes_regions | dev_has_page | dev_base | dev_culls | dev_skips_rows | dev_wants_interpolation |
+             dev_wants_masks | dev_filter,
+    .state = 0,
+    .set_path = page_set_path,
+    .set_region = page_set_region,
+    .fill = page_fill,
+    .stroke = page_stroke,
+    .clip = page_clip,
+    .glyphs = page_glyphs,
+    .image_begin = page_image_begin,
+    .image_end = page_image_end,
+    .image_data = page_image_data,
+    .open = page_open,
+    .close = page_close,
+    .control = page_control,
+};
+
+} // namespace rip

@@ -1,0 +1,438 @@
+// Files with names of any kind in plain host folders: fonts and resources that programs download and expect to find
+// again.
+//
+// On the host every name is short and plain. Each folder has an index, _edir_, that tells which is which, in
+// PostScript:
+//
+//     %!
+//     ... more comments
+//     /Courier.afm		(courier.afm)
+//     (Times New Roman.pfb)		(j0000000.emu)
+//
+// All instances of the process that use the same folders share what they know about them.
+#include "rip/kernel/context.h"
+#include "rip/kernel/filesystem.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <mutex>
+
+namespace rip {
+
+namespace {
+
+constexpr std::string_view index_name = "_edir_";
+
+struct emu_dir;
+
+struct emu_entry {
+    std::string name, host;
+    std::unique_ptr<emu_dir> dir; // of a folder, once it has been read
+};
+
+struct emu_dir {
+    std::vector<emu_entry> entries;
+
+    emu_entry* find(std::string_view name) {
+        for (emu_entry& entry : entries)
+            if (entry.name == name)
+                return &entry;
+        return nullptr;
+    }
+    bool has_host(std::string_view host) const {
+        return std::any_of(entries.begin(), entries.end(), [&](const emu_entry& e) { return e.host == host; });
+    }
+};
+
+// ----- names on the host
+
+bool is_plain(std::string_view name) {
+    return std::all_of(name.begin(), name.end(), [](char c) {
+        return c == '.' || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+    });
+}
+
+// Eight characters: vowels behind the first go before anything else does.
+std::string shorten(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z')
+            c = static_cast<char>(c + 32);
+    if (text.size() > 8) {
+        auto vowel = [](char c) { return std::string_view("aeiou").find(c) != std::string_view::npos; };
+        text.erase(std::remove_if(text.begin() + 1, text.end(), vowel), text.end());
+        text.resize(std::min<size_t>(text.size(), 8));
+    }
+    return text;
+}
+
+std::string host_name(const emu_dir& dir, std::string_view name) {
+    size_t dot = name.find('.');
+    std::string host;
+    if (!name.empty() && name != index_name && is_plain(name)) {
+        if (dot == std::string_view::npos)
+            host = shorten(std::string(name));
+        else if (name.find('.', dot + 1) == std::string_view::npos && dot > 0 && dot + 1 < name.size())
+            host = shorten(std::string(name.substr(0, dot))) + '.' + shorten(std::string(name.substr(dot + 1, 3)));
+    }
+    for (int number = 0; (host.empty() || dir.has_host(host)) && number <= 9999999; ++number) {
+        char numbered[20];
+        std::snprintf(numbered, sizeof numbered, "j%07d.emu", number);
+        host = numbered;
+    }
+    return host;
+}
+
+// ----- the index
+
+std::string literal(std::string_view text) {
+    std::string out = "(";
+    for (char c : text) {
+        auto byte = static_cast<unsigned char>(c);
+        if (byte < 0x20 || byte > 0x7e) {
+            char octal[8];
+            std::snprintf(octal, sizeof octal, "\\%03o", byte);
+            out += octal;
+            continue;
+        }
+        if (c == '(' || c == ')' || c == '\\')
+            out += '\\';
+        out += c;
+    }
+    return out + ')';
+}
+
+std::string token(std::string_view name) {
+    bool regular = name.size() <= 1024 && std::all_of(name.begin(), name.end(), [](char c) {
+                       return c > ' ' && c < 0x7f && std::string_view("()<>[]{}/%").find(c) == std::string_view::npos;
+                   });
+    return regular ? '/' + std::string(name) : literal(name);
+}
+
+std::string index_text(const std::string& place, const emu_dir& dir) {
+    std::string text =
+        "%!\r\n%%\r\n%% " + place +
+        "\r\n%%\r\n%% This file was created by the Drun file system emulation code.\r\n%% Do not edit it by "
+        "hand\r\n%%\r\n\r\n";
+    for (const emu_entry& entry : dir.entries)
+        text += token(entry.name) + "\t\t" + literal(entry.host) + "\r\n";
+    return text;
+}
+
+// The next name or string; false at the end or at anything else.
+bool read_token(std::string_view& text, std::string& out) {
+    for (;;) {
+        size_t start = text.find_first_not_of(" \t\r\n");
+        text.remove_prefix(std::min(start, text.size()));
+        if (!text.starts_with('%'))
+            break;
+        text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
+    }
+    out.clear();
+    if (text.starts_with('/')) {
+        size_t end = std::min(text.find_first_of(" \t\r\n()/", 1), text.size());
+        out = text.substr(1, end - 1);
+        text.remove_prefix(end);
+        return true;
+    }
+    if (!text.starts_with('('))
+        return false;
+    for (size_t i = 1; i < text.size(); ++i) {
+        if (text[i] == ')') {
+            text.remove_prefix(i + 1);
+            return true;
+        }
+        if (text[i] != '\\' || i + 1 == text.size()) {
+            out += text[i];
+            continue;
+        }
+        int value = 0, digits = 0;
+        for (; digits < 3 && i + 1 < text.size() && text[i + 1] >= '0' && text[i + 1] <= '7'; ++digits)
+            value = value * 8 + text[++i] - '0';
+        out += digits ? static_cast<char>(value) : text[++i];
+    }
+    return false;
+}
+
+// ----- the shared part
+
+struct emu_root {
+    std::string folder;
+    std::unique_ptr<emu_dir> dir;
+};
+
+struct emu_state {
+    std::mutex lock;
+    std::vector<emu_root> roots;
+};
+
+std::shared_ptr<emu_state> shared_state(const std::string& folders) {
+    static std::mutex lock;
+    static std::map<std::string, std::weak_ptr<emu_state>> states;
+    std::lock_guard guard(lock);
+    std::shared_ptr<emu_state> state = states[folders].lock();
+    if (!state) {
+        state = std::make_shared<emu_state>();
+        for (size_t at = 0; at <= folders.size();) {
+            size_t comma = std::min(folders.find(',', at), folders.size());
+            state->roots.push_back({folders.substr(at, comma - at), nullptr});
+            at = comma + 1;
+        }
+        states[folders] = state;
+    }
+    return state;
+}
+
+// ----- the device
+
+class emulated_volume final : public fs_volume {
+public:
+    emulated_volume(rip_context* ctx, const fs_device& device, std::unique_ptr<fs_volume> below)
+        : state(shared_state(device.parameter ? device.parameter : "")), below(std::move(below)) {
+        params.search_order = 2;
+        for (const emu_root& root : state->roots) {
+            rip_status error = rip_status::ok;
+            hosts.push_back(os_mount(ctx, {.name = device.name, .parameter = root.folder.c_str()}, &error));
+        }
+    }
+
+    ps_value open(rip_context* ctx, std::string_view name, std::string_view full_name, uint32_t mode) override {
+        place found;
+        {
+            std::lock_guard guard(state->lock);
+            rip_status status = resolve(ctx, name, found);
+            if (status == rip_status::undefinedfilename) {
+                bool reads = !(mode & (mode_write | mode_append | mode_create));
+                if (below && reads)
+                    return below->open(ctx, name, full_name, mode);
+                if (mode & mode_create)
+                    status = create(ctx, name, found);
+            }
+            if (failed(status))
+                return status;
+        }
+        return hosts[found.root]->open(ctx, found.path, full_name, mode);
+    }
+
+    rip_status status(rip_context* ctx, std::string_view name, fs_status& status) override {
+        std::lock_guard guard(state->lock);
+        place found;
+        rip_status error = resolve(ctx, name, found);
+        if (error == rip_status::undefinedfilename && below)
+            return below->status(ctx, name, status);
+        return failed(error) ? error : hosts[found.root]->status(ctx, found.path, status);
+    }
+
+    rip_status remove(rip_context* ctx, std::string_view name) override {
+        std::lock_guard guard(state->lock);
+        place found;
+        if (rip_status error = resolve(ctx, name, found); failed(error))
+            return error == rip_status::undefinedfilename && below ? below->remove(ctx, name) : error;
+        found.dir->entries.erase(found.dir->entries.begin() + (found.entry - found.dir->entries.data()));
+        if (rip_status error = write_index(ctx, found); failed(error))
+            return error;
+        return hosts[found.root]->remove(ctx, found.path);
+    }
+
+    rip_status rename(rip_context* ctx, std::string_view from, std::string_view to) override {
+        std::lock_guard guard(state->lock);
+        place old, found;
+        if (rip_status error = resolve(ctx, from, old); failed(error))
+            return error == rip_status::undefinedfilename && below ? rip_status::unimplemented : error;
+        rip_status error = resolve(ctx, to, found);
+        if (error != rip_status::undefinedfilename)
+            return failed(error) ? error : rip_status::invalidfileaccess;
+        // Its folder must be there, else the caller copies, which makes one.
+        if (!found.dir || found.root != old.root)
+            return rip_status::unimplemented;
+        std::string new_host = host_name(*found.dir, found.leaf);
+        found.path = found.folder + new_host;
+        if (error = hosts[old.root]->rename(ctx, old.path, found.path); failed(error))
+            return error;
+        emu_entry moved{found.leaf, new_host, std::move(old.entry->dir)};
+        old.dir->entries.erase(old.dir->entries.begin() + (old.entry - old.dir->entries.data()));
+        found.dir->entries.push_back(std::move(moved));
+        error = write_index(ctx, found);
+        return failed(error) || found.dir == old.dir ? error : write_index(ctx, old);
+    }
+
+    rip_status list(rip_context* ctx, std::string_view directory, std::vector<fs_entry>& entries) override {
+        std::lock_guard guard(state->lock);
+        size_t first = entries.size();
+        for (size_t root = 0; root < state->roots.size(); ++root) {
+            emu_dir* dir = nullptr;
+            std::string path;
+            if (failed(walk(ctx, root, directory, &dir, path)) || !dir)
+                continue;
+            for (const emu_entry& entry : dir->entries) {
+                fs_status info;
+                if (!failed(hosts[root]->status(ctx, path + entry.host, info)))
+                    entries.push_back({entry.name, info.is_directory});
+            }
+        }
+        if (!below)
+            return rip_status::ok;
+        std::vector<fs_entry> more;
+        rip_status error = below->list(ctx, directory, more);
+        for (fs_entry& entry : more)
+            if (std::none_of(entries.begin() + static_cast<ptrdiff_t>(first), entries.end(),
+                             [&](const fs_entry& known) { return known.name == entry.name; }))
+                entries.push_back(std::move(entry));
+        return error;
+    }
+
+    rip_status set_params(rip_context* ctx, ps_value dict) override {
+        ps_value again = ps_dict_get(dict.as<ps_dict>(), "Resync"_n);
+        if (again != ps_no_value && again.is_true()) { // somebody else has changed the folders
+            std::lock_guard guard(state->lock);
+            for (emu_root& root : state->roots)
+                root.dir.reset();
+        }
+        return fs_volume::set_params(ctx, dict);
+    }
+
+private:
+    struct place {
+        size_t root = 0;
+        emu_dir* dir = nullptr; // null: not even the folder is there
+        std::string folder;     // host path of dir, with '/' at the end
+        emu_entry* entry = nullptr;
+        std::string path, leaf;
+    };
+
+    rip_status read_index(rip_context* ctx, size_t root, const std::string& folder, std::unique_ptr<emu_dir>& dir) {
+        dir = std::make_unique<emu_dir>();
+        ps_value file = hosts[root]->open(ctx, folder + std::string(index_name), index_name, mode_read);
+        if (!ps_is_file(file))
+            return file == rip_status::undefinedfilename ? rip_status::ok : file.status();
+        std::vector<uint8_t> bytes;
+        file_step step = ps_file_gather(ctx, ps_as_file(file), bytes, 1 << 24);
+        ps_unref(ctx, file);
+        if (step != file_step::end)
+            return rip_status::ioerror;
+        std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        for (std::string name, host; read_token(text, name);) {
+            if (!read_token(text, host) || host.find('/') != std::string::npos)
+                return rip_status::ioerror;
+            dir->entries.push_back({name, host, nullptr});
+        }
+        return rip_status::ok;
+    }
+
+    rip_status write_index(rip_context* ctx, const place& at) {
+        std::string name = at.folder + std::string(index_name);
+        ps_value file = hosts[at.root]->open(ctx, name, name, mode_write | mode_create | mode_truncate);
+        if (!ps_is_file(file))
+            return file.status();
+        rip_status status =
+            ps_file_write(ctx, ps_as_file(file), index_text(state->roots[at.root].folder + '/' + name, *at.dir));
+        if (!failed(status))
+            status = ps_file_close(ctx, ps_as_file(file), false);
+        ps_unref(ctx, file);
+        return status;
+    }
+
+    // The folder of that name below a root; null when there is none.
+    rip_status walk(rip_context* ctx, size_t root, std::string_view directory, emu_dir** dir, std::string& path) {
+        *dir = nullptr;
+        std::unique_ptr<emu_dir>* node = &state->roots[root].dir;
+        for (;;) {
+            if (!*node)
+                if (rip_status error = read_index(ctx, root, path, *node); failed(error)) {
+                    node->reset();
+                    return error;
+                }
+            while (directory.starts_with('/'))
+                directory.remove_prefix(1);
+            if (directory.empty()) {
+                *dir = node->get();
+                return rip_status::ok;
+            }
+            size_t slash = std::min(directory.find('/'), directory.size());
+            emu_entry* entry = (*node)->find(directory.substr(0, slash));
+            if (!entry)
+                return rip_status::ok;
+            fs_status info;
+            if (rip_status error = hosts[root]->status(ctx, path + entry->host, info); failed(error))
+                return error;
+            if (!info.is_directory)
+                return rip_status::invalidfileaccess;
+            path += entry->host + '/';
+            node = &entry->dir;
+            directory.remove_prefix(slash);
+        }
+    }
+
+    // When nothing has the name, `found` tells the first root's folder where it would go.
+    rip_status resolve(rip_context* ctx, std::string_view name, place& found) {
+        while (name.starts_with('/'))
+            name.remove_prefix(1);
+        size_t slash = name.rfind('/');
+        std::string_view directory = slash == std::string_view::npos ? "" : name.substr(0, slash);
+        std::string_view leaf = name.substr(slash == std::string_view::npos ? 0 : slash + 1);
+        for (size_t root = 0; root < state->roots.size(); ++root) {
+            place here;
+            here.root = root;
+            here.leaf = leaf;
+            if (rip_status error = walk(ctx, root, directory, &here.dir, here.folder); failed(error))
+                return error;
+            here.entry = here.dir ? here.dir->find(leaf) : nullptr;
+            if (here.entry)
+                here.path = here.folder + here.entry->host;
+            if (here.entry || root == 0)
+                found = here;
+            if (here.entry)
+                return rip_status::ok;
+        }
+        return rip_status::undefinedfilename;
+    }
+
+    // New names go into the first folder.
+    rip_status create(rip_context* ctx, std::string_view name, place& found) {
+        found = {};
+        emu_dir* dir = nullptr;
+        if (rip_status error = walk(ctx, 0, "", &dir, found.folder); failed(error))
+            return error;
+        while (name.starts_with('/'))
+            name.remove_prefix(1);
+        for (;;) {
+            found.dir = dir;
+            size_t slash = name.find('/');
+            std::string_view part = name.substr(0, slash);
+            emu_entry* entry = dir->find(part);
+            if (!entry) {
+                dir->entries.push_back({std::string(part), host_name(*dir, part), nullptr});
+                entry = &dir->entries.back();
+                if (rip_status error = write_index(ctx, found); failed(error)) {
+                    dir->entries.pop_back();
+                    return error;
+                }
+            }
+            found.path = found.folder + entry->host;
+            if (slash == std::string_view::npos)
+                return rip_status::ok;
+            found.folder = found.path + '/';
+            if (!entry->dir)
+                if (rip_status error = read_index(ctx, 0, found.folder, entry->dir); failed(error))
+                    return error;
+            dir = entry->dir.get();
+            name.remove_prefix(slash + 1);
+        }
+    }
+
+    std::shared_ptr<emu_state> state;
+    std::vector<std::unique_ptr<fs_volume>> hosts; // one for each root, below which nothing leads out
+    std::unique_ptr<fs_volume> below;              // has what the folders don't
+};
+
+} // namespace
+
+std::unique_ptr<fs_volume> emulated_mount(rip_context* ctx, const fs_device& device, rip_status* error) {
+    std::unique_ptr<fs_volume> below;
+    if (auto* lower = static_cast<const fs_device*>(device.data))
+        if (below = lower->mount(ctx, *lower, error); !below)
+            return nullptr;
+    return std::make_unique<emulated_volume>(ctx, device, std::move(below));
+}
+
+} // namespace rip

@@ -1,0 +1,38 @@
+// What the back-ends that write files share.
+#pragma once
+
+#include "rip/kernel/dict.h"
+#include "rip/kernel/file.h"
+#include "rip/raster/backend.h"
+
+#include <vector>
+
+namespace rip {
+
+// The plane's file name from the device's pattern: "%d" (with a width) is the page number, "%s" the plate.
+rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name);
+
+// Rows in the order of files, written one after another.
+class file_plane : public raster_plane {
+public:
+    file_plane(rip_context* context, const plane_info& info);
+    ~file_plane() override;
+
+    rip_status create_file(const plane_info& info);
+    rip_status add_filter(ps_value name, ps_dict* params); // everything from now on goes through it
+    rip_status write(const void* data, size_t size);
+
+    rip_status write_rows(rip_context* ctx, const band_writer& band, int32_t y0, int32_t y1) override;
+    rip_status finish(rip_context* ctx) override;
+
+protected:
+    virtual void finish_row(uint8_t*, int64_t) {} // a row about to be written
+    void release(bool abandon);
+
+    rip_context* ctx;
+    ps_value target = rip_status::ok, filter = rip_status::ok; // counted
+    int32_t width, height, bits;
+    std::vector<uint8_t> rows;
+};
+
+} // namespace rip

@@ -1,0 +1,163 @@
+// Sampled image rows as pixels: each pixel takes the sample that its centre falls into.
+//
+// A row's samples come through `value(i)`, already as the plane stores them; `put(pixel*, value)` stores one. Positions
+// along the row are computed from the pixel's place alone, so that neither clips nor bands change the picture.
+#pragma once
+
+#include "rip/raster/marks.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace rip {
+
+// Pixels as they are read and written in a plane, which others see as words.
+template<class Pixel> struct plane_pixel {
+    using type = Pixel;
+};
+template<> struct plane_pixel<uint16_t> {
+    using type = uint16_t __attribute__((may_alias));
+};
+template<> struct plane_pixel<uint32_t> {
+    using type = uint32_t __attribute__((may_alias));
+};
+template<> struct plane_pixel<uint64_t> {
+    using type = uint64_t __attribute__((may_alias));
+};
+
+struct plain_put {
+    template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }
+};
+
+// Where the row's parallelogram of samples [0, count) by [row, row + 1.05) lies; the overlap leaves no gaps between
+// rows.
+struct image_row_outline {
+    int32_t y0 = 0, y1 = 0; // device rows whose centres it may cover; y0 >= y1: none
+    double u_x, u_y, u_0;   // sample position at the centre of pixel (x, y)
+    double v_x, v_y, v_0;   // row position
+    double rows[2], count;
+
+    image_row_outline(const rip_matrix& m, int32_t row, int32_t samples, const region& clip) {
+        const double det = double{m.a} * m.d - double{m.b} * m.c;
+        if (!(std::fabs(det) > 1e-30) || samples <= 0 || clip.empty())
+            return;
+        rows[0] = row;
+        rows[1] = row + 1.05;
+        count = samples;
+        u_x = m.d / det;
+        u_y = -m.c / det;
+        u_0 = (double{m.c} * m.ty - double{m.d} * m.tx) / det + (u_x + u_y) / 2;
+        v_x = -m.b / det;
+        v_y = m.a / det;
+        v_0 = (double{m.b} * m.tx - double{m.a} * m.ty) / det + (v_x + v_y) / 2;
+        double low = INFINITY, high = -INFINITY;
+        for (double u : {0.0, count})
+            for (double v : rows) {
+                const double y = u * m.b + v * m.d + m.ty;
+                low = std::min(low, y);
+                high = std::max(high, y);
+            }
+        y0 = static_cast<int32_t>(std::clamp<double>(std::ceil(low - 0.5), clip.y0, clip.y1));
+        y1 = static_cast<int32_t>(std::clamp<double>(std::ceil(high - 0.5), clip.y0, clip.y1));
+    }
+
+    // The columns [x0, x1) that it covers in a row; false: none.
+    bool columns(int32_t y, const region& clip, int32_t& x0, int32_t& x1) const {
+        double low = clip.x0, high = clip.x1;
+        const auto limit = [&](double slope, double at, double from, double to) {
+            if (slope == 0) {
+                if (at < from || at >= to)
+                    high = low;
+                return;
+            }
+            double a = (from - at) / slope, b = (to - at) / slope;
+            if (a > b)
+                std::swap(a, b);
+            low = std::max(low, a);
+            high = std::min(high, b);
+        };
+        limit(u_x, y * u_y + u_0, 0, count);
+        limit(v_x, y * v_y + v_0, rows[0], rows[1]);
+        if (!(low < high))
+            return false;
+        x0 = static_cast<int32_t>(std::ceil(low));
+        x1 = static_cast<int32_t>(std::ceil(high));
+        return x0 < x1;
+    }
+};
+
+// A position along the row with 32 fraction bits, for pixel x: base + x * step.
+struct sample_walk {
+    int64_t base, step;
+    int32_t last;
+
+    sample_walk(double position_at_0, double per_pixel, int32_t count)
+        : base(fixed(position_at_0)), step(fixed(per_pixel)), last(count - 1) {}
+    static int64_t fixed(double v) { return static_cast<int64_t>(std::floor(std::clamp(v, -2e9, 2e9) * 4294967296.0)); }
+    int32_t operator()(int32_t x) const { // the sum may wrap on its way; the result doesn't
+        const auto at = static_cast<int64_t>(static_cast<uint64_t>(base) +
+                                             static_cast<uint64_t>(step) * static_cast<uint64_t>(int64_t{x}));
+        return std::clamp(static_cast<int32_t>(at >> 32), 0, last);
+    }
+};
+
+template<class Pixel, class Value, class Put>
+void paint_image_row(const band_writer& w, const region& clip, int32_t row, const rip_matrix& m,
+                     image_orientation orientation, int32_t count, Value&& value, Put&& put) {
+    using pixel = typename plane_pixel<Pixel>::type;
+    constexpr bool plain = std::is_same_v<std::remove_cvref_t<Put>, plain_put>;
+    const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
+    // One pixel for each x, then the same again in the rows below.
+    const auto fill = [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
+        pixel* line = line_of(y1 - 1);
+        for (int32_t x = x0; x < x1; ++x)
+            put(line + x, value(walk(x)));
+        for (int32_t y = y1 - 2; y >= y0; --y) {
+            pixel* next = line_of(y);
+            if constexpr (plain)
+                std::memcpy(next + x0, line + x0, static_cast<size_t>(x1 - x0) * sizeof(Pixel));
+            else
+                for (int32_t x = x0; x < x1; ++x)
+                    put(next + x, value(walk(x)));
+        }
+    };
+    if (count <= 0 || clip.empty())
+        return;
+    if (orientation == image_orientation::rows || orientation == image_orientation::columns) {
+        const bool rows = orientation == image_orientation::rows;
+        const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
+        const double step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
+        int32_t low = float_to_int_sat(static_cast<float>(row) * across + across_origin + 0.4995F);
+        int32_t high = float_to_int_sat(static_cast<float>(row + 1) * across + across_origin + 0.4995F);
+        if (low > high)
+            std::swap(low, high);
+        const auto edge = [&](double v) { return static_cast<int32_t>(std::ceil(std::clamp(v, -2e9, 2e9) - 0.5)); };
+        const auto [from, to] = std::minmax({edge(origin), edge(origin + step * count)});
+        if (low >= high || from >= to)
+            return;
+        const sample_walk walk((0.5 - origin) / step, 1 / step, count);
+        if (rows)
+            clip_rect(clip, from, to, low, high,
+                      [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) { fill(x0, x1, y0, y1, walk); });
+        else
+            clip_rect(clip, low, high, from, to, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
+                for (int32_t y = y1 - 1; y >= y0; --y) {
+                    pixel* line = line_of(y);
+                    const auto sample = value(walk(y));
+                    for (int32_t x = x0; x < x1; ++x)
+                        put(line + x, sample);
+                }
+            });
+        return;
+    }
+    const image_row_outline outline(m, row, count, clip);
+    for (int32_t y = outline.y0; y < outline.y1; ++y) {
+        int32_t x0, x1;
+        if (!outline.columns(y, clip, x0, x1))
+            continue;
+        const sample_walk walk(y * outline.u_y + outline.u_0, outline.u_x, count);
+        clip_rect(clip, x0, x1, y, y + 1, [&](int32_t a, int32_t b, int32_t c, int32_t d) { fill(a, b, c, d, walk); });
+    }
+}
+
+} // namespace rip

@@ -1,0 +1,213 @@
+// What the current colour means for a plane.
+#include "rip/raster/levels.h"
+
+#include "rip/graphics/gstate.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+constexpr ps_value process_names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
+                                      "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
+
+int named_process_index(ps_value name) {
+    const auto* found = std::find(std::begin(process_names), std::end(process_names), name);
+    return found == std::end(process_names) ? -1 : static_cast<int>(found - process_names);
+}
+
+// Does the device give this colorant a plane of its own?
+bool renderable(rip_context* ctx, ps_value name) { return colour_colorant_renderable(ctx, name, cspace_separation); }
+
+bool all_full(const uint16_t* levels, int n) {
+    return std::all_of(levels, levels + n, [](uint16_t level) { return level >= level_full_light; });
+}
+
+bool is_white(const colour_record& c) {
+    if (c.flags & cspace_devicen)
+        return all_full(c.dn_levels_out, c.dn_count);
+    if (c.flags & cspace_separation)
+        return c.sep_level >= level_full_light;
+    return all_full(c.levels, std::clamp<int>(c.flags & cspace_ncomps, 1, 4));
+}
+
+// With WhiteKnockout, white objects knock out even when they overprint.
+bool overprints(const rip_context* ctx) {
+    return ctx->gs->overprint() && !(ctx->params.white_knockout && is_white(ctx->gs->colour));
+}
+
+// Pure black that leaves the other inks alone.
+bool black_alone(const gstate& gs) {
+    const uint16_t* d = gs.colour.derived;
+    return (gs.paint_flags & paint_black_overprint) && all_full(d + colorant_cyan, 3) && d[colorant_black] == 0;
+}
+
+// The colorants are a whole process family that the device doesn't render one by one.
+bool devicen_is_process_set(rip_context* ctx, const colour_record& c) {
+    const auto whole_family = [&](int first, int n) {
+        for (int i = first; i < first + n; ++i)
+            if (std::find(c.dn_names, c.dn_names + c.dn_count, process_names[i]) == c.dn_names + c.dn_count ||
+                renderable(ctx, process_names[i]))
+                return false;
+        return true;
+    };
+    return whole_family(colorant_red, 3) || whole_family(colorant_cyan, 4);
+}
+
+} // namespace
+
+uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name) {
+    const auto* table = static_cast<const colorant_levels*>(ctx->gs->transfer_samples);
+    if (!table)
+        return level_full_light;
+    const int index = named_process_index(name);
+    const ps_value complement = index < 0 ? name : process_names[index ^ 4];
+    for (ps_value wanted : {name, complement, "All"_n, "Default"_n})
+        for (int32_t i = 0; i < table->count; ++i)
+            if (table->rows[i].name == wanted)
+                return table->rows[i].level;
+    return level_full_light;
+}
+
+uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
+    const gstate& gs = *ctx->gs;
+    const colour_record& c = gs.colour;
+    if (c.colorant == "None"_n)
+        return level_unpainted;
+    if (c.colorant == "All"_n)
+        return c.sep_level;
+    if (c.colorant == ps_no_value)
+        return colorant_value_by_name(ctx, name);
+
+    const bool process_plane = k >= 0 && k < process_colorant_count;
+    if (c.flags & cspace_separation) {
+        if (c.colorant == name)
+            return c.sep_level;
+        if (process_plane && !renderable(ctx, c.colorant))
+            return c.derived[k];
+    } else if ((c.flags & cspace_devicen) && !c.dn_not_rendered) {
+        for (int i = 0; i < c.dn_count; ++i)
+            if (c.dn_names[i] == name)
+                return c.dn_levels_out[i];
+        if (process_plane && devicen_is_process_set(ctx, c))
+            return c.derived[k];
+    } else if (process_plane) {
+        return k >= colorant_cyan && k <= colorant_yellow && black_alone(gs) ? level_unpainted : c.derived[k];
+    }
+    // The colour says nothing about this plane.
+    return overprints(ctx) || black_alone(gs) ? level_unpainted : colorant_value_by_name(ctx, name);
+}
+
+template<class Channel> bool pixel_word(rip_context* ctx, const band_writer* writer, pixel_paint& paint) {
+    constexpr bool wide = sizeof(Channel) == 2;
+    constexpr int bits = wide ? 16 : 8;
+    constexpr uint64_t full = wide ? 0xFFFE : 0xFF, ones = wide ? 0xFFFF : 0xFF;
+    const gstate& gs = *ctx->gs;
+    const colour_record& c = gs.colour;
+    const bool overprint = gs.overprint(), erasing = c.colorant == ps_no_value;
+    const bool separation = c.flags & cspace_separation, devicen = c.flags & cspace_devicen;
+
+    uint64_t values[4] = {};
+    bool painted[4] = {true, true, true, true}, merged[4] = {};
+    const auto unit = [](uint16_t level) -> uint64_t {
+        return wide ? std::min<uint64_t>(level, level_full_light) : level >> 8;
+    };
+    const auto finish = [&] {
+        paint = {0, 0, 0};
+        for (int i = 0; i < 4; ++i) {
+            const int shift = writer->chan_pos[i] * bits;
+            paint.pixel |= values[i] << shift;
+            paint.painted |= (painted[i] ? ones : 0) << shift;
+            paint.merged |= (merged[i] ? ones : 0) << shift;
+        }
+        return true;
+    };
+    // The colorants of a DeviceN colour that lie in this family.
+    const auto take_devicen = [&](int first, int n, auto&& value) {
+        bool named[4] = {};
+        for (int i = 0; i < c.dn_count; ++i)
+            if (const int k = named_process_index(c.dn_names[i]) - first; k >= 0 && k < n) {
+                values[k] = value(c.dn_levels_out[i]);
+                named[k] = c.dn_levels_out[i] != level_unpainted;
+            }
+        if (overprint)
+            std::copy(named, named + 4, painted);
+    };
+    if (c.colorant == "None"_n)
+        return false;
+
+    if (writer->format & bw_composite) {
+        values[3] = full;
+        if (devicen && !c.dn_not_rendered) {
+            take_devicen(colorant_red, 3, [&](uint16_t level) {
+                return wide ? std::min<uint64_t>(level_full_light - std::min(level, level_full_light), full)
+                            : full - (level >> 8);
+            });
+            return finish();
+        }
+        const int index = separation ? named_process_index(c.colorant) : -1;
+        if (erasing || (separation && index < 0 && c.colorant != "All"_n && renderable(ctx, c.colorant))) {
+            if (overprint && !erasing)
+                return false;
+            for (int i = 0; i < 3; ++i)
+                values[i] = unit(colorant_value_by_name(ctx, process_names[i]));
+            values[3] = 0;
+        } else if (separation && c.colorant == "All"_n) {
+            std::fill_n(values, 4, unit(c.sep_level));
+        } else if (separation && index >= colorant_red && index <= colorant_blue) {
+            std::fill_n(values, 3, unit(c.sep_level));
+            values[index] = full;
+        } else {
+            for (int i = 0; i < 3; ++i)
+                values[i] = unit(c.derived[i]);
+        }
+        return finish();
+    }
+
+    // Cyan, magenta, yellow and black
+    const bool merging = gs.paint_flags & paint_merge;
+    const auto untouched = [&](int i) { return (c.flags & colour_cyan_untouched << i) != 0; };
+    if (merging)
+        for (int i = 0; i < 4; ++i)
+            merged[i] = untouched(i);
+    if (erasing || separation || devicen)
+        for (int i = 0; i < 4; ++i)
+            values[i] = unit(colorant_value_by_name(ctx, process_names[colorant_cyan + i]));
+    if (erasing)
+        return finish();
+    if (devicen && !c.dn_not_rendered) {
+        take_devicen(colorant_cyan, 4, unit);
+        return finish();
+    }
+    if (separation) {
+        if (c.colorant == "All"_n) {
+            std::fill_n(values, 4, unit(c.sep_level));
+            return finish();
+        }
+        if (const int i = named_process_index(c.colorant) - colorant_cyan; i >= 0) {
+            values[i] = unit(c.sep_level);
+            if (merging && (merged[0] || merged[1] || merged[2] || merged[3])) {
+                for (int k = 0; k < 4; ++k)
+                    merged[k] = k != i;
+            } else if (overprint) {
+                for (int k = 0; k < 4; ++k)
+                    painted[k] = k == i;
+            }
+            return finish();
+        }
+        if (renderable(ctx, c.colorant))
+            return !overprint && finish();
+    }
+    const bool black_only = black_alone(gs);
+    for (int i = 0; i < 4; ++i) {
+        const uint16_t level = c.derived[colorant_cyan + i];
+        values[i] = unit(level);
+        painted[i] = (merging || level != level_unpainted) && (!black_only || i == 3);
+    }
+    return finish();
+}
+
+template bool pixel_word<uint8_t>(rip_context*, const band_writer*, pixel_paint&);
+template bool pixel_word<uint16_t>(rip_context*, const band_writer*, pixel_paint&);
+
+} // namespace rip

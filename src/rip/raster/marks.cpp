@@ -1,0 +1,190 @@
+// Regions, hairlines, glyphs and image masks in one colour word.
+#include "rip/raster/marks.h"
+
+#include "rip/graphics/path.h"
+#include "rip/kernel/memory.h"
+#include "rip/raster/spans.h"
+#include "rip/raster/writers.h"
+
+#include <bit>
+
+namespace rip {
+namespace {
+
+// Calls draw(store) with what stores this paint.
+template<class Draw> void with_store(const gstate* gs, const solid_paint& paint, Draw&& draw) {
+    if (merging(gs)) {
+        if (paint.wide)
+            draw(merging_store<uint16_t>{paint.colour, paint.planes, merge_mode_of(gs)});
+        else
+            draw(merging_store<uint8_t>{paint.colour, paint.planes, merge_mode_of(gs)});
+    } else if (~paint.planes == 0) {
+        draw(solid_store{paint.colour});
+    } else {
+        draw(masked_store{paint.colour, paint.planes});
+    }
+}
+
+template<class Store>
+void store_rect(const band_writer& w, const Store& store, int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
+    const int64_t bit = (int64_t{x0} + w.x_bias) << w.log2_bpp, bits = (int64_t{x1} - x0) << w.log2_bpp;
+    uint8_t* line = w.row(y1 - 1);
+    for (int32_t n = y1 - y0; n > 0; --n, line += w.stride)
+        store_span(line, bit, bits, store);
+}
+
+// Runs of set bits in a row of 32-bit words, lowest bit first.
+template<class Run> void glyph_row_runs(const uint8_t* bits, int32_t width, Run&& run) {
+    const auto* words = reinterpret_cast<const uint32_t*>(bits);
+    int32_t start = -1; // of a run that goes on from the word before
+    for (int32_t x = 0; x < width; x += 32, ++words) {
+        uint32_t rest = width - x < 32 ? *words & ((1U << (width - x)) - 1) : *words;
+        if (start >= 0) {
+            const int32_t n = std::countr_one(rest);
+            if (n == 32)
+                continue;
+            run(start, x + n);
+            start = -1;
+            rest &= ~0U << n;
+        }
+        while (rest) {
+            const int32_t from = std::countr_zero(rest), n = std::countr_one(rest >> from);
+            if (from + n == 32) {
+                start = x + from;
+                break;
+            }
+            run(x + from, x + from + n);
+            rest &= ~0U << (from + n);
+        }
+    }
+    if (start >= 0)
+        run(start, width);
+}
+
+} // namespace
+
+bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end) {
+    // The first bit from `at` on that equals `set`.
+    const auto find = [&](int32_t at, bool set) {
+        const uint8_t flip = set ? 0 : 0xFF;
+        for (; at < end; at = (at | 7) + 1) {
+            const auto rest = static_cast<uint8_t>((bits[at >> 3] ^ flip) & 0xFF >> (at & 7));
+            if (rest)
+                return std::min((at & ~7) + std::countl_zero(rest), end);
+        }
+        return end;
+    };
+    run_start = find(from, true);
+    if (run_start >= end)
+        return false;
+    run_end = find(run_start, false);
+    return true;
+}
+
+void paint_region(rip_context* ctx, const band_writer& w, const region& shape, const solid_paint& paint) {
+    with_store(ctx->gs, paint,
+               [&](const auto& store) { store_region(w, shape, [&](int32_t, uint8_t*) { return store; }); });
+}
+
+void paint_hairlines(rip_context* ctx, const band_writer& w, const region& clip, std::span<const hairline> lines,
+                     const solid_paint& paint) {
+    with_store(ctx->gs, paint, [&](const auto& store) {
+        for (const hairline& line : lines)
+            walk_hairline(clip, line, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
+                store_rect(w, store, x0, x1, y0, y1);
+            });
+    });
+}
+
+rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& clip, glyph_run run,
+                        const solid_paint& paint) {
+    rip_status status = rip_status::ok;
+    with_store(ctx->gs, paint, [&](const auto& store) {
+        for (const placed_glyph& placed : run) {
+            const glyph_entry* glyph = placed.glyph;
+            if (!glyph || !glyph->height || placed.x >= clip.x1 || placed.x + glyph->width <= clip.x0 ||
+                placed.y - glyph->height >= clip.y1 || placed.y <= clip.y0)
+                continue;
+            if (glyph->packed) { // large ones, kept as run edges
+                region* shape = glyph_to_region(ctx, glyph, placed.x, placed.y);
+                if (!shape) {
+                    status = rip_status::VMerror;
+                    return;
+                }
+                const ps_holder release(ctx, shape);
+                if (region* inside = region_intersect(ctx, const_cast<region*>(&clip), shape, region_result::borrowed))
+                    store_region(w, *inside, [&](int32_t, uint8_t*) { return store; });
+                else
+                    status = rip_status::VMerror;
+                continue;
+            }
+            const uint8_t* bits = glyph->mask();
+            const int32_t stride = glyph->stride();
+            const bool inside = clip.single_rect && placed.x >= clip.x0 && placed.x + glyph->width <= clip.x1;
+            const int32_t top = std::min(placed.y, clip.y1), low = std::max(placed.y - glyph->height, clip.y0);
+            for (int32_t y = top - 1; y >= low; --y)
+                glyph_row_runs(bits + int64_t{stride} * (placed.y - 1 - y), glyph->width, [&](int32_t x0, int32_t x1) {
+                    if (inside)
+                        store_span(w.row(y), (int64_t{placed.x} + x0 + w.x_bias) << w.log2_bpp,
+                                   int64_t{x1 - x0} << w.log2_bpp, store);
+                    else
+                        clip_rect(
+                            clip, placed.x + x0, placed.x + x1, y, y + 1,
+                            [&](int32_t a, int32_t b, int32_t c, int32_t d) { store_rect(w, store, a, b, c, d); });
+                });
+        }
+    });
+    return status;
+}
+
+rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
+                          const solid_paint& paint) {
+    if (mask.orientation == image_orientation::rows || mask.orientation == image_orientation::columns) {
+        with_store(ctx->gs, paint, [&](const auto& store) {
+            walk_mask_row(*clip, mask, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
+                store_rect(w, store, x0, x1, y0, y1);
+            });
+        });
+        return rip_status::ok;
+    }
+    region* shape = nullptr;
+    if (rip_status status = mask_row_region(ctx, clip, mask, shape); status != rip_status::ok)
+        return status;
+    const ps_holder release(ctx, shape);
+    region* inside = bw_clipped(ctx, &w, clip, shape);
+    if (!inside)
+        return rip_status::VMerror;
+    paint_region(ctx, w, *inside, paint);
+    return rip_status::ok;
+}
+
+// A turned mask: each run of set samples is a parallelogram.
+rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result) {
+    rip_path* path = path_new(ctx, 64);
+    if (!path)
+        return rip_status::VMerror;
+    const ps_holder release(ctx, path);
+    const auto v = static_cast<float>(mask.row);
+    int32_t start = 0, end = 0;
+    while (bitrow_find_run(mask.bits, end, mask.count, start, end)) {
+        const auto s = static_cast<float>(start), e = static_cast<float>(end);
+        const float corners[4][2] = {{s, v}, {e, v}, {e, v + 1}, {s, v + 1}};
+        device_point p[4];
+        for (int i = 0; i < 4; ++i)
+            if (!mtx_transform(mask.matrix, corners[i][0], corners[i][1], p[i].x, p[i].y))
+                return rip_status::ok;
+        for (int i = 0; i < 4; ++i) {
+            path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
+            if (!slot)
+                return rip_status::VMerror;
+            *slot = {p[i].x, p[i].y, p[(i + 1) & 3].x, p[(i + 1) & 3].y};
+        }
+    }
+    if (path->empty()) {
+        result = region_empty(ctx);
+        return result ? rip_status::ok : rip_status::VMerror;
+    }
+    return path_to_region(ctx, path, fill_rule::nonzero, clip, nullptr, result);
+}
+
+} // namespace rip

@@ -1,0 +1,52 @@
+// Marks in one colour word: what the writers of 8 bits and more have in common. Shapes and clips lie inside the band.
+#pragma once
+
+#include "rip/raster/band_writer.h"
+
+#include <cstdint>
+
+namespace rip {
+
+struct solid_paint {
+    uint64_t colour; // the pixel, repeated
+    uint64_t planes; // bits of the pixels that change
+    bool wide;       // channels of 16 bits, for overprint
+};
+
+void paint_region(rip_context* ctx, const band_writer& w, const region& shape, const solid_paint& paint);
+void paint_hairlines(rip_context* ctx, const band_writer& w, const region& clip, std::span<const hairline> lines,
+                     const solid_paint& paint);
+rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& clip, glyph_run run,
+                        const solid_paint& paint);
+rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
+                          const solid_paint& paint);
+
+// A turned mask row as the region that it paints.
+rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask, region*& result);
+
+// The next run of set bits at or after `from` (bit 0 is the highest of the first byte); false: there is none.
+bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end);
+
+// ----- the shapes, for writers that store them in other ways. `paint` gets rectangles (x0, x1, y0, y1).
+
+template<class Paint>
+void clip_rect(const region& clip, int32_t x0, int32_t x1, int32_t y0, int32_t y1, Paint&& paint) {
+    if (x0 >= x1 || clip.empty() || x0 >= clip.x1 || x1 <= clip.x0)
+        return;
+    const region_row* row = region_row_find(&clip, y0 > clip.y0 ? y0 : clip.y0);
+    for (; row && row < clip.rows + clip.band_count() && row->y < y1; ++row) {
+        const int32_t top = row[1].y < y1 ? row[1].y : y1, low = row->y > y0 ? row->y : y0;
+        for (const int32_t *xs = clip.xs + row->first, *end = clip.xs + row[1].first; xs != end && xs[0] < x1; xs += 2)
+            if (xs[1] > x0)
+                paint(xs[0] > x0 ? xs[0] : x0, xs[1] < x1 ? xs[1] : x1, low, top);
+    }
+}
+
+// One pixel for each row of a steep line, for each column of a shallow one: where the line crosses the middle.
+template<class Paint> void walk_hairline(const region& clip, hairline line, Paint&& paint);
+
+template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint);
+
+} // namespace rip
+
+#include "rip/raster/marks_walk.h"

@@ -1,0 +1,120 @@
+// Included by marks.h alone: which pixels hairlines and mask rows cover.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+
+inline int64_t round_half_away(double x) { return static_cast<int64_t>(x < 0 ? x - 0.5 : x + 0.5); }
+
+// Rounds toward minus infinity; what doesn't fit becomes the nearest end.
+inline int32_t float_to_int_sat(float x) {
+    return x >= 2147483648.0F   ? 2147483647
+           : x > -2147483648.0F ? static_cast<int32_t>(std::floor(x))
+           : std::isnan(x)      ? 2147483647
+                                : -2147483647;
+}
+
+template<class Paint> void walk_hairline(const region& clip, hairline line, Paint&& paint) {
+    if (clip.empty())
+        return;
+    if (line.y0 >= line.y1) { // with equal y the second end counts as the lower one
+        std::swap(line.x0, line.x1);
+        std::swap(line.y0, line.y1);
+    }
+    const int64_t xl = line.x0, yl = line.y0, xu = line.x1, yu = line.y1;
+    const int64_t dx = std::abs(xu - xl), dy = yu - yl;
+    const bool left = xu < xl;
+    const int64_t r0 = yl >> 12, c0 = xl >> 12;
+    const auto put = [&](int64_t x0, int64_t x1, int64_t y0, int64_t y1) {
+        x0 = std::max<int64_t>(x0, clip.x0);
+        x1 = std::min<int64_t>(x1, clip.x1);
+        y0 = std::max<int64_t>(y0, clip.y0);
+        y1 = std::min<int64_t>(y1, clip.y1);
+        if (x0 < x1 && y0 < y1)
+            clip_rect(clip, static_cast<int32_t>(x0), static_cast<int32_t>(x1), static_cast<int32_t>(y0),
+                      static_cast<int32_t>(y1), paint);
+    };
+    if (dx == 0 && dy == 0)
+        return put(c0, c0 + 1, r0, r0 + 1);
+
+    // The line is followed in steps of one row (steep) or column, in 1/2^24 pixel. `room` is left until it enters the
+    // next column or row; step k lies in the n-th one after the first. Each step follows from k alone, so that clips
+    // and bands don't change the picture.
+    constexpr int64_t one = 1 << 24;
+    const auto entered = [&](int64_t k, int64_t slope, int64_t room) {
+        const __int128 beyond = static_cast<__int128>(slope) * k - room;
+        return beyond <= 0 ? 0 : static_cast<int64_t>((beyond + one - 1) >> 24);
+    };
+    const auto steps_until = [&](int64_t n, int64_t slope, int64_t room) { // the first step beyond the n-th
+        return static_cast<int64_t>((static_cast<__int128>(n) * one + room) / slope) + 1;
+    };
+    if (dx < dy) {
+        const float ratio = static_cast<float>(dx) / static_cast<float>(dy);
+        const int64_t slope = round_half_away(double{ratio} * one), end = (yu + 4095) >> 12;
+        if (slope == 0)
+            return put(c0, c0 + 1, r0, end);
+        const int64_t distance = round_half_away(static_cast<double>((yl & 4095) - 2048) * ratio) +
+                                 (left ? (xl & 4095) : 4096 - (xl & 4095));
+        const int64_t room = distance * 4096, last = std::min<int64_t>(end, clip.y1) - r0;
+        for (int64_t k = std::max<int64_t>(clip.y0 - r0, 0); k < last;) {
+            const int64_t n = entered(k, slope, room), next = std::min(steps_until(n, slope, room), last);
+            const int64_t column = left ? c0 - n : c0 + n;
+            put(column, column + 1, r0 + k, r0 + std::max(next, k + 1));
+            k = std::max(next, k + 1);
+        }
+        return;
+    }
+    const float ratio = static_cast<float>(dy) / static_cast<float>(dx);
+    const int64_t slope = round_half_away(double{ratio} * one);
+    const int64_t first = left ? (xl - 1) >> 12 : c0;
+    int64_t count = left ? first - (xu >> 12) + 1 : ((xu + 4095) >> 12) - c0;
+    if (slope == 0)
+        return left ? put(xu >> 12, (xl + 4095) >> 12, r0, r0 + 1) : put(c0, c0 + count, r0, r0 + 1);
+    const int64_t rise = round_half_away(static_cast<double>(2048 - (xl & 4095)) * ratio);
+    const int64_t distance = 4096 - (yl & 4095) + (left ? rise : -rise), room = distance * 4096;
+    if (static_cast<double>(r0) - static_cast<double>(distance) / 4096 + static_cast<double>(count - 1) * ratio >
+        static_cast<double>(yu >> 12))
+        --count;
+    // Only the columns inside the clip's box
+    const int64_t begin = std::max<int64_t>(left ? first - clip.x1 + 1 : clip.x0 - first, 0);
+    count = std::min<int64_t>(count, left ? first - clip.x0 + 1 : clip.x1 - first);
+    for (int64_t k = begin; k < count;) {
+        const int64_t n = entered(k, slope, room);
+        const int64_t next = std::max(std::min(steps_until(n, slope, room), count), k + 1);
+        if (r0 + n >= clip.y1)
+            return;
+        if (left)
+            put(first - next + 1, first - k + 1, r0 + n, r0 + n + 1);
+        else
+            put(first + k, first + next, r0 + n, r0 + n + 1);
+        k = next;
+    }
+}
+
+// Masks whose rows lie along device rows or columns; each run of set samples is a rectangle.
+template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint) {
+    const rip_matrix& m = mask.matrix;
+    const bool rows = mask.orientation == image_orientation::rows;
+    const float step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
+    const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
+    const auto edge = [&](int32_t sample) {
+        const double v = double{origin} + double{step} * sample;
+        return static_cast<int32_t>(round_half_away(std::clamp(v, -2e9, 2e9)));
+    };
+    int32_t low = float_to_int_sat(static_cast<float>(mask.row) * across + across_origin + 0.4995F);
+    int32_t high = float_to_int_sat(static_cast<float>(mask.row + 1) * across + across_origin + 0.4995F);
+    if (low > high)
+        std::swap(low, high);
+    int32_t start = 0, end = 0;
+    while (low < high && bitrow_find_run(mask.bits, end, mask.count, start, end)) {
+        const auto [from, to] = std::minmax({edge(start), edge(end)});
+        if (rows)
+            clip_rect(clip, from, to, low, high, paint);
+        else
+            clip_rect(clip, low, high, from, to, paint);
+    }
+}
+
+} // namespace rip

@@ -1,0 +1,110 @@
+// The inner loops of every writer: spans of a region become masked 64-bit words of the plane.
+//
+// A store says what becomes of the words:
+//     void some(word* at, uint64_t mask)    a word of which only the mask's bits change
+//     void all(word* at, int64_t count)     whole words
+// A pixel of 2^log2_bpp bits lies at bit x << log2_bpp of its row, lowest bits first; solid colours come as words that
+// repeat the pixel.
+#pragma once
+
+#include "rip/raster/band_writer.h"
+#include "rip/raster/merge.h"
+
+#include <algorithm>
+#include <cstdint>
+
+namespace rip {
+
+// Planes are read and written as words of several sizes.
+using word = uint64_t __attribute__((may_alias));
+
+template<class Store> inline void store_span(uint8_t* row, int64_t bit, int64_t bits, const Store& store) {
+    if (bits <= 0)
+        return;
+    word* at = reinterpret_cast<word*>(row) + (bit >> 6);
+    word* last = reinterpret_cast<word*>(row) + ((bit + bits - 1) >> 6);
+    const uint64_t start = ~uint64_t{0} << (bit & 63), end = ~uint64_t{0} >> (-(bit + bits) & 63);
+    if (at == last) {
+        store.some(at, start & end);
+        return;
+    }
+    store.some(at++, start);
+    if (at != last)
+        store.all(at, last - at);
+    store.some(last, end);
+}
+
+struct solid_store {
+    uint64_t colour;
+
+    void some(word* at, uint64_t mask) const { *at = (*at & ~mask) | (colour & mask); }
+    void all(word* at, int64_t count) const { std::fill_n(at, count, colour); }
+};
+
+// Only the bits of `planes` change.
+struct masked_store {
+    uint64_t colour, planes;
+
+    void some(word* at, uint64_t mask) const { *at = (*at & ~(mask & planes)) | (colour & mask & planes); }
+    void all(word* at, int64_t count) const {
+        const uint64_t fresh = colour & planes, kept = ~planes;
+        for (int64_t i = 0; i < count; ++i)
+            at[i] = fresh | (at[i] & kept);
+    }
+};
+
+template<class Channel> struct merging_store {
+    uint64_t colour, planes;
+    merge_mode mode;
+
+    void some(word* at, uint64_t mask) const { *at = merge_word<Channel>(mode, colour, *at, mask & planes); }
+    void all(word* at, int64_t count) const {
+        for (int64_t i = 0; i < count; ++i)
+            some(at + i, ~uint64_t{0});
+    }
+};
+
+// Words of a pattern that lies like the plane's rows: `offset` is the distance from the plane's row to the pattern's.
+struct copy_store {
+    const uint8_t* row;
+    const uint8_t* pattern;
+
+    const word* source(const word* at) const {
+        return reinterpret_cast<const word*>(pattern + (reinterpret_cast<const uint8_t*>(at) - row));
+    }
+    void some(word* at, uint64_t mask) const { *at = (*at & ~mask) | (*source(at) & mask); }
+    void all(word* at, int64_t count) const { std::copy_n(source(at), count, at); }
+};
+
+// Calls row(y, line) for each row, from the top down (forward in memory), and stores its spans in what that answers.
+// The region must lie inside the band.
+template<class Row> inline void store_region(const band_writer& w, const region& r, Row&& store_of_row) {
+    for (int32_t i = r.band_count(); i-- > 0;) {
+        const std::span<const int32_t> xs = r.band(i);
+        if (xs.empty())
+            continue;
+        uint8_t* line = w.row(r.rows[i + 1].y - 1);
+        for (int32_t y = r.rows[i + 1].y - 1; y >= r.rows[i].y; --y, line += w.stride) {
+            const auto store = store_of_row(y, line);
+            for (size_t k = 0; k < xs.size(); k += 2)
+                store_span(line, (int64_t{xs[k]} + w.x_bias) << w.log2_bpp, (int64_t{xs[k + 1]} - xs[k]) << w.log2_bpp,
+                           store);
+        }
+    }
+}
+
+// Every pixel of the region in one colour word; `planes` are the bits that it may change. Channel is the size of what
+// overprint combines.
+template<class Channel>
+void fill_solid(const gstate* gs, const band_writer& w, const region& r, uint64_t colour, uint64_t planes) {
+    if (merging(gs)) {
+        const merging_store<Channel> store{colour, planes, merge_mode_of(gs)};
+        store_region(w, r, [&](int32_t, uint8_t*) { return store; });
+    } else if (~planes == 0) {
+        store_region(w, r, [&](int32_t, uint8_t*) { return solid_store{colour}; });
+    } else {
+        store_region(w, r, [&](int32_t, uint8_t*) { return masked_store{colour, planes}; });
+    }
+}
+
+} // namespace rip

@@ -1,0 +1,111 @@
+// The product's own start-up library and job server: each case is a job of an instance that has just started.
+#include "rip/kernel/context.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/romfs.h"
+
+#include <gtest/gtest.h>
+
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+using namespace rip;
+
+namespace {
+
+// An instance on the packed files and a memory device.
+struct Instance {
+    Instance() {
+        static std::once_flag once;
+        std::call_once(once, [] {
+            rip_start_record record;
+            (void)rip_init(&record);
+        });
+        const fs_device devices[] = {rom_device("%lib%"),
+                                     rom_device("%font%"),
+                                     rom_device("%resource%"),
+                                     rom_device("%ttfont%"),
+                                     rom_device("%tounicode%"),
+                                     {.name = "%ram%", .mount = ram_mount},
+                                     {.name = "%temp%", .mount = ram_mount},
+                                     {}};
+        ctx = rip_instance_new(
+            [](rip_config& config, void* self) {
+                config.host = self;
+                config.message = config.error_output = [](rip_context* ctx, const char* text, size_t length) {
+                    static_cast<Instance*>(ctx->config->host)->output.append(text ? text : "", length);
+                };
+            },
+            this);
+        if (ctx && rip_start(ctx, devices) == 0)
+            rip_feed(ctx, " ", 1);
+    }
+    ~Instance() { rip_instance_destroy(&ctx); }
+
+    std::string run(const std::string& job) {
+        output.clear();
+        rip_feed(ctx, job.data(), job.size());
+        rip_end_input(ctx);
+        return output;
+    }
+
+    rip_context* ctx = nullptr;
+    std::string output;
+};
+
+const struct {
+    const char *job, *output;
+} cases[] = {
+    {"(hello) =", "hello\n"},
+    {"1 0 div", "%%[ Error: undefinedresult; OffendingCommand: div ]%%\n"
+                "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
+    {"/nothere load", "%%[ Error: undefined; OffendingCommand: /nothere load ]%%\n"
+                      "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
+    // Nothing that a job does stays, unless it leaves the server's protection.
+    {"/mine 1 def systemdict /mine known = userdict /mine known =", "false\ntrue\n"},
+    {"userdict /mine known = errordict /handleerror { (own handler) = } put foo",
+     "false\nown handler\n%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
+    {"foo", "%%[ Error: undefined; OffendingCommand: foo ]%%\n%%[ Flushing: rest of job (to end-of-file) will be "
+            "ignored ]%%\n"},
+    {"(a) = quit (b) =", "a\n"},
+    {"(a) = stop (b) =", "a\n"},
+    {"serverdict begin 0 exitserver userdict /mine 2 put", "%%[ exitserver: permanent state may be changed ]%%\n"},
+    {"mine = mark 1 2 3 count =", "2\n4\n"},
+    {"count = countdictstack = vmstatus pop pop =", "0\n3\n1\n"},
+    // Printing
+    {"[ 1 2.5 /a (b) { x /y } true null ] ==", "[ 1 2.5 /a (b) { x /y } true -null- ] \n"},
+    {"<< /a 1 >> == << >> == (a) 0 () putinterval (x) noaccess ==", "-dictionary- \n<< >> \n-string- \n"},
+    // Resources
+    {"/StandardEncoding findencoding 65 get = /AdobeGlyphList load /AE get = VexaGlyphEncoding /bullet get =",
+     "A\n198\n127\n"},
+    {"/Foo [ 1 ] /Encoding resourcestatus = /DefaultRGB /ColorSpace findresource 0 get =", "false\nDeviceRGB\n"},
+    {"{ /Nix /ProcSet findresource } stopped $error /errorname get = $error /newerror false put",
+     "undefinedresource\n"},
+    {"/Adobe-Japan1-2--90ms-RKSJ-H /CIDRemap findresource 2404 2 getinterval { = } forall", "136\n234\n"},
+    {"(UniJIS-UTF16*) { = } 40 string /CMap resourceforall", "UniJIS-UTF16-H\nUniJIS-UTF16-V\n"},
+    // For the document side
+    {"/ABCDEF+Name strippdftag = /ABCDeF+Name strippdftag =", "Name\nABCDeF+Name\n"},
+    {"(Arial,Bold) tscfauxoptions { = } forall", "Arial Bold\nArialBold\n"},
+};
+TEST(Startup, jobs) {
+    Instance instance;
+    for (const auto& c : cases)
+        EXPECT_EQ(instance.run(c.job), c.output) << c.job;
+    EXPECT_TRUE(rip_instance_alive(instance.ctx));
+}
+
+// Instances share the unpacked files and nothing else.
+TEST(Startup, instancesInThreads) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([] {
+            Instance instance;
+            for (const auto& c : cases)
+                EXPECT_EQ(instance.run(c.job), c.output) << c.job;
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+} // namespace
