@@ -26,13 +26,16 @@ size_t bytesInUse() {
 
 class Paths {
 public:
-    explicit Paths(bool rectangles) : m_rectangles(rectangles) { registerDOMClasses(m_metaFactory.get()); }
+    explicit Paths(bool rectangles) : m_rectangles(rectangles) {
+        registerDOMClasses(m_metaFactory.get());
+        m_fill = IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0));
+    }
 
     shared_ptr<IDOMFixedPage> build() {
         auto page = IDOMFixedPage::create(factory, 1000, 1000);
         for (int i = 0; i < nodes; ++i) {
             Point at{double(i % 1000), double(i / 1000)};
-            page->appendChild(IDOMPathNode::create(factory, makeGeometry(at), nullptr));
+            page->appendChild(IDOMPathNode::create(factory, makeGeometry(at), m_fill));
         }
         return page;
     }
@@ -52,6 +55,7 @@ private:
         builder->close(true);
         return builder->createGeometry(factory, eFillNonZero);
     }
+    shared_ptr<IDOMBrush> m_fill;
     bool m_rectangles;
 };
 
