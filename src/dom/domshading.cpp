@@ -10,6 +10,8 @@
 #include "dom/domshadingimpl.h"
 #include "dom/domvisualbrush.h"
 
+#include <vector>
+
 namespace DIZ {
 
 DOM_RECORD_BODY(CDOMShadingData, CDOMShadingData);
