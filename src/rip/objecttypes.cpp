@@ -1,4 +1,5 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
+#include "rip/colour/screens.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -6,6 +7,7 @@
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/objects.h"
 
 namespace rip {
 
@@ -28,7 +30,7 @@ object_release* const object_releases[type_count] = {
     region_release,      // 14 region
     nullptr,             // 15 lock
     nullptr,             // 16 condition
-    nullptr,             // 17 halftone
+    halftone_release,    // 17 halftone
     nullptr,             // 18 pattern
     nullptr,             // 19 form
     nullptr,             // 20 transfer
@@ -40,11 +42,11 @@ object_release* const object_releases[type_count] = {
     nullptr,             // 26 function
     nullptr,             // 27 pdf_file
     nullptr,             // 28 pdf_reference
-    nullptr,             // 29 pdf_stream
+    pdf_stream_release,  // 29 pdf_stream
     nullptr,             // 30 pdf_font
     nullptr,             // 31 slot_table
-    nullptr,             // 32 user1
-    nullptr,             // 33 user2
+    user_object_release, // 32 user1
+    user_object_release, // 33 user2
     nullptr,             // 34 string: see ps_object_free
     ps_file_release,     // 35 file
     nullptr,             // 36 array: see ps_object_free

@@ -1,6 +1,8 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
+#include "rip/colour/operators.h"
+#include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/exec.h"
@@ -42,6 +44,8 @@ const operator_row* const operator_tables[] = {
     paint_operators,
     upath_operators,
     page_operators,
+    colour_operators,
+    halftone_operators,
     nullptr,
 };
 
@@ -53,6 +57,7 @@ const operator_row* const pdf_operator_tables[] = {
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &colour_module,
     &graphics_module,
     nullptr,
 };
@@ -63,6 +68,8 @@ const dev_class* const device_classes[] = {
     &page_device,
     &dither_device,
     &mask_device,
+    &pagefront_device,
+    &plates_device,
     nullptr,
 };
 
@@ -71,6 +78,7 @@ const output_type* const output_type_tables[] = {
     raster_output_types,
     reduced_output_types,
     dither_output_types,
+    plates_output_types,
     nullptr,
 };
 

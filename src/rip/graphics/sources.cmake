@@ -17,6 +17,7 @@ rip_folder(graphics
     output.cpp
     overprint.cpp
     pagedevice.cpp
+    pagefront.cpp
     pagegeometry.cpp
     pagemedia.cpp
     pageparams.cpp
@@ -27,9 +28,10 @@ rip_folder(graphics
     pathenum.cpp
     pathops.cpp
     planejob.cpp
+    plateconverter.cpp
     rasterjob.cpp
-    supersample.cpp
     stroke.cpp
+    supersample.cpp
     upath.cpp
   TESTS
     device_test.cpp
