@@ -363,6 +363,15 @@ rip_status file_plane::add_filter(ps_value name, ps_dict* params) {
     return rip_status::ok;
 }
 
+rip_status file_plane::end_filter() {
+    if (!filter)
+        return rip_status::ok;
+    const rip_status status = ps_file_close(ctx, ps_as_file(filter), false);
+    ps_unref(ctx, filter);
+    filter = rip_status::ok;
+    return status;
+}
+
 rip_status file_plane::write(const void* data, size_t size) {
     return ps_file_write(ctx, ps_as_file(filter ? filter : target), data, static_cast<int64_t>(size));
 }
@@ -403,8 +412,10 @@ const raster_backend raster_backend_table[] = {
     {"jfif", jpeg_open},
     {"dummy", discard_open},
     {"discard", discard_open},
+    {"libtiff", libtiff_output_open},
     {"mem", memory_open},
     {"vexaraw", raw_open},
+    {"pdfraster", pdf_output_open}, // the last one
     {},
 };
 

@@ -11,6 +11,8 @@ namespace rip {
 // The first row that fits is taken.
 const bw_depth bw_depth_table[] = {
     // one colorant
+    {0x00801020, bw1_open}, // screened
+    {0x02001020, bw4_open}, // likewise, between 16 levels
     {0x04001020, bw8_open},
     {0x08001020, bw16_open},
     // all channels of a colour

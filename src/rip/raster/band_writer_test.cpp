@@ -1,6 +1,8 @@
 // What band writers put into their planes, as pictures.
 #include "rip/raster/band_writer.h"
 
+#include "rip/colour/halftone.h"
+#include "rip/colour/screens.h"
 #include "rip/graphics/graphicstest.h"
 #include "rip/graphics/page.h"
 #include "rip/raster/merge.h"
@@ -227,6 +229,66 @@ TEST_F(WriterTest, indexedPlanesNumberTheColours) {
     EXPECT_EQ(numbers(), "011121");
     ps_unref(ctx, all);
     ps_unref(ctx, two);
+}
+
+// Screened planes against the thresholds themselves.
+TEST_F(WriterTest, screensCompareLevelsWithThresholds) {
+    auto made = std::make_unique<halftone_tile>();
+    halftone_tile& tile = *made;
+    tile.id = 77;
+    tile.width = 5;
+    tile.height = 3;
+    tile.shift = 2;
+    tile.row_words = 2;
+    for (int i = 0; i < 15; ++i)
+        tile.thresholds.push_back(static_cast<uint8_t>(1 + i * 73 % 255));
+    colour_globals globals;
+    globals.tiles.push_back(std::move(made));
+    colour_globals* colours_before = std::exchange(ctx->colour, &globals);
+    halftone_entry entry{};
+    entry.id = 77;
+    halftone_set set{};
+    set.refs = 1;
+    set.count = 1;
+    set.entries = &entry;
+    halftone_set* before = std::exchange(ctx->gs->halftone, &set);
+
+    for (int bpp : {1, 4}) {
+        open(static_cast<uint32_t>(bpp) << 23 | 0x1020, -30, -7, 170, 8);
+        region* shape = region_new_rect(ctx, -21, -6, 163, 7);
+        const auto value_at = [&](int x, int y) {
+            const int bit = (x - w->x0) * bpp;
+            return w->row(y)[bit / 8] >> bit % 8 & ((1 << bpp) - 1);
+        };
+        const auto expect = [&](int x, int y, int sample) {
+            int32_t column, row;
+            tile.locate(x, y, column, row);
+            const int threshold = tile.thresholds[static_cast<size_t>(row * 5 + column)];
+            return bpp == 1 ? sample >= threshold : sample / 17 + (std::lround(sample % 17 * 255 / 17.0) >= threshold);
+        };
+        for (int sample : {0, 1, 100, 136, 200, 255}) {
+            level(static_cast<uint16_t>(sample << 8));
+            ASSERT_EQ(w->ops->fill_region(ctx, w, shape, shape), rip_status::ok);
+            for (int y = w->y0; y < w->y1; ++y)
+                for (int x = w->x0; x < w->x1; ++x)
+                    ASSERT_EQ(value_at(x, y),
+                              x >= -21 && x < 163 && y >= -6 && y < 7 ? expect(x, y, sample) : (1 << bpp) - 1)
+                        << bpp << " bits, " << sample << " at " << x << ' ' << y;
+        }
+        // Images too, sample by sample
+        std::vector<uint8_t> samples(100);
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] = static_cast<uint8_t>(i * 37);
+        ASSERT_EQ(
+            w->ops->image_row(ctx, w, shape, 0, {2, 0, 0, 20, -30, -10}, image_orientation::rows, samples.data(), 100),
+            rip_status::ok);
+        for (int y = -6; y < 7; ++y)
+            for (int x = -21; x < 163; ++x)
+                ASSERT_EQ(value_at(x, y), expect(x, y, samples[static_cast<size_t>((x + 30) / 2)])) << x << ' ' << y;
+        ps_unref(ctx, shape);
+    }
+    ctx->gs->halftone = before;
+    ctx->colour = colours_before;
 }
 
 TEST(Merge, combinesChannelsByRule) {

@@ -1,3 +1,4 @@
+find_package(TIFF REQUIRED)
 rip_folder(raster
   SOURCES
     backends.cpp
@@ -7,10 +8,13 @@ rip_folder(raster
     dropout.cpp
     indexed.cpp
     levels.cpp
+    libtiffoutput.cpp
     marks.cpp
     pathregion.cpp
+    pdfoutput.cpp
     region.cpp
     scan.cpp
+    screened.cpp
     separation.cpp
     tiffoutput.cpp
   TESTS
@@ -19,4 +23,5 @@ rip_folder(raster
     region_test.cpp
     scan_test.cpp
   LIBS
+    TIFF::TIFF
 )

@@ -78,9 +78,7 @@ public:
     rip_status finish(rip_context* context) override {
         if (!filter)
             return file_plane::finish(context);
-        rip_status status = ps_file_close(ctx, ps_as_file(filter), false);
-        ps_unref(ctx, filter);
-        filter = rip_status::ok;
+        rip_status status = end_filter();
         ps_file* file = ps_as_file(target);
         const int64_t size = ps_file_tell(file) - data_start;
         if (!failed(status) && size > UINT32_MAX)
