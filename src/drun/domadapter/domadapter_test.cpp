@@ -11,6 +11,7 @@
 #include "dom/domtest.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drunvexa/pdfobject.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/romfs.h"
@@ -74,6 +75,7 @@ protected:
                  "pixelstride=3) >> setpagedevice\n",
                  width, height, static_cast<void*>(pixels.data()), width * 3);
         run(device);
+        m_messages.clear(); // of the start
         EXPECT_EQ(pushSDKObject(m_context, page.get()), rip::rip_status::ok);
         run("domprocesspage\n");
         std::string text;
@@ -108,6 +110,52 @@ TEST_F(DOMAdapterTest, drawsFilledPaths) {
                           "......####..\n"
                           "............\n");
     EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, nestsTransformsAndClips) {
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    auto outer = IDOMGroup::create(factory, Matrix{1, 0, 0, 1, 2, 1}, path("M 0,0 L 6,0 6,3 0,3 Z"));
+    auto inner = IDOMGroup::create(factory, Matrix{2, 0, 0, 2, 0, 0});
+    inner->appendChild(IDOMPathNode::create(factory, path("M 1,0 L 9,0 9,9 1,9 Z"), rgb(0, 0, 1)));
+    outer->appendChild(inner);
+    page->appendChild(outer);
+    // Neither clip nor matrix of the group are left behind.
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,5 L 12,5 12,6 0,6 Z"), rgb(0, 1, 0)));
+    EXPECT_EQ(draw(page), "............\n"
+                          "....bbbb....\n"
+                          "....bbbb....\n"
+                          "....bbbb....\n"
+                          "............\n"
+                          "gggggggggggg\n");
+}
+
+TEST_F(DOMAdapterTest, strokesAndForms) {
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    auto form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 3, 3});
+    form->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 9,0 9,1 0,1 Z"), rgb(1, 0, 0)));
+    page->appendChild(IDOMFormInstance::create(factory, form, Matrix{1, 0, 0, 1, 1, 1}));
+    page->appendChild(IDOMFormInstance::create(factory, form, Matrix{1, 0, 0, 1, 6, 3}));
+    page->appendChild(IDOMPathNode::createStroked(factory, path("M 0,5.5 L 12,5.5"), rgb(0, 0, 0)));
+    EXPECT_EQ(draw(page), "............\n"
+                          ".rrr........\n"
+                          "............\n"
+                          "......rrr...\n"
+                          "............\n"
+                          "############\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+// Neither the machine's stack nor the interpreter's sets a limit.
+TEST_F(DOMAdapterTest, nestsAsDeepAsItLikes) {
+    auto page = IDOMFixedPage::create(factory, 2, 1);
+    shared_ptr<IDOMNode> parent = page;
+    for (int i = 0; i < 100000; ++i) {
+        auto group = IDOMGroup::create(factory);
+        parent->appendChild(group);
+        parent = group;
+    }
+    parent->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(0, 0, 0)));
+    EXPECT_EQ(draw(page), "#.\n");
 }
 
 } // namespace

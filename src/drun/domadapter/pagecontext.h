@@ -1,5 +1,5 @@
-// What a job tells the page adapter. The bridge makes one when a job begins, hangs it on the engine's context (ctx->dom)
-// and sets it up before each page; the adapter keeps the page's state in it.
+// What a job tells the page adapter. The bridge makes one when a job begins, hangs it on the engine's context
+// (ctx->dom) and sets it up before each page; the adapter keeps the page's state in it.
 #pragma once
 
 #include "controller/edlclassfactory.h"

@@ -21,8 +21,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.knockout = knockout;
     m_page.groupDepth = m_page.softMaskDepth = 0;
     m_page.renderingIntent = m_page.blackPointCompensation = -1;
-    m_page.pageHasTransparency = m_page.blendingSpace || (m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0
-                                                                                      : hasTransparency(page));
+    m_page.pageHasTransparency =
+        m_page.blendingSpace || (m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(page));
     // The devices that composite: in front of the recorded page, and behind it.
     if (m_page.pageHasTransparency)
         for (const char* name : {"@transparencyfront2", "@transparencyfront"})

@@ -7,10 +7,10 @@ namespace DIZ::domadapter {
 
 blend_mode engineBlendMode(int32_t mode) {
     static constexpr blend_mode modes[] = {
-        blend_mode::normal,     blend_mode::normal,     blend_mode::multiply,    blend_mode::screen,
-        blend_mode::overlay,    blend_mode::soft_light, blend_mode::hard_light,  blend_mode::color_dodge,
-        blend_mode::color_burn, blend_mode::darken,     blend_mode::lighten,     blend_mode::difference,
-        blend_mode::exclusion,  blend_mode::hue,        blend_mode::saturation,  blend_mode::color,
+        blend_mode::normal,     blend_mode::normal,     blend_mode::multiply,   blend_mode::screen,
+        blend_mode::overlay,    blend_mode::soft_light, blend_mode::hard_light, blend_mode::color_dodge,
+        blend_mode::color_burn, blend_mode::darken,     blend_mode::lighten,    blend_mode::difference,
+        blend_mode::exclusion,  blend_mode::hue,        blend_mode::saturation, blend_mode::color,
         blend_mode::luminosity,
     };
     return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
@@ -20,7 +20,8 @@ void CPainter::sendTransparency(bool force) {
     tr_params& now = m_page.transparency;
     const bool separable = now.mode < blend_mode::luminosity;
     if (now.mode == blend_mode::normal)
-        now.mark_flags = static_cast<uint8_t>((now.mark_flags & ~3) | (now.fill_alpha < 1) | (now.stroke_alpha < 1) << 1);
+        now.mark_flags =
+            static_cast<uint8_t>((now.mark_flags & ~3) | (now.fill_alpha < 1) | (now.stroke_alpha < 1) << 1);
     else
         now.mark_flags |= separable ? 3 : 7;
     now.mark_flags &= 0x0F;

@@ -264,6 +264,22 @@ rip_status op_currentcmykcolor(rip_context* ctx, ps_object*) {
     }
 }
 
+// ----- colour rendering dictionaries
+
+rip_status op_setcolorrendering(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    ps_unref(ctx, std::exchange(ctx->gs->colour_rendering, *ctx->op--));
+    return gs_params_invalidate(ctx, ctx->gs, 0x3FC);
+}
+
+rip_status op_currentcolorrendering(rip_context* ctx, ps_object*) {
+    const ps_value dict = ctx->gs->colour_rendering;
+    return ps_push_ref(ctx, ps_is_dict(dict) ? dict : ps_null);
+}
+
 // ----- tints and default spaces
 
 rip_status op_stdtinttransform(rip_context* ctx, ps_object*) {
@@ -343,8 +359,7 @@ rip_status colour_set_components(rip_context* ctx, std::span<const float> values
 rip_status colour_set_device(rip_context* ctx, std::span<float> values) {
     const rip_status status = use_device_space(ctx, static_cast<int>(values.size()));
     gstate* gs = ctx->gs;
-    return failed(status) ? status
-                          : colour_set_values(ctx, gs->colour, values, gs->overprint(), gs->overprint_mode());
+    return failed(status) ? status : colour_set_values(ctx, gs->colour, values, gs->overprint(), gs->overprint_mode());
 }
 
 const operator_row colour_operators[] = {
@@ -361,6 +376,8 @@ const operator_row colour_operators[] = {
     {"currentrgbcolor", op_currentrgbcolor, 0},
     {"currenthsbcolor", op_currentrgbcolor, 1},
     {"currentcmykcolor", op_currentcmykcolor},
+    {"setcolorrendering", op_setcolorrendering},
+    {"currentcolorrendering", op_currentcolorrendering},
     {"stdtinttransform", op_stdtinttransform},
     {"resetdefaultspaces", op_resetdefaultspaces},
     {},
