@@ -23,9 +23,9 @@ struct BandPages : testing::Test {
     // The last gray page. `options` are those of the output type.
     Pixels page(const std::string& type, const std::string& options, const std::string& program) {
         const std::string file = "bandpages_test.raw"; // in the folder of the instance's %os%
-        instance.runJob("<< /OutputDevice (" + type + ";dpi=72;width=" + std::to_string(width) + "p;height=" +
-                        std::to_string(height) + "p;bits=8;format=vexaraw;filename=%%os%%" + file + options +
-                        ") >> setpagedevice\n" + program + "\nshowpage\n");
+        instance.runJob("<< /OutputDevice (" + type + ";dpi=72;width=" + std::to_string(width) +
+                        "p;height=" + std::to_string(height) + "p;bits=8;format=vexaraw;filename=%%os%%" + file +
+                        options + ") >> setpagedevice\n" + program + "\nshowpage\n");
         EXPECT_EQ(instance.takeOutput(), "");
         std::ifstream in(file, std::ios::binary);
         const std::string bytes{std::istreambuf_iterator<char>(in), {}};
@@ -74,9 +74,10 @@ TEST_F(BandPages, Clips) {
 
 // More marks, with states between them, than fit the small budget.
 TEST_F(BandPages, ManyMarks) {
-    expectSame("7 srand 0 1 1500 { 7 mod 1 add 0.3 mul setlinewidth gsave rand 150 mod rand 211 mod translate rand 360 mod "
-               "rotate 0 0 moveto rand 40 mod 5 lineto 3 rand 30 mod lineto rand 2 mod 0 eq { fill } { closepath stroke } "
-               "ifelse grestore } for");
+    expectSame(
+        "7 srand 0 1 1500 { 7 mod 1 add 0.3 mul setlinewidth gsave rand 150 mod rand 211 mod translate rand 360 mod "
+        "rotate 0 0 moveto rand 40 mod 5 lineto 3 rand 30 mod lineto rand 2 mod 0 eq { fill } { closepath stroke } "
+        "ifelse grestore } for");
 }
 
 TEST_F(BandPages, CopiesAndPagesInTurn) {
@@ -84,7 +85,9 @@ TEST_F(BandPages, CopiesAndPagesInTurn) {
     const Pixels expected = page("filepage", "", first);
     EXPECT_EQ(page("fileband", ";bandsize=1600", "0 0 50 211 rectfill showpage " + first), expected);
     EXPECT_EQ(page("fileband", ";bandsize=1600", "/#copies 3 def " + first), expected);
-    EXPECT_EQ(page("fileband", ";bandsize=1600", "<< /copypageL3 false >> setuserparams 10 10 50 100 rectfill copypage 60 10 50 100 rectfill"), expected);
+    EXPECT_EQ(page("fileband", ";bandsize=1600",
+                   "<< /copypageL3 false >> setuserparams 10 10 50 100 rectfill copypage 60 10 50 100 rectfill"),
+              expected);
 }
 
 // The text with which a host asks for a page in its own memory.
@@ -115,7 +118,8 @@ TEST_F(BandPages, PlanesInTheHostsMemory) {
         for (int y = 0; y < h; ++y)
             for (int x = 0; x < w; ++x) {
                 const bool inside = x >= 12 && x <= 143 && y >= 368 && y <= 499;
-                wrong += planes[static_cast<size_t>(plane)][static_cast<size_t>(y * w + x)] != (inside && plane ? 0 : 255);
+                wrong +=
+                    planes[static_cast<size_t>(plane)][static_cast<size_t>(y * w + x)] != (inside && plane ? 0 : 255);
             }
         EXPECT_EQ(wrong, 0U) << "plane " << plane;
     }
