@@ -128,7 +128,7 @@ TEST_F(Device, clipsStayPaths) {
     ASSERT_EQ(gs_clip(ctx, fill_rule::nonzero), rip_status::ok);
     EXPECT_TRUE(gs->clip->empty());
     EXPECT_EQ(picture(gs->clip->region, 10, 6),
-              "..........\n....###...\n....####..\n....####..\n....#####.\n..........\n");
+              "..........\n....####..\n....####..\n....#####.\n....#####.\n..........\n");
     build("");
     ASSERT_EQ(gs_clip(ctx, fill_rule::evenodd), rip_status::ok); // an empty path hides everything
     EXPECT_TRUE(gs->clip->region->empty());

@@ -16,8 +16,10 @@ operator_fn op_pathforall, op_upath;                                    // of th
 extern const operator_row gstate_pdf_operators[], path_pdf_operators[]; // of PDF content
 extern const rip_module graphics_module;
 extern const struct save_graphics graphics_save_hooks;
-extern const dev_class null_device, nullfilter_device, page_device;
-extern const struct output_type raster_output_types[];
+extern const dev_class null_device, nullfilter_device, page_device, dither_device, mask_device, pagefront_device,
+    plates_device;
+extern const struct output_type raster_output_types[], reduced_output_types[], dither_output_types[],
+    plates_output_types[];
 
 inline int operator_variant(const ps_object* self) {
     return static_cast<int>(static_cast<const ps_operator*>(self)->variant);

@@ -346,9 +346,8 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
         }
         break;
     default: {
-        uint64_t painted;
-        RETURN_IF_FAILED(
-            colour_pack_pixels(ctx, colour, samples, width, pixels.data(), w->chan_pos, w->model, bits, painted));
+        RETURN_IF_FAILED(colour_pack_pixels(ctx, colour, samples, width, pixels.data(), w->chan_pos, w->model, bits,
+                                            w->image_lanes));
         break;
     }
     }
@@ -394,6 +393,20 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
         page->callbacks.close(ctx, page.get());
     page_free_writers(ctx, *page);
     return rip_status::ok;
+}
+
+// A page with a plate for opacity: "@pagefront" paints it along with the others.
+rip_status page_render(rip_context* ctx, dev_node* node) {
+    const page_params* params = ctx->gs->page_device;
+    if (!params)
+        return rip_status::ok;
+    const auto& names = params->separation_names;
+    if (std::find(names.begin(), names.end(), "VEXAAlphaAsSpot"_n) == names.end())
+        return rip_status::ok;
+    for (const dev_node* front = ctx->gs->device_chain; front && front != node; front = front->next)
+        if (front->dev.is("@pagefront"))
+            return rip_status::ok;
+    return dev_push_colour_chain(ctx, pagefront_device, node);
 }
 
 // ----- control requests
@@ -497,7 +510,8 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return set_planes(page, data, argument);
     case control::get_option_blob:
     case control::set_option_blob: // a byte for each plane: the bits that plate_mask selects it by
-        page.plate_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
+        page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
+        page.setup_needed = true;
         return rip_status::ok;
     case control::get_plate_mask:
     case control::set_plate_mask:
@@ -558,6 +572,7 @@ const dev_class page_device = {
     .image_data = page_image_data,
     .open = page_open,
     .close = page_close,
+    .render_page = page_render,
     .control = page_control,
 };
 

@@ -32,7 +32,8 @@ struct page_state : page_output {
     uint8_t* pixels = nullptr;
     int64_t pixel_bytes = 0;
 
-    bool keeps_caches = false; // marks_end means nothing: the band is painted once more
+    std::vector<uint8_t> format_masks; // plate_masks for the entries of `planes`; none: all take every mark
+    bool keeps_caches = false;         // marks_end means nothing: the band is painted once more
     bool spot_image = false;
     float precise_above = 50; // pixels for each image sample
 };

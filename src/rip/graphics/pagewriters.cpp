@@ -21,6 +21,7 @@ struct plane_plan {
     uint8_t* buffer; // the output device's own
     int64_t stride, size;
     int64_t offset; // else the place in the shared pixels
+    size_t entry;   // of the formats
 };
 
 // Bits that a pixel takes in memory.
@@ -57,7 +58,7 @@ rip_status plan_planes(const page_params* page, const std::vector<plane_format>&
     if (page->plate_order.empty() || formats.empty())
         return rip_status::configurationerror;
     for (const plane_format& f : formats) {
-        plane_plan plane{f.format, f.colorant, f.buffer, f.stride, f.size, 0};
+        plane_plan plane{f.format, f.colorant, f.buffer, f.stride, f.size, 0, static_cast<size_t>(&f - formats.data())};
         const bool from_order = f.format & bw_separation && !f.colorant && index_field(f.format) == index_from_name;
         if (!from_order) {
             settle(page, plane);
@@ -166,6 +167,7 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
 
     const bool negative = params->pd_flags & PD_NEGATIVE;
     std::vector<band_writer*> writers;
+    page.plate_masks.clear();
     params->pd_flags &= ~PD_HALFTONED;
     for (const plane_plan& p : planes) {
         bw_create_args args{.format = p.format & ~uint32_t{bw_alloc},
@@ -187,10 +189,10 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
         if (writer->halftoned)
             params->pd_flags |= PD_HALFTONED;
         writers.push_back(writer);
+        page.plate_masks.push_back(p.entry < page.format_masks.size() ? page.format_masks[p.entry] : uint8_t{0xFF});
     }
     destroy(ctx, page.writers);
     page.writers = std::move(writers);
-    page.plate_masks.resize(page.writers.size(), 0xFF);
 
     region* area =
         box.x0 < box.x1 && box.y0 < box.y1 ? region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1) : region_empty(ctx);

@@ -5,16 +5,19 @@ rip_folder(graphics
     ctm.cpp
     device.cpp
     devinsert.cpp
+    dither.cpp
     errordiffusion.cpp
     forward.cpp
     gsparams.cpp
     gstate.cpp
     gstateops.cpp
+    maskdevice.cpp
     matrix.cpp
     matrixops.cpp
     output.cpp
     overprint.cpp
     pagedevice.cpp
+    pagefront.cpp
     pagegeometry.cpp
     pagemedia.cpp
     pageparams.cpp
@@ -25,11 +28,14 @@ rip_folder(graphics
     pathenum.cpp
     pathops.cpp
     planejob.cpp
+    plateconverter.cpp
     rasterjob.cpp
     stroke.cpp
+    supersample.cpp
     upath.cpp
   TESTS
     device_test.cpp
+    page_test.cpp
     path_test.cpp
     stroke_test.cpp
   LIBS

@@ -571,7 +571,10 @@ bool stroker::dashed(const piece& p) {
         return !(dash_on && dash_fresh) || (draw(p.from, p.from) && finish(false));
     const vec step = delta * static_cast<float>(1 / whole); // device units in a unit of user space
     const auto place = [&](double distance) {
-        return distance >= whole ? p.to : p.from + step * static_cast<float>(distance);
+        if (distance >= whole)
+            return p.to;
+        const double t = distance / whole; // in double: far lines have many dashes
+        return vec{static_cast<float>(p.from.x + delta.x * t), static_cast<float>(p.from.y + delta.y * t)};
     };
     const bool round = gs.cap() == line_cap::round;
     const auto [enters, leaves] = whole > dash_period * 1000 ? visible_part(p, whole) : std::pair{0.0, whole};
@@ -601,8 +604,9 @@ bool stroker::dashed(const piece& p) {
         done += available;
         dash_used = 0;
     }
+    // A dash that would begin just where the line ends leaves no mark here.
     const vec at = place(done);
-    if (dash_on && !draw(at == p.to && !round && pieces.empty() ? at - step * 0.005F : at, p.to))
+    if (dash_on && !(at == p.to) && !draw(at, p.to))
         return false;
     dash_used += static_cast<float>(whole - done);
     return true;

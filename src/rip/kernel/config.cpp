@@ -90,6 +90,11 @@ void rip_pdf_security_close(rip_context* ctx, void* record) {
         config->pdf_security_close(ctx, record);
 }
 
+bool user_object_release(rip_context* ctx, ps_object* object) {
+    auto* release = ctx->config->release_user_object[object->type - type_user1];
+    return !release || !release(ctx, object);
+}
+
 void rip_fatal(rip_context* ctx, const char* text) {
     if (const rip_config* config = config_of(ctx); config && config->fatal)
         config->fatal(ctx, text);

@@ -105,6 +105,8 @@ void rip_host_job_state(rip_context* ctx, job_state state);
 rip_status rip_pdf_security_open(rip_context* ctx, void* record);
 rip_status rip_pdf_security_decrypt(rip_context* ctx, void* request);
 void rip_pdf_security_close(rip_context* ctx, void* record);
+// The last reference to one of the host's objects has gone; see object_release in vm.h.
+bool user_object_release(rip_context* ctx, ps_object* object);
 
 [[noreturn]] void rip_fatal(rip_context* ctx, const char* text);
 // Up to 511 characters through the message function; their number, or -1.

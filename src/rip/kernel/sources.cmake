@@ -39,6 +39,7 @@ rip_folder(kernel
   TESTS
     files_test.cpp
     numbers_test.cpp
+    threads_test.cpp
     vm_test.cpp
   LIBS
 )

@@ -28,4 +28,9 @@ pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int6
     return stream;
 }
 
+bool pdf_stream_release(rip_context* ctx, ps_object* stream) {
+    ps_unref(ctx, static_cast<pdf_stream*>(stream)->dictionary);
+    return true;
+}
+
 } // namespace rip

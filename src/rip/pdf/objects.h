@@ -22,5 +22,6 @@ pdf_reference* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generatio
 // In ctx->vm_mode. Adds a reference to the dictionary.
 pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int64_t length, int32_t number,
                            int32_t generation);
+bool pdf_stream_release(rip_context* ctx, ps_object* stream);
 
 } // namespace rip

@@ -3,6 +3,7 @@
 
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/memory.h"
+#include "rip/raster/scan.h"
 
 #include <algorithm>
 #include <cstring>
@@ -400,6 +401,7 @@ void region_scratch_release(rip_context* ctx) {
         mem_free(ctx, set.xs);
     }
     ps_unref(ctx, scratch.shared_empty);
+    scan_workspace_release(ctx);
     scratch = {};
 }
 

@@ -69,12 +69,21 @@ struct region_scratch {
     region shape; // the result, over these arrays
 };
 
+// Arrays that scan conversions use one after another (scan.h).
+struct scan_workspace {
+    struct scan_edge* edges;
+    int32_t* buckets; // first edge of each row, or -1
+    struct active_edge* active;
+    uint32_t edges_capacity, buckets_capacity, active_capacity;
+};
+
 struct region_scratch_sets {
     region_scratch sets[3];
     region glyph_rect; // one rectangle: the box of a run of glyphs; treated as a borrowed result
     region_row glyph_rows[2];
     int32_t glyph_xs[2];
     region* shared_empty;
+    scan_workspace scan;
 };
 
 // Whether a result may be the scratch region or an operand, without a reference of its own.

@@ -1,0 +1,182 @@
+// The output type "dither": line art is painted into a plane of 1 bit, images into one of 8 bits, from where they are
+// diffused into the first when they are complete. Only the first is written.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/graphics/rasterjob.h"
+#include "rip/images/image.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rip {
+namespace {
+
+constexpr uint8_t line_art = 1, images = 2; // bits of plate_mask
+
+class dither_job final : public plane_job {
+public:
+    using plane_job::plane_job;
+
+    rip_status begin_page(rip_context* ctx, page_output& output, const pixel_box& whole) override {
+        errors.clear();
+        const line_planes guard(output);
+        return plane_job::begin_page(ctx, output, whole);
+    }
+    rip_status write_rows(rip_context* ctx, page_output& output, int32_t y0, int32_t y1) override {
+        image = 0; // the next band has the same images
+        const line_planes guard(output);
+        return plane_job::write_rows(ctx, output, y0, y1);
+    }
+    rip_status device_keys(rip_context* ctx, page_output&, page_params& page, ps_dict* keys) override {
+        const rip_status status = keys ? take_resolution(ctx, page, keys) : rip_status::ok;
+        return status == rip_status::handled ? rip_status::ok : status;
+    }
+
+    // An image has been painted inside the area of a plane.
+    void diffuse(const band_writer& from, const band_writer& to, const region& area) {
+        if (image == errors.size())
+            errors.emplace_back(static_cast<size_t>(from.stride) + 1, 0);
+        std::vector<int32_t>& error = errors[image++]; // goes on from band to band
+        for (int32_t i = area.band_count(); i-- > 0;) {
+            const std::span<const int32_t> xs = area.band(i);
+            for (size_t k = 0; k < xs.size(); k += 2)
+                for (int32_t y = area.rows[i + 1].y; y-- > area.rows[i].y;)
+                    diffuse_row(from.row(y), to.row(y), xs[k] + from.x_bias, xs[k + 1] + from.x_bias,
+                                static_cast<uint8_t>(to.invert[0]), error.data());
+        }
+    }
+
+private:
+    // While it lives the page has only the planes that are written: the first half.
+    class line_planes {
+    public:
+        explicit line_planes(page_output& output) : writers(output.writers), all(writers) {
+            writers.resize(all.size() / 2);
+        }
+        ~line_planes() { writers = std::move(all); }
+        line_planes(const line_planes&) = delete;
+        line_planes& operator=(const line_planes&) = delete;
+
+    private:
+        std::vector<band_writer*>&writers, all;
+    };
+
+    static void diffuse_row(const uint8_t* from, uint8_t* to, int32_t x0, int32_t x1, uint8_t invert, int32_t* error) {
+        int32_t carried = 0;
+        for (int32_t x = x0; x < x1; ++x) {
+            const int32_t wanted = from[x] + error[x];
+            const bool light = wanted >= 128;
+            const int32_t rest = light ? wanted - 255 : wanted, share = 3 * rest / 8;
+            error[x + 1] += share;
+            error[x] = carried + share;
+            carried = rest / 4;
+            const int bit = 1 << (x & 7);
+            uint8_t& byte = to[x >> 3];
+            byte = static_cast<uint8_t>(light != (invert != 0) ? byte | bit : byte & ~bit);
+        }
+    }
+
+    std::vector<std::vector<int32_t>> errors; // one row for each image and plane of a band
+    size_t image = 0;
+};
+
+// ----- "@dither": tells the two kinds of marks apart
+
+rip_status select_plane(rip_context* ctx, uint8_t planes, dev_node* node) {
+    return dev_control_next(ctx, control::set_plate_mask, nullptr, planes, node->next);
+}
+
+void forget(rip_context* ctx, dev_node* node) {
+    ps_unref(ctx, static_cast<region*>(std::exchange(node->data, nullptr)));
+}
+
+rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    if (image->kind == image_kind::image && image->outline) {
+        region *clip = nullptr, *area = nullptr;
+        RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
+        RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
+        const ps_holder held(ctx, area);
+        if (clip) {
+            region* inside = region_intersect(ctx, clip, area, region_result::owned);
+            if (!inside)
+                return rip_status::VMerror;
+            forget(ctx, node);
+            node->data = inside; // counted
+        }
+    }
+    return dev_fwd_slot10(ctx, image, node->next);
+}
+
+rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    if (image->kind == image_kind::stencil)
+        return dev_fwd_slot12(ctx, image, node->next);
+    RETURN_IF_FAILED(select_plane(ctx, images, node));
+    const rip_status status = dev_fwd_slot12(ctx, image, node->next);
+    RETURN_IF_FAILED(select_plane(ctx, line_art, node));
+    return status;
+}
+
+rip_status image_end(rip_context* ctx, dev_node* node) {
+    if (const auto* area = static_cast<const region*>(node->data)) {
+        page_output* output = nullptr;
+        RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
+        if (!output || output->writers.size() < 2)
+            return rip_status::configurationerror;
+        auto* job = static_cast<dither_job*>(static_cast<raster_job*>(output->job));
+        const size_t plates = output->writers.size() / 2;
+        for (size_t i = 0; i < plates; ++i)
+            job->diffuse(*output->writers[plates + i], *output->writers[i], *area);
+        forget(ctx, node);
+    }
+    return dev_fwd_slot11(ctx, node->next);
+}
+
+rip_status open(rip_context*, dev_node* node) {
+    node->flags &= ~uint32_t{dev_culls};
+    return rip_status::ok;
+}
+
+rip_status open_dither(rip_context* ctx, const char* text) {
+    job_options o;
+    if (!job_options_parse(ctx, text,
+                           "roll ignorebbox autobbox width= height= dpi= granularity= bandsize= bufsize= totalsize= "
+                           "filename= temp= format= ",
+                           true, o))
+        return rip_status::configurationerror;
+    if (o.roll && o.width == 0)
+        o.width = 36;
+    auto job = std::make_unique<dither_job>(o, "drun%03d.%s");
+    job->default_band = 4000000;
+    job->sep_models = model_rgb | model_gray | model_cmyk;
+    job->composite_models = model_gray;
+    job->process_model = model_cmyk;
+    job->page_flags = PD_HONOUR_ORDER;
+    RETURN_IF_FAILED(job->open(ctx, text));
+    RETURN_IF_FAILED(raster_job_install(
+        ctx, std::move(job), {{0x00F8142F, {}, nullptr, 0, 0}, {0x0478182F, {}, nullptr, 0, 0}}, false, "@dither"));
+    uint8_t masks[] = {line_art, images};
+    RETURN_IF_FAILED(dev_control(ctx, control::set_option_blob, masks, sizeof masks));
+    return dev_control(ctx, control::set_plate_mask, nullptr, line_art);
+}
+
+} // namespace
+
+const dev_class dither_device = {
+    .name = "@dither",
+    .flags = dev_data_object, // where the image is painted
+    .state = 0,
+    .image_begin = image_begin,
+    .image_end = image_end,
+    .image_data = image_data,
+    .open = open,
+};
+
+const output_type dither_output_types[] = {
+    {"dither", open_dither},
+    {},
+};
+
+} // namespace rip

@@ -1,0 +1,296 @@
+// "@mask": draws an image with a mask as devices can that know none. It stands in the chain for one image, either cutting
+// its rows into the runs that the mask shows, or drawing them through clips made of such runs.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/images/image.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+#include "rip/raster/marks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+namespace rip {
+
+rip_status path_add_mask_row(rip_context* ctx, const uint8_t* bits, int32_t count, int32_t row, const rip_matrix& m) {
+    gstate* gs = ctx->gs;
+    const auto at = [&m](int32_t column, int32_t line) {
+        const auto x = static_cast<float>(column), y = static_cast<float>(line);
+        return device_point{x * m.a + y * m.c + m.tx, x * m.b + y * m.d + m.ty};
+    };
+    int32_t from, to = 0;
+    while (bitrow_find_run(bits, to, count, from, to)) {
+        RETURN_IF_FAILED(path_end_subpath(ctx));
+        gs->current_point = gs->subpath_start = at(from, row);
+        gs->state_flags |= state_current_point;
+        for (const device_point p : {at(to, row), at(to, row + 1), at(from, row + 1)})
+            RETURN_IF_FAILED(path_lineto_dev(ctx, p.x, p.y));
+        RETURN_IF_FAILED(path_close(ctx));
+    }
+    return rip_status::ok;
+}
+
+namespace {
+
+struct mask_state {
+    enum {
+        runs,      // each image row in pieces: the mask's pixels are whole samples, and the next device takes that
+        mask_rows, // a clip for each mask row, which covers one image row or more
+        image_rows // a clip for each image row, from several mask rows
+    } mode;
+    int32_t samples_per_bit = 1;
+    bool fills_gaps = false; // masked samples take the colour of their neighbours, lest it shows at the edges
+    bool skips = false;      // the next device refused the image, or this piece of it
+    bool clip_saved = false, piece_open = false;
+    image_record image;      // as the next device sees it
+    rip_matrix mask_matrix;  // from mask bits to device space
+    rip_matrix image_matrix; // of the whole image
+    float rows_per_bit = 1;
+    rip_path* saved_path = nullptr; // counted
+    std::vector<uint8_t> row;       // samples that wait for their mask rows
+    bool row_waits = false;
+};
+
+size_t sample_bytes(const image_record& image) {
+    return static_cast<size_t>(image.ncomps) * (image.bits == 16 ? 2 : 1);
+}
+
+rip_status undo_clip(rip_context* ctx, mask_state& state, dev_node* next) {
+    if (!std::exchange(state.clip_saved, false) || !gs_cliprestore_quiet(ctx))
+        return rip_status::ok;
+    return dev_fwd_slot8(ctx, 1, next);
+}
+
+// Clips with the runs that are the current path.
+rip_status clip_with_runs(rip_context* ctx, dev_node* next) {
+    rip_path* path = ctx->gs->path;
+    RETURN_IF_FAILED(path_make_region(ctx, path));
+    RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
+    return dev_fwd_shape(ctx, path, fill_rule::nonzero, next);
+}
+
+rip_status begin_piece(rip_context* ctx, mask_state& state, dev_node* next) {
+    const rip_status status = dev_fwd_slot10(ctx, &state.image, next);
+    state.skips = status == rip_status::handled;
+    state.piece_open = status == rip_status::ok;
+    return state.skips ? rip_status::ok : status;
+}
+
+rip_status end_piece(rip_context* ctx, mask_state& state, dev_node* next) {
+    const rip_status status =
+        std::exchange(state.piece_open, false) ? dev_fwd_slot11(ctx, next) : rip_status::ok;
+    const rip_status undone = undo_clip(ctx, state, next);
+    return failed(status) ? status : undone;
+}
+
+// The row that waits, through the clip that its mask rows have made.
+rip_status draw_waiting_row(rip_context* ctx, mask_state& state, dev_node* next) {
+    if (!std::exchange(state.row_waits, false))
+        return rip_status::ok;
+    image_record& image = state.image;
+    if (ctx->gs->has_current_point()) {
+        RETURN_IF_FAILED(clip_with_runs(ctx, next));
+        image.height = image.height0 = 1;
+        image.row = 0;
+        rip_path* outline = path_make_device_rect(ctx, image.matrix, 0, 0, image.width, 1);
+        if (!outline)
+            return rip_status::VMerror;
+        ps_unref(ctx, std::exchange(image.outline, outline));
+        RETURN_IF_FAILED(begin_piece(ctx, state, next));
+        if (!state.skips)
+            RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
+    }
+    return end_piece(ctx, state, next);
+}
+
+void fill_gaps(mask_state& state, const image_record& image) {
+    const size_t size = sample_bytes(image);
+    uint8_t* row = state.row.data();
+    const auto fill = [&](int32_t from, int32_t to, int32_t with) {
+        for (int32_t x = from; x < to; ++x)
+            std::memcpy(row + static_cast<size_t>(x) * size, row + static_cast<size_t>(with) * size, size);
+    };
+    int32_t from, to = 0, last = -1;
+    while (bitrow_find_run(image.mask_row_data, to, image.mask_width, from, to)) {
+        const int32_t middle = last < 0 ? 0 : (last + from) / 2;
+        if (last >= 0)
+            fill(last + 1, middle, last);
+        fill(middle, from, from);
+        last = to - 1;
+    }
+    if (last >= 0)
+        fill(last + 1, image.width, last);
+}
+
+rip_status remove(rip_context* ctx, dev_node* node) { return dev_node_free(ctx, node); }
+
+rip_status open(rip_context*, dev_node* node) {
+    node->dev.flags = (node->dev.flags & ~uint32_t{dev_filter}) | (node->next->dev.flags & dev_filter);
+    node->data = new mask_state{};
+    return rip_status::ok;
+}
+
+rip_status close(rip_context* ctx, dev_node* node) {
+    const std::unique_ptr<mask_state> state(static_cast<mask_state*>(std::exchange(node->data, nullptr)));
+    if (state) {
+        ps_unref(ctx, state->image.outline);
+        ps_unref(ctx, state->saved_path);
+    }
+    return rip_status::ok;
+}
+
+rip_status image_begin(rip_context* ctx, image_record* given, dev_node* node) {
+    auto& state = node->state<mask_state>();
+    image_record& image = state.image = *given;
+    if (image.outline)
+        ps_ref(image.outline);
+    const int32_t mask_width = given->mask_width, mask_height = given->mask_height;
+    image.mask_width = image.mask_height = image.mask_width0 = image.mask_height0 = 0;
+    image.kind = image_kind::image;
+    image.has_row = true;
+    image.has_mask_row = false;
+    if (mask_width && mask_height && node->next->flags & dev_takes_regions && image.width >= mask_width &&
+        image.width % mask_width == 0 && image.height >= mask_height && image.height % mask_height == 0) {
+        state.mode = mask_state::runs;
+        state.samples_per_bit = image.width / mask_width;
+        const rip_status status = dev_fwd_slot10(ctx, &image, node->next);
+        if (status != rip_status::handled && !image.skip_data) {
+            state.piece_open = status == rip_status::ok;
+            return status;
+        }
+        given->skip_data = true;
+        RETURN_IF_FAILED(remove(ctx, node));
+        return status == rip_status::handled ? rip_status::ok : status;
+    }
+
+    const float across = static_cast<float>(image.width) / static_cast<float>(std::max(mask_width, 1));
+    state.rows_per_bit = static_cast<float>(image.height) / static_cast<float>(std::max(mask_height, 1));
+    state.image_matrix = state.mask_matrix = image.matrix;
+    state.mask_matrix.a *= across;
+    state.mask_matrix.b *= across;
+    state.mask_matrix.c *= state.rows_per_bit;
+    state.mask_matrix.d *= state.rows_per_bit;
+    state.mode = image.height < mask_height ? mask_state::image_rows : mask_state::mask_rows;
+    state.fills_gaps = image.width == mask_width && image.height == mask_height;
+    state.saved_path = ctx->gs->path;
+    ps_ref(state.saved_path);
+    return rip_status::ok;
+}
+
+rip_status draw_runs(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
+    image_record& image = state.image;
+    if (!given.has_row)
+        return rip_status::ok;
+    const size_t size = sample_bytes(given);
+    int32_t from, to = 0;
+    while (bitrow_find_run(given.mask_row_data, to, given.mask_width, from, to)) {
+        const int32_t x = from * state.samples_per_bit;
+        image.row_data = given.row_data + static_cast<size_t>(x) * size;
+        image.width = (to - from) * state.samples_per_bit;
+        image.matrix.tx = given.matrix.tx + static_cast<float>(x) * given.matrix.a;
+        image.matrix.ty = given.matrix.ty + static_cast<float>(x) * given.matrix.b;
+        image.row = given.row;
+        RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
+    }
+    return rip_status::ok;
+}
+
+rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
+    image_record& image = state.image;
+    if (given.has_mask_row) {
+        RETURN_IF_FAILED(end_piece(ctx, state, next));
+        RETURN_IF_FAILED(gs_clipsave_core(ctx));
+        state.clip_saved = true;
+        RETURN_IF_FAILED(gs_newpath(ctx));
+        RETURN_IF_FAILED(
+            path_add_mask_row(ctx, given.mask_row_data, given.mask_width, given.mask_row, state.mask_matrix));
+        state.skips = !ctx->gs->has_current_point();
+        if (!state.skips) {
+            RETURN_IF_FAILED(clip_with_runs(ctx, next));
+            const auto first = std::floor(static_cast<float>(given.mask_row) * state.rows_per_bit);
+            const auto end = std::ceil(static_cast<float>(given.mask_row + 1) * state.rows_per_bit);
+            image.matrix.tx = state.image_matrix.tx + first * state.image_matrix.c;
+            image.matrix.ty = state.image_matrix.ty + first * state.image_matrix.d;
+            image.height = image.height0 = static_cast<int32_t>(end - first);
+            image.row = 0;
+            RETURN_IF_FAILED(begin_piece(ctx, state, next));
+        }
+    }
+    if (state.skips || !given.has_row)
+        return rip_status::ok;
+    image.row_data = given.row_data;
+    if (state.fills_gaps) {
+        state.row.assign(given.row_data, given.row_data + static_cast<size_t>(given.width) * sample_bytes(given));
+        fill_gaps(state, given);
+        image.row_data = state.row.data();
+    }
+    const rip_status status = dev_fwd_slot12(ctx, &image, next);
+    ++image.row;
+    return status;
+}
+
+rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
+    image_record& image = state.image;
+    if (given.has_row) {
+        RETURN_IF_FAILED(draw_waiting_row(ctx, state, next));
+        state.row.assign(given.row_data, given.row_data + static_cast<size_t>(given.width) * sample_bytes(given));
+        image.row_data = state.row.data();
+        state.row_waits = true;
+        const auto row = static_cast<float>(given.row);
+        image.matrix.tx = state.image_matrix.tx + row * state.image_matrix.c;
+        image.matrix.ty = state.image_matrix.ty + row * state.image_matrix.d;
+        RETURN_IF_FAILED(gs_clipsave_core(ctx));
+        state.clip_saved = true;
+        RETURN_IF_FAILED(gs_newpath(ctx));
+    }
+    return given.has_mask_row
+               ? path_add_mask_row(ctx, given.mask_row_data, given.mask_width, given.mask_row, state.mask_matrix)
+               : rip_status::ok;
+}
+
+rip_status image_data(rip_context* ctx, image_record* given, dev_node* node) {
+    auto& state = node->state<mask_state>();
+    state.image.colour = given->colour;
+    switch (state.mode) {
+    case mask_state::runs:
+        return draw_runs(ctx, state, *given, node->next);
+    case mask_state::mask_rows:
+        return draw_mask_row(ctx, state, *given, node->next);
+    default:
+        return collect_mask_rows(ctx, state, *given, node->next);
+    }
+}
+
+rip_status image_end(rip_context* ctx, dev_node* node) {
+    auto& state = node->state<mask_state>();
+    rip_status status = draw_waiting_row(ctx, state, node->next);
+    const rip_status ended = end_piece(ctx, state, node->next);
+    if (!failed(status))
+        status = ended;
+    if (state.saved_path) {
+        const rip_status restored = path_set_current(ctx, std::exchange(state.saved_path, nullptr));
+        if (!failed(status))
+            status = restored;
+    }
+    const rip_status removed = remove(ctx, node);
+    return failed(status) ? status : removed;
+}
+
+} // namespace
+
+const dev_class mask_device = {
+    .name = "@mask",
+    .flags = dev_filter,
+    .state = 0,
+    .image_begin = image_begin,
+    .image_end = image_end,
+    .image_data = image_data,
+    .open = open,
+    .close = close,
+};
+
+} // namespace rip

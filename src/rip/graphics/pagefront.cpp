@@ -1,0 +1,213 @@
+// "@pagefront": gives each mark a colour that also paints the page's plate of opacity.
+#include "rip/colour/planes.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+#include "rip/raster/levels.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+namespace rip {
+namespace {
+
+constexpr ps_value alpha_plate = "VEXAAlphaAsSpot"_n;
+
+struct front_state {
+    std::vector<ps_value> plates; // the last one is that of opacity
+    std::vector<uint16_t> levels;
+    std::vector<float> tints;
+    colour_record image_colour{};
+    bool image_converted = false;
+    std::vector<uint8_t> row, plane;
+};
+
+front_state& state_of(const dev_node* node) { return *static_cast<front_state*>(node->data); }
+
+colour_record over_plates(front_state& state) {
+    colour_record c{};
+    c.flags = cspace_devicen;
+    c.icc_index = -1;
+    c.dn_count = static_cast<uint16_t>(state.plates.size());
+    c.dn_names = state.plates.data();
+    c.dn_levels = c.dn_levels_out = state.levels.data();
+    c.dn_tints = state.tints.data();
+    c.dn_borrowed = 1;
+    return c;
+}
+
+// Colours that tell the opacity themselves, or paint nothing.
+bool keeps_colour(const colour_record& c) {
+    if (c.flags & cspace_devicen)
+        return std::find(c.dn_names, c.dn_names + c.dn_count, alpha_plate) != c.dn_names + c.dn_count;
+    return c.flags & cspace_separation && (c.colorant == "None"_n || c.colorant == alpha_plate);
+}
+
+// While it lives the current colour paints all plates.
+class opaque_colour {
+public:
+    opaque_colour(rip_context* ctx, front_state& state) : gs(ctx->gs), on(!keeps_colour(gs->colour)) {
+        if (!on)
+            return;
+        const bool erasing = gs->erasing();
+        const size_t last = state.plates.size() - 1;
+        for (size_t i = 0; i < last; ++i)
+            state.levels[i] = erasing ? level_full_light
+                                      : colorant_value(ctx, colorant_process_index(state.plates[i]), state.plates[i]);
+        state.levels[last] = erasing ? level_no_light : level_full_light;
+        for (size_t i = 0; i <= last; ++i)
+            state.tints[i] = 1 - static_cast<float>(std::min(state.levels[i], level_full_light)) / level_full_light;
+        before = std::exchange(gs->colour, over_plates(state));
+    }
+    ~opaque_colour() {
+        if (on)
+            gs->colour = before;
+    }
+    opaque_colour(const opaque_colour&) = delete;
+    opaque_colour& operator=(const opaque_colour&) = delete;
+
+private:
+    gstate* gs;
+    bool on;
+    colour_record before{};
+};
+
+rip_status fill(rip_context* ctx, dev_node* node) {
+    const opaque_colour guard(ctx, state_of(node));
+    return dev_fwd_slot6(ctx, node->next);
+}
+
+rip_status stroke(rip_context* ctx, dev_node* node) {
+    const opaque_colour guard(ctx, state_of(node));
+    return dev_fwd_slot7(ctx, node->next);
+}
+
+rip_status glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
+    const opaque_colour guard(ctx, state_of(node));
+    return dev_fwd_slot9(ctx, run, node->next);
+}
+
+// ----- images
+
+class opaque_image {
+public:
+    opaque_image(image_record& record, front_state& state)
+        : image(record), colour(record.colour), row(record.row_data), ncomps(record.ncomps) {
+        image.colour = &state.image_colour;
+        image.ncomps = state.image_colour.dn_count;
+        if (!state.row.empty())
+            image.row_data = state.row.data();
+    }
+    ~opaque_image() {
+        image.colour = colour;
+        image.row_data = row;
+        image.ncomps = ncomps;
+    }
+    opaque_image(const opaque_image&) = delete;
+    opaque_image& operator=(const opaque_image&) = delete;
+
+private:
+    image_record& image;
+    colour_record* colour;
+    const uint8_t* row;
+    int32_t ncomps;
+};
+
+rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    front_state& state = state_of(node);
+    state.image_converted = image->kind != image_kind::stencil && image->colour && !keeps_colour(*image->colour);
+    if (!state.image_converted) {
+        const opaque_colour guard(ctx, state);
+        return dev_fwd_slot10(ctx, image, node->next);
+    }
+    state.image_colour = over_plates(state);
+    state.row.clear();
+    const opaque_image guard(*image, state);
+    return dev_fwd_slot10(ctx, image, node->next);
+}
+
+rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    front_state& state = state_of(node);
+    if (image->kind == image_kind::stencil) {
+        const opaque_colour guard(ctx, state);
+        return dev_fwd_slot12(ctx, image, node->next);
+    }
+    if (!state.image_converted || !image->has_row)
+        return dev_fwd_slot12(ctx, image, node->next);
+    // Every plate in turn, as amounts of ink; opacity has none.
+    const size_t bytes = image->bits == 16 ? 2 : 1, plates = state.plates.size(), n = static_cast<size_t>(image->width);
+    state.row.assign(n * plates * bytes, 0);
+    state.plane.resize(n * bytes);
+    for (size_t p = 0; p + 1 < plates; ++p) {
+        const uint8_t* light = state.plane.data();
+        switch (colour_to_device_values(ctx, *image->colour, image->row_data, image->width, state.plane.data(),
+                                        state.plates[p], ctx->gs->page_device->process_models, image->bits)) {
+        case plane_values::untouched:
+            continue;
+        case plane_values::same_as_input:
+            light = image->row_data;
+            break;
+        case plane_values::written:
+            break;
+        }
+        for (size_t x = 0; x < n; ++x)
+            for (size_t b = 0; b < bytes; ++b)
+                state.row[(x * plates + p) * bytes + b] = static_cast<uint8_t>(~light[x * bytes + b]);
+    }
+    const opaque_image guard(*image, state);
+    return dev_fwd_slot12(ctx, image, node->next);
+}
+
+rip_status image_end(rip_context* ctx, dev_node* node) {
+    state_of(node).image_converted = false;
+    return dev_fwd_slot11(ctx, node->next);
+}
+
+// ----- life
+
+rip_status open(rip_context* ctx, dev_node* node) {
+    std::vector<ps_value> plates = ctx->gs->page_device->plate_order;
+    const auto has = [&plates](std::initializer_list<ps_value> family) {
+        return std::all_of(family.begin(), family.end(), [&plates](ps_value name) {
+            return std::find(plates.begin(), plates.end(), name) != plates.end();
+        });
+    };
+    const int families = has({"Gray"_n}) + has({"Red"_n, "Green"_n, "Blue"_n}) +
+                         has({"Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n});
+    if (!has({alpha_plate}) || families != 1)
+        return rip_status::configurationerror;
+    std::erase(plates, alpha_plate);
+    plates.push_back(alpha_plate);
+    auto* state = new front_state;
+    state->levels.resize(plates.size());
+    state->tints.resize(plates.size());
+    state->plates = std::move(plates);
+    node->data = state;
+    return rip_status::ok;
+}
+
+rip_status close(rip_context*, dev_node* node) {
+    delete static_cast<front_state*>(std::exchange(node->data, nullptr));
+    return rip_status::ok;
+}
+
+} // namespace
+
+const dev_class pagefront_device = {
+    .name = "@pagefront",
+    .flags = 0,
+    .state = 0,
+    .fill = fill,
+    .stroke = stroke,
+    .glyphs = glyphs,
+    .image_begin = image_begin,
+    .image_end = image_end,
+    .image_data = image_data,
+    .open = open,
+    .close = close,
+};
+
+} // namespace rip

@@ -1,0 +1,373 @@
+// The pixels that a path paints: rectangles at once, everything else by scan conversion.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/path.h"
+#include "rip/graphics/stroke.h"
+#include "rip/graphics/walk.h"
+#include "rip/kernel/numbers.h"
+#include "rip/raster/curve.h"
+#include "rip/raster/dropout.h"
+#include "rip/raster/marks.h"
+#include "rip/raster/scan.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+constexpr float small_glyph = 50; // rows: below that, thin strokes of letters would get lost
+
+int32_t ceil_row(float v) { return float_to_int_sat(std::ceil(v)); }
+
+// Feeds a path's contours, or a stroke's, to the converter.
+template<class Converter> class outline_reader final : public outline_sink {
+public:
+    outline_reader(Converter& target, float curve_flatness, int32_t first, int32_t end)
+        : converter(target), flatness(curve_flatness), top(static_cast<float>(first) - 1),
+          bottom(static_cast<float>(end) + 1) {}
+
+    // From the stroker
+    bool begin(device_point p) override {
+        at = p;
+        converter.begin(p);
+        return true;
+    }
+    bool line(device_point to) override {
+        at = to;
+        converter.line_to(to);
+        return true;
+    }
+    bool curve(device_point c1, device_point c2, device_point to) override {
+        flatten({at, c1, c2, to});
+        at = to;
+        return true;
+    }
+    bool close() override {
+        converter.close();
+        return true;
+    }
+    // From the path walk
+    bool line(device_point, device_point to) { return line(to); }
+    bool curve(device_point, device_point c1, device_point c2, device_point to) { return curve(c1, c2, to); }
+    bool close(device_point, device_point) { return close(); }
+    static bool end() { return true; }
+
+private:
+    // Curves are cut at fixed places, never at the edge of the rows: each band sees the same lines.
+    void flatten(const cubic& c) {
+        const auto [low, high] = std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
+        const int32_t n = low > bottom || high < top ? 1 : curve_line_count(c, flatness);
+        if (n <= 1000) {
+            if (n <= 1)
+                converter.line_to(c.p3);
+            else
+                curve_flatten(c, flatness, [this](device_point, device_point to) {
+                    converter.line_to(to);
+                    return true;
+                });
+            return;
+        }
+        for (int i = 0; i < 10; ++i)
+            flatten(curve_subdivide(c, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10));
+    }
+
+    Converter& converter;
+    const float flatness, top, bottom;
+    device_point at;
+};
+
+// Two coordinates that no pixel edge tells apart.
+bool same_place(float a, float b) { return std::floor(a) == std::floor(b) || std::fabs(a - b) <= 0.01F; }
+bool same_far_place(float a, float b) { return same_place(-a, -b); }
+
+void set_rule(region* r, fill_rule rule) {
+    if (r && !r->empty()) // the empty region is shared
+        r->rule = rule;
+}
+
+rip_status answer(region* r, fill_rule rule, region*& result) {
+    set_rule(r, rule);
+    result = r;
+    return r ? rip_status::ok : rip_status::VMerror;
+}
+
+bool beyond_limits(const device_box& box) {
+    return !(box.x0 >= -device_limit && box.x1 <= device_limit && box.y0 >= -device_limit && box.y1 <= device_limit);
+}
+
+// How a stroke is outlined for pixels.
+stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, bool thin) {
+    stroke_options options = stroke_options_of(ctx);
+    options.equal_phase = true;
+    if (path->flags & path_glyph_outline) {
+        // A hair less than whole pixels, so that all strokes of a letter come out alike.
+        options.nudge_y = 0.1F;
+        float x, y;
+        if (mtx_dtransform(ctx->gs->ctm, options.half_width, 0, x, y))
+            if (const float width = 2 * fast_hypot(x, y); width > 0)
+                options.half_width *= width >= 1 ? (std::round(width) - 0.001F) / width : 0.999F / width;
+    } else if (thin && options.adjust && !ctx->gs->dash) {
+        options.half_width = 0.00005F;
+    }
+    return options;
+}
+
+} // namespace
+
+bool stroke_is_thin(const rip_context* ctx) {
+    const gstate* gs = ctx->gs;
+    const float w = gs->half_line_width;
+    if (w == 0)
+        return true;
+    if (!gs->stroke_adjust())
+        return false;
+    const bool now = ctx->params.use_new_thin_line_rendering;
+    const rip_matrix& m = gs->ctm;
+    if (mtx_is_conformal(m)) {
+        const float inverse = std::fabs(gs->ctm_inv_det);
+        return now ? 4 * w * w < 2.25F * inverse : 2 * w * w < inverse;
+    }
+    const float a = std::fabs(m.a) * w, b = std::fabs(m.b) * w, c = std::fabs(m.c) * w, d = std::fabs(m.d) * w;
+    const float widest = std::max({a, b, c, d}), sum = std::max(a + b, c + d);
+    return now ? widest < 0.75F && sum < 1.06067034F : widest <= 0.45F && sum <= 0.636402206F;
+}
+
+region* rect_to_region(rip_context* ctx, float x0, float y0, float x1, float y1) {
+    x0 = std::max(x0, -device_limit);
+    y0 = std::max(y0, -device_limit);
+    x1 = std::min(x1, device_limit);
+    y1 = std::min(y1, device_limit);
+    if (!(x0 <= x1 && y0 <= y1))
+        return region_empty(ctx);
+    const int64_t left = float_to_fixed12(x0), top = float_to_fixed12(y0);
+    const int64_t right = float_to_fixed12(x1), bottom = float_to_fixed12(y1);
+    if (ctx->graphics->flat_rects_are_empty && (left == right || top == bottom))
+        return region_empty(ctx);
+    const auto cell = [](int64_t v) { return static_cast<int32_t>(v >> 12); };
+    return region_new_rect(ctx, cell(left), cell(top), std::max(cell(right + 4095), cell(left) + 1),
+                           std::max(cell(bottom + 4095), cell(top) + 1));
+}
+
+bool path_is_rect(const rip_path* path) {
+    const uint32_t n = path->count;
+    const path_slot* s = path->slots;
+    const path_op* ops = path->ops;
+    if (n < 3 || n > 5 || !std::all_of(ops, ops + 3, [](path_op op) { return op == path_op::line; }))
+        return false;
+    if (n >= 4 && ops[3] != path_op::line && (n == 5 || ops[3] != path_op::close))
+        return false;
+    if (n == 5 && ops[4] != path_op::close)
+        return false;
+    if (n >= 4 && (s[3].x1 != s[0].x0 || s[3].y1 != s[0].y0))
+        return false;
+    const bool flat = std::fabs(s[0].x1 - s[0].x0) > std::fabs(s[0].y1 - s[0].y0);
+    if (path->flags & path_box_valid) {
+        const auto [low, high] = flat ? std::minmax({s[0].x0, s[0].x1}) : std::minmax({s[0].y0, s[0].y1});
+        if (low != (flat ? path->box.x0 : path->box.y0) || high != (flat ? path->box.x1 : path->box.y1))
+            return false;
+    }
+    // Near edges match by floor, far edges by ceiling.
+    const auto match = [](float a, float b, float opposite) {
+        return a <= opposite ? same_place(a, b) : same_far_place(a, b);
+    };
+    if (flat)
+        return match(s[0].y0, s[0].y1, s[1].y1) && match(s[1].x0, s[1].x1, s[0].x0) &&
+               match(s[2].y0, s[2].y1, s[0].y0) && match(s[2].x1, s[0].x0, s[0].x1);
+    return match(s[0].x0, s[0].x1, s[1].x1) && match(s[1].y0, s[1].y1, s[0].y0) && match(s[2].x0, s[2].x1, s[0].x0) &&
+           match(s[2].y1, s[0].y0, s[0].y1);
+}
+
+rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
+                          region*& result) {
+    gstate* gs = ctx->gs;
+    const bool stroke = rule == fill_rule::stroke;
+    if (!(path->flags & path_box_valid))
+        path_stroke_outline(ctx, path);
+    if (region* known = path->region;
+        known && (known->rule == rule || known->rule == fill_rule::any ||
+                  (known->single_rect && !stroke && known->rule != fill_rule::stroke && path_is_rect(path)))) {
+        ps_ref(known);
+        result = known;
+        return rip_status::ok;
+    }
+    device_box box = path->box;
+    const auto nothing = [&] { return answer(region_empty(ctx), rule, result); };
+    if (path->empty())
+        return nothing();
+    const bool flat = box.x1 <= box.x0 || box.y1 <= box.y0;
+    if (!stroke && flat && ctx->params.ignore_empty_fills)
+        return nothing();
+
+    // Rectangles
+    const bool outline = path->flags & path_glyph_outline;
+    const bool thin = stroke && ctx->params.use_new_thin_line_rendering && !gs->dash && stroke_is_thin(ctx);
+    if (stroke) {
+        if (device_rect r; stroke_line_rect(ctx, path, thin || gs->half_line_width == 0, r))
+            return answer(rect_to_region(ctx, r.x0, r.y0, r.x1, r.y1), rule, result);
+    } else if (!outline && path_is_rect(path)) {
+        return answer(rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1), rule, result);
+    }
+
+    // Coordinates that don't fit
+    const device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
+    const ps_holder keep(ctx, (ps_ref(path), path));
+    rip_path* cut = nullptr;
+    if (beyond_limits(box)) {
+        if (!clip)
+            return flat ? nothing() : rip_status::limitcheck;
+        const auto limited = [](int32_t v) { return std::clamp(static_cast<float>(v), -device_limit, device_limit); };
+        device_box window{limited(clip->x0) - 2 * pen.x, limited(clip->x1) + 2 * pen.x, limited(clip->y0) - 2 * pen.y,
+                          limited(clip->y1) + 2 * pen.y};
+        if (!(box.x0 < window.x1 && box.x1 > window.x0 && box.y0 < window.y1 && box.y1 > window.y0))
+            return nothing();
+        cut = path_clip_to_box(ctx, path, window, !stroke, 2.0F);
+        if (!cut)
+            return rip_status::VMerror;
+        path = cut;
+        box = cut->box;
+    }
+    const ps_holder release(ctx, cut);
+
+    float top = box.y0 - pen.y, bottom = box.y1 + pen.y;
+    if (clip && (gs->device_flags & dev_culls)) {
+        top = std::max(top, static_cast<float>(clip->y0));
+        bottom = std::min(bottom, static_cast<float>(clip->y1));
+    }
+    int32_t first = float_to_int_sat(top), end = std::max(ceil_row(bottom), first == INT32_MAX ? first : first + 1);
+    if (clip && (gs->device_flags & dev_culls))
+        end = std::min(end, clip->y1);
+    if (rows) {
+        first = std::max(first, rows->y0);
+        end = std::min(end, rows->y1);
+    }
+    if (!(top <= bottom) || first >= end)
+        return nothing();
+
+    const fill_rule inside = stroke ? fill_rule::nonzero : rule;
+    const auto convert = [&](auto& converter) {
+        outline_reader reader(converter, gs->flatness, first, end);
+        const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, thin), reader)
+                                 : path_walk(path, open_subpaths::close, reader);
+        return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
+    };
+    if (outline && box.y1 - box.y0 < small_glyph) {
+        dropout_converter converter(ctx, inside, stroke, first, end);
+        return convert(converter);
+    }
+    scan_converter converter(ctx, outline ? pixel_rule::centre : pixel_rule::cover, inside, first, end);
+    return convert(converter);
+}
+
+rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
+                                region*& result) {
+    if (!(path->flags & path_glyph_outline) ||
+        std::find(path->ops, path->ops + path->count, path_op::glyph) != path->ops + path->count)
+        return path_to_region(ctx, path, rule, clip, rows, result);
+    rip_path* copy = path_copy(ctx, path, false);
+    if (!copy)
+        return rip_status::VMerror;
+    const ps_holder release(ctx, copy);
+    copy->flags &= static_cast<uint16_t>(~path_glyph_outline);
+    return path_to_region(ctx, copy, rule, clip, rows, result);
+}
+
+rip_status path_make_region(rip_context* ctx, rip_path* path) {
+    if (!(path->flags & path_box_valid))
+        path_stroke_outline(ctx, path);
+    const device_box& box = path->box;
+    const path_slot* s = path->slots;
+    const bool closed = path->count == 4 && !path->empty();
+    const bool flat_first =
+        closed && s[0].y0 == s[0].y1 && s[2].y0 == s[2].y1 && s[2].x0 == s[0].x1 && s[2].x1 == s[0].x0;
+    const bool upright_first =
+        closed && s[0].x0 == s[0].x1 && s[2].x0 == s[2].x1 && s[2].y0 == s[0].y1 && s[2].y1 == s[0].y0;
+    region* made = nullptr;
+    if (path->empty()) {
+        made = region_empty(ctx);
+    } else if (flat_first || upright_first) {
+        if (ctx->graphics->round_to_centres) {
+            const auto edge = [](float v) { return float_to_int_sat(v + 0.4995F); };
+            const int32_t x0 = edge(box.x0), y0 = edge(box.y0), x1 = edge(box.x1), y1 = edge(box.y1);
+            made = x0 < x1 && y0 < y1 ? region_new_rect(ctx, x0, y0, x1, y1) : region_empty(ctx);
+        } else {
+            made = rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1);
+        }
+    } else {
+        const render_extent& extent = ctx->graphics->extent;
+        rip_path* cut = nullptr;
+        device_box area = box;
+        if (beyond_limits(box)) {
+            const float low = extent.active ? static_cast<float>(extent.y0) : -device_limit;
+            const float high = extent.active ? static_cast<float>(extent.y1) : device_limit;
+            cut = path_clip_to_box(ctx, path, {-device_limit, device_limit, low, high}, true, 2.0F);
+            if (!cut)
+                return rip_status::VMerror;
+            area = cut->box;
+        }
+        const ps_holder release(ctx, cut);
+        int32_t first = float_to_int_sat(area.y0), end = ceil_row(area.y1);
+        if (extent.active && (ctx->gs->device_flags & dev_culls)) {
+            first = std::max(first, extent.y0);
+            end = std::min(end, extent.y1);
+        }
+        if (first < end) {
+            scan_converter converter(ctx, pixel_rule::centre, fill_rule::nonzero, first, end);
+            outline_reader reader(converter, ctx->gs->flatness, first, end);
+            if (path_walk(cut ? cut : path, open_subpaths::close, reader))
+                made = converter.finish();
+        } else {
+            made = region_empty(ctx);
+        }
+    }
+    if (!made)
+        return rip_status::VMerror;
+    set_rule(made, fill_rule::nonzero);
+    ps_unref(ctx, path->region);
+    path->region = made;
+    return rip_status::ok;
+}
+
+rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h) {
+    rip_path* path = path_new(ctx, 4);
+    if (!path)
+        return nullptr;
+    const auto x0 = static_cast<float>(x), y0 = static_cast<float>(y);
+    const float x1 = x0 + static_cast<float>(w), y1 = y0 + static_cast<float>(h);
+    const device_point user[4] = {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
+    device_point p[4];
+    bool good = true;
+    for (int i = 0; i < 4; ++i)
+        good &= mtx_transform(m, user[i].x, user[i].y, p[i].x, p[i].y);
+    for (int i = 0; good && i < 4; ++i) {
+        path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
+        if (slot)
+            *slot = {p[i].x, p[i].y, p[(i + 1) & 3].x, p[(i + 1) & 3].y};
+        good = slot;
+    }
+    path->flags |= path_region_first;
+    if (good && path_make_region(ctx, path) == rip_status::ok)
+        return path;
+    ps_unref(ctx, path);
+    return nullptr;
+}
+
+rip_path* path_make_device_rect_snap(rip_context* ctx, rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h) {
+    rip_path* path = path_make_device_rect(ctx, m, x, y, w, h);
+    if (!path)
+        return nullptr;
+    const path_slot* s = path->slots;
+    for (int i = 0; i < 2; ++i)
+        if (std::fabs(s[i].x1 - s[i].x0) > 1 && std::fabs(s[i].y1 - s[i].y0) > 1)
+            return path;
+    // Nearly upright: straighten the matrix, so that later rectangles through it are rectangles.
+    if (m.a != 0 && m.b != 0) {
+        if (std::fabs(m.a) < std::fabs(m.b))
+            m.a = m.d = 0;
+        else
+            m.b = m.c = 0;
+    }
+    return path;
+}
+
+} // namespace rip

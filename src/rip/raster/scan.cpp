@@ -1,0 +1,385 @@
+// From outlines to pixels.
+#include "rip/raster/scan.h"
+
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/memory.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+namespace rip {
+
+struct active_edge {
+    int32_t left, right; // its pixels in the current row
+    int32_t edge;
+    int32_t winding;
+
+    bool operator<(const active_edge& other) const { return left < other.left; }
+};
+
+namespace {
+
+constexpr int64_t unit = 1 << 12, half = unit / 2;
+constexpr int fraction_bits = 28, more_bits = fraction_bits - 12;
+constexpr int64_t pixel = int64_t{1} << fraction_bits;
+
+int64_t to_fixed(float v) {
+    const double scaled = double{v} * unit;
+    return static_cast<int64_t>(scaled < 0 ? scaled - 0.5 : scaled + 0.5);
+}
+int64_t floor_pixel(int64_t v) { return v >> 12; }
+int64_t ceil_pixel(int64_t v) { return (v + unit - 1) >> 12; }
+// The first column (or row) whose middle lies at v or beyond.
+int64_t first_centre(int64_t v) { return (v + half - 1) >> 12; }
+
+int32_t column(int64_t v) { return static_cast<int32_t>(std::clamp<int64_t>(v, INT32_MIN, INT32_MAX)); }
+
+template<class T> bool reserve(rip_context* ctx, T*& block, uint32_t& capacity, size_t wanted) {
+    if (wanted <= capacity)
+        return true;
+    const size_t size = std::max<size_t>(wanted, capacity * size_t{2}) + 64;
+    if (size > INT32_MAX || !mem_resize(ctx, block, size))
+        return false;
+    capacity = static_cast<uint32_t>(size);
+    return true;
+}
+
+scan_workspace* workspace_of(rip_context* ctx) { return &ctx->graphics->regions.scan; }
+
+} // namespace
+
+void scan_workspace_release(rip_context* ctx) {
+    scan_workspace* work = workspace_of(ctx);
+    mem_free(ctx, work->edges);
+    mem_free(ctx, work->buckets);
+    mem_free(ctx, work->active);
+    *work = {};
+}
+
+scan_converter::scan_converter(rip_context* context, pixel_rule pixel_choice, fill_rule filled, int32_t first,
+                               int32_t end)
+    : ctx(context), work(*workspace_of(context)), pixels(pixel_choice), rule(filled), first_row(first),
+      end_row(std::max(first, end)) {
+    const auto rows = static_cast<size_t>(int64_t{end_row} - first_row);
+    if (reserve(ctx, work.buckets, work.buckets_capacity, rows))
+        std::fill_n(work.buckets, rows, -1);
+    else
+        failed = true;
+}
+
+// ----- edges
+
+scan_edge* scan_converter::new_edge(int32_t row) {
+    if (failed || !reserve(ctx, work.edges, work.edges_capacity, edge_count + size_t{1})) {
+        failed = true;
+        return nullptr;
+    }
+    scan_edge& edge = work.edges[edge_count];
+    int32_t& bucket = work.buckets[row - first_row];
+    edge.next = bucket;
+    bucket = static_cast<int32_t>(edge_count++);
+    return &edge;
+}
+
+void scan_converter::add_pixels(int64_t row, int64_t low, int64_t high) {
+    if (low >= high || row < first_row || row >= end_row)
+        return;
+    if (scan_edge* edge = new_edge(static_cast<int32_t>(row))) {
+        edge->x = low * pixel;
+        edge->dx = 0;
+        edge->width = (high - low) * pixel;
+        edge->low = column(low);
+        edge->high = column(high);
+        edge->rows = 1;
+        edge->winding = 0;
+    }
+}
+
+void scan_converter::add_edge(point a, point b) {
+    const bool rising = a.y < b.y;
+    const point bottom = rising ? a : b, top = rising ? b : a; // of lower and of higher y
+    if (floor_pixel(bottom.y) >= end_row || ceil_pixel(top.y) <= first_row)
+        return;
+    const int64_t height = top.y - bottom.y, run = top.x - bottom.x;
+    const double slope = static_cast<double>(run) / static_cast<double>(height);
+    // The rows whose middle it crosses
+    const int64_t from = first_centre(bottom.y), to = first_centre(top.y);
+    if (pixels == pixel_rule::cover && run != 0)
+        add_cover_ends(bottom, top, slope, from, to);
+    const int64_t begin = std::max<int64_t>(from, first_row), end = std::min<int64_t>(to, end_row);
+    if (begin >= end)
+        return;
+    scan_edge* edge = new_edge(static_cast<int32_t>(begin));
+    if (!edge)
+        return;
+
+    const int64_t offset = from * unit + half - bottom.y; // from the lower end to the first middle
+    const int64_t x =
+        (bottom.x << more_bits) + static_cast<int64_t>(static_cast<double>(offset) * slope * (1 << more_bits));
+    const int64_t dx = to - from > 1 ? static_cast<int64_t>(slope * static_cast<double>(pixel)) : 0;
+    const int64_t last_x = x + (to - from - 1) * dx;
+    edge->x = x + (begin - from) * dx;
+    edge->dx = dx;
+    edge->rows = static_cast<int32_t>(end - begin);
+    edge->winding = rising ? 1 : -1;
+    edge->low = INT32_MIN;
+    edge->high = INT32_MAX;
+    if (pixels == pixel_rule::centre) { // the pixels from the first centre at or beyond x on
+        edge->x += pixel / 2 - 1;
+        edge->width = 0;
+    } else if (std::abs(run) <= height) { // steep: the pixel that it meets in the middle of the row
+        edge->width = pixel - 1;
+    } else { // flat: the pixels whose middle column it crosses on its way through the row
+        const int64_t reach =
+            static_cast<int64_t>(std::min(std::fabs(slope), 4294967296.0) * static_cast<double>(pixel));
+        edge->x += pixel / 2 - 1 - reach / 2;
+        edge->width = reach;
+        const auto [left, right] = std::minmax({bottom.x, top.x});
+        const auto [x_left, x_right] = std::minmax({x, last_x});
+        edge->low = column(std::min(first_centre(left), x_left >> fraction_bits));
+        edge->high = column(std::max(first_centre(right), (x_right + pixel - 1) >> fraction_bits));
+    }
+}
+
+// The rows that a line enters at its ends without reaching their middle: pixels whose middle column it crosses there.
+void scan_converter::add_cover_ends(point bottom, point top, double slope, int64_t from, int64_t to) {
+    const auto x_at = [&](int64_t y) {
+        return bottom.x + static_cast<int64_t>(static_cast<double>(y - bottom.y) * slope);
+    };
+    const auto add = [&](int64_t row, int64_t x0, int64_t x1) {
+        add_pixels(row, first_centre(std::min(x0, x1)), first_centre(std::max(x0, x1)));
+    };
+    const int64_t low_row = floor_pixel(bottom.y), high_row = ceil_pixel(top.y) - 1;
+    if (low_row == high_row) {
+        if (from == to)
+            add(low_row, bottom.x, top.x);
+        return;
+    }
+    if (low_row < from)
+        add(low_row, bottom.x, x_at((low_row + 1) * unit));
+    if (high_row >= to)
+        add(high_row, x_at(high_row * unit), top.x);
+}
+
+// ----- contours
+
+void scan_converter::begin(device_point p) {
+    start = at = {to_fixed(p.x), to_fixed(p.y)};
+    first_direction = direction = 0;
+    flat = {at.x, at.x, at.y};
+}
+
+void scan_converter::line_to(device_point to) { advance({to_fixed(to.x), to_fixed(to.y)}); }
+
+void scan_converter::advance(point to) {
+    if (to.y == at.y) {
+        flat.low = std::min(flat.low, to.x);
+        flat.high = std::max(flat.high, to.x);
+    } else {
+        const int way = to.y > at.y ? 1 : -1;
+        if (pixels == pixel_rule::cover) {
+            if (direction) {
+                if (way != direction || flat.low != flat.high)
+                    turn(direction, way, flat);
+            } else {
+                first_direction = way;
+                first_plateau = flat;
+            }
+            direction = way;
+            flat = {to.x, to.x, to.y};
+        }
+        add_edge(at, to);
+    }
+    at = to;
+}
+
+void scan_converter::close() {
+    advance(start);
+    if (pixels == pixel_rule::centre)
+        return;
+    if (!direction) { // without height: the pixels that it touches
+        add_pixels(floor_pixel(flat.y), floor_pixel(flat.low),
+                   std::max(ceil_pixel(flat.high), floor_pixel(flat.low) + 1));
+        return;
+    }
+    turn(direction, first_direction,
+         {std::min(flat.low, first_plateau.low), std::max(flat.high, first_plateau.high), flat.y});
+}
+
+// Between two lines that rise or fall: a tip, or a step in a side. What it touches of a row whose middle the shape
+// doesn't reach there is painted too.
+void scan_converter::turn(int before, int after, const plateau& place) {
+    const int64_t row = floor_pixel(place.y), into = place.y - row * unit;
+    if (into == 0 || (before == after && place.low == place.high))
+        return;
+    const bool reaches_middle = before < after ? into <= half : before > after && into > half;
+    if (!reaches_middle)
+        add_pixels(row, floor_pixel(place.low), std::max(ceil_pixel(place.high), floor_pixel(place.low) + 1));
+}
+
+// ----- rows
+
+namespace {
+
+// Edges keep their order from row to row, but for a few that cross.
+void sort_active(active_edge* edges, int32_t count, int32_t sorted) {
+    if (count - sorted > 16) {
+        std::sort(edges, edges + count);
+        return;
+    }
+    int64_t moves_left = int64_t{count} * 8 + 64;
+    for (int32_t i = 1; i < count; ++i) {
+        const active_edge edge = edges[i];
+        int32_t k = i;
+        for (; k > 0 && edge.left < edges[k - 1].left; --k)
+            edges[k] = edges[k - 1];
+        edges[k] = edge;
+        if ((moves_left -= i - k) < 0) {
+            std::sort(edges, edges + count);
+            return;
+        }
+    }
+}
+
+// The spans of a row. `keep_thin`: where edges meet, one pixel is left.
+int32_t* write_spans(const active_edge* edges, int32_t count, int32_t inside_mask, bool keep_thin, int32_t* out) {
+    int32_t start = edges[0].left, end = edges[0].right, winding = edges[0].winding;
+    const auto write = [&] {
+        if (keep_thin && end <= start)
+            end = start + 1;
+        if (start < end) {
+            *out++ = start;
+            *out++ = end;
+        }
+    };
+    for (int32_t i = 1; i < count; ++i) {
+        const active_edge& edge = edges[i];
+        if (end < edge.left && !(winding & inside_mask)) {
+            write();
+            start = edge.left;
+            end = edge.right;
+        } else {
+            end = std::max(end, edge.right);
+        }
+        winding += edge.winding;
+    }
+    write();
+    return out;
+}
+
+} // namespace
+
+region* scan_converter::finish() {
+    if (failed)
+        return nullptr;
+    if (!edge_count)
+        return region_empty(ctx);
+    region_scratch* scratch = region_scratch_begin(ctx, 64, 256);
+    if (!scratch)
+        return nullptr;
+    const int32_t inside_mask = rule == fill_rule::evenodd ? 1 : -1;
+    const bool cover = pixels == pixel_rule::cover;
+    int32_t active_count = 0;
+    uint32_t bands = 0, used = 0, last_first = 0; // the band before this one begins at xs[last_first]
+    int32_t row = first_row;
+    while (row < end_row) {
+        // What begins here joins the edges of the rows before.
+        const int32_t sorted = active_count;
+        for (int32_t i = work.buckets[row - first_row]; i >= 0; i = work.edges[i].next) {
+            if (!reserve(ctx, work.active, work.active_capacity, static_cast<size_t>(active_count) + 1))
+                return nullptr;
+            work.active[active_count++] = {0, 0, i, work.edges[i].winding};
+        }
+        active_edge* active = work.active;
+        int32_t same_rows = 1; // that look like this one
+        if (!active_count) {
+            while (row + same_rows < end_row && work.buckets[row + same_rows - first_row] < 0)
+                ++same_rows;
+        } else {
+            int32_t least = INT32_MAX;
+            bool upright = true;
+            for (int32_t i = 0; i < active_count; ++i) {
+                const scan_edge& edge = work.edges[active[i].edge];
+                active[i].left = static_cast<int32_t>(std::max<int64_t>(edge.x >> fraction_bits, edge.low));
+                active[i].right =
+                    static_cast<int32_t>(std::min<int64_t>((edge.x + edge.width) >> fraction_bits, edge.high));
+                least = std::min(least, edge.rows);
+                upright &= edge.dx == 0;
+            }
+            const auto alone_until = [&] { // nothing begins or ends before this row
+                int32_t n = 1;
+                while (n < least && work.buckets[row + n - first_row] < 0)
+                    ++n;
+                return n;
+            };
+            if (upright) {
+                same_rows = alone_until();
+            } else if (active_count == 2 && active[0].winding && active[1].winding) {
+                // Most shapes, most of the time: one span between two lines.
+                const int32_t n = alone_until();
+                const auto more = static_cast<uint32_t>(n);
+                if (!region_scratch_grow_xs(ctx, scratch, used + more * 2) ||
+                    !region_scratch_grow_rows(ctx, scratch, bands + more + 3))
+                    return nullptr;
+                scan_edge &a = work.edges[active[0].edge], &b = work.edges[active[1].edge];
+                for (int32_t k = 0; k < n; ++k, a.x += a.dx, b.x += b.dx) {
+                    const int64_t start = std::min(std::max<int64_t>(a.x >> fraction_bits, a.low),
+                                                   std::max<int64_t>(b.x >> fraction_bits, b.low));
+                    int64_t end = std::max(std::min<int64_t>((a.x + a.width) >> fraction_bits, a.high),
+                                           std::min<int64_t>((b.x + b.width) >> fraction_bits, b.high));
+                    if (end <= start)
+                        end = start + cover;
+                    const int32_t span[2] = {static_cast<int32_t>(start), static_cast<int32_t>(end)};
+                    const uint32_t count = start < end ? 2 : 0;
+                    if (bands && count == used - last_first && std::equal(span, span + count, scratch->xs + last_first))
+                        continue;
+                    scratch->rows[bands++] = {row + k, used};
+                    last_first = used;
+                    std::copy_n(span, count, scratch->xs + used);
+                    used += count;
+                }
+                a.rows -= n;
+                b.rows -= n;
+                active_count = 0;
+                for (active_edge edge : {active[0], active[1]})
+                    if (work.edges[edge.edge].rows > 0)
+                        active[active_count++] = edge;
+                row += n;
+                continue;
+            }
+            sort_active(active, active_count, sorted);
+        }
+
+        const auto needed = used + static_cast<uint32_t>(active_count) * 2 + 2;
+        if (!region_scratch_grow_xs(ctx, scratch, needed) || !region_scratch_grow_rows(ctx, scratch, bands + 3))
+            return nullptr;
+        const int32_t* spans = scratch->xs + used;
+        const int32_t* spans_end =
+            active_count ? write_spans(active, active_count, inside_mask, cover, scratch->xs + used) : spans;
+        const auto count = static_cast<uint32_t>(spans_end - spans);
+        if (bands == 0 || count != used - last_first || !std::equal(spans, spans_end, scratch->xs + last_first)) {
+            scratch->rows[bands++] = {row, used};
+            last_first = used;
+            used += count;
+        }
+
+        int32_t kept = 0;
+        for (int32_t i = 0; i < active_count; ++i) {
+            scan_edge& edge = work.edges[active[i].edge];
+            if ((edge.rows -= same_rows) <= 0)
+                continue;
+            edge.x += edge.dx; // same_rows is 1 unless dx is 0
+            active[kept++] = active[i];
+        }
+        active_count = kept;
+        row += same_rows;
+    }
+    scratch->rows[bands] = {end_row, used};
+    region* made = region_finish_scratch(ctx, scratch, static_cast<int32_t>(bands), region_result::owned);
+    if (made && !made->empty())
+        made->rule = rule;
+    return made;
+}
+
+} // namespace rip

@@ -1,0 +1,77 @@
+// From outlines to pixels: lines become edges, filed by the row in which they begin; then the rows are swept in order
+// and the spans between edges are written as a region.
+//
+// Two rules say which pixels a shape paints:
+//   centre  those whose centre lies inside
+//   cover   those of which it touches the horizontal or the vertical line through the centre, and those that hold one
+//           of its tips. Nothing vanishes, thin lines stay connected and one pixel wide, and a rectangle paints all
+//           that it touches.
+//
+// Coordinates have 12 fraction bits. A line's place in a row follows from its ends and the row alone: however a page is
+// cut into bands, the pixels are the same.
+#pragma once
+
+#include "rip/graphics/matrix.h"
+#include "rip/raster/region.h"
+
+#include <cstdint>
+
+namespace rip {
+
+enum class pixel_rule : uint8_t { centre, cover };
+
+struct scan_edge {
+    int64_t x, dx;     // at the middle of the current row, and for each further one; 28 fraction bits
+    int64_t width;     // on a row, the pixels from x to x + width belong to the edge
+    int32_t low, high; // ... inside these columns
+    int32_t rows;      // still to come
+    int32_t winding;   // 0: only its pixels count
+    int32_t next;      // that begins in the same row; -1: none
+};
+
+void scan_workspace_release(rip_context* ctx);
+
+class scan_converter {
+public:
+    // Rows [first, end) are converted.
+    scan_converter(rip_context* context, pixel_rule pixels, fill_rule filled, int32_t first, int32_t end);
+    scan_converter(const scan_converter&) = delete;
+    scan_converter& operator=(const scan_converter&) = delete;
+
+    // Contours, closed by the caller's last line. Memory that runs out is remembered: finish() answers null.
+    void begin(device_point start);
+    void line_to(device_point to);
+    void close(); // with a line back to the start, when there is a way to go
+
+    region* finish();
+
+private:
+    struct point {
+        int64_t x, y;
+    };
+    struct plateau { // where a contour goes neither up nor down
+        int64_t low, high, y;
+    };
+
+    scan_edge* new_edge(int32_t row);
+    void add_pixels(int64_t row, int64_t low, int64_t high);
+    void add_edge(point a, point b);
+    void add_cover_ends(point top, point bottom, double slope, int64_t first_row, int64_t end_row);
+    void turn(int before, int after, const plateau& at);
+    void advance(point to);
+
+    rip_context* ctx;
+    scan_workspace& work;
+    const pixel_rule pixels;
+    const fill_rule rule;
+    const int32_t first_row, end_row;
+    uint32_t edge_count = 0;
+    bool failed = false;
+
+    // The contour being read: directions are 1 for rising y, -1 for falling, 0 before the first line that does either.
+    point start{}, at{};
+    int first_direction = 0, direction = 0;
+    plateau first_plateau{}, flat{};
+};
+
+} // namespace rip

@@ -1,0 +1,226 @@
+// The pixels of paths, as pictures and against a plain, slow twin.
+#include "rip/raster/scan.h"
+
+#include "rip/graphics/graphicstest.h"
+
+#include <chrono>
+#include <random>
+#include <vector>
+
+namespace rip {
+namespace {
+
+struct ScanTest : GraphicsTest {
+    std::string paint(const std::string& path, fill_rule rule, int width, int height) {
+        build(path);
+        region* r = regionOf(ctx->gs->path, rule);
+        const std::string text = picture(r, width, height);
+        ps_unref(ctx, r);
+        return text;
+    }
+};
+
+TEST_F(ScanTest, fillsPaintWhatTheyTouch) {
+    struct {
+        const char *name, *path, *picture;
+    } cases[] = {
+        {"rectangle", "m .3 .3 l 2.7 .3 l 2.7 2.7 l .3 2.7 h", "......\n###...\n###...\n###...\n"},
+        {"inside one pixel", "m 1.6 1.6 l 1.7 1.6 l 1.7 1.7 l 1.6 1.7 h", "......\n......\n.#....\n......\n"},
+        {"edges on pixel edges", "m 1 1 l 3 1 l 3 2 l 5 2 l 5 3 l 1 3 h", "......\n.####.\n.##...\n......\n"},
+        {"steps through pixels", "m .3 .7 l 2.7 .7 l 2.7 1.7 l 4.2 1.7 l 4.2 2.2 l .3 2.2 h",
+         "......\n#####.\n#####.\n###...\n"},
+        {"a triangle inside one pixel", "m 2.6 2.6 l 2.8 2.6 l 2.7 2.7 h", "......\n..#...\n......\n......\n"},
+        {"a sliver", "m .5 .2 l .6 .2 l 3.6 3.8 l 3.5 3.8 h", "...#..\n..#...\n.#....\n#.....\n"},
+        {"a line back and forth", "m 2 .5 l 2 3.5 h", "..#...\n..#...\n..#...\n..#...\n"},
+        {"a level line", "m .5 2.5 l 4.5 2.5 h", "......\n#####.\n......\n......\n"},
+        {"a tip just inside a row", "m 1 0 l 3 0 l 2.6 2.2 h", "......\n..#...\n..#...\n.##...\n"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(paint(c.path, fill_rule::nonzero, 6, 4), c.picture) << c.name;
+}
+
+TEST_F(ScanTest, rulesDecideAboutOverlaps) {
+    const std::string star = "m 10 20 l 16 2 l 1 13 l 19 13 l 4 2 h";
+    const std::string filled = paint(star, fill_rule::nonzero, 20, 20), holed = paint(star, fill_rule::evenodd, 20, 20);
+    const auto at = [](const std::string& text, int x, int y) { return text[static_cast<size_t>((19 - y) * 21 + x)]; };
+    EXPECT_EQ(at(filled, 10, 9), '#');
+    EXPECT_EQ(at(holed, 10, 9), '.');
+    EXPECT_EQ(at(holed, 10, 17), '#');
+    EXPECT_EQ(paint("m 0 0 l 6 0 l 6 4 l 0 4 h m 2 1 l 2 3 l 4 3 l 4 1 h", fill_rule::nonzero, 6, 4),
+              "######\n##..##\n##..##\n######\n");
+    EXPECT_EQ(paint("m 0 0 l 6 0 l 6 4 l 0 4 h m 2 1 l 4 1 l 4 3 l 2 3 h", fill_rule::nonzero, 6, 4),
+              "######\n######\n######\n######\n");
+}
+
+TEST_F(ScanTest, centresDecideForMadeRegions) {
+    build("m 0 0 l 4 0 l 0 4 h");
+    ASSERT_EQ(path_make_region(ctx, ctx->gs->path), rip_status::ok);
+    EXPECT_EQ(picture(ctx->gs->path->region, 5, 4), ".....\n#....\n##...\n###..\n");
+}
+
+TEST_F(ScanTest, smallGlyphsKeepTheirThinStrokes) {
+    const struct {
+        const char *name, *path, *picture;
+    } cases[] = {
+        {"a stem", "m 3.2 0 l 3.3 0 l 3.3 3 l 3.2 3 h", "......\n...#..\n...#..\n...#..\n"},
+        {"a bar", "m 1 1.6 l 5 1.6 l 5 1.8 l 1 1.8 h", "......\n......\n.####.\n......\n"},
+        {"a bar too thin", "m 1 1.6 l 5 1.6 l 5 1.7 l 1 1.7 h", "......\n......\n......\n......\n"},
+        {"centres", "m 0.6 0 l 3.4 0 l 3.4 2.4 l 0.6 2.4 h", "......\n......\n.##...\n.##...\n"},
+        {"paper between stems", "m 0 0 l 2.4 0 l 2.4 2 l 0 2 h m 2.49 0 l 5 0 l 5 2 l 2.49 2 h",
+         "......\n......\n##.##.\n##.##.\n"},
+    };
+    for (const auto& c : cases) {
+        build(c.path);
+        ctx->gs->path->flags |= path_glyph_outline;
+        region* r = regionOf(ctx->gs->path, fill_rule::nonzero);
+        EXPECT_EQ(picture(r, 6, 4), c.picture) << c.name;
+        ps_unref(ctx, r);
+    }
+}
+
+// ----- the plain twin: what a shape touches of the two lines through each pixel's centre
+
+struct polygon {
+    std::vector<std::vector<device_point>> contours;
+
+    // Where the line y = at (or x = at) runs inside.
+    std::vector<std::pair<double, double>> inside(double at, bool level, bool evenodd) const {
+        std::vector<std::pair<double, int>> crossings;
+        for (const auto& c : contours)
+            for (size_t i = 0; i < c.size(); ++i) {
+                device_point a = c[i], b = c[(i + 1) % c.size()];
+                if (!level) {
+                    std::swap(a.x, a.y);
+                    std::swap(b.x, b.y);
+                }
+                if ((a.y <= at) != (b.y <= at))
+                    crossings.emplace_back(a.x + (at - a.y) * (double{b.x} - a.x) / (double{b.y} - a.y),
+                                           a.y < b.y ? 1 : -1);
+            }
+        std::sort(crossings.begin(), crossings.end());
+        std::vector<std::pair<double, double>> spans;
+        int winding = 0;
+        for (size_t i = 0; i + 1 < crossings.size(); ++i) {
+            winding += crossings[i].second;
+            if (evenodd ? winding % 2 : winding)
+                spans.emplace_back(crossings[i].first, crossings[i + 1].first);
+        }
+        return spans;
+    }
+};
+
+TEST_F(ScanTest, agreesWithThePlainTwin) {
+    std::mt19937 random(3);
+    constexpr int size = 24;
+    for (int round = 0; round < 400; ++round) {
+        const bool evenodd = round % 2;
+        polygon shape;
+        std::string text;
+        for (int k = 0; k < 1 + round % 3; ++k) {
+            auto& contour = shape.contours.emplace_back();
+            const float reach = round % 5 ? 24 : 3;
+            const float x = static_cast<float>(random() % 20), y = static_cast<float>(random() % 20);
+            for (int i = 0; i < 3 + round % 5; ++i) {
+                // On the grid of the fixed point, and never on the lines that decide
+                const auto place = [&](float from) {
+                    const auto v = static_cast<int>((from + static_cast<float>(random() % 1000) / 1000 * reach) * 1024);
+                    return static_cast<float>(v | 1) / 1024;
+                };
+                contour.push_back({place(round % 5 ? 0 : x), place(round % 5 ? 0 : y)});
+                text += (i ? " l " : " m ") + std::to_string(contour.back().x) + ' ' + std::to_string(contour.back().y);
+            }
+            text += " h";
+        }
+        std::vector<std::string> rows(size, std::string(size, '.'));
+        const auto mark = [&](int x, int y) {
+            if (x >= 0 && y >= 0 && x < size && y < size)
+                rows[static_cast<size_t>(size - 1 - y)][static_cast<size_t>(x)] = '#';
+        };
+        for (int i = 0; i < size; ++i) {
+            for (auto [from, to] : shape.inside(i + 0.5, true, evenodd))
+                for (int x = static_cast<int>(std::floor(from)); x < to; ++x)
+                    mark(x, i);
+            for (auto [from, to] : shape.inside(i + 0.5, false, evenodd))
+                for (int y = static_cast<int>(std::floor(from)); y < to; ++y)
+                    mark(i, y);
+        }
+        build(text);
+        region* r = regionOf(ctx->gs->path, evenodd ? fill_rule::evenodd : fill_rule::nonzero);
+        const std::string got = picture(r, size, size);
+        ps_unref(ctx, r);
+        std::string expected;
+        for (const std::string& row : rows)
+            expected += row + "\n";
+        // Tips are painted beyond that: each in the pixel that holds it.
+        for (const auto& contour : shape.contours)
+            for (device_point p : contour) {
+                const size_t at =
+                    static_cast<size_t>((size - 1 - static_cast<int>(p.y)) * (size + 1) + static_cast<int>(p.x));
+                if (p.x < size && p.y < size && got[at] == '#')
+                    expected[at] = '#';
+            }
+        ASSERT_EQ(got, expected) << round << text;
+    }
+}
+
+// ----- bands
+
+TEST_F(ScanTest, bandsAreCutFromOnePicture) {
+    std::mt19937 random(5);
+    for (int round = 0; round < 200; ++round) {
+        std::string text = "m 50 50";
+        for (int i = 0; i < 8; ++i) {
+            text += i % 3 ? " l" : " c";
+            for (int k = 0; k < (i % 3 ? 2 : 6); ++k)
+                text += ' ' + std::to_string(static_cast<int>(random() % 4000) / 20.0 - 50);
+        }
+        build(text + " h");
+        const fill_rule rule = round % 3 == 0   ? fill_rule::stroke
+                               : round % 3 == 1 ? fill_rule::evenodd
+                                                : fill_rule::nonzero;
+        region* whole = regionOf(ctx->gs->path, rule);
+        region* sum = region_empty(ctx);
+        for (int y = -60; y < 160; y += 1 + round % 40) {
+            region* rows = region_new_rect(ctx, -1000, y, 1000, y + 1 + round % 40);
+            region* part = nullptr;
+            ASSERT_EQ(path_to_region(ctx, ctx->gs->path, rule, nullptr, rows, part), rip_status::ok);
+            region* next = region_union(ctx, sum, part, region_result::owned);
+            for (region* r : {rows, part, sum})
+                ps_unref(ctx, r);
+            sum = next;
+        }
+        EXPECT_TRUE(region_equal(whole, sum)) << round;
+        ps_unref(ctx, whole);
+        ps_unref(ctx, sum);
+    }
+}
+
+TEST_F(ScanTest, hugePathsAreCutToTheClip) {
+    build("m -3e9 1 l 3e9 1 l 3e9 3 l 2 3 l 2 2 l -3e9 2 h");
+    region* clip = region_new_rect(ctx, 0, 0, 5, 5);
+    region* r = nullptr;
+    ASSERT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::nonzero, clip, nullptr, r), rip_status::ok);
+    EXPECT_EQ(picture(r, 5, 5), ".....\n.....\n..###\n#####\n.....\n");
+    ps_unref(ctx, r);
+    ps_unref(ctx, clip);
+    EXPECT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::nonzero, nullptr, nullptr, r), rip_status::limitcheck);
+}
+
+TEST_F(ScanTest, memoryThatRunsOutIsAnError) {
+    build("m 1 1 l 300 2 l 200 300 c 1 2 3 4 5 600 h");
+    for (uint64_t nth = 1;; ++nth) {
+        region_scratch_release(ctx);
+        mem_fail_after(ctx, nth);
+        region* r = nullptr;
+        const rip_status status = path_to_region(ctx, ctx->gs->path, fill_rule::nonzero, nullptr, nullptr, r);
+        mem_fail_after(ctx, 0);
+        if (status == rip_status::ok) {
+            ps_unref(ctx, r);
+            break;
+        }
+        ASSERT_EQ(status, rip_status::VMerror);
+    }
+}
+
+} // namespace
+} // namespace rip
