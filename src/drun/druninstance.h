@@ -4,6 +4,7 @@
 
 #include "drun/edlfs.h"
 #include "drun/renderparameters.h"
+#include "rip/kernel/config.h"
 
 #include <memory>
 

@@ -62,10 +62,10 @@ struct CProcess {
 
 CProcess getProcess(const CRenderParameters& parameters) {
     switch (parameters.colorSpace->getColorSpaceType()) {
-    case eCSscRGB:
-    case eCSIndexed:
-    case eCSDeviceN:
-    case eCSLAB:
+    case eColorSpacescRGB:
+    case eColorSpaceIndexed:
+    case eColorSpaceDeviceN:
+    case eColorSpaceLAB:
         throwError(errUndefined);
     default:
         break;
@@ -185,8 +185,8 @@ void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa:
     const bool renames = !isSet("VEXA_DISABLE_SPOT_COLOR_RENAME");
     for (const CEDLString& spot : parameters.retainedSpots) {
         // An ink may be called like a process colorant, without being one.
-        const bool clashes = renames && std::find(std::begin(processNames), std::end(processNames), spot) !=
-                                            std::end(processNames);
+        const bool clashes =
+            renames && std::find(std::begin(processNames), std::end(processNames), spot) != std::end(processNames);
         order.push_back(clashes ? spot + "_VEXASpot" : spot);
     }
     names = order;
@@ -254,29 +254,29 @@ void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa:
     device += parameters.antiAliasing ? "aa" : "";
     device += ";cc;bits=" + std::to_string(parameters.depth) + ";totalsize=0;bandsize=0;parallel;format=mem";
     device += ";buffers=" + buffers + ";strides=" + strides + ";pstrides=" + pixelStrides + ";inverts=" + inverts;
-    device += ";dpi=96;width=" + std::to_string(parameters.width) + "p;height=" + std::to_string(parameters.height) + "p";
+    device +=
+        ";dpi=96;width=" + std::to_string(parameters.width) + "p;height=" + std::to_string(parameters.height) + "p";
     if (parameters.antiAliasing)
         device += ";aafactor=" + std::to_string(parameters.antiAliasing);
     device += isOtherModel ? ";dn" : "";
     device += parameters.depth == 16 && !parameters.bigEndian ? ";bswap" : "";
 
-    runPostScript("[ 10.0 72.0 div 0 0 10.0 72 div 0 0 ] setmatrix\n"
-                  "<< /Enable16BitTransparency true >> setuserparams\n"
-                  "<< /ColorCorrectProcessSeparations false >> setuserparams\n"
-                  "<<\n   /OutputDevice\n   (" +
-                  device + ")\n   " + deviceLinks + "   /BlendingProfileSetup\n   (RGB=" + diz(m_rgb.name) +
-                  ";CMYK=" + diz(m_cmyk.name) + ")\n   /ProfileSetup\n   (InputGrey=" +
-                  diz(passes && processCount == 1 ? outputGray : m_gray.name) + ";OutputGrey=" + diz(outputGray) +
-                  ";InputRGB=" + diz(passes && processCount == 3 ? outputRGB : m_rgb.name) +
-                  ";OutputRGB=" + diz(outputRGB) +
-                  ";InputCMYK=" + diz(passes && processCount == 4 ? outputCMYK : m_cmyk.name) +
-                  ";OutputCMYK=" + diz(outputCMYK) + ";XYZ=" + diz(m_xyz.name) +
-                  (isOtherModel ? ";OutputFinal=" + diz(target.name) : CEDLString()) +
-                  ")\n   /SeparationColorNames [ " + nameList(names) + " ]\n   /SeparationOrder [ " + nameList(order) +
-                  " ]\n   /ProcessColorModel " + process.model +
-                  "\n   /Separations true\n>> setpagedevice\n<< /TSCIgnorePageGroupSpace " +
-                  (ignoresGroupSpace ? "true" : "false") + " /Threshold 0 /MaxBlendSteps " +
-                  (parameters.depth == 16 ? "65535" : "1024") + " >> setuserparams\n");
+    runPostScript(
+        "[ 10.0 72.0 div 0 0 10.0 72 div 0 0 ] setmatrix\n"
+        "<< /Enable16BitTransparency true >> setuserparams\n"
+        "<< /ColorCorrectProcessSeparations false >> setuserparams\n"
+        "<<\n   /OutputDevice\n   (" +
+        device + ")\n   " + deviceLinks + "   /BlendingProfileSetup\n   (RGB=" + diz(m_rgb.name) +
+        ";CMYK=" + diz(m_cmyk.name) +
+        ")\n   /ProfileSetup\n   (InputGrey=" + diz(passes && processCount == 1 ? outputGray : m_gray.name) +
+        ";OutputGrey=" + diz(outputGray) + ";InputRGB=" + diz(passes && processCount == 3 ? outputRGB : m_rgb.name) +
+        ";OutputRGB=" + diz(outputRGB) + ";InputCMYK=" + diz(passes && processCount == 4 ? outputCMYK : m_cmyk.name) +
+        ";OutputCMYK=" + diz(outputCMYK) + ";XYZ=" + diz(m_xyz.name) +
+        (isOtherModel ? ";OutputFinal=" + diz(target.name) : CEDLString()) + ")\n   /SeparationColorNames [ " +
+        nameList(names) + " ]\n   /SeparationOrder [ " + nameList(order) + " ]\n   /ProcessColorModel " +
+        process.model + "\n   /Separations true\n>> setpagedevice\n<< /TSCIgnorePageGroupSpace " +
+        (ignoresGroupSpace ? "true" : "false") + " /Threshold 0 /MaxBlendSteps " +
+        (parameters.depth == 16 ? "65535" : "1024") + " >> setuserparams\n");
 
     scalePage(*page, parameters, m_session->getFactory());
     if (failed(pushSDKObject(m_context, page.get())))
