@@ -90,6 +90,44 @@ TEST_F(BandPages, CopiesAndPagesInTurn) {
               expected);
 }
 
+// A form looks the same when its procedure runs each time, and when its list is drawn again.
+TEST_F(BandPages, Forms) {
+    const std::string form =
+        "/runs 0 def /f << /FormType 1 /BBox [2 3 60 50] /Matrix [1 0 0 1 1 2] /PaintProc { pop /runs runs 1 add store "
+        "%s } >> def ";
+    struct {
+        const char *procedure, *use;
+        int runs; // of the procedure, with the cache
+    } cases[] = {
+        // clipped by its box, and by the page's clip
+        {"0 0 100 20 rectfill 30 30 moveto 50 49 lineto 5 setlinewidth stroke",
+         "f execform 50 100 translate f execform 0 0 20 20 rectclip 10 3 translate f execform", 1},
+        // clips of its own, one after the other, and the colour that the program had
+        {"gsave 30 25 20 0 360 arc clip newpath 0 0 30 60 rectfill grestore gsave 10 10 8 30 rectclip 0 0 60 60 rectfill "
+         "grestore 40 5 10 10 rectfill",
+         "0.5 setgray f execform 70 80 translate 0.2 setgray f execform", 1},
+        {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill", "f execform 60 60 translate f execform", 1},
+        // another scale: the list doesn't fit
+        {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
+        // a form in a form
+        {"/g << /FormType 1 /BBox [0 0 10 10] /Matrix [2 0 0 2 0 0] /PaintProc { pop 1 1 5 5 rectfill } >> def g execform "
+         "25 10 translate g execform",
+         "f execform 50 100 translate f execform", 1},
+    };
+    for (const auto& c : cases) {
+        std::string program = form + c.use;
+        program.replace(program.find("%s"), 2, c.procedure);
+        const Pixels plain = page("filepage", "", "<< /DisablePSFormCache true >> setuserparams " + program);
+        const std::string cached = "<< /DisablePSFormCache false >> setuserparams " + program;
+        EXPECT_EQ(page("filepage", "", cached), plain) << program;
+        EXPECT_EQ(page("fileband", ";bandsize=1600", cached), plain) << program;
+        EXPECT_GT(std::count_if(plain.begin(), plain.end(), [](uint8_t v) { return v < 200; }), 100) << program;
+        instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice " + cached +
+                        " runs =");
+        EXPECT_EQ(instance.takeOutput(), std::to_string(c.runs) + "\n") << program;
+    }
+}
+
 // The text with which a host asks for a page in its own memory.
 TEST_F(BandPages, PlanesInTheHostsMemory) {
     constexpr int w = 1240, h = 512;
