@@ -1,5 +1,14 @@
 rip_folder(colour
-  SOURCES planes.cpp
-  TESTS planes_test.cpp
+  SOURCES
+    colour.cpp
+    colourops.cpp
+    halftone.cpp
+    planes.cpp
+    screens.cpp
+    transfer.cpp
+    values.cpp
+  TESTS
+    planes_test.cpp
+    screens_test.cpp
   LIBS
 )

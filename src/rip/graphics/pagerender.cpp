@@ -346,9 +346,8 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
         }
         break;
     default: {
-        uint64_t painted;
-        RETURN_IF_FAILED(
-            colour_pack_pixels(ctx, colour, samples, width, pixels.data(), w->chan_pos, w->model, bits, painted));
+        RETURN_IF_FAILED(colour_pack_pixels(ctx, colour, samples, width, pixels.data(), w->chan_pos, w->model, bits,
+                                            w->image_lanes));
         break;
     }
     }

@@ -12,6 +12,10 @@ namespace rip {
 // The plane's file name from the device's pattern: "%d" (with a width) is the page number, "%s" the plate.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name);
 
+using backend_open = rip_status(rip_context* ctx, const char* format, const char* options,
+                                std::unique_ptr<raster_output>& output);
+backend_open tiff_output_open, pdf_output_open, libtiff_output_open;
+
 // Rows in the order of files, written one after another.
 class file_plane : public raster_plane {
 public:
@@ -21,6 +25,7 @@ public:
     rip_status create_file(const plane_info& info);
     rip_status add_filter(ps_value name, ps_dict* params); // everything from now on goes through it
     rip_status write(const void* data, size_t size);
+    rip_status end_filter(); // what is written next goes to the file itself
 
     rip_status write_rows(rip_context* ctx, const band_writer& band, int32_t y0, int32_t y1) override;
     rip_status finish(rip_context* ctx) override;

@@ -353,11 +353,23 @@ rip_status file_plane::create_file(const plane_info& info) {
 }
 
 rip_status file_plane::add_filter(ps_value name, ps_dict* params) {
+    ps_ref(target); // the filter's own
     const ps_value made = filter_create_by_name(ctx, target, name, params);
-    if (made.is_error())
+    if (made.is_error()) {
+        ps_unref(ctx, target);
         return made.status();
+    }
     filter = made;
     return rip_status::ok;
+}
+
+rip_status file_plane::end_filter() {
+    if (!filter)
+        return rip_status::ok;
+    const rip_status status = ps_file_close(ctx, ps_as_file(filter), false);
+    ps_unref(ctx, filter);
+    filter = rip_status::ok;
+    return status;
 }
 
 rip_status file_plane::write(const void* data, size_t size) {
@@ -396,9 +408,15 @@ rip_status file_plane::finish(rip_context*) {
 
 // An unknown or empty format is TIFF.
 const raster_backend raster_backend_table[] = {
-    {"tiff", discard_open}, // until the TIFF writer is there
-    {"jfif", jpeg_open},    {"dummy", discard_open}, {"discard", discard_open},
-    {"mem", memory_open},   {"vexaraw", raw_open},   {},
+    {"tiff", tiff_output_open},
+    {"jfif", jpeg_open},
+    {"dummy", discard_open},
+    {"discard", discard_open},
+    {"libtiff", libtiff_output_open},
+    {"mem", memory_open},
+    {"vexaraw", raw_open},
+    {"pdfraster", pdf_output_open}, // the last one
+    {},
 };
 
 } // namespace rip

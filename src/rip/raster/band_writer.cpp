@@ -10,8 +10,21 @@ namespace rip {
 
 // The first row that fits is taken.
 const bw_depth bw_depth_table[] = {
+    // one colorant
+    {0x00801020, bw1_open}, // screened
+    {0x02001020, bw4_open}, // likewise, between 16 levels
     {0x04001020, bw8_open},
     {0x08001020, bw16_open},
+    // all channels of a colour
+    {0x0C001040, bw32_open}, // 24 bits in the room of 32
+    {0x10001040, bw32_open},
+    {0x10001080, bw32_open}, // CMYK
+    {0x18001040, bw64_open}, // 48 in 64
+    {0x20001040, bw64_open},
+    {0x20001080, bw64_open}, // CMYK
+    // numbers of colours
+    {0x08001040, bw16_index_open},
+    {0x08001080, bw16_index_open}, // CMYK
     {},
 };
 

@@ -91,6 +91,7 @@ struct band_writer {
     ps_value colorant;    // "Gray", "All", or the plane's name
     int8_t comp_index[4]; // per channel: place in colour_record::derived; -1: found by name
     uint8_t chan_pos[4];  // per channel: its byte in a packed 32-bit colour
+    uint64_t image_lanes; // bytes 0 to 3: the channels that image rows paint; set by the caller for composite planes
     uint64_t invert[2];   // XORed into every colour word: all zeros or all ones
     uint8_t model;        // 1, 2 gray, 4 CMYK
     uint8_t bpp;          // 1, 4, 8, 16, 24, 32, 48 or 64

@@ -1,7 +1,11 @@
 // What band writers put into their planes, as pictures.
 #include "rip/raster/band_writer.h"
 
+#include "rip/colour/halftone.h"
+#include "rip/colour/screens.h"
 #include "rip/graphics/graphicstest.h"
+#include "rip/graphics/page.h"
+#include "rip/raster/merge.h"
 
 #include <cstring>
 
@@ -158,6 +162,153 @@ TEST_F(WriterTest, maskRowsPaintTheirRuns) {
         EXPECT_EQ(pixels(), c.picture);
         ps_unref(ctx, all);
     }
+}
+
+// Composite planes: each channel in the place that the page's order gives it.
+TEST_F(WriterTest, compositePixelsHoldAllChannels) {
+    page_params page;
+    page.plate_order = {"Black"_n, "Cyan"_n, "Magenta"_n, "Yellow"_n};
+    ctx->gs->page_device = &page;
+    for (uint32_t format : {0x10001080U, 0x20001080U}) {
+        open(format, 0, 0, 3, 2);
+        const int channel = w->bpp / 4 / 8;
+        const auto pixel = [&](int x) {
+            std::string text;
+            for (int i = 0; i < 4; ++i)
+                text += "0123456789ABCDEF"[w->row(0)[x * 4 * channel + (i + 1) * channel - 1] >> 4];
+            return text;
+        };
+        region* one = region_new_rect(ctx, 1, 0, 2, 1);
+        colour_record& c = ctx->gs->colour;
+        c.flags = cspace_cmyk;
+        const uint16_t levels[] = {0x1000, 0x2000, 0x3000, 0x4000};
+        std::copy(levels, levels + 4, c.derived + colorant_cyan);
+        EXPECT_EQ(w->ops->fill_region(ctx, w, one, one), rip_status::ok);
+        EXPECT_EQ(pixel(0) + pixel(1) + pixel(2), "FFFF4123FFFF");
+        // What isn't painted stays.
+        c.derived[colorant_cyan] = c.derived[colorant_yellow] = level_unpainted;
+        c.derived[colorant_black] = c.derived[colorant_magenta] = 0x8000;
+        EXPECT_EQ(w->ops->fill_region(ctx, w, one, one), rip_status::ok);
+        EXPECT_EQ(pixel(1), "8183");
+        // Image rows likewise
+        const uint8_t packed[] = {0x50, 0x60, 0x70, 0x90};
+        w->image_lanes = 0x00FFFF00;
+        EXPECT_EQ(w->ops->image_row(ctx, w, one, 0, {1, 0, 0, 1, 1, 0}, image_orientation::rows, packed, 1),
+                  rip_status::ok);
+        EXPECT_EQ(pixel(0) + pixel(1) + pixel(2), "FFFF8673FFFF");
+        ps_unref(ctx, one);
+    }
+    page.plate_order = {"Black"_n, "Cyan"_n, "Cyan"_n, "Yellow"_n};
+    band_writer* none = nullptr;
+    EXPECT_EQ(
+        bw_create(ctx,
+                  {.format = 0x10001080 | bw_alloc, .colorant = rip_status::ok, .x0 = 0, .x1 = 1, .y0 = 0, .y1 = 1},
+                  none),
+        rip_status::configurationerror);
+    ctx->gs->page_device = nullptr;
+}
+
+TEST_F(WriterTest, indexedPlanesNumberTheColours) {
+    open(0x08001040, 0, 0, 6, 1);
+    region* all = region_new_rect(ctx, 0, 0, 6, 1);
+    const auto numbers = [&] {
+        std::string text;
+        for (int x = 0; x < 6; ++x)
+            text += std::to_string(w->row(0)[2 * x]);
+        return text;
+    };
+    const uint8_t pixels[] = {1, 2, 3, 0, 9, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 7, 9, 9, 3, 0, 9, 2, 3, 0};
+    EXPECT_EQ(w->ops->image_row(ctx, w, all, 0, {1, 0, 0, 1, 0, 0}, image_orientation::rows, pixels, 6),
+              rip_status::ok);
+    EXPECT_EQ(numbers(), "010021");
+    ctx->gs->colour.flags = cspace_rgb;
+    const uint16_t levels[] = {0x0900, 0x0200, 0x0300};
+    std::copy(levels, levels + 3, ctx->gs->colour.derived);
+    region* two = region_new_rect(ctx, 2, 0, 4, 1);
+    EXPECT_EQ(w->ops->fill_region(ctx, w, all, two), rip_status::ok);
+    EXPECT_EQ(numbers(), "011121");
+    ps_unref(ctx, all);
+    ps_unref(ctx, two);
+}
+
+// Screened planes against the thresholds themselves.
+TEST_F(WriterTest, screensCompareLevelsWithThresholds) {
+    auto made = std::make_unique<halftone_tile>();
+    halftone_tile& tile = *made;
+    tile.id = 77;
+    tile.width = 5;
+    tile.height = 3;
+    tile.shift = 2;
+    tile.row_words = 2;
+    for (int i = 0; i < 15; ++i)
+        tile.thresholds.push_back(static_cast<uint8_t>(1 + i * 73 % 255));
+    colour_globals globals;
+    globals.tiles.push_back(std::move(made));
+    colour_globals* colours_before = std::exchange(ctx->colour, &globals);
+    halftone_entry entry{};
+    entry.id = 77;
+    halftone_set set{};
+    set.refs = 1;
+    set.count = 1;
+    set.entries = &entry;
+    halftone_set* before = std::exchange(ctx->gs->halftone, &set);
+
+    for (int bpp : {1, 4}) {
+        open(static_cast<uint32_t>(bpp) << 23 | 0x1020, -30, -7, 170, 8);
+        region* shape = region_new_rect(ctx, -21, -6, 163, 7);
+        const auto value_at = [&](int x, int y) {
+            const int bit = (x - w->x0) * bpp;
+            return w->row(y)[bit / 8] >> bit % 8 & ((1 << bpp) - 1);
+        };
+        const auto expect = [&](int x, int y, int sample) {
+            int32_t column, row;
+            tile.locate(x, y, column, row);
+            const int threshold = tile.thresholds[static_cast<size_t>(row * 5 + column)];
+            return bpp == 1 ? sample >= threshold : sample / 17 + (std::lround(sample % 17 * 255 / 17.0) >= threshold);
+        };
+        for (int sample : {0, 1, 100, 136, 200, 255}) {
+            level(static_cast<uint16_t>(sample << 8));
+            ASSERT_EQ(w->ops->fill_region(ctx, w, shape, shape), rip_status::ok);
+            for (int y = w->y0; y < w->y1; ++y)
+                for (int x = w->x0; x < w->x1; ++x)
+                    ASSERT_EQ(value_at(x, y),
+                              x >= -21 && x < 163 && y >= -6 && y < 7 ? expect(x, y, sample) : (1 << bpp) - 1)
+                        << bpp << " bits, " << sample << " at " << x << ' ' << y;
+        }
+        // Images too, sample by sample
+        std::vector<uint8_t> samples(100);
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] = static_cast<uint8_t>(i * 37);
+        ASSERT_EQ(
+            w->ops->image_row(ctx, w, shape, 0, {2, 0, 0, 20, -30, -10}, image_orientation::rows, samples.data(), 100),
+            rip_status::ok);
+        for (int y = -6; y < 7; ++y)
+            for (int x = -21; x < 163; ++x)
+                ASSERT_EQ(value_at(x, y), expect(x, y, samples[static_cast<size_t>((x + 30) / 2)])) << x << ' ' << y;
+        ps_unref(ctx, shape);
+    }
+    ctx->gs->halftone = before;
+    ctx->colour = colours_before;
+}
+
+TEST(Merge, combinesChannelsByRule) {
+    using enum merge_rule;
+    const struct {
+        merge_rule rule;
+        int fresh, old, result8;
+    } cases[] = {
+        {add_ink, 128, 128, 191},     {add_ink, 1, 1, 1},   {add_ink, 255, 9, 255},   {add_ink, 0, 9, 9},
+        {multiply, 255, 77, 77},      {multiply, 0, 77, 0}, {multiply, 128, 128, 64}, {join_bits, 5, 10, 0x1F},
+        {join_bits, 0x0F, 0xF0, 255}, {join_bits, 0, 7, 7}, {join_bits, 7, 0, 7},     {replace, 3, 9, 3},
+    };
+    for (const auto& c : cases) {
+        const auto fresh = static_cast<uint8_t>(c.fresh), old = static_cast<uint8_t>(c.old);
+        EXPECT_EQ(merge_channel<uint8_t>(c.rule, fresh, old), c.result8) << int(c.rule) << ' ' << c.fresh;
+        // In a word only the mask's channels change; lanes that don't combine are replaced.
+        const uint64_t word = merge_word<uint8_t>({c.rule, 0xFF00}, fresh * 0x010101U, old * 0x01010101U, 0xFFFF);
+        EXPECT_EQ(word, uint64_t(old) * 0x01010000U + uint64_t(c.result8) * 256 + fresh);
+    }
+    EXPECT_EQ(merge_channel<uint16_t>(add_ink, 0x8000, 0x8000), 0xC000);
 }
 
 TEST_F(WriterTest, refusesFormatsWithoutAModule) {

@@ -12,18 +12,10 @@
 namespace rip {
 
 // Pixels as they are read and written in a plane, which others see as words.
-template<class Pixel> struct plane_pixel {
-    using type = Pixel;
-};
-template<> struct plane_pixel<uint16_t> {
-    using type = uint16_t __attribute__((may_alias));
-};
-template<> struct plane_pixel<uint32_t> {
-    using type = uint32_t __attribute__((may_alias));
-};
-template<> struct plane_pixel<uint64_t> {
-    using type = uint64_t __attribute__((may_alias));
-};
+template<class Pixel> struct plane_pixel { using type = Pixel; };
+template<> struct plane_pixel<uint16_t> { using type = uint16_t __attribute__((may_alias)); };
+template<> struct plane_pixel<uint32_t> { using type = uint32_t __attribute__((may_alias)); };
+template<> struct plane_pixel<uint64_t> { using type = uint64_t __attribute__((may_alias)); };
 
 struct plain_put {
     template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }
@@ -93,6 +85,7 @@ struct sample_walk {
 
     sample_walk(double position_at_0, double per_pixel, int32_t count)
         : base(fixed(position_at_0)), step(fixed(per_pixel)), last(count - 1) {}
+    explicit sample_walk(int32_t sample) : base(int64_t{sample} << 32), step(0), last(sample) {} // everywhere
     static int64_t fixed(double v) { return static_cast<int64_t>(std::floor(std::clamp(v, -2e9, 2e9) * 4294967296.0)); }
     int32_t operator()(int32_t x) const { // the sum may wrap on its way; the result doesn't
         const auto at = static_cast<int64_t>(static_cast<uint64_t>(base) +
@@ -101,26 +94,10 @@ struct sample_walk {
     }
 };
 
-template<class Pixel, class Value, class Put>
-void paint_image_row(const band_writer& w, const region& clip, int32_t row, const rip_matrix& m,
-                     image_orientation orientation, int32_t count, Value&& value, Put&& put) {
-    using pixel = typename plane_pixel<Pixel>::type;
-    constexpr bool plain = std::is_same_v<std::remove_cvref_t<Put>, plain_put>;
-    const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
-    // One pixel for each x, then the same again in the rows below.
-    const auto fill = [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
-        pixel* line = line_of(y1 - 1);
-        for (int32_t x = x0; x < x1; ++x)
-            put(line + x, value(walk(x)));
-        for (int32_t y = y1 - 2; y >= y0; --y) {
-            pixel* next = line_of(y);
-            if constexpr (plain)
-                std::memcpy(next + x0, line + x0, static_cast<size_t>(x1 - x0) * sizeof(Pixel));
-            else
-                for (int32_t x = x0; x < x1; ++x)
-                    put(next + x, value(walk(x)));
-        }
-    };
+// Calls run(x0, x1, y0, y1, walk) for rectangles inside the clip: in each of their rows, pixel x takes sample walk(x).
+template<class Run>
+void walk_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation, int32_t count,
+                    Run&& run) {
     if (count <= 0 || clip.empty())
         return;
     if (orientation == image_orientation::rows || orientation == image_orientation::columns) {
@@ -138,14 +115,16 @@ void paint_image_row(const band_writer& w, const region& clip, int32_t row, cons
         const sample_walk walk((0.5 - origin) / step, 1 / step, count);
         if (rows)
             clip_rect(clip, from, to, low, high,
-                      [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) { fill(x0, x1, y0, y1, walk); });
+                      [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) { run(x0, x1, y0, y1, walk); });
         else
             clip_rect(clip, low, high, from, to, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
-                for (int32_t y = y1 - 1; y >= y0; --y) {
-                    pixel* line = line_of(y);
-                    const auto sample = value(walk(y));
-                    for (int32_t x = x0; x < x1; ++x)
-                        put(line + x, sample);
+                for (int32_t y = y1 - 1; y >= y0;) { // rows of the same sample
+                    const int32_t sample = walk(y);
+                    int32_t end = y - 1;
+                    while (end >= y0 && walk(end) == sample)
+                        --end;
+                    run(x0, x1, end + 1, y + 1, sample_walk(sample));
+                    y = end;
                 }
             });
         return;
@@ -156,8 +135,31 @@ void paint_image_row(const band_writer& w, const region& clip, int32_t row, cons
         if (!outline.columns(y, clip, x0, x1))
             continue;
         const sample_walk walk(y * outline.u_y + outline.u_0, outline.u_x, count);
-        clip_rect(clip, x0, x1, y, y + 1, [&](int32_t a, int32_t b, int32_t c, int32_t d) { fill(a, b, c, d, walk); });
+        clip_rect(clip, x0, x1, y, y + 1, [&](int32_t a, int32_t b, int32_t c, int32_t d) { run(a, b, c, d, walk); });
     }
+}
+
+// Planes of whole bytes
+template<class Pixel, class Value, class Put>
+void paint_image_row(const band_writer& w, const region& clip, int32_t row, const rip_matrix& m,
+                     image_orientation orientation, int32_t count, Value&& value, Put&& put) {
+    using pixel = typename plane_pixel<Pixel>::type;
+    constexpr bool plain = std::is_same_v<std::remove_cvref_t<Put>, plain_put>;
+    const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
+    walk_image_row(clip, row, m, orientation, count,
+                   [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
+                       pixel* line = line_of(y1 - 1);
+                       for (int32_t x = x0; x < x1; ++x)
+                           put(line + x, value(walk(x)));
+                       for (int32_t y = y1 - 2; y >= y0; --y) {
+                           pixel* next = line_of(y);
+                           if constexpr (plain)
+                               std::memcpy(next + x0, line + x0, static_cast<size_t>(x1 - x0) * sizeof(Pixel));
+                           else
+                               for (int32_t x = x0; x < x1; ++x)
+                                   put(next + x, value(walk(x)));
+                       }
+                   });
 }
 
 } // namespace rip

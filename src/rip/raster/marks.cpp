@@ -11,9 +11,60 @@
 namespace rip {
 namespace {
 
+// Words of a screen, which lies still on the page whatever is painted through it.
+struct screen_store {
+    const band_writer* w;
+    const screen_pattern* screen;
+    const merge_mode* merge; // null: replace
+
+    void some(word* at, uint64_t mask) const {
+        place p(*this, at);
+        put(at, p.next(*this), mask);
+    }
+    void all(word* at, int64_t count) const {
+        place p(*this, at);
+        for (int64_t i = 0; i < count; ++i)
+            put(at + i, p.next(*this), ~uint64_t{0});
+    }
+
+private:
+    struct place {
+        const uint64_t* row;
+        int32_t column;
+
+        place(const screen_store& s, const word* at) {
+            const int64_t offset = reinterpret_cast<const uint8_t*>(at) - s.w->buffer, line = offset / s.w->stride;
+            const int64_t x = ((offset - line * s.w->stride) * 8 >> s.w->log2_bpp) - s.w->x_bias;
+            int32_t tile_row;
+            s.screen->tile->locate(static_cast<int32_t>(x), static_cast<int32_t>(s.w->y1 - 1 - line), column, tile_row);
+            row = s.screen->tile->level_row(s.screen->level, tile_row);
+        }
+        uint64_t next(const screen_store& s) {
+            const int shift = column & 63;
+            const uint64_t* at = row + (column >> 6);
+            uint64_t bits = shift ? at[0] >> shift | at[1] << (64 - shift) : at[0];
+            column = (column + (64 >> s.w->log2_bpp)) % s.screen->tile->width;
+            if (s.w->log2_bpp) { // 16 pixels of 4 bits
+                bits = (bits & 0xFF) | (bits & 0xFF00) << 24;
+                bits = (bits | bits << 12) & 0x000F000F000F000F;
+                bits = (bits | bits << 6) & 0x0303030303030303;
+                bits = ((bits | bits << 3) & 0x1111111111111111) +
+                       0x1111111111111111 * static_cast<uint64_t>(s.screen->base);
+            }
+            return bits ^ s.screen->invert;
+        }
+    };
+    void put(word* at, uint64_t fresh, uint64_t mask) const {
+        *at = merge ? merge_word<uint8_t>(*merge, fresh, *at, mask) : (*at & ~mask) | (fresh & mask);
+    }
+};
+
 // Calls draw(store) with what stores this paint.
-template<class Draw> void with_store(const gstate* gs, const solid_paint& paint, Draw&& draw) {
-    if (merging(gs)) {
+template<class Draw> void with_store(const band_writer& w, const gstate* gs, const solid_paint& paint, Draw&& draw) {
+    if (paint.screen) {
+        const merge_mode mode = merge_mode_of(gs);
+        draw(screen_store{&w, paint.screen, merging(gs) ? &mode : nullptr});
+    } else if (merging(gs)) {
         if (paint.wide)
             draw(merging_store<uint16_t>{paint.colour, paint.planes, merge_mode_of(gs)});
         else
@@ -82,13 +133,13 @@ bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& ru
 }
 
 void paint_region(rip_context* ctx, const band_writer& w, const region& shape, const solid_paint& paint) {
-    with_store(ctx->gs, paint,
+    with_store(w, ctx->gs, paint,
                [&](const auto& store) { store_region(w, shape, [&](int32_t, uint8_t*) { return store; }); });
 }
 
 void paint_hairlines(rip_context* ctx, const band_writer& w, const region& clip, std::span<const hairline> lines,
                      const solid_paint& paint) {
-    with_store(ctx->gs, paint, [&](const auto& store) {
+    with_store(w, ctx->gs, paint, [&](const auto& store) {
         for (const hairline& line : lines)
             walk_hairline(clip, line, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
                 store_rect(w, store, x0, x1, y0, y1);
@@ -99,7 +150,7 @@ void paint_hairlines(rip_context* ctx, const band_writer& w, const region& clip,
 rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& clip, glyph_run run,
                         const solid_paint& paint) {
     rip_status status = rip_status::ok;
-    with_store(ctx->gs, paint, [&](const auto& store) {
+    with_store(w, ctx->gs, paint, [&](const auto& store) {
         for (const placed_glyph& placed : run) {
             const glyph_entry* glyph = placed.glyph;
             if (!glyph || !glyph->height || placed.x >= clip.x1 || placed.x + glyph->width <= clip.x0 ||
@@ -140,7 +191,7 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint) {
     if (mask.orientation == image_orientation::rows || mask.orientation == image_orientation::columns) {
-        with_store(ctx->gs, paint, [&](const auto& store) {
+        with_store(w, ctx->gs, paint, [&](const auto& store) {
             walk_mask_row(*clip, mask, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
                 store_rect(w, store, x0, x1, y0, y1);
             });

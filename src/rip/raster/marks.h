@@ -1,16 +1,26 @@
-// Marks in one colour word: what the writers of 8 bits and more have in common. Shapes and clips lie inside the band.
+// Marks in one colour word, or screened: what all writers have in common. Shapes and clips lie inside the band.
 #pragma once
 
+#include "rip/colour/halftone.h"
 #include "rip/raster/band_writer.h"
 
 #include <cstdint>
 
 namespace rip {
 
+// A level between two that a plane of 1 or 4 bits can show: its pixels mix them, as the thresholds of a screen say.
+struct screen_pattern {
+    halftone_tile* tile;
+    int level; // of the thresholds, 1 to 254
+    int base;  // 4 bits: the lower one of the two values; else 0
+    uint64_t invert;
+};
+
 struct solid_paint {
-    uint64_t colour; // the pixel, repeated
-    uint64_t planes; // bits of the pixels that change
-    bool wide;       // channels of 16 bits, for overprint
+    uint64_t colour;                        // the pixel, repeated
+    uint64_t planes;                        // bits of the pixels that change
+    bool wide;                              // channels of 16 bits, for overprint
+    const screen_pattern* screen = nullptr; // in place of the colour
 };
 
 void paint_region(rip_context* ctx, const band_writer& w, const region& shape, const solid_paint& paint);

@@ -5,6 +5,7 @@
 #include "rip/graphics/walk.h"
 #include "rip/kernel/numbers.h"
 #include "rip/raster/curve.h"
+#include "rip/raster/dropout.h"
 #include "rip/raster/marks.h"
 #include "rip/raster/scan.h"
 
@@ -15,12 +16,14 @@
 namespace rip {
 namespace {
 
+constexpr float small_glyph = 50; // rows: below that, thin strokes of letters would get lost
+
 int32_t ceil_row(float v) { return float_to_int_sat(std::ceil(v)); }
 
 // Feeds a path's contours, or a stroke's, to the converter.
-class outline_reader final : public outline_sink {
+template<class Converter> class outline_reader final : public outline_sink {
 public:
-    outline_reader(scan_converter& target, float curve_flatness, int32_t first, int32_t end)
+    outline_reader(Converter& target, float curve_flatness, int32_t first, int32_t end)
         : converter(target), flatness(curve_flatness), top(static_cast<float>(first) - 1),
           bottom(static_cast<float>(end) + 1) {}
 
@@ -69,7 +72,7 @@ private:
             flatten(curve_subdivide(c, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10));
     }
 
-    scan_converter& converter;
+    Converter& converter;
     const float flatness, top, bottom;
     device_point at;
 };
@@ -241,12 +244,19 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
     if (!(top <= bottom) || first >= end)
         return nothing();
 
-    scan_converter converter(ctx, outline ? pixel_rule::centre : pixel_rule::cover, stroke ? fill_rule::nonzero : rule,
-                             first, end);
-    outline_reader reader(converter, gs->flatness, first, end);
-    const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, thin), reader)
-                             : path_walk(path, open_subpaths::close, reader);
-    return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
+    const fill_rule inside = stroke ? fill_rule::nonzero : rule;
+    const auto convert = [&](auto& converter) {
+        outline_reader reader(converter, gs->flatness, first, end);
+        const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, thin), reader)
+                                 : path_walk(path, open_subpaths::close, reader);
+        return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
+    };
+    if (outline && box.y1 - box.y0 < small_glyph) {
+        dropout_converter converter(ctx, inside, stroke, first, end);
+        return convert(converter);
+    }
+    scan_converter converter(ctx, outline ? pixel_rule::centre : pixel_rule::cover, inside, first, end);
+    return convert(converter);
 }
 
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,

@@ -58,6 +58,26 @@ TEST_F(ScanTest, centresDecideForMadeRegions) {
     EXPECT_EQ(picture(ctx->gs->path->region, 5, 4), ".....\n#....\n##...\n###..\n");
 }
 
+TEST_F(ScanTest, smallGlyphsKeepTheirThinStrokes) {
+    const struct {
+        const char *name, *path, *picture;
+    } cases[] = {
+        {"a stem", "m 3.2 0 l 3.3 0 l 3.3 3 l 3.2 3 h", "......\n...#..\n...#..\n...#..\n"},
+        {"a bar", "m 1 1.6 l 5 1.6 l 5 1.8 l 1 1.8 h", "......\n......\n.####.\n......\n"},
+        {"a bar too thin", "m 1 1.6 l 5 1.6 l 5 1.7 l 1 1.7 h", "......\n......\n......\n......\n"},
+        {"centres", "m 0.6 0 l 3.4 0 l 3.4 2.4 l 0.6 2.4 h", "......\n......\n.##...\n.##...\n"},
+        {"paper between stems", "m 0 0 l 2.4 0 l 2.4 2 l 0 2 h m 2.49 0 l 5 0 l 5 2 l 2.49 2 h",
+         "......\n......\n##.##.\n##.##.\n"},
+    };
+    for (const auto& c : cases) {
+        build(c.path);
+        ctx->gs->path->flags |= path_glyph_outline;
+        region* r = regionOf(ctx->gs->path, fill_rule::nonzero);
+        EXPECT_EQ(picture(r, 6, 4), c.picture) << c.name;
+        ps_unref(ctx, r);
+    }
+}
+
 // ----- the plain twin: what a shape touches of the two lines through each pixel's centre
 
 struct polygon {

@@ -1,17 +1,27 @@
+find_package(TIFF REQUIRED)
 rip_folder(raster
   SOURCES
     backends.cpp
     band_writer.cpp
+    composite.cpp
     curve.cpp
+    dropout.cpp
+    indexed.cpp
     levels.cpp
+    libtiffoutput.cpp
     marks.cpp
     pathregion.cpp
+    pdfoutput.cpp
     region.cpp
     scan.cpp
+    screened.cpp
     separation.cpp
+    tiffoutput.cpp
   TESTS
+    backends_test.cpp
     band_writer_test.cpp
     region_test.cpp
     scan_test.cpp
   LIBS
+    TIFF::TIFF
 )

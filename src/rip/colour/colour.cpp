@@ -1,0 +1,356 @@
+// Colour records: what a colour space means for them, and how they are copied.
+#include "rip/colour/colour.h"
+
+#include "rip/colour/cie.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+
+namespace rip {
+
+// ----- colour spaces
+
+namespace {
+
+constexpr struct {
+    ps_value family;
+    int code;
+} families[] = {
+    {"DeviceGray"_n, cspace_gray},       {"DeviceRGB"_n, cspace_rgb}, {"DeviceCMYK"_n, cspace_cmyk},
+    {"CIEBasedA"_n, cspace_cie_a},       {"CalGray"_n, cspace_cie_a}, {"CIEBasedABC"_n, cspace_cie_abc},
+    {"CalRGB"_n, cspace_cie_abc},        {"Lab"_n, cspace_cie_abc},   {"CIEBasedDEF"_n, cspace_cie_def},
+    {"CIEBasedDEFG"_n, cspace_cie_defg},
+};
+
+ps_value element(ps_value space, size_t index) {
+    if (!ps_is_array(space) || space.as<ps_array>()->length <= index)
+        return ps_no_value;
+    return space.as<ps_array>()->items[index];
+}
+
+int classify(ps_value space, int depth) {
+    const ps_value family = ps_is_array(space) ? element(space, 0).literal() : space.literal();
+    for (const auto& known : families)
+        if (known.family == family)
+            return known.code;
+    struct {
+        ps_value name;
+        size_t inner;    // element with the space beneath
+        int deepest;     // nesting at which it may stand
+        int inner_depth; // and that of the space beneath
+        int bit;
+    } const special[] = {
+        {"Indexed"_n, 1, 1, 2, cspace_indexed},
+        {"Separation"_n, 2, 2, 3, cspace_separation},
+        {"DeviceN"_n, 2, 2, 3, cspace_devicen},
+        {"Pattern"_n, 1, 0, 1, cspace_pattern},
+    };
+    for (const auto& s : special) {
+        if (!(s.name == family))
+            continue;
+        if (depth > s.deepest)
+            return -1;
+        const ps_value inner = element(space, s.inner);
+        if (s.bit == cspace_pattern && inner == ps_no_value)
+            return cspace_pattern;
+        const int code = classify(inner, s.inner_depth);
+        return code < 0 ? -1 : code | s.bit;
+    }
+    return -1;
+}
+
+bool is_procedure_object(ps_value v) { return v.is_object() && ps_is_procedure(v); }
+
+rip_status check_names(rip_context* ctx, ps_value names) {
+    if (!ps_is_array(names))
+        return rip_status::typecheck;
+    for (ps_value name : *names.as<ps_array>()) {
+        if (!name.is_name() && !ps_is_string(name))
+            return rip_status::typecheck;
+        if (const ps_value converted = ps_to_name(ctx, name); converted.is_error())
+            return converted.status();
+    }
+    return rip_status::ok;
+}
+
+// The array of the Separation or DeviceN space, beneath Pattern and Indexed.
+ps_value special_space(const colour_record& colour) {
+    ps_value space = colour.space;
+    for (uint32_t bit : {cspace_pattern, cspace_indexed})
+        if (colour.flags & bit)
+            space = element(space, 1);
+    return space;
+}
+
+} // namespace
+
+int cspace_classify(rip_context*, ps_value space) { return classify(space, 0); }
+
+rip_status cspace_validate(rip_context* ctx, ps_value space, int code) {
+    const auto length = [&space] { return ps_is_array(space) ? space.as<ps_array>()->length : 0; };
+    if (code & cspace_pattern) {
+        if (length() <= 1)
+            return rip_status::ok;
+        if (length() != 2)
+            return rip_status::typecheck;
+        space = element(space, 1);
+    }
+    if (code & cspace_indexed) {
+        const ps_value base = element(space, 1), hival = element(space, 2), lookup = element(space, 3);
+        if (length() != 4 || !hival.is_int() || hival.integer() < 0 || hival.integer() > 4095 || !lookup.is_object())
+            return rip_status::typecheck;
+        if (ps_is_string(lookup)) {
+            int64_t n = code & cspace_ncomps;
+            if (code & cspace_separation)
+                n = 1;
+            if (code & cspace_devicen) {
+                const ps_value names = element(base, 1);
+                if (!ps_is_array(names))
+                    return rip_status::typecheck;
+                n = names.as<ps_array>()->length;
+            }
+            if (lookup.as<ps_string>()->length < n * (hival.integer() + 1))
+                return rip_status::typecheck;
+        } else if (!is_procedure_object(lookup)) {
+            return rip_status::typecheck;
+        }
+        space = base;
+    }
+    if (code & cspace_devicen) {
+        if (length() != 4 && (length() != 5 || (!ctx->dom && !ps_is_dict(element(space, 4)))))
+            return rip_status::typecheck;
+        if (!is_procedure_object(element(space, 3)))
+            return rip_status::typecheck;
+        if (rip_status status = check_names(ctx, element(space, 1)); status != rip_status::ok)
+            return status;
+        space = element(space, 2);
+    }
+    if (code & cspace_separation) {
+        const ps_value name = element(space, 1);
+        if (length() != 4 || (!name.is_name() && !ps_is_string(name)) || !is_procedure_object(element(space, 3)))
+            return rip_status::typecheck;
+        space = element(space, 2);
+    }
+    if (!(code & cspace_cie))
+        return rip_status::ok;
+    if (!ps_is_dict(ctx->gs->colour_rendering))
+        return rip_status::undefined;
+    return length() == 2 ? cie_check_space(ctx, space, code & 0xFF) : rip_status::typecheck;
+}
+
+int colour_ncomps(const colour_record& c) {
+    if (c.flags & (cspace_separation | cspace_indexed))
+        return 1;
+    return c.flags & cspace_devicen ? c.dn_count : static_cast<int>(c.flags & cspace_ncomps);
+}
+
+// ----- copies
+
+namespace {
+
+ps_object* counted_of(pattern_record* pattern) {
+    return pattern && pattern->dictionary ? static_cast<ps_object*>(pattern->dictionary) : pattern;
+}
+
+void drop_devicen(rip_context* ctx, colour_record& c) {
+    if (!(c.flags & cspace_devicen) || c.dn_borrowed)
+        return;
+    mem_free(ctx, c.dn_names);
+    c.dn_count = 0;
+    c.dn_names = nullptr;
+    c.dn_tints = nullptr;
+    c.dn_levels = c.dn_levels_out = nullptr;
+}
+
+// A block of its own, whose content is still to be written.
+bool new_devicen(rip_context* ctx, colour_record& c, size_t n) {
+    auto* block = static_cast<uint8_t*>(mem_calloc(ctx, std::max<size_t>(n, 1) * 16));
+    c.dn_borrowed = 0;
+    c.dn_count = block ? static_cast<uint16_t>(n) : uint16_t{0};
+    c.dn_names = reinterpret_cast<ps_value*>(block);
+    c.dn_tints = reinterpret_cast<float*>(block + n * 8);
+    c.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
+    c.dn_levels_out = c.dn_levels + n;
+    return block != nullptr;
+}
+
+} // namespace
+
+rip_status colour_copy_into(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source) {
+    if (&target == &source)
+        return rip_status::ok;
+    if (release_target)
+        colour_release(ctx, target);
+    target = source;
+    if (!(source.flags & cspace_devicen))
+        return rip_status::ok;
+    const size_t n = source.dn_count;
+    if (!new_devicen(ctx, target, n))
+        return rip_status::VMerror;
+    if (n == 0)
+        return rip_status::ok;
+    std::copy_n(source.dn_names, n, target.dn_names);
+    if (source.dn_tints)
+        std::copy_n(source.dn_tints, n, target.dn_tints);
+    if (source.dn_levels)
+        std::copy_n(source.dn_levels, n, target.dn_levels);
+    if (source.dn_levels_out)
+        std::copy_n(source.dn_levels_out, n, target.dn_levels_out);
+    return rip_status::ok;
+}
+
+rip_status colour_copy(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source) {
+    if (&target == &source)
+        return rip_status::ok;
+    ps_ref(source.space); // the target may hold the only other one
+    if (ps_object* pattern = counted_of(source.pattern))
+        ps_ref(pattern);
+    const rip_status status = colour_copy_into(ctx, target, release_target, source);
+    if (failed(status)) {
+        ps_unref(ctx, source.space);
+        ps_unref(ctx, counted_of(source.pattern));
+        target.space = rip_status::ok;
+        target.pattern = nullptr;
+    }
+    return status;
+}
+
+rip_status colour_copy_deep(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source) {
+    if (rip_status status = colour_copy(ctx, target, release_target, source); status != rip_status::ok)
+        return status;
+    if (!target.space.is_object())
+        return rip_status::ok;
+    const ps_value copy = ps_object_copy_deep(ctx, target.space);
+    if (copy.is_error())
+        return copy.status();
+    ps_unref(ctx, target.space);
+    target.space = copy;
+    return rip_status::ok;
+}
+
+void colour_release(rip_context* ctx, colour_record& c) {
+    ps_unref(ctx, c.space);
+    c.space = rip_status::ok;
+    drop_devicen(ctx, c);
+    ps_unref(ctx, counted_of(c.pattern));
+    c.pattern = nullptr;
+}
+
+// ----- colorants
+
+process_colorant colorant_process_index(ps_value name) {
+    static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
+                                         "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
+    for (int i = 0; i < process_colorant_count; ++i)
+        if (names[i] == name)
+            return static_cast<process_colorant>(i);
+    return name == "All"_n ? colorant_all : colorant_other;
+}
+
+namespace {
+
+// Does the page's process model have it?
+bool in_process_model(const gstate* gs, ps_value name) {
+    const int index = colorant_process_index(name);
+    const uint8_t models = index < 0                ? uint8_t{0}
+                           : index <= colorant_blue ? uint8_t{model_rgb}
+                           : index == colorant_gray ? uint8_t{model_gray}
+                                                    : uint8_t{model_cmyk};
+    return gs->process_models & models;
+}
+
+} // namespace
+
+bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
+    if (!name || name.is_null() || name == ps_no_value)
+        return true;
+    if (name == "CCI"_n)
+        return false;
+    const gstate* gs = ctx->gs;
+    colorant_query query{256, 0, name};
+    if (dev_control(ctx, control::colorant_query, &query) != rip_status::ok)
+        return false;
+    if (gs->device_flags & dev_flag_passed_on &&
+        dev_control(ctx, control::colorant_painted, &query) == rip_status::handled)
+        return true;
+    if (name == "All"_n || name == "None"_n || in_process_model(gs, name))
+        return true;
+    if (!gs->page_device)
+        return false;
+    const auto& names = gs->page_device->separation_names;
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+bool colour_colorant_is_process(rip_context* ctx, ps_value name, int) {
+    if (!name || name.is_null() || name == "All"_n || name == "None"_n)
+        return true;
+    colorant_query query{256, -1, name};
+    return in_process_model(ctx->gs, name) && dev_control(ctx, control::colorant_query, &query) == rip_status::ok;
+}
+
+rip_status colour_separation_setup(rip_context* ctx, colour_record& c) {
+    c.colorant = ps_null;
+    if (!(c.flags & cspace_separation))
+        return rip_status::ok;
+    const ps_value space = special_space(c);
+    const ps_value name = ps_to_name(ctx, element(space, 1));
+    if (name.is_error())
+        return name.status();
+    c.colorant = name.literal();
+    if ((c.flags & 0xFF) != cspace_cmyk)
+        return rip_status::ok;
+    const ps_value transform = element(space, 3);
+    if (element(transform, 4) != ps_no_value && element(transform, 5) == ps_no_value) {
+        const ps_value last = element(transform, 4);
+        if (last == "stdtinttransform"_xn || last == ps_dict_get(ctx->systemdict, "stdtinttransform"_n))
+            c.flags |= colour_linear_tint;
+    }
+    return rip_status::ok;
+}
+
+rip_status colour_devicen_setup(rip_context* ctx, colour_record& c) {
+    if (!(c.flags & cspace_devicen))
+        return rip_status::ok;
+    const ps_value space = special_space(c), names = element(space, 1), attributes = element(space, 4);
+    c.dn_attributes = attributes == ps_no_value ? ps_value{} : attributes;
+    const size_t n = names.as<ps_array>()->length;
+    if (n > UINT16_MAX)
+        return rip_status::limitcheck;
+    if (!new_devicen(ctx, c, n))
+        return rip_status::VMerror;
+    c.dn_not_rendered = 0;
+    c.dn_all_process = 1;
+    for (size_t i = 0; i < n; ++i) {
+        const ps_value name = ps_to_name(ctx, names.as<ps_array>()->items[i]);
+        if (name.is_error())
+            return name.status();
+        c.dn_names[i] = name.literal();
+        c.dn_tints[i] = 1;
+        c.dn_not_rendered |= !colour_colorant_renderable(ctx, c.dn_names[i], cspace_devicen);
+        c.dn_all_process &= colorant_process_index(c.dn_names[i]) >= 0;
+    }
+    return rip_status::ok;
+}
+
+rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode) {
+    gstate* gs = ctx->gs;
+    if (&colour == &gs->colour) {
+        if (rip_status status = gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray); status != rip_status::ok)
+            return status;
+    } else {
+        colour.space = "DeviceGray"_n;
+        colour.flags = cspace_gray;
+        colour.colorant = ps_null;
+    }
+    colour.icc_index = -1;
+    const uint32_t before = gs->paint_flags;
+    gs->paint_flags = overprint_mode ? before | paint_overprint_mode : before & ~paint_overprint_mode;
+    const rip_status status = colour_set_initial(ctx, colour, cspace_gray, overprint);
+    gs->paint_flags = (gs->paint_flags & ~paint_overprint_mode) | (before & paint_overprint_mode);
+    return status;
+}
+
+} // namespace rip

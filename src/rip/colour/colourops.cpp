@@ -1,0 +1,386 @@
+// setcolorspace, setcolor and their kin.
+#include "rip/colour/cie.h"
+#include "rip/colour/colourinternal.h"
+#include "rip/colour/operators.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+constexpr float full = level_full_light;
+
+// ----- spaces
+
+rip_status op_setcolorspace(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    // Tint transforms find their own operands only.
+    const ps_value space = *ctx->op--;
+    const rip_status status = colour_set_space(ctx, space);
+    if (failed(status))
+        *++ctx->op = space;
+    else
+        ps_unref(ctx, space);
+    return status;
+}
+
+rip_status op_currentcolorspace(rip_context* ctx, ps_object*) {
+    const ps_value space = ctx->gs->colour.space;
+    if (space.is_object())
+        return ps_push_ref(ctx, space);
+    ps_array* array = ps_array_new(ctx, 1, ctx->vm_mode);
+    if (!array)
+        return rip_status::VMerror;
+    array->items[0] = space;
+    const rip_status status = ps_push(ctx, array);
+    if (failed(status))
+        ps_unref(ctx, array);
+    return status;
+}
+
+// ----- colours
+
+// Takes the pattern from the stack. handled: the colour is complete.
+rip_status set_pattern(rip_context* ctx, colour_record& c) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    auto* dict = ctx->op->as<ps_dict>();
+    if (!dict->represents || dict->represents->type != type_pattern)
+        return rip_status::typecheck;
+    auto* pattern = static_cast<pattern_record*>(dict->represents);
+    if (pattern->dictionary != dict)
+        return rip_status::typecheck;
+    --ctx->op;
+    pattern_record* old = std::exchange(c.pattern, pattern); // takes over the stack's reference to the dictionary
+    if (old)
+        ps_unref(ctx, old->dictionary ? static_cast<ps_object*>(old->dictionary) : old);
+
+    if (pattern->pattern_type == 2) {
+        if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))
+            return status;
+        const rip_status prepared = image_colour_install(ctx, {}, false, nullptr, pattern->shading->colour);
+        if (prepared != rip_status::ok)
+            return prepared;
+    }
+    const bool uncoloured = pattern->pattern_type == 1 && pattern->tiling->paint_type == 2;
+    if (uncoloured)
+        if (const ps_value profile = ps_dict_get(dict, "ICCBased"_n); profile.is_int())
+            c.icc_index = static_cast<int32_t>(profile.integer());
+    if (&c == &ctx->gs->colour)
+        if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, pattern); failed(status))
+            return status;
+    return uncoloured ? rip_status::ok : rip_status::handled;
+}
+
+rip_status set_index(rip_context* ctx, colour_record& c, bool overprint, bool mode) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    const ps_value operand = *ctx->op;
+    if (!operand.is_int())
+        return rip_status::typecheck;
+    --ctx->op;
+    const rip_status status = operand.integer() == c.index && !(c.flags & cspace_pattern)
+                                  ? rip_status::ok
+                                  : colour_set_indexed(ctx, c, operand.integer(), overprint, mode);
+    if (failed(status))
+        *++ctx->op = operand;
+    return status;
+}
+
+rip_status set_colour(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    colour_record& c = gs->colour;
+    if (c.is_pattern()) {
+        const rip_status status = set_pattern(ctx, c);
+        if (status != rip_status::ok)
+            return status == rip_status::handled ? rip_status::ok : status;
+    }
+    return c.flags & cspace_indexed ? set_index(ctx, c, gs->overprint(), gs->overprint_mode())
+                                    : colour_set_components(ctx, c, gs->overprint(), gs->overprint_mode());
+}
+
+rip_status op_setcolor(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_array(*ctx->op))
+        return set_colour(ctx);
+    // An illustration program hands over arrays to a procedure of its own.
+    const ps_value own = ps_load(ctx, "##_setcolor_##"_n);
+    if (ps_load(ctx, "FreeHandDict"_n) == ps_no_value || own == ps_no_value)
+        return rip_status::typecheck;
+    return ps_exec(ctx, own);
+}
+
+rip_status use_device_space(rip_context* ctx, int n) {
+    static constexpr ps_value spaces[] = {"DeviceGray"_n, {}, "DeviceRGB"_n, "DeviceCMYK"_n};
+    colour_record& c = ctx->gs->colour;
+    if (c.flags == static_cast<uint32_t>(n))
+        return rip_status::ok;
+    const rip_status status = gs_set_colour_space(ctx, spaces[n - 1], static_cast<uint32_t>(n));
+    std::fill_n(c.levels, 4, level_unpainted);
+    return status;
+}
+
+// The variant: components of the device space; 0x8000 for HSB, and for CMYK that leaves some inks alone.
+rip_status op_setdevicecolor(rip_context* ctx, ps_object* self) {
+    const int variant = operator_variant(self), n = variant & 0xFF;
+    float checked[4];
+    if (!ps_has_operands(ctx, n))
+        return rip_status::stackunderflow;
+    if (rip_status status = ps_pop_floats(ctx, ctx->op - n + 1, checked, n); status != rip_status::ok)
+        return status;
+    if (rip_status status = use_device_space(ctx, n); failed(status))
+        return status;
+    ctx->gs->colour.flags |= static_cast<uint32_t>(variant) & colour_hsb_or_overprint;
+    return set_colour(ctx);
+}
+
+// ----- reading colours
+
+rip_status push_reals(rip_context* ctx, std::initializer_list<float> values) {
+    if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values.size())); failed(status))
+        return status;
+    for (float v : values)
+        *++ctx->op = ps_value::of_real(v);
+    return rip_status::ok;
+}
+
+rip_status op_currentcolor(rip_context* ctx, ps_object*) {
+    const colour_record& c = ctx->gs->colour;
+    const pattern_record* pattern = c.is_pattern() ? c.pattern : nullptr;
+    const bool has_components =
+        !c.is_pattern() || !pattern || (pattern->pattern_type == 1 && pattern->tiling->paint_type == 2);
+    const int n = has_components ? colour_ncomps(c) : 0;
+    if (rip_status status = ps_ostack_reserve(ctx, n + 1); failed(status))
+        return status;
+    for (int i = 0; i < n; ++i) {
+        if (c.flags & cspace_indexed)
+            *++ctx->op = ps_value::of_int(c.index);
+        else
+            *++ctx->op = ps_value::of_real(c.flags & cspace_separation ? c.tint()
+                                           : c.flags & cspace_devicen  ? c.dn_tints[i]
+                                                                       : c.values[i]);
+    }
+    if (c.is_pattern())
+        *++ctx->op = pattern && pattern->dictionary ? ps_ref(ps_value(pattern->dictionary)) : ps_null;
+    return rip_status::ok;
+}
+
+// The colour in the device space that it finally has. Inks and light both run from 0 to 1.
+struct device_colour {
+    uint32_t family; // 0: none
+    float v[4];
+    bool from_levels;
+};
+
+device_colour read_colour(rip_context* ctx, bool ask) {
+    const colour_record& c = ctx->gs->colour;
+    uint32_t code = c.flags & cspace_code & ~uint32_t{cspace_indexed};
+    if (code & cspace_separation &&
+        (!ask || !colour_colorant_renderable(ctx, c.colorant, static_cast<int>(c.flags & cspace_code))))
+        code &= ~uint32_t{cspace_separation};
+    if (code & cspace_devicen && c.dn_not_rendered)
+        code &= ~uint32_t{cspace_devicen};
+    device_colour result{code == cspace_gray || code == cspace_rgb || code == cspace_cmyk ? code : 0, {}, false};
+    result.from_levels = c.flags & (cspace_indexed | cspace_separation | cspace_devicen);
+    for (uint32_t i = 0; i < result.family; ++i) {
+        const float light = std::min(static_cast<float>(c.levels[i]), full) / full;
+        result.v[i] = !result.from_levels ? c.values[i] : result.family == cspace_cmyk ? 1 - light : light;
+    }
+    return result;
+}
+
+rip_status op_currentgray(rip_context* ctx, ps_object*) {
+    const device_colour c = read_colour(ctx, false);
+    const auto mix = [&c] { return 0.299F * c.v[0] + 0.587F * c.v[1] + 0.114F * c.v[2]; };
+    float gray = 0;
+    if (c.family == cspace_gray)
+        gray = c.v[0];
+    else if (c.family == cspace_rgb)
+        gray = mix();
+    else if (c.family == cspace_cmyk)
+        gray = 1 - c.v[3] - mix();
+    return push_reals(ctx, {std::clamp(gray, 0.0F, 1.0F)});
+}
+
+void rgb_to_hsb(float (&v)[3]) {
+    const float high = std::max({v[0], v[1], v[2]}), range = high - std::min({v[0], v[1], v[2]});
+    float hue = 0;
+    if (range > 0) {
+        const float r = (high - v[0]) / range, g = (high - v[1]) / range, b = (high - v[2]) / range;
+        hue = (v[0] == high ? b - g : v[1] == high ? 2 + r - b : 4 + g - r) / 6;
+        if (hue < 0)
+            hue += 1;
+    }
+    v[0] = hue;
+    v[1] = high > 0 ? range / high : 0;
+    v[2] = high;
+}
+
+rip_status op_currentrgbcolor(rip_context* ctx, ps_object* self) {
+    const device_colour c = read_colour(ctx, true);
+    float rgb[3] = {};
+    for (int i = 0; i < 3; ++i) {
+        if (c.family == cspace_gray)
+            rgb[i] = c.v[0];
+        else if (c.family == cspace_rgb)
+            rgb[i] = c.v[i];
+        else if (c.family == cspace_cmyk)
+            rgb[i] = std::clamp(1 - c.v[i] - c.v[3], 0.0F, 1.0F);
+    }
+    if (operator_variant(self) == 1)
+        rgb_to_hsb(rgb);
+    return push_reals(ctx, {rgb[0], rgb[1], rgb[2]});
+}
+
+rip_status op_currentcmykcolor(rip_context* ctx, ps_object*) {
+    gstate* gs = ctx->gs;
+    const device_colour c = read_colour(ctx, true);
+    switch (c.family) {
+    case cspace_gray:
+        return push_reals(ctx, {0, 0, 0, 1 - c.v[0]});
+    case cspace_rgb: {
+        if (ps_is_procedure(gs->black_generation) || ps_is_procedure(gs->undercolor_removal))
+            return colour_push_separated(ctx, gs->colour);
+        const float k = 1 - std::max({c.v[0], c.v[1], c.v[2]});
+        return push_reals(ctx, {1 - c.v[0] - k, 1 - c.v[1] - k, 1 - c.v[2] - k, k});
+    }
+    case cspace_cmyk:
+        return push_reals(ctx, {c.v[0], c.v[1], c.v[2], c.v[3]});
+    default:
+        return push_reals(ctx, {0, 0, 0, 1});
+    }
+}
+
+// ----- colour rendering dictionaries
+
+rip_status op_setcolorrendering(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    ps_unref(ctx, std::exchange(ctx->gs->colour_rendering, *ctx->op--));
+    return gs_params_invalidate(ctx, ctx->gs, 0x3FC);
+}
+
+rip_status op_currentcolorrendering(rip_context* ctx, ps_object*) {
+    const ps_value dict = ctx->gs->colour_rendering;
+    return ps_push_ref(ctx, ps_is_dict(dict) ? dict : ps_null);
+}
+
+// ----- tints and default spaces
+
+rip_status op_stdtinttransform(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 5))
+        return rip_status::stackunderflow;
+    float v[5];
+    if (rip_status status = ps_pop_floats(ctx, ctx->op - 4, v, 5); status != rip_status::ok)
+        return status;
+    ps_pop(ctx, 5);
+    return push_reals(ctx, {v[0] * v[1], v[0] * v[2], v[0] * v[3], v[0] * v[4]});
+}
+
+// Device colours stand for the spaces that the document or the ColorSpace resources name.
+rip_status op_resetdefaultspaces(rip_context* ctx, ps_object*) {
+    page_params* page = ctx->gs->page_device;
+    if (!page)
+        return rip_status::ok;
+    const ps_dict* source = nullptr;
+    if (page->pd_flags & PD_USE_CIE_COLOR) {
+        const ps_value categories = ps_dict_get(ctx->systemdict, "categorydict"_n);
+        const ps_value category =
+            ps_is_dict(categories) ? ps_dict_get(categories.as<ps_dict>(), "ColorSpace"_n) : ps_no_value;
+        if (ps_is_dict(category))
+            source = category.as<ps_dict>();
+    }
+    static constexpr struct {
+        ps_value key, space;
+        uint32_t code;
+    } slots[] = {{"DefaultGray"_n, "DeviceGray"_n, cspace_gray},
+                 {"DefaultRGB"_n, "DeviceRGB"_n, cspace_rgb},
+                 {"DefaultCMYK"_n, "DeviceCMYK"_n, cspace_cmyk}};
+    for (const auto& slot : slots) {
+        ps_value space = slot.space;
+        uint32_t code = slot.code;
+        if (const ps_value found = source ? ps_dict_get(source, slot.key) : ps_no_value; found != ps_no_value) {
+            const int given = cspace_classify(ctx, found);
+            if (given > 0 && given & cspace_cie && (static_cast<uint32_t>(given) & cspace_ncomps) == slot.code &&
+                cspace_validate(ctx, found, given) == rip_status::ok) {
+                space = ps_ref(found);
+                code = static_cast<uint32_t>(given);
+            }
+        }
+        ps_unref(ctx, std::exchange(page->default_spaces[slot.code], space));
+        page->default_codes[slot.code] = code;
+    }
+    return rip_status::ok;
+}
+
+} // namespace
+
+rip_status colour_set_space(rip_context* ctx, ps_value space) {
+    const int code = cspace_classify(ctx, space);
+    if (code < 0)
+        return rip_status::typecheck;
+    gstate* gs = ctx->gs;
+    rip_status status = cspace_validate(ctx, space, code);
+    if (status == rip_status::ok)
+        status = gs_set_colour_space(ctx, space, static_cast<uint32_t>(code));
+    if (status == rip_status::ok)
+        status = colour_separation_setup(ctx, gs->colour);
+    if (status == rip_status::ok)
+        status = colour_devicen_setup(ctx, gs->colour);
+    if (status != rip_status::ok)
+        return status;
+    gs_transfer_default_update(ctx, gs);
+    return colour_set_initial(ctx, gs->colour, code, gs->overprint());
+}
+
+rip_status colour_set_components(rip_context* ctx, std::span<const float> values) {
+    if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values.size())); failed(status))
+        return status;
+    for (float v : values)
+        *++ctx->op = ps_value::of_real(v);
+    return set_colour(ctx);
+}
+
+rip_status colour_set_device(rip_context* ctx, std::span<float> values) {
+    const rip_status status = use_device_space(ctx, static_cast<int>(values.size()));
+    gstate* gs = ctx->gs;
+    return failed(status) ? status : colour_set_values(ctx, gs->colour, values, gs->overprint(), gs->overprint_mode());
+}
+
+const operator_row colour_operators[] = {
+    {"setcolorspace", op_setcolorspace},
+    {"setcolor", op_setcolor},
+    {"setgray", op_setdevicecolor, 0x1},
+    {"setrgbcolor", op_setdevicecolor, 0x3},
+    {"setcmykcolor", op_setdevicecolor, 0x4},
+    {"sethsbcolor", op_setdevicecolor, 0x8003},
+    {"setcmykoverprint", op_setdevicecolor, 0x8004},
+    {"currentcolorspace", op_currentcolorspace},
+    {"currentcolor", op_currentcolor},
+    {"currentgray", op_currentgray},
+    {"currentrgbcolor", op_currentrgbcolor, 0},
+    {"currenthsbcolor", op_currentrgbcolor, 1},
+    {"currentcmykcolor", op_currentcmykcolor},
+    {"setcolorrendering", op_setcolorrendering},
+    {"currentcolorrendering", op_currentcolorrendering},
+    {"stdtinttransform", op_stdtinttransform},
+    {"resetdefaultspaces", op_resetdefaultspaces},
+    {},
+};
+
+} // namespace rip

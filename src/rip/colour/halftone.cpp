@@ -1,0 +1,634 @@
+// Halftone dictionaries and the operators that install them.
+#include "rip/colour/halftone.h"
+
+#include "rip/colour/colourinternal.h"
+#include "rip/colour/operators.h"
+#include "rip/colour/screens.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/page.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+namespace rip {
+namespace {
+
+// ----- reading dictionaries
+
+struct screen_override {
+    float frequency, angle;
+    bool taken;
+};
+
+struct halftone_parser {
+    rip_context* ctx;
+    screen_override* given; // setscreen with a dictionary: for its spot functions
+    std::vector<halftone_entry> entries;
+
+    halftone_parser(rip_context* context, screen_override* screen) : ctx(context), given(screen) {}
+    ~halftone_parser() {
+        for (halftone_entry& entry : entries)
+            release(ctx, entry);
+    }
+    halftone_parser(const halftone_parser&) = delete;
+    halftone_parser& operator=(const halftone_parser&) = delete;
+
+    static void release(rip_context* ctx, halftone_entry& entry) {
+        ps_unref(ctx, entry.spot);
+        ps_unref(ctx, entry.source);
+        ps_unref(ctx, entry.transfer);
+    }
+
+    rip_status parse(ps_dict* dict, int32_t type);
+
+private:
+    rip_status spot_entry(ps_dict* dict, ps_value frequency_key, ps_value angle_key, ps_value spot_key,
+                          halftone_entry& entry);
+    rip_status threshold_entry(ps_dict* dict, ps_value width_key, ps_value height_key, ps_value thresholds_key,
+                               ps_value frequency_key, int type, halftone_entry& entry);
+    rip_status thresholds(ps_dict* dict, ps_value key, size_t bytes, halftone_entry& entry);
+    rip_status stochastic_entry(const ps_dict* dict, halftone_entry& entry);
+    rip_status single(ps_dict* dict, int32_t type, ps_value colorant);
+    rip_status finish(ps_dict* dict, halftone_entry& entry);
+};
+
+rip_status read_float(const ps_dict* dict, ps_value key, float& value) {
+    return ps_get_float(ps_dict_get(dict, key), &value) ? rip_status::ok : rip_status::typecheck;
+}
+
+rip_status read_size(const ps_dict* dict, ps_value key, int32_t low, int32_t& value) {
+    const ps_value v = ps_dict_get(dict, key);
+    if (!v.is_int())
+        return rip_status::typecheck;
+    if (v.integer() < low || v.integer() > 0x7FFF)
+        return rip_status::rangecheck;
+    value = static_cast<int32_t>(v.integer());
+    return rip_status::ok;
+}
+
+// The first of equally near numbers.
+void snap(float& value, ps_value list) {
+    if (!ps_is_array(list))
+        return;
+    float nearest = value, distance = INFINITY;
+    for (ps_value v : *list.as<ps_array>())
+        if (float candidate; ps_get_float(v, &candidate) && std::fabs(candidate - value) < distance) {
+            nearest = candidate;
+            distance = std::fabs(candidate - value);
+        }
+    value = nearest;
+}
+
+rip_status halftone_parser::spot_entry(ps_dict* dict, ps_value frequency_key, ps_value angle_key, ps_value spot_key,
+                                       halftone_entry& entry) {
+    if (given) {
+        entry.frequency = given->frequency;
+        entry.angle = given->angle;
+        given->taken = true;
+        for (const auto& [key, value] :
+             {std::pair{frequency_key, given->frequency}, std::pair{angle_key, given->angle}})
+            if (rip_status status = ps_dict_put(ctx, dict, key, ps_value::of_real(value)); failed(status))
+                return status;
+    } else {
+        rip_status status = read_float(dict, frequency_key, entry.frequency);
+        if (status == rip_status::ok)
+            status = read_float(dict, angle_key, entry.angle);
+        if (status != rip_status::ok)
+            return status;
+    }
+    if (!(entry.frequency > 0) || !std::isfinite(entry.frequency) || !std::isfinite(entry.angle))
+        return rip_status::rangecheck;
+    ps_value spot = ps_dict_get(dict, spot_key);
+    if (!ps_is_executable(spot))
+        return rip_status::typecheck;
+    if (ctx->params.lock_screens && ps_is_dict(ctx->params.lock_screens_details)) {
+        const auto* details = ctx->params.lock_screens_details.as<ps_dict>();
+        snap(entry.frequency, ps_dict_get(details, "Frequencies"_n));
+        snap(entry.angle, ps_dict_get(details, "Angles"_n));
+        if (const ps_value own = ps_dict_get(details, "SpotFunction"_n); ps_is_executable(own))
+            spot = own;
+    }
+    entry.kind = screen_kind::spot_function;
+    entry.spot = ps_ref(spot);
+    entry.requested_frequency = entry.frequency;
+    entry.requested_angle = entry.angle;
+    entry.accurate = ps_dict_get(dict, "AccurateScreens"_n).is_true();
+    screen_fit_cell(ctx, entry);
+    return rip_status::ok;
+}
+
+// The bytes are kept as a string; a file is replaced by one that can be read again.
+rip_status halftone_parser::thresholds(ps_dict* dict, ps_value key, size_t bytes, halftone_entry& entry) {
+    const ps_value source = ps_dict_get(dict, key);
+    if (ps_is_string(source)) {
+        if (source.as<ps_string>()->text().size() != bytes)
+            return rip_status::rangecheck;
+        entry.source = ps_ref(source);
+        return rip_status::ok;
+    }
+    if (!ps_is_file(source))
+        return rip_status::typecheck;
+    ps_string* kept = ps_string_new(ctx, bytes, dict->attributes & attr_global);
+    if (!kept)
+        return rip_status::VMerror;
+    entry.source = kept;
+    ps_file* file = ps_as_file(source);
+    if (rip_status status =
+            ps_file_read(ctx, file, const_cast<char*>(kept->text().data()), static_cast<int64_t>(bytes));
+        status != rip_status::ok)
+        return failed(status) ? status : rip_status::rangecheck;
+    const ps_value again = file_from_data_source(ctx, kept, false);
+    return again.is_error() ? again.status() : ps_dict_put(ctx, dict, key, again);
+}
+
+rip_status halftone_parser::threshold_entry(ps_dict* dict, ps_value width_key, ps_value height_key,
+                                            ps_value thresholds_key, ps_value frequency_key, int type,
+                                            halftone_entry& entry) {
+    rip_status status = read_size(dict, width_key, 1, entry.width);
+    if (status == rip_status::ok)
+        status = read_size(dict, height_key, 1, entry.height);
+    if (status == rip_status::ok && type == 10) { // two squares
+        entry.width2 = entry.height2 = entry.height;
+        entry.height = entry.width;
+    }
+    if (status == rip_status::ok && type == 16 && ps_dict_get(dict, "Width2"_n) != ps_no_value) {
+        status = read_size(dict, "Width2"_n, 0, entry.width2);
+        if (status == rip_status::ok)
+            status = read_size(dict, "Height2"_n, 0, entry.height2);
+    }
+    if (status != rip_status::ok)
+        return status;
+    if (ps_dict_get(dict, frequency_key) != ps_no_value) {
+        if (rip_status read = read_float(dict, frequency_key, entry.frequency); read != rip_status::ok)
+            return read;
+        if (!(entry.frequency > 0))
+            return rip_status::rangecheck;
+    }
+    entry.kind = type == 10   ? screen_kind::two_squares
+                 : type == 16 ? screen_kind::threshold_16
+                 : type == 6  ? screen_kind::threshold_file
+                              : screen_kind::threshold_string;
+    const auto pixels = static_cast<size_t>(entry.width) * static_cast<size_t>(entry.height) +
+                        static_cast<size_t>(entry.width2) * static_cast<size_t>(entry.height2);
+    return thresholds(dict, thresholds_key, type == 16 ? 2 * pixels : pixels, entry);
+}
+
+rip_status halftone_parser::stochastic_entry(const ps_dict* dict, halftone_entry& entry) {
+    if (rip_status status = read_size(dict, "DotSize"_n, 1, entry.width); status != rip_status::ok)
+        return status;
+    if (entry.width > 2)
+        return rip_status::rangecheck;
+    entry.height = 8 << entry.width;
+    entry.kind = screen_kind::stochastic;
+    const ps_value flush = ps_dict_get(dict, "FlushTile"_n);
+    if (flush != ps_no_value && !flush.is_bool())
+        return rip_status::typecheck;
+    entry.flush = flush.is_true();
+    return rip_status::ok;
+}
+
+// Keys that all single screens have.
+rip_status halftone_parser::finish(ps_dict* dict, halftone_entry& entry) {
+    if (const ps_value transfer = ps_dict_get(dict, "TransferFunction"_n); transfer != ps_no_value) {
+        if (!ps_is_procedure(transfer))
+            return rip_status::typecheck;
+        entry.transfer = ps_ref(transfer);
+    }
+    if (entry.kind == screen_kind::spot_function) {
+        const auto actual = [&](ps_value key, float value) {
+            return ps_dict_get(dict, key) == ps_no_value ? rip_status::ok
+                                                         : ps_dict_put(ctx, dict, key, ps_value::of_real(value));
+        };
+        if (rip_status status = actual("ActualFrequency"_n, entry.frequency); failed(status))
+            return status;
+        return actual("ActualAngle"_n, entry.angle);
+    }
+    return rip_status::ok;
+}
+
+rip_status halftone_parser::single(ps_dict* dict, int32_t type, ps_value colorant) {
+    halftone_entry& entry = entries.emplace_back();
+    entry = {};
+    entry.transfer = ps_no_value;
+    entry.colorant = colorant;
+    entry.id = ++ctx->colour->last_screen;
+    rip_status status;
+    switch (type) {
+    case 1:
+        status = spot_entry(dict, "Frequency"_n, "Angle"_n, "SpotFunction"_n, entry);
+        break;
+    case 10:
+        status = threshold_entry(dict, "Xsquare"_n, "Ysquare"_n, "Thresholds"_n, "Frequency"_n, type, entry);
+        break;
+    case 99:
+        status = stochastic_entry(dict, entry);
+        break;
+    default:
+        status = threshold_entry(dict, "Width"_n, "Height"_n, "Thresholds"_n, "Frequency"_n, type, entry);
+        break;
+    }
+    return status == rip_status::ok ? finish(dict, entry) : status;
+}
+
+bool is_single(int64_t type) { return type == 1 || type == 3 || type == 6 || type == 10 || type == 16 || type == 99; }
+
+rip_status halftone_parser::parse(ps_dict* dict, int32_t type) {
+    if (is_single(type))
+        return single(dict, type, {});
+    if (type == 5) {
+        if (!ps_is_dict(ps_dict_get(dict, "Default"_n)))
+            return rip_status::typecheck;
+        for (const dict_entry& item : *dict) {
+            if (!item.used() || !ps_is_dict(item.value))
+                continue;
+            auto* screen = item.value.as<ps_dict>();
+            const ps_value kind = ps_dict_get(screen, "HalftoneType"_n);
+            if (!kind.is_int() || !is_single(kind.integer()))
+                return rip_status::typecheck;
+            if (rip_status status = single(screen, static_cast<int32_t>(kind.integer()), item.key.literal());
+                status != rip_status::ok)
+                return status;
+        }
+        return rip_status::ok;
+    }
+    static constexpr struct {
+        ps_value colorant, frequency, angle, spot, width, height, thresholds;
+    } keys[] = {
+        {"Red"_n, "RedFrequency"_n, "RedAngle"_n, "RedSpotFunction"_n, "RedWidth"_n, "RedHeight"_n, "RedThresholds"_n},
+        {"Green"_n, "GreenFrequency"_n, "GreenAngle"_n, "GreenSpotFunction"_n, "GreenWidth"_n, "GreenHeight"_n,
+         "GreenThresholds"_n},
+        {"Blue"_n, "BlueFrequency"_n, "BlueAngle"_n, "BlueSpotFunction"_n, "BlueWidth"_n, "BlueHeight"_n,
+         "BlueThresholds"_n},
+        {"Gray"_n, "GrayFrequency"_n, "GrayAngle"_n, "GraySpotFunction"_n, "GrayWidth"_n, "GrayHeight"_n,
+         "GrayThresholds"_n},
+    };
+    for (const auto& k : keys) {
+        halftone_entry& entry = entries.emplace_back();
+        entry = {};
+        entry.transfer = ps_no_value;
+        entry.colorant = k.colorant;
+        entry.id = ++ctx->colour->last_screen;
+        const rip_status status = type == 2
+                                      ? spot_entry(dict, k.frequency, k.angle, k.spot, entry)
+                                      : threshold_entry(dict, k.width, k.height, k.thresholds, k.frequency, 3, entry);
+        if (status != rip_status::ok)
+            return status;
+    }
+    return rip_status::ok;
+}
+
+bool same_screens(const halftone_set* a, int32_t type, std::span<const halftone_entry> b) {
+    return a && a->type == type &&
+           std::equal(a->entries, a->entries + a->count, b.begin(), b.end(),
+                      [](const halftone_entry& x, const halftone_entry& y) {
+                          return x.kind == screen_kind::spot_function && x.kind == y.kind && x.colorant == y.colorant &&
+                                 x.frequency == y.frequency && x.angle == y.angle && x.spot == y.spot &&
+                                 x.transfer == y.transfer && x.accurate == y.accurate && x.cells == y.cells;
+                      });
+}
+
+rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given = nullptr) {
+    const ps_value kind = ps_dict_get(dict, "HalftoneType"_n);
+    if (!kind.is_int())
+        return rip_status::typecheck;
+    if (!is_single(kind.integer()) && kind.integer() != 2 && kind.integer() != 4 && kind.integer() != 5)
+        return rip_status::rangecheck;
+    const auto type = static_cast<int32_t>(kind.integer());
+    halftone_parser parser(ctx, given);
+    if (rip_status status = parser.parse(dict, type); status != rip_status::ok)
+        return status;
+    gstate* gs = ctx->gs;
+    if ((given && !given->taken) || same_screens(gs->halftone, type, parser.entries))
+        return rip_status::ok;
+
+    const size_t n = parser.entries.size();
+    auto* set =
+        static_cast<halftone_set*>(vm_alloc(ctx, type_halftone, sizeof(halftone_set) + n * sizeof(halftone_entry), 0));
+    if (!set)
+        return rip_status::VMerror;
+    set->type = type;
+    set->count = static_cast<int32_t>(n);
+    set->entries = reinterpret_cast<halftone_entry*>(set + 1);
+    std::copy(parser.entries.begin(), parser.entries.end(), set->entries);
+    parser.entries.clear(); // their references are the set's
+    ps_unref(ctx, std::exchange(gs->halftone, set));
+    ps_ref(dict);
+    ps_unref(ctx, std::exchange(gs->halftone_dict, dict));
+    gs->screen_by_operator = false;
+    gs->state_flags &= ~uint32_t{state_halftone_default};
+    gs_transfer_default_update(ctx, gs);
+    return halftone_refresh_device(ctx, reason_setup, gs->device_chain);
+}
+
+// ----- operators
+
+// Programs may not change the screens.
+bool locked(const rip_context* ctx) {
+    return ctx->params.lock_screens && !ps_is_dict(ctx->params.lock_screens_details);
+}
+
+rip_status put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
+    return ps_dict_put(ctx, dict, key, ps_ref(value));
+}
+
+// A procedure that a global dictionary can hold.
+rip_status storable(rip_context* ctx, ps_value& procedure) {
+    if (!ctx->vm_mode || ps_is_global(procedure)) {
+        ps_ref(procedure);
+        return rip_status::ok;
+    }
+    const ps_value copy = ps_object_copy_deep(ctx, procedure);
+    if (copy.is_error())
+        return copy.status();
+    procedure = copy;
+    return rip_status::ok;
+}
+
+ps_value unwrapped(rip_context* ctx, ps_value spot) {
+    if (!ps_is_array(spot) || !spot.object()->executable() || spot.as<ps_array>()->length != 1)
+        return spot;
+    const ps_value only = spot.as<ps_array>()->items[0];
+    if (ps_is_dict(only))
+        return only;
+    const ps_value bound = only.is_exec_name() ? ps_load(ctx, only.literal()) : ps_no_value;
+    return ps_is_dict(bound) ? bound : spot;
+}
+
+rip_status screen_dict(rip_context* ctx, const ps_value* operands, ps_dict*& dict) {
+    ps_value spot = operands[2];
+    if (rip_status status = storable(ctx, spot); failed(status))
+        return status;
+    const ps_holder held(ctx, spot);
+    dict = ps_dict_new(ctx, 6, ctx->vm_mode);
+    if (!dict)
+        return rip_status::VMerror;
+    rip_status status = ps_dict_put(ctx, dict, "HalftoneType"_n, ps_value::of_int(1));
+    for (const auto& [key, value] :
+         {std::pair{"Frequency"_n, operands[0]}, std::pair{"Angle"_n, operands[1]}, std::pair{"SpotFunction"_n, spot}})
+        if (!failed(status))
+            status = put(ctx, dict, key, value);
+    if (!failed(status) && ctx->params.accurate_screens)
+        status = ps_dict_put(ctx, dict, "AccurateScreens"_n, ps_true);
+    if (failed(status)) {
+        ps_unref(ctx, dict);
+        dict = nullptr;
+    }
+    return status;
+}
+
+rip_status op_setscreen(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 3))
+        return rip_status::stackunderflow;
+    const ps_value* operands = ctx->op - 2;
+    float frequency, angle;
+    if (!ps_get_float(operands[0], &frequency) || !ps_get_float(operands[1], &angle))
+        return rip_status::typecheck;
+    if (locked(ctx)) {
+        if (!operands[2].is_object())
+            return rip_status::typecheck;
+        ps_pop(ctx, 3);
+        return rip_status::ok;
+    }
+    rip_status status;
+    if (const ps_value spot = unwrapped(ctx, operands[2]); ps_is_dict(spot)) {
+        screen_override given{frequency, angle, false};
+        status = install(ctx, spot.as<ps_dict>(), &given);
+    } else {
+        if (!ps_is_executable(spot))
+            return rip_status::typecheck;
+        ps_dict* dict = nullptr;
+        if (rip_status made = screen_dict(ctx, operands, dict); failed(made))
+            return made;
+        const ps_holder held(ctx, dict);
+        status = install(ctx, dict);
+        if (!failed(status))
+            ctx->gs->screen_by_operator = true;
+    }
+    if (!failed(status))
+        ps_pop(ctx, 3);
+    return status;
+}
+
+constexpr ps_value screen_colorants[] = {"Red"_n, "Green"_n, "Blue"_n, "Gray"_n};
+
+rip_status op_setcolorscreen(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 12))
+        return rip_status::stackunderflow;
+    if (locked(ctx)) {
+        ps_pop(ctx, 12);
+        return rip_status::ok;
+    }
+    const ps_value* operands = ctx->op - 11;
+    bool any_dict = false, same = true;
+    for (int i = 0; i < 4; ++i) {
+        const ps_value spot = operands[3 * i + 2];
+        if (!ps_is_dict(spot) && !ps_is_executable(spot))
+            return rip_status::typecheck;
+        any_dict |= ps_is_dict(spot);
+        same &= spot == operands[2];
+    }
+    rip_status status;
+    if (any_dict && same) {
+        status = install(ctx, operands[2].as<ps_dict>());
+    } else {
+        // One screen for each colorant; as type 2 where all come from operands, else as type 5.
+        ps_dict* dict = ps_dict_new(ctx, 16, ctx->vm_mode);
+        if (!dict)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, dict);
+        static constexpr ps_value keys[4][3] = {{"RedFrequency"_n, "RedAngle"_n, "RedSpotFunction"_n},
+                                                {"GreenFrequency"_n, "GreenAngle"_n, "GreenSpotFunction"_n},
+                                                {"BlueFrequency"_n, "BlueAngle"_n, "BlueSpotFunction"_n},
+                                                {"GrayFrequency"_n, "GrayAngle"_n, "GraySpotFunction"_n}};
+        status = ps_dict_put(ctx, dict, "HalftoneType"_n, ps_value::of_int(any_dict ? 5 : 2));
+        if (!failed(status) && !any_dict && ctx->params.accurate_screens)
+            status = ps_dict_put(ctx, dict, "AccurateScreens"_n, ps_true);
+        for (int i = 0; i < 4 && !failed(status); ++i) {
+            const ps_value* triple = operands + 3 * i;
+            if (any_dict) {
+                ps_dict* screen = nullptr;
+                if (ps_is_dict(triple[2])) {
+                    screen = triple[2].as<ps_dict>();
+                    ps_ref(screen);
+                } else if (status = screen_dict(ctx, triple, screen); failed(status)) {
+                    break;
+                }
+                const ps_holder held_screen(ctx, screen);
+                status = put(ctx, dict, screen_colorants[i], screen);
+                if (i == 3 && !failed(status))
+                    status = put(ctx, dict, "Default"_n, screen);
+                continue;
+            }
+            ps_value spot = triple[2];
+            status = storable(ctx, spot);
+            if (failed(status))
+                break;
+            const ps_holder held_spot(ctx, spot);
+            for (int k = 0; k < 3 && !failed(status); ++k)
+                status = put(ctx, dict, keys[i][k], k == 2 ? spot : triple[k]);
+        }
+        if (!failed(status))
+            status = install(ctx, dict);
+        if (!failed(status))
+            ctx->gs->screen_by_operator = !any_dict;
+    }
+    if (!failed(status))
+        ps_pop(ctx, 12);
+    return status;
+}
+
+rip_status op_sethalftone(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    const rip_status status = locked(ctx) ? rip_status::ok : install(ctx, ctx->op->as<ps_dict>());
+    if (!failed(status))
+        ps_pop(ctx);
+    return status;
+}
+
+// Frequency, angle and spot function as setscreen would take them.
+rip_status push_screen(rip_context* ctx, int index) {
+    const gstate* gs = ctx->gs;
+    ps_dict* dict = gs->halftone_dict;
+    if (!dict)
+        return rip_status::undefinedresult;
+    ps_value triple[3] = {ps_value::of_int(60), ps_value::of_int(0), dict};
+    const ps_value type = ps_dict_get(dict, "HalftoneType"_n);
+    const auto take = [&](ps_value frequency, ps_value angle, ps_value spot) {
+        triple[0] = ps_dict_get(dict, frequency);
+        triple[1] = ps_dict_get(dict, angle);
+        if (gs->screen_by_operator)
+            triple[2] = ps_dict_get(dict, spot);
+    };
+    static constexpr ps_value keys[4][3] = {{"RedFrequency"_n, "RedAngle"_n, "RedSpotFunction"_n},
+                                            {"GreenFrequency"_n, "GreenAngle"_n, "GreenSpotFunction"_n},
+                                            {"BlueFrequency"_n, "BlueAngle"_n, "BlueSpotFunction"_n},
+                                            {"GrayFrequency"_n, "GrayAngle"_n, "GraySpotFunction"_n}};
+    if (type == ps_value::of_int(1))
+        take("Frequency"_n, "Angle"_n, "SpotFunction"_n);
+    else if (type == ps_value::of_int(2) && gs->screen_by_operator)
+        take(keys[index][0], keys[index][1], keys[index][2]);
+    else if (type == ps_value::of_int(99) && gs->page_device)
+        triple[0] = ps_value::of_real(std::min(gs->page_device->resolution[0], gs->page_device->resolution[1]) / 25);
+    if (rip_status status = ps_ostack_reserve(ctx, 3); failed(status))
+        return status;
+    for (ps_value v : triple)
+        *++ctx->op = ps_ref(v);
+    return rip_status::ok;
+}
+
+rip_status op_currentscreen(rip_context* ctx, ps_object*) { return push_screen(ctx, 3); }
+
+rip_status op_currentcolorscreen(rip_context* ctx, ps_object*) {
+    if (rip_status status = ps_ostack_reserve(ctx, 12); failed(status))
+        return status;
+    for (int i = 0; i < 4; ++i)
+        if (rip_status status = push_screen(ctx, i); status != rip_status::ok)
+            return status;
+    return rip_status::ok;
+}
+
+rip_status op_currenthalftone(rip_context* ctx, ps_object*) {
+    ps_dict* installed = ctx->gs->halftone_dict;
+    if (!installed)
+        return ps_push(ctx, ps_null);
+    ps_dict* dict = ps_dict_new(ctx, std::max(installed->count, 1U), installed->attributes & attr_global);
+    if (!dict)
+        return rip_status::VMerror;
+    rip_status status = ps_dict_copy_into(ctx, installed, dict);
+    if (!failed(status))
+        status = ps_push(ctx, dict);
+    if (failed(status))
+        ps_unref(ctx, dict);
+    return status;
+}
+
+rip_status op_defaultspot(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    float v[2];
+    if (rip_status status = ps_pop_floats(ctx, ctx->op - 1, v, 2); status != rip_status::ok)
+        return status;
+    ps_pop(ctx, 2);
+    const page_params* page = ctx->gs->page_device;
+    return ps_push(ctx, ps_value::of_real(screen_default_spot(v[0], v[1], page && page->resolution[0] > 200)));
+}
+
+} // namespace
+
+bool halftone_release(rip_context* ctx, ps_object* object) {
+    for (halftone_entry& entry : static_cast<halftone_set*>(object)->all())
+        halftone_parser::release(ctx, entry);
+    return true;
+}
+
+// ----- what others ask
+
+const halftone_entry* halftone_find_entry(const halftone_set* set, ps_value colorant) {
+    if (!set)
+        return nullptr;
+    const auto named = [set](ps_value name) -> const halftone_entry* {
+        for (const halftone_entry& entry : set->all())
+            if (entry.colorant == name)
+                return &entry;
+        return nullptr;
+    };
+    if (set->count == 1 && !set->entries[0].colorant)
+        return set->entries;
+    if (const halftone_entry* own = named(colorant))
+        return own;
+    static constexpr ps_value complements[] = {"Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n,
+                                               "Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n};
+    if (const int index = colorant_process_index(colorant); index >= 0 && set->type != 5)
+        if (const halftone_entry* other = named(complements[index]))
+            return other;
+    const halftone_entry* other = named("Default"_n);
+    return other ? other : named("Gray"_n);
+}
+
+namespace {
+
+ps_value transfer_of(const gstate& gs, ps_value colorant, int index) {
+    if (const halftone_entry* entry = halftone_find_entry(gs.halftone, colorant);
+        entry && ps_is_procedure(entry->transfer))
+        return entry->transfer;
+    ps_value transfer = ps_no_value;
+    if (index >= 0)
+        transfer = gs.transfer[static_cast<size_t>(index & 3)];
+    else if (gs.state_flags & state_spots_use_first_transfer)
+        transfer = gs.transfer[0];
+    return ps_is_procedure(transfer) ? transfer : ps_no_value;
+}
+
+} // namespace
+
+ps_value halftone_transfer_for_process(const gstate& gs, int index) {
+    static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
+                                         "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
+    return transfer_of(gs, names[index & 7], index);
+}
+
+ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant) {
+    return transfer_of(gs, colorant, colorant_process_index(colorant));
+}
+
+const operator_row halftone_operators[] = {
+    {"setscreen", op_setscreen},
+    {"setcolorscreen", op_setcolorscreen},
+    {"sethalftone", op_sethalftone},
+    {"currentscreen", op_currentscreen},
+    {"currentcolorscreen", op_currentcolorscreen},
+    {"currenthalftone", op_currenthalftone},
+    {"defaultspot", op_defaultspot},
+    {},
+};
+
+} // namespace rip

@@ -1,0 +1,368 @@
+#include "rip/colour/screens.h"
+
+#include "rip/colour/colourinternal.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/tables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+#include <utility>
+
+namespace rip {
+
+// ----- cells
+
+void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
+    const page_params* page = ctx->gs->page_device;
+    const double xres = page && page->resolution[0] > 0 ? double{page->resolution[0]} : 72;
+    const double yres = page && page->resolution[1] > 0 ? double{page->resolution[1]} : 72;
+    const user_params& params = ctx->params;
+    const double turns = std::floor(double{e.requested_angle} / 90);
+    const double angle = (double{e.requested_angle} - 90 * turns) * std::numbers::pi / 180;
+    const double limit = params.max_screen_item > 0 ? params.max_screen_item : 1 << 20;
+
+    double frequency = std::min({double{e.requested_frequency}, xres / 2, yres / 2});
+    int cells = e.accurate ? std::clamp(params.oversample_screens, 1, 16) : 1;
+    for (;;) {
+        const double c = cells / frequency;
+        const auto side = [c](double v) { return static_cast<int32_t>(std::lround(v * c)); };
+        e.px = side(std::cos(angle) * xres);
+        e.py = side(std::sin(angle) * yres);
+        e.qx = -side(std::sin(angle) * xres);
+        e.qy = side(std::cos(angle) * yres);
+        const int64_t area = int64_t{e.px} * e.qy - int64_t{e.qx} * e.py;
+        if (area <= 0) {
+            frequency /= 2;
+        } else if (static_cast<double>(area) > limit) {
+            if (cells > 1)
+                --cells;
+            else
+                frequency /= std::sqrt(limit / static_cast<double>(area)) * 0.99;
+        } else if (!e.accurate && cells == 1 && page && page->super_cell_limit > area &&
+                   area < params.max_super_screen) {
+            cells = 2;
+        } else {
+            break;
+        }
+    }
+    e.cells = cells;
+    const double x = e.px / xres, y = e.py / yres;
+    e.frequency = static_cast<float>(cells / std::hypot(x, y));
+    e.angle = static_cast<float>(90 * turns + std::atan2(y, x) * 180 / std::numbers::pi);
+}
+
+float screen_default_spot(float x, float y, bool fine) {
+    const float a = std::fabs(x), b = std::fabs(y);
+    const float dot = 1 - a * a - b * b, hole = (b - 1) * (b - 1) + (a - 1) * (a - 1) - 1;
+    if (!fine)
+        return a + b > 1 ? hole : dot;
+    return a + b <= 0.75F ? dot : a + b <= 1.25F ? 1 - 0.75F * a - b : hole;
+}
+
+// ----- tiles
+
+void halftone_tile::make_level(int level) {
+    auto bits = std::make_unique<uint64_t[]>(static_cast<size_t>(row_words) * static_cast<size_t>(height));
+    for (int32_t y = 0; y < height; ++y) {
+        const uint8_t* row = &thresholds[static_cast<size_t>(y) * static_cast<size_t>(width)];
+        uint64_t* out = bits.get() + int64_t{y} * row_words;
+        for (int32_t x = 0, column = 0; x < row_words * 64; ++x, column = column + 1 == width ? 0 : column + 1)
+            out[x >> 6] |= uint64_t{level >= row[column]} << (x & 63);
+    }
+    levels[level] = std::move(bits);
+}
+
+std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t py, int32_t qx, int32_t qy) {
+    auto tile = std::make_unique<halftone_tile>();
+    tile->id = id;
+    // The lowest course that the lattice comes back to: a * py + b * qy = height.
+    int64_t r0 = py, r1 = qy, x0 = px, x1 = qx;
+    while (r1) {
+        const int64_t q = r0 / r1;
+        r0 = std::exchange(r1, r0 - q * r1);
+        x0 = std::exchange(x1, x0 - q * x1);
+    }
+    if (r0 < 0) {
+        r0 = -r0;
+        x0 = -x0;
+    }
+    const int64_t area = std::abs(int64_t{px} * qy - int64_t{qx} * py);
+    tile->height = static_cast<int32_t>(r0);
+    tile->width = static_cast<int32_t>(area / r0);
+    tile->shift = static_cast<int32_t>((x0 % tile->width + tile->width) % tile->width);
+    tile->thresholds.assign(static_cast<size_t>(area), 1);
+    tile->row_words = (tile->width + 63) / 64 + 1;
+    return tile;
+}
+
+namespace {
+
+// The k-th of n pixels to show its paper.
+uint8_t threshold_of(size_t rank, size_t n) {
+    return static_cast<uint8_t>(n > 1 ? static_cast<double>(rank) * 254.999 / static_cast<double>(n - 1) + 1 : 128);
+}
+
+std::unique_ptr<halftone_tile> tile_of_thresholds(const halftone_entry& e) {
+    const bool two = e.height2 > 0 && e.width2 > 0;
+    auto tile = two ? screen_new_tile(e.id, e.width2, e.height, -e.width, e.height2)
+                    : screen_new_tile(e.id, e.width, 0, 0, e.height);
+    const std::string_view bytes = e.source.as<ps_string>()->text();
+    const size_t step = e.kind == screen_kind::threshold_16 ? 2 : 1; // high bytes first
+    size_t at = 0;
+    for (int32_t y = 0; y < e.height + (two ? e.height2 : 0); ++y)
+        for (int32_t x = 0; x < (y < e.height ? e.width : e.width2); ++x, at += step) {
+            int32_t column, row;
+            tile->locate(x, y, column, row);
+            tile->thresholds[static_cast<size_t>(row) * static_cast<size_t>(tile->width) +
+                             static_cast<size_t>(column)] = std::max<uint8_t>(static_cast<uint8_t>(bytes[at]), 1);
+        }
+    return tile;
+}
+
+// Dots spread evenly by chance: each new one goes where the earlier ones are far.
+std::unique_ptr<halftone_tile> stochastic_tile(const halftone_entry& e) {
+    constexpr int side = 64, reach = 8;
+    const int dot = e.width;
+    std::vector<int32_t> energy(side * side);
+    std::vector<bool> taken(side * side);
+    auto tile = screen_new_tile(e.id, side * dot, 0, 0, side * dot);
+    uint32_t seed = 1;
+    const auto random = [&seed] { return (seed = seed * 1103515245 + 12345) >> 16 & (side * side - 1); };
+    for (size_t rank = side * side; rank-- > 0;) {
+        size_t best = 0;
+        int32_t lowest = INT32_MAX;
+        for (int i = 0; i < 20 && lowest > 0; ++i) {
+            size_t candidate = random();
+            while (taken[candidate])
+                candidate = (candidate + 1) % (side * side);
+            if (energy[candidate] < lowest) {
+                lowest = energy[candidate];
+                best = candidate;
+            }
+        }
+        taken[best] = true;
+        const int bx = static_cast<int>(best) % side, by = static_cast<int>(best) / side;
+        for (int dy = -reach; dy <= reach; ++dy)
+            for (int dx = -reach; dx <= reach; ++dx)
+                energy[static_cast<size_t>((by + dy + side) % side * side + (bx + dx + side) % side)] +=
+                    dx || dy ? 10000 / (dx * dx + dy * dy) : 20000;
+        for (int i = 0; i < dot * dot; ++i)
+            tile->thresholds[static_cast<size_t>((by * dot + i / dot) * side * dot + bx * dot + i % dot)] =
+                threshold_of(rank, side * side);
+    }
+    return tile;
+}
+
+// ----- spot functions
+
+constexpr int grid = 128; // samples along a cell's side, where the tile has more pixels than that
+
+struct spot_sampler {
+    std::unique_ptr<halftone_tile> tile;
+    const halftone_entry* entry;
+    std::vector<device_point> points; // where the procedure is called, -1 to 1
+    std::vector<float> values;
+    bool on_grid = false;
+
+    device_point cell_point(int32_t x, int32_t y) const {
+        // A little off the centre, lest symmetrical pixels tie.
+        const double px = entry->px, py = entry->py, qx = entry->qx, qy = entry->qy, det = px * qy - qx * py;
+        const double dx = x + 0.55, dy = y + 0.55;
+        const double u = (dx * qy - dy * qx) / det * entry->cells, v = (dy * px - dx * py) / det * entry->cells;
+        return {static_cast<float>(u - std::floor(u)), static_cast<float>(v - std::floor(v))};
+    }
+    void choose_points() {
+        const size_t pixels = tile->thresholds.size();
+        on_grid = pixels > grid * grid;
+        for (size_t i = 0; i < (on_grid ? size_t{grid} * grid : pixels); ++i) {
+            const device_point p =
+                on_grid ? device_point{static_cast<float>(i % grid) / grid, static_cast<float>(i / grid) / grid}
+                        : cell_point(static_cast<int32_t>(i) % tile->width, static_cast<int32_t>(i) / tile->width);
+            points.push_back({2 * p.x - 1, 2 * p.y - 1});
+        }
+        values.reserve(points.size());
+    }
+    float between(device_point p) const {
+        const float x = p.x * grid, y = p.y * grid;
+        const auto column = static_cast<int>(x), row = static_cast<int>(y);
+        const float fx = x - static_cast<float>(column), fy = y - static_cast<float>(row);
+        const auto at = [this](int c, int r) { return values[static_cast<size_t>(r % grid * grid + c % grid)]; };
+        return (at(column, row) * (1 - fx) + at(column + 1, row) * fx) * (1 - fy) +
+               (at(column, row + 1) * (1 - fx) + at(column + 1, row + 1) * fx) * fy;
+    }
+    // The lowest values show the paper first.
+    void rank() {
+        const size_t n = tile->thresholds.size();
+        std::vector<float> keys(n);
+        for (size_t i = 0; i < n; ++i)
+            keys[i] =
+                on_grid
+                    ? between(cell_point(static_cast<int32_t>(i) % tile->width, static_cast<int32_t>(i) / tile->width))
+                    : values[i];
+        std::vector<uint32_t> order(n);
+        std::iota(order.begin(), order.end(), 0U);
+        std::stable_sort(order.begin(), order.end(), [&keys](uint32_t a, uint32_t b) { return keys[a] < keys[b]; });
+        for (size_t k = 0; k < n; ++k)
+            tile->thresholds[order[k]] = threshold_of(k, n);
+    }
+};
+
+halftone_tile* find(colour_globals& globals, int32_t id) {
+    auto& tiles = globals.tiles;
+    const auto found = std::find_if(tiles.begin(), tiles.end(), [id](const auto& tile) { return tile->id == id; });
+    if (found == tiles.end())
+        return nullptr;
+    std::rotate(found, found + 1, tiles.end());
+    return tiles.back().get();
+}
+
+void keep(rip_context* ctx, std::unique_ptr<halftone_tile> tile) {
+    auto& tiles = ctx->colour->tiles;
+    tiles.push_back(std::move(tile));
+    const auto limit = static_cast<size_t>(std::max(ctx->system->max_screen_storage, 1 << 20));
+    const auto in_use = [ctx](const halftone_tile& t) {
+        for (const gstate* gs = ctx->gs; gs; gs = gs->saved)
+            if (gs->kind != saved_kind::clipsave && gs->halftone)
+                for (const halftone_entry& e : gs->halftone->all())
+                    if (e.id == t.id)
+                        return true;
+        return false;
+    };
+    size_t total = 0;
+    for (size_t i = tiles.size(); i-- > 0;) {
+        total += tiles[i]->thresholds.size();
+        if (total > limit && !in_use(*tiles[i]))
+            tiles.erase(tiles.begin() + static_cast<std::ptrdiff_t>(i));
+    }
+}
+
+bool is_default_spot(const rip_context* ctx, ps_value spot) {
+    const ps_value own = ps_dict_get(ctx->systemdict, "defaultspot"_n);
+    if (ps_is_array(spot) && spot.as<ps_array>()->length == 1)
+        spot = spot.as<ps_array>()->items[0];
+    return spot == own || spot == "defaultspot"_xn;
+}
+
+// Makes the tiles that the current halftone lacks. Spot functions are called between its steps.
+struct tile_frame {
+    halftone_set* set; // counted
+    int32_t index;
+    bool waits;
+    spot_sampler* sampler;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        const page_params* page = ctx->gs->page_device;
+        const bool fine = page && page->resolution[0] > 200;
+        if (std::exchange(waits, false)) {
+            float v;
+            if (rip_status status = pop_number(ctx, v); failed(status))
+                return status;
+            sampler->values.push_back(std::clamp(v, -1.0F, 1.0F));
+        }
+        for (; index < set->count; ++index) {
+            const halftone_entry& entry = set->entries[index];
+            if (!sampler) {
+                if (find(*ctx->colour, entry.id))
+                    continue;
+                if (entry.kind != screen_kind::spot_function) {
+                    keep(ctx,
+                         entry.kind == screen_kind::stochastic ? stochastic_tile(entry) : tile_of_thresholds(entry));
+                    continue;
+                }
+                sampler = new spot_sampler;
+                sampler->entry = &entry;
+                sampler->tile = screen_new_tile(entry.id, entry.px, entry.py, entry.qx, entry.qy);
+                sampler->choose_points();
+                if (is_default_spot(ctx, entry.spot))
+                    for (device_point p : sampler->points)
+                        sampler->values.push_back(screen_default_spot(p.x, p.y, fine));
+            }
+            if (sampler->values.size() < sampler->points.size()) {
+                if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
+                    return status;
+                const device_point p = sampler->points[sampler->values.size()];
+                *++ctx->op = ps_value::of_real(p.x);
+                *++ctx->op = ps_value::of_real(p.y);
+                waits = true;
+                return ps_ref(entry.spot);
+            }
+            sampler->rank();
+            keep(ctx, std::move(sampler->tile));
+            delete std::exchange(sampler, nullptr);
+        }
+        if (index++ == set->count) {
+            if (rip_status status = dev_halftone_changed(ctx, reason_setup, ctx->gs->device_chain); failed(status))
+                return status;
+            return colour_chain_setup(ctx);
+        }
+        return rip_status::ok;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return true;
+        delete std::exchange(sampler, nullptr);
+        ps_unref(frame.ctx, std::exchange(set, nullptr));
+        return true;
+    }
+};
+
+} // namespace
+
+halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_value colorant) {
+    const halftone_entry* entry = halftone_find_entry(set, colorant);
+    return entry ? find(*ctx->colour, entry->id) : nullptr;
+}
+
+rip_status halftone_refresh_device(rip_context* ctx, int reason, dev_node* node) {
+    gstate* gs = ctx->gs;
+    const page_params* page = gs->page_device;
+    // Only screened pages need thresholds.
+    const bool missing = gs->halftone && page && page->pd_flags & PD_HALFTONED &&
+                         std::any_of(gs->halftone->entries, gs->halftone->entries + gs->halftone->count,
+                                     [ctx](const halftone_entry& e) { return !find(*ctx->colour, e.id); });
+    if (missing) {
+        auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@spotfunction"_n);
+        if (!frame)
+            return rip_status::execstackoverflow;
+        ps_ref(gs->halftone);
+        frame->set = gs->halftone;
+        return rip_status::again;
+    }
+    const rip_status transfer = dev_fwd_slot3(ctx, reason, node), halftone = dev_halftone_changed(ctx, reason, node);
+    return failed(transfer) ? transfer : failed(halftone) ? halftone : std::max(transfer, halftone);
+}
+
+void tile_cache_drop_gstates(rip_context* ctx) {
+    const page_params* page = ctx->gs->page_device;
+    auto& tiles = ctx->colour->tiles;
+    for (gstate* gs = ctx->gs; gs; gs = gs->saved) {
+        if (gs->kind == saved_kind::clipsave || !gs->halftone)
+            continue;
+        if (gs->page_device != page)
+            break;
+        for (halftone_entry& e : gs->halftone->all())
+            if (e.kind == screen_kind::spot_function) {
+                std::erase_if(tiles, [&e](const auto& tile) { return tile->id == e.id; });
+                screen_fit_cell(ctx, e); // to the new resolution
+            }
+    }
+}
+
+const rip_module colour_module = {
+    .name = "colour",
+    .create =
+        [](rip_context* ctx) {
+            ctx->colour = new colour_globals;
+            return rip_status::ok;
+        },
+    .toplevel = nullptr,
+    .destroy = [](rip_context* ctx) { delete std::exchange(ctx->colour, nullptr); },
+};
+
+} // namespace rip

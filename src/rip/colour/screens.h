@@ -1,0 +1,28 @@
+// Screen cells and the tiles made from them.
+#pragma once
+
+#include "rip/colour/halftone.h"
+#include "rip/kernel/context.h"
+#include "rip/tables.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+struct colour_globals {
+    int32_t last_screen = 0;                           // ids of halftone entries
+    std::vector<std::unique_ptr<halftone_tile>> tiles; // most recently used last
+};
+
+// From the requested frequency and angle: the nearest cell that the device's pixels allow.
+void screen_fit_cell(const rip_context* ctx, halftone_entry& entry);
+// The brick for patterns that repeat by two vectors; its thresholds are still to be set.
+std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t py, int32_t qx, int32_t qy);
+float screen_default_spot(float x, float y, bool fine);
+bool halftone_release(rip_context* ctx, ps_object* object);
+
+extern const rip_module colour_module;
+
+} // namespace rip

@@ -1,0 +1,398 @@
+// From the levels that a colour was given to those that devices read: conversion between the process models, black
+// generation, undercolour removal and transfer functions.
+#include "rip/colour/colourinternal.h"
+#include "rip/colour/halftone.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/raster/levels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+constexpr int full = level_full_light;
+constexpr uint16_t level(int v) { return static_cast<uint16_t>(std::clamp(v, 0, full)); }
+float light_of(int v) { return static_cast<float>(v) / full; }
+
+ps_value procedure_or_none(ps_value v) { return ps_is_procedure(v) ? v : ps_no_value; }
+
+// Hands a number to a procedure.
+ps_value call(rip_context* ctx, ps_value procedure, float argument) {
+    if (rip_status status = ps_push(ctx, ps_value::of_real(argument)); failed(status))
+        return status;
+    return ps_ref(procedure);
+}
+
+// A result of 0 to 1 as a level.
+rip_status pop_level(rip_context* ctx, int& value) {
+    float v;
+    const rip_status status = pop_number(ctx, v);
+    if (status == rip_status::ok)
+        value = static_cast<int>(std::lround(std::clamp(v, 0.0F, 1.0F) * full));
+    return status;
+}
+
+// Levels in all process colorants at once. Answers the black amount that undercolour removal starts from.
+int derive(const gstate* gs, colour_record& c, uint32_t family, bool procedures) {
+    uint16_t* d = c.derived;
+    const uint16_t* v = c.levels;
+    const auto luminance = [](int r, int g, int b) { return (77 * r + 150 * g + 29 * b + 128) >> 8; };
+    switch (family) {
+    case cspace_gray:
+        std::fill_n(d, process_colorant_count, v[0]);
+        if (!(c.colorant == "All"_n))
+            std::fill_n(d + colorant_cyan, 3, level_full_light);
+        return 0;
+    case cspace_rgb: {
+        const int r = v[0], g = v[1], b = v[2], top = std::max({r, g, b});
+        const int removed = procedures ? 0 : full - top;
+        std::copy_n(v, 3, d);
+        d[colorant_gray] = level(luminance(r, g, b));
+        for (int i = 0; i < 3; ++i)
+            d[colorant_cyan + i] = level(v[i] + removed);
+        d[colorant_black] = level(procedures ? full - top : top);
+        return full - top;
+    }
+    default: {
+        const int c0 = v[0], m = v[1], y = v[2], k = v[3], light = luminance(c0, m, y);
+        std::copy_n(v, 4, d + colorant_cyan);
+        // Inks add up on displays; on paper each lets light through.
+        const bool adds = gs->process_models & model_rgb;
+        const auto mix = [adds, k](int ink) {
+            return level(adds ? ink + k - full
+                              : static_cast<int>((int64_t{std::min(ink, full)} * std::min(k, full) + full / 2) / full));
+        };
+        d[colorant_red] = mix(c0);
+        d[colorant_green] = mix(m);
+        d[colorant_blue] = mix(y);
+        d[colorant_gray] = mix(light);
+        return 0;
+    }
+    }
+}
+
+struct transfer_frame {
+    enum stage_t : int32_t {
+        remove_undercolour,
+        undercolour_removed,
+        generate_black,
+        black_generated,
+        begin_transfer,
+        next_component,
+        component_done,
+        separation,
+        separation_done,
+        announce,
+        finished,
+    } stage;
+    int32_t component;
+    int32_t black; // amount
+    colour_record* colour;
+    bool overprint, overprint_mode;
+    bool skips_inks; // gray on gray: nothing else is painted
+    bool results;    // leave cyan, magenta, yellow and black on the stack
+    bool no_transfer;
+
+    ps_value run(cont_frame& frame);
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+ps_value transfer_frame::run(cont_frame& frame) {
+    rip_context* ctx = frame.ctx;
+    gstate* gs = ctx->gs;
+    colour_record& c = *colour;
+    uint16_t* d = c.derived;
+    const bool devicen = c.flags & cspace_devicen && !c.dn_not_rendered;
+    for (;;) {
+        switch (stage) {
+        case remove_undercolour: {
+            stage = undercolour_removed;
+            if (const ps_value procedure = procedure_or_none(gs->undercolor_removal); procedure != ps_no_value)
+                return call(ctx, procedure, light_of(black));
+            break;
+        }
+        case undercolour_removed: {
+            int removed = black;
+            if (procedure_or_none(gs->undercolor_removal) != ps_no_value) {
+                float v;
+                if (rip_status status = pop_number(ctx, v); failed(status))
+                    return status;
+                removed = static_cast<int>(std::lround(std::clamp(v, -1.0F, 1.0F) * full));
+            }
+            for (int i = 0; i < 3; ++i)
+                d[colorant_cyan + i] = level(d[colorant_cyan + i] + removed);
+            stage = generate_black;
+            break;
+        }
+        case generate_black:
+            stage = black_generated;
+            if (const ps_value procedure = procedure_or_none(gs->black_generation); procedure != ps_no_value)
+                return call(ctx, procedure, light_of(black));
+            break;
+        case black_generated:
+            if (procedure_or_none(gs->black_generation) != ps_no_value)
+                if (rip_status status = pop_level(ctx, black); failed(status))
+                    return status;
+            d[colorant_black] = level(full - black);
+            if (results) {
+                if (rip_status status = ps_ostack_reserve(ctx, 4); failed(status))
+                    return status;
+                for (int i = colorant_cyan; i <= colorant_black; ++i)
+                    *++ctx->op = ps_value::of_real(1 - light_of(d[i]));
+                return rip_status::ok;
+            }
+            stage = begin_transfer;
+            break;
+        case begin_transfer:
+            if (!devicen)
+                gs_overprint_setup(ctx, c, overprint, overprint_mode);
+            component = -1;
+            stage = no_transfer ? announce : next_component;
+            break;
+        case next_component: {
+            if (++component == (devicen ? int{c.dn_count} : int{process_colorant_count})) {
+                if (devicen)
+                    gs_overprint_setup(ctx, c, overprint, overprint_mode);
+                stage = devicen ? announce : separation;
+                break;
+            }
+            ps_value procedure = ps_no_value;
+            uint16_t value;
+            if (devicen) {
+                value = c.dn_levels_out[component];
+                procedure = halftone_transfer_for_colorant(*gs, c.dn_names[component]);
+            } else {
+                value = d[component];
+                const uint8_t models = component <= colorant_blue ? uint8_t{model_rgb}
+                                       : component == colorant_gray
+                                           ? uint8_t{model_gray}
+                                           : uint8_t{model_cmyk | model_rgb_as_cmyk | model_devicen};
+                if (gs->process_models & models && value != level_unpainted &&
+                    !(skips_inks && component >= colorant_cyan && component <= colorant_yellow))
+                    procedure = halftone_transfer_for_process(*gs, component);
+            }
+            if (procedure == ps_no_value)
+                break;
+            stage = component_done;
+            return call(ctx, procedure, light_of(value));
+        }
+        case component_done: {
+            int value;
+            if (rip_status status = pop_level(ctx, value); failed(status))
+                return status;
+            if (devicen) {
+                c.dn_levels_out[component] = level(value);
+                if (const int index = colorant_process_index(c.dn_names[component]); index >= 0)
+                    d[index] = level(value);
+            } else {
+                d[component] = level(value);
+            }
+            stage = next_component;
+            break;
+        }
+        case separation: {
+            if (gs->process_models & model_rgb_as_cmyk)
+                for (int i = 0; i < 3; ++i)
+                    d[i] =
+                        level(static_cast<int>((int64_t{d[colorant_cyan + i]} * d[colorant_black] + full / 2) / full));
+            stage = announce;
+            if (!(c.flags & cspace_separation) || c.colorant.is_null())
+                break;
+            if (const ps_value procedure = halftone_transfer_for_colorant(*gs, c.colorant); procedure != ps_no_value) {
+                stage = separation_done;
+                return call(ctx, procedure, light_of(c.sep_level));
+            }
+            break;
+        }
+        case separation_done: {
+            int value;
+            if (rip_status status = pop_level(ctx, value); failed(status))
+                return status;
+            c.sep_level = level(value);
+            stage = announce;
+            break;
+        }
+        case announce:
+            stage = finished;
+            if (no_transfer && std::exchange(gs->colour_space_changed, false))
+                if (const rip_status status = image_colour_install(ctx, {}, false, nullptr, c);
+                    status != rip_status::ok) {
+                    if (status == rip_status::again)
+                        stage = announce;
+                    return status;
+                }
+            return colour_announce(ctx, c);
+        case finished:
+            return rip_status::ok;
+        }
+    }
+}
+
+rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::stage_t stage, int black, bool overprint,
+                         bool overprint_mode) {
+    uint8_t elements = 0;
+    if (rip_status status = dev_control(ctx, control::replay_elements, &elements); failed(status))
+        return status;
+    auto* frame = ps_push_frame<transfer_frame>(ctx, 0, "@transfer"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->stage = stage;
+    frame->black = black;
+    frame->colour = &c;
+    frame->overprint = overprint;
+    frame->overprint_mode = overprint_mode;
+    frame->no_transfer = elements;
+    return rip_status::again;
+}
+
+} // namespace
+
+rip_status pop_number(rip_context* ctx, float& value) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_get_float(*ctx->op, &value))
+        return rip_status::typecheck;
+    ps_pop(ctx);
+    return rip_status::ok;
+}
+
+rip_status colour_announce(rip_context* ctx, const colour_record& colour) {
+    return &colour == &ctx->gs->colour ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
+}
+
+rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kind, bool overprint,
+                                bool overprint_mode) {
+    const gstate* gs = ctx->gs;
+    if (!gs->process_models)
+        return rip_status::ok;
+    const bool trivial = gs->state_flags & state_default_transfer;
+    const uint32_t family = kind & cspace_ncomps;
+    const int black = derive(gs, c, family, !trivial);
+    if (kind & colour_derive_only)
+        return rip_status::ok;
+    c.flags &= ~uint32_t{colour_transient};
+    if (trivial) {
+        gs_overprint_setup(ctx, c, overprint, overprint_mode);
+        return colour_announce(ctx, c);
+    }
+    const rip_status status = push_transfer(
+        ctx, c, family == cspace_rgb ? transfer_frame::remove_undercolour : transfer_frame::begin_transfer, black,
+        overprint, overprint_mode);
+    if (status == rip_status::again && gs->process_models == model_gray && family != cspace_rgb) {
+        const uint16_t* ink = c.derived + colorant_cyan;
+        ctx->exec_top->as<transfer_frame>().skips_inks =
+            family == cspace_gray ||
+            (std::all_of(ink, ink + 3, [](uint16_t v) { return v >= full; }) && c.derived[colorant_black] < full);
+    }
+    return status;
+}
+
+rip_status colour_push_separated(rip_context* ctx, colour_record& c) {
+    std::copy_n(c.levels, 3, c.derived + colorant_cyan);
+    const int black = full - std::max({c.levels[0], c.levels[1], c.levels[2]});
+    const rip_status status = push_transfer(ctx, c, transfer_frame::remove_undercolour, black, false, false);
+    if (status == rip_status::again)
+        ctx->exec_top->as<transfer_frame>().results = true;
+    return status;
+}
+
+rip_status colour_finish_devicen(rip_context* ctx, colour_record& c, bool overprint) {
+    if (ctx->gs->state_flags & state_default_transfer) {
+        gs_overprint_setup(ctx, c, overprint, ctx->gs->overprint_mode());
+        return colour_announce(ctx, c);
+    }
+    return push_transfer(ctx, c, transfer_frame::begin_transfer, 0, overprint, ctx->gs->overprint_mode());
+}
+
+// ----- what white becomes
+
+namespace {
+
+// Runs each colorant's transfer function for 1.
+struct white_frame {
+    int32_t index;
+    bool waits;
+    colorant_levels* list; // counted by the graphics state
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        gstate* gs = ctx->gs;
+        if (gs->transfer_samples != list)
+            return rip_status::ok; // another one has replaced it
+        if (std::exchange(waits, false)) {
+            int value;
+            if (rip_status status = pop_level(ctx, value); failed(status))
+                return status;
+            list->rows[index++].level = level(value);
+        }
+        for (; index < list->count; ++index) {
+            const ps_value procedure = halftone_transfer_for_colorant(*gs, list->rows[index].name);
+            if (procedure != ps_no_value) {
+                waits = true;
+                return call(ctx, procedure, 1);
+            }
+        }
+        if (gs->process_models == model_gray)
+            list->rows[0].name = "All"_n;
+        if (std::all_of(list->rows, list->rows + list->count, [](const auto& row) { return row.level == full; }))
+            ps_unref(ctx, std::exchange(gs->transfer_samples, nullptr));
+        return dev_fwd_slot3_current(ctx, reason_setup);
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+std::vector<ps_value> white_names(const gstate* gs) {
+    std::vector<ps_value> names;
+    if (gs->halftone && gs->halftone->type == 5)
+        for (const halftone_entry& entry : gs->halftone->all())
+            names.push_back(entry.colorant);
+    else if (gs->process_models == model_gray)
+        names = {"Gray"_n};
+    else
+        names = {"Red"_n, "Green"_n, "Blue"_n, "Gray"_n};
+    return names;
+}
+
+} // namespace
+
+rip_status colour_chain_setup(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    ps_unref(ctx, std::exchange(gs->transfer_samples, nullptr));
+    const std::vector<ps_value> names = white_names(gs);
+    const bool moves = std::any_of(names.begin(), names.end(), [gs](ps_value name) {
+        return halftone_transfer_for_colorant(*gs, name) != ps_no_value;
+    });
+    const auto derive_again = [ctx, gs] {
+        return colour_derive_levels(ctx, gs->colour, gs->colour.flags, gs->overprint(), gs->overprint_mode());
+    };
+    if (!moves) {
+        const rip_status status = derive_again(), told = dev_fwd_slot3_current(ctx, reason_setup);
+        return failed(told) ? told : status;
+    }
+    auto* list = static_cast<colorant_levels*>(
+        vm_alloc(ctx, type_transfer, sizeof(colorant_levels) + names.size() * sizeof(colorant_levels::row), 0));
+    if (!list)
+        return rip_status::VMerror;
+    list->count = static_cast<int32_t>(names.size());
+    for (size_t i = 0; i < names.size(); ++i)
+        list->rows[i] = {names[i], level_full_light};
+    gs->transfer_samples = list;
+    auto* frame = ps_push_frame<white_frame>(ctx, 0, "@transfer"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->list = list;
+    const rip_status status = derive_again();
+    if (failed(status)) {
+        ps_pop_frame(ctx);
+        return status;
+    }
+    return rip_status::again;
+}
+
+} // namespace rip

@@ -1,0 +1,197 @@
+// Writers whose pixels hold all channels of a colour side by side: three additive or four subtractive ones, of 8 or 16
+// bits. Three channels take the room of four.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/raster/image_rows.h"
+#include "rip/raster/levels.h"
+#include "rip/raster/marks.h"
+#include "rip/raster/merge.h"
+#include "rip/raster/writers.h"
+
+#include <type_traits>
+
+namespace rip {
+namespace {
+
+template<class Channel> struct composite {
+    static constexpr bool wide = sizeof(Channel) == 2;
+    using pixel = std::conditional_t<wide, uint64_t, uint32_t>;
+
+    static uint64_t repeated(uint64_t word) { return wide ? word : word << 32 | (word & 0xFFFFFFFF); }
+
+    // False: the current colour paints nothing.
+    static bool colour_word(rip_context* ctx, const band_writer* w, solid_paint& paint) {
+        pixel_paint p;
+        if (!pixel_word<Channel>(ctx, w, p))
+            return false;
+        if constexpr (wide) { // levels end at 65534, channels at 65535
+            uint64_t scaled = 0;
+            for (int shift = 0; shift < 64; shift += 16)
+                scaled |=
+                    uint64_t{static_cast<uint16_t>(static_cast<float>(p.pixel >> shift & 0xFFFF) / 65534.0F * 65535.0F)}
+                    << shift;
+            p.pixel = scaled;
+        }
+        paint = {repeated(p.pixel) ^ w->invert[0], repeated(p.painted), wide};
+        ctx->gs->merge_lanes = repeated(p.merged);
+        return true;
+    }
+
+    static rip_status begin(rip_context* ctx, band_writer* w, region* clip, region* shape, region*& inside,
+                            solid_paint& paint) {
+        inside = nullptr;
+        region* cut = bw_clipped(ctx, w, clip, shape);
+        if (!cut)
+            return rip_status::VMerror;
+        if (!cut->empty() && colour_word(ctx, w, paint))
+            inside = cut;
+        return rip_status::ok;
+    }
+
+    static rip_status fill_region(rip_context* ctx, band_writer* w, region* clip, region* shape) {
+        region* inside;
+        solid_paint paint;
+        const rip_status status = begin(ctx, w, clip, shape, inside, paint);
+        if (inside)
+            paint_region(ctx, *w, *inside, paint);
+        return status;
+    }
+
+    static rip_status draw_hairlines(rip_context* ctx, band_writer* w, region* clip, std::span<const hairline> lines,
+                                     region* bounds) {
+        region* inside;
+        solid_paint paint;
+        const rip_status status = begin(ctx, w, clip, bounds, inside, paint);
+        if (inside)
+            paint_hairlines(ctx, *w, *inside, lines, paint);
+        return status;
+    }
+
+    static rip_status fill_glyphs(rip_context* ctx, band_writer* w, region* clip, glyph_run run, region* bounds) {
+        region* inside;
+        solid_paint paint;
+        const rip_status status = begin(ctx, w, clip, bounds, inside, paint);
+        return inside ? paint_glyphs(ctx, *w, *inside, run, paint) : status;
+    }
+
+    static rip_status imagemask_row(rip_context* ctx, band_writer* w, region* clip, const mask_row& mask) {
+        region* inside;
+        solid_paint paint;
+        const rip_status status = begin(ctx, w, clip, clip, inside, paint);
+        return inside ? paint_mask_row(ctx, *w, inside, mask, paint) : status;
+    }
+
+    // Which channels overprint in the image is asked once.
+    static rip_status begin_image(rip_context* ctx, band_writer* w, image_record*, region*) {
+        if (pixel_paint p; merging(ctx->gs) && pixel_word<Channel>(ctx, w, p))
+            ctx->gs->merge_lanes = repeated(p.merged);
+        return rip_status::ok;
+    }
+
+    // The row's pixels, packed by the caller; w->image_lanes tells which of their channels count.
+    template<class Value>
+    static rip_status image(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
+                            image_orientation orientation, int32_t count, Value&& value) {
+        region* inside = bw_clipped(ctx, w, clip, clip);
+        if (!inside)
+            return rip_status::VMerror;
+        pixel lanes = 0;
+        for (int i = 0; i < 4; ++i)
+            if (w->image_lanes >> 8 * i & 0xFF)
+                lanes |= pixel{static_cast<Channel>(~0)} << i * 8 * static_cast<int>(sizeof(Channel));
+        if (merging(ctx->gs))
+            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value,
+                                   [lanes, mode = merge_mode_of(ctx->gs)](auto* at, pixel v) {
+                                       *at = static_cast<pixel>(merge_word<Channel>(mode, v, *at, lanes));
+                                   });
+        else if (static_cast<pixel>(~lanes) == 0)
+            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value, plain_put{});
+        else
+            paint_image_row<pixel>(*w, *inside, row, m, orientation, count, value,
+                                   [lanes](auto* at, pixel v) { *at = (v & lanes) | (*at & ~lanes); });
+        return rip_status::ok;
+    }
+
+    static rip_status image_row(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
+                                image_orientation orientation, const uint8_t* samples, int32_t count) {
+        const auto invert = static_cast<uint32_t>(w->invert[0]);
+        return image(ctx, w, clip, row, m, orientation, count, [=](int32_t i) {
+            uint32_t p;
+            std::memcpy(&p, samples + 4 * static_cast<size_t>(i), 4);
+            p ^= invert;
+            if constexpr (!wide)
+                return p;
+            uint64_t spread = (p | uint64_t{p} << 16) & 0x0000FFFF0000FFFF;
+            spread = (spread | spread << 8) & 0x00FF00FF00FF00FF;
+            return static_cast<pixel>(spread * 257);
+        });
+    }
+
+    static rip_status image_row16(rip_context* ctx, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
+                                  image_orientation orientation, const uint16_t* samples, int32_t count) {
+        return image(ctx, w, clip, row, m, orientation, count, [=, invert = w->invert[0]](int32_t i) {
+            uint64_t p;
+            std::memcpy(&p, samples + 4 * static_cast<size_t>(i), 8);
+            return static_cast<pixel>(p ^ invert);
+        });
+    }
+
+    static bw_paint set_colour(rip_context* ctx, band_writer* w, bw_colour_phase, const region*, int32_t,
+                               uint64_t* word, uint64_t* second) {
+        solid_paint paint;
+        if (!colour_word(ctx, w, paint))
+            return bw_paint::nothing;
+        *word = paint.colour;
+        *second = paint.planes;
+        return bw_paint::solid;
+    }
+
+    static constexpr bw_ops ops = {
+        .fill_region = fill_region,
+        .draw_hairlines = draw_hairlines,
+        .fill_glyphs = fill_glyphs,
+        .begin_image = begin_image,
+        .image_row = image_row,
+        .image_row16 = wide ? image_row16 : nullptr, // the caller keeps the high bytes
+        .imagemask_row = imagemask_row,
+        .pre_mark = nullptr,
+        .set_colour = set_colour,
+        .release = nullptr,
+        .close = nullptr,
+    };
+
+    static rip_status open(rip_context* ctx, band_writer* w) {
+        const bool subtractive = w->format & bw_composite_cmyk;
+        const int channels = subtractive ? 4 : 3;
+        const page_params* page = ctx->gs->page_device;
+        if (!page || page->plate_order.size() < static_cast<size_t>(channels))
+            return rip_status::configurationerror;
+        // Channel i holds the plate_order's i-th colorant: each of the family once.
+        const int first = subtractive ? colorant_cyan : colorant_red;
+        bool seen[4] = {};
+        for (int i = 0; i < channels; ++i) {
+            const int k = colorant_process_index(page->plate_order[static_cast<size_t>(i)]) - first;
+            if (k < 0 || k >= channels || std::exchange(seen[k], true))
+                return rip_status::configurationerror;
+            w->comp_index[i] = static_cast<int8_t>(k + first);
+            w->chan_pos[k] = static_cast<uint8_t>(i);
+        }
+        if (!subtractive) {
+            w->comp_index[3] = 0;
+            w->chan_pos[3] = 3;
+        }
+        w->ops = &ops;
+        w->model = w->format & bw_model;
+        w->log2_bpp = wide ? 6 : 5;
+        w->colorant = "All"_n;
+        w->image_lanes = ~uint64_t{0};
+        return rip_status::ok;
+    }
+};
+
+} // namespace
+
+rip_status bw32_open(rip_context* ctx, band_writer* w) { return composite<uint8_t>::open(ctx, w); }
+rip_status bw64_open(rip_context* ctx, band_writer* w) { return composite<uint16_t>::open(ctx, w); }
+
+} // namespace rip

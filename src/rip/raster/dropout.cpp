@@ -1,0 +1,180 @@
+// Small glyphs as pixels.
+#include "rip/raster/dropout.h"
+
+#include "rip/kernel/memory.h"
+#include "rip/kernel/numbers.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace rip {
+namespace {
+
+constexpr int64_t unit = 1 << 12, half = unit / 2;
+constexpr int64_t hairline_width = 512; // thinner runs have no middle worth speaking of
+
+int64_t first_centre(int64_t v) { return (v + half - 1) >> 12; }
+
+// Calls run(from, to) for each part of a line that lies inside, in order.
+template<class Crossing, class Run>
+void inside_runs(const Crossing* c, const Crossing* end, fill_rule rule, Run&& run) {
+    const int32_t mask = rule == fill_rule::evenodd ? 1 : -1;
+    int32_t winding = 0;
+    int64_t from = 0;
+    for (; c != end; ++c) {
+        const bool before = winding & mask;
+        winding += c->winding;
+        const bool after = winding & mask;
+        if (!before && after)
+            from = c->at;
+        else if (before && !after)
+            run(from, c->at);
+    }
+}
+
+} // namespace
+
+dropout_converter::~dropout_converter() {
+    mem_free(ctx, rows.items);
+    mem_free(ctx, columns.items);
+}
+
+void dropout_converter::begin(device_point p) { start = last = {float_to_fixed12(p.x), float_to_fixed12(p.y)}; }
+void dropout_converter::line_to(device_point to) { advance({float_to_fixed12(to.x), float_to_fixed12(to.y)}); }
+void dropout_converter::close() { advance(start); }
+
+void dropout_converter::advance(point to) {
+    cross(rows, last.y, to.y, last.x, to.x);
+    cross(columns, last.x, to.x, last.y, to.y);
+    last = to;
+}
+
+void dropout_converter::append(crossing_list& list, const crossing& item) {
+    if (list.count == list.capacity) {
+        const uint32_t capacity = list.capacity * 2 + 256;
+        if (capacity > uint32_t{1} << 30 || !mem_resize(ctx, list.items, capacity)) {
+            failed = true;
+            return;
+        }
+        list.capacity = capacity;
+    }
+    list.items[list.count++] = item;
+}
+
+void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b) {
+    const int32_t winding = a < b ? 1 : -1;
+    if (winding < 0) {
+        std::swap(a, b);
+        std::swap(across_a, across_b);
+    }
+    const double slope = a == b ? 0 : static_cast<double>(across_b - across_a) / static_cast<double>(b - a);
+    for (int64_t line = first_centre(a), end = first_centre(b); line < end && !failed; ++line)
+        append(list, {static_cast<int32_t>(line), winding,
+                      across_a + static_cast<int64_t>(static_cast<double>(line * unit + half - a) * slope)});
+}
+
+// Runs along columns that no row's middle meets get the pixel of their own middle.
+void dropout_converter::mark_columns(crossing_list& marks) {
+    std::sort(columns.items, columns.items + columns.count);
+    for (uint32_t i = 0; i < columns.count;) {
+        uint32_t end = i;
+        while (end < columns.count && columns.items[end].line == columns.items[i].line)
+            ++end;
+        const int32_t column = columns.items[i].line;
+        inside_runs(columns.items + i, columns.items + end, rule, [&](int64_t from, int64_t to) {
+            if (first_centre(from) == first_centre(to) && to - from >= least_height)
+                append(marks, {static_cast<int32_t>((from + to) / 2 >> 12), 0, column});
+        });
+        i = end;
+    }
+    std::sort(marks.items, marks.items + marks.count);
+}
+
+region* dropout_converter::finish() {
+    crossing_list marks;
+    mark_columns(marks);
+    const mem_holder release(ctx, marks.items);
+    if (failed)
+        return nullptr;
+    std::sort(rows.items, rows.items + rows.count);
+    region_scratch* scratch = region_scratch_begin(ctx, static_cast<uint32_t>(std::max(end_row - first_row, 0)) + 2,
+                                                   rows.count + marks.count * 2 + 2);
+    if (!scratch)
+        return nullptr;
+
+    uint32_t bands = 0, used = 0, last_first = 0;
+    const crossing *c = rows.items, *c_end = c + rows.count, *m = marks.items, *m_end = m + marks.count;
+    for (int32_t row = first_row; row < end_row; ++row) {
+        while (c != c_end && c->line < row)
+            ++c;
+        while (m != m_end && m->line < row)
+            ++m;
+        int32_t* const first = scratch->xs + used;
+        int32_t* out = first;
+        int64_t last_x = 0; // where the span before ends exactly
+        const crossing* row_end = c;
+        while (row_end != c_end && row_end->line == row)
+            ++row_end;
+        inside_runs(c, row_end, rule, [&](int64_t from, int64_t to) {
+            auto left = static_cast<int32_t>(first_centre(from)), right = static_cast<int32_t>(first_centre(to));
+            if (left >= right) {
+                if (to - from > hairline_width)
+                    left = static_cast<int32_t>(((from + to) / 2 - 1) >> 12);
+                right = left + 1;
+            }
+            if (out != first && left <= out[-1]) {
+                // Two stems side by side keep a pixel of paper between them, as long as something is left of both.
+                const int64_t middle = (last_x + from) / 2 >> 12;
+                if (left == out[-1] && last_x < from && middle < left && out[-1] - out[-2] > 1) {
+                    --out[-1];
+                } else if (left == out[-1] && last_x < from && middle >= left && right - left > 1) {
+                    ++left;
+                } else {
+                    out[-1] = std::max(out[-1], right);
+                    last_x = to;
+                    return;
+                }
+            }
+            *out++ = left;
+            *out++ = right;
+            last_x = to;
+        });
+        c = row_end;
+        for (; m != m_end && m->line == row; ++m) {
+            // Joins the spans that it touches.
+            const auto column = static_cast<int32_t>(m->at);
+            int32_t* at = first;
+            while (at != out && at[1] < column)
+                at += 2;
+            if (at == out || at[0] > column + 1) {
+                std::copy_backward(at, out, out + 2);
+                out += 2;
+                at[0] = column;
+                at[1] = column + 1;
+                continue;
+            }
+            at[0] = std::min(at[0], column);
+            at[1] = std::max(at[1], column + 1);
+            if (at + 2 != out && at[2] <= at[1]) {
+                at[1] = at[3];
+                std::copy(at + 4, out, at + 2);
+                out -= 2;
+            }
+        }
+        const auto count = static_cast<uint32_t>(out - first);
+        if (bands && count == used - last_first && std::equal(first, out, scratch->xs + last_first))
+            continue;
+        scratch->rows[bands++] = {row, used};
+        last_first = used;
+        used += count;
+    }
+    scratch->rows[bands] = {end_row, used};
+    region* made = region_finish_scratch(ctx, scratch, static_cast<int32_t>(bands), region_result::owned);
+    if (made && !made->empty()) {
+        made->rule = rule;
+        made->dropout_built = true;
+    }
+    return made;
+}
+
+} // namespace rip
