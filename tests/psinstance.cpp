@@ -6,6 +6,7 @@
 #include "rip/kernel/romfs.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <mutex>
@@ -40,9 +41,10 @@ public:
     rip::ps_value open(rip::rip_context* ctx, std::string_view name, std::string_view, uint32_t mode) override {
         if (mode != rip::mode_read)
             return rip::rip_status::invalidfileaccess;
-        std::ifstream file(m_folder + "/" + std::string(name), std::ios::binary);
-        if (!file)
+        std::string path = m_folder + "/" + std::string(name);
+        if (!std::filesystem::is_regular_file(path))
             return rip::rip_status::undefinedfilename;
+        std::ifstream file(path, std::ios::binary);
         return ps_file_of_bytes(ctx, {std::istreambuf_iterator<char>(file), {}});
     }
     rip::rip_status status(rip::rip_context*, std::string_view, rip::fs_status&) override {

@@ -4,12 +4,17 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/memory.h"
+#include "rip/tables.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -151,4 +156,128 @@ TEST(Engine, startsOnceAndStopsWithoutInstances) {
     EXPECT_EQ(rip::rip_init(&record), rip::rip_status::unregistered);
     EXPECT_EQ(rip::rip_init(nullptr), rip::rip_status::unregistered);
     EXPECT_EQ(rip::rip_shutdown(), rip::rip_status::unregistered);
+}
+
+namespace {
+
+// Programs of random tokens: every operator meets every kind of operand.
+class RandomProgram {
+public:
+    explicit RandomProgram(uint32_t seed) : m_random(seed) {
+        for (const char* name = rip::operator_names; *name;) {
+            size_t length = strcspn(name, " ");
+            std::string word(name, length);
+            if (word != "quit" && word != "startjob")
+                m_operators.push_back(word);
+            name += length + (name[length] != 0);
+        }
+    }
+    std::string make(int tokens) {
+        std::string text;
+        for (int i = 0; i < tokens; ++i)
+            text += "{ " + token(3) + " } stopped pop\n"; // errors don't end it
+        return text;
+    }
+
+private:
+    int below(int n) { return static_cast<int>(m_random() % static_cast<uint32_t>(n)); }
+    std::string token(int depth) {
+        static const char* const operands[] = {"0",
+                                               "1",
+                                               "-1",
+                                               "2",
+                                               "3",
+                                               "7",
+                                               "100",
+                                               "1.5",
+                                               "-0.5",
+                                               "1e30",
+                                               "2147483647",
+                                               "-2147483648",
+                                               "(abc)",
+                                               "()",
+                                               "(a b 1)",
+                                               "<00ff80>",
+                                               "/a",
+                                               "/b",
+                                               "/Length",
+                                               "true",
+                                               "false",
+                                               "null",
+                                               "mark",
+                                               "[",
+                                               "]",
+                                               "<<",
+                                               ">>",
+                                               "matrix",
+                                               "5 string",
+                                               "3 array",
+                                               "2 dict",
+                                               "save",
+                                               "currentfile",
+                                               "userdict",
+                                               "dup",
+                                               "dup",
+                                               "exch",
+                                               "exch",
+                                               "3 index",
+                                               "currentdict",
+                                               "gstate",
+                                               "a",
+                                               "b",
+                                               "/a exch def",
+                                               "/b exch def",
+                                               "(%ram%x) (w) file",
+                                               "(%ram%x) (r) file",
+                                               "{}",
+                                               "stopped",
+                                               "count"};
+        switch (below(10)) {
+        case 0:
+            if (depth) {
+                std::string text = "{";
+                for (int i = below(5); i >= 0; --i)
+                    text += " " + token(depth - 1);
+                return text + " }";
+            }
+            [[fallthrough]];
+        case 1:
+        case 2:
+        case 3:
+        case 4:
+            return operands[below(static_cast<int>(std::size(operands)))];
+        default:
+            return m_operators[static_cast<size_t>(below(static_cast<int>(m_operators.size())))];
+        }
+    }
+
+    std::mt19937 m_random;
+    std::vector<std::string> m_operators;
+};
+
+} // namespace
+
+// Set VEXA_RANDOM_PROGRAMS to a seed to look further; /tmp/random.ps is then the last program.
+TEST(PsPrograms, ofRandomTokensDoNoHarm) {
+    const char* wanted = getenv("VEXA_RANDOM_PROGRAMS");
+    uint32_t first = wanted ? static_cast<uint32_t>(atoi(wanted)) : 1;
+    PsInstance instance(folder + "/lib");
+    static thread_local int polls;
+    auto poll = [](rip::rip_context* ctx) { // endless loops
+        if (--polls < 0)
+            rip::rip_interrupt(ctx, rip::rip_status::interrupt);
+    };
+    for (uint32_t seed = first; seed < first + (wanted ? 300 : 100); ++seed) {
+        std::string program = RandomProgram(seed).make(200);
+        SCOPED_TRACE(seed);
+        if (wanted)
+            fprintf(stderr, "%u\n", seed), std::ofstream("/tmp/random.ps") << program;
+        polls = 2000;
+        if (!instance.isAlive()) {
+            rip::rip_instance_destroy(&instance.context);
+            ASSERT_TRUE(instance.start());
+        }
+        instance.context->config->poll = poll;
+        instance.runJob(program);
+    }
 }

@@ -10,6 +10,12 @@ namespace DIZ {
 using CEDLCriticalSection = std::recursive_mutex;
 using CEDLLock = std::lock_guard<CEDLCriticalSection>;
 
+// For classes made with and without a lock.
+struct CEDLNoLock {
+    void lock() {}
+    void unlock() {}
+};
+
 // Four bytes, for objects that exist by the million. Its owner must not take it again.
 class CEDLSmallLock {
 public:

@@ -8,7 +8,7 @@ namespace DIZ {
 
 DOM_RECORD_BODY(IDOMCharPathGroup::Data, Data);
 
-class CDOMCharPathGroup : public CDOMGroupImpl<IDOMCharPathGroup, CDOMNoLock> {
+class CDOMCharPathGroup : public CDOMGroupImpl<IDOMCharPathGroup, CEDLNoLock> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMCharPathGroup; }
     eDOMNodeType getNodeType() const override { return eNodeCharPathGroup; }

@@ -21,7 +21,7 @@ void IDOMGroup::setMarkedContentDetails(const shared_ptr<DrunVexa::IMarkedConten
     throwError(errUnsupported);
 }
 
-class CDOMGroup : public CDOMGroupImpl<IDOMGroup, CDOMNoLock> {
+class CDOMGroup : public CDOMGroupImpl<IDOMGroup, CEDLNoLock> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMGroup; }
     eDOMNodeType getNodeType() const override { return eNodeGroup; }

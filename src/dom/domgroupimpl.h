@@ -10,12 +10,6 @@
 
 namespace DIZ {
 
-// For the groups that one thread edits, like the tree around them.
-struct CDOMNoLock {
-    void lock() {}
-    void unlock() {}
-};
-
 // T: the interface, whose record is the node's state.
 template<class T, class Lock> class CDOMGroupImpl : public T {
 public:

@@ -3,7 +3,11 @@
 #include "common/support/drunshapes.h"
 #include "dom/domclassid.h"
 #include "dom/domgeometry.h"
+#include "dom/domimage.h"
 #include "dom/domtest.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/session.h"
 
 namespace DIZ {
 
@@ -70,6 +74,24 @@ TEST_F(ShapeTest, becomesAGeometryInPageUnits) {
     EXPECT_TRUE(shape->getPathGeometry(factory)->getShape(factory, Matrix(), 96)->equals(shape));
     shape->subtract(shape);
     EXPECT_EQ(shape->getPathGeometry(factory)->getNumFigures(), 0u);
+}
+
+// Black where covered, row by row.
+TEST_F(ShapeTest, becomesAnImage) {
+    shared_ptr<ISession> session = new CRCObjectSingle<CSession>;
+    session->setFactory(factory);
+    auto shape = rect(10, 10, 20, 3);
+    shape->subtract(rect(13, 11, 3, 1));
+    shape->subtract(rect(19, 11, 9, 1));
+    auto frame = shape->createImage(session, false)->getImageFrame(factory);
+    EXPECT_EQ(frame->getHeight(), 3u);
+    std::vector<uint8_t> row(frame->getRowBytes());
+    frame->readScanLine(row.data(), row.size());
+    EXPECT_EQ(row[0] | row[1] | (row[2] & 0xf0), 0);
+    frame->readScanLine(row.data(), row.size());
+    EXPECT_EQ(row[0], 0x1c);
+    EXPECT_EQ(row[1], 0x7f);
+    EXPECT_EQ(row[2] & 0xf0, 0xc0);
 }
 
 } // namespace DIZ

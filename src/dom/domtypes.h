@@ -18,6 +18,9 @@
 
 #define DOM_RECORD_BODY(Type, Record)                                                                                  \
     Type::Record() = default;                                                                                          \
+    DOM_RECORD_COPIES(Type, Record)
+// For a record whose constructor is written out.
+#define DOM_RECORD_COPIES(Type, Record)                                                                                \
     Type::Record(const Type&) = default;                                                                               \
     Type::Record(Type&&) noexcept = default;                                                                           \
     Type& Type::operator=(const Type&) = default;                                                                      \

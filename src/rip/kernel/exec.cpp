@@ -426,6 +426,8 @@ rip_status ps_exec_loop(rip_context* ctx) {
     for (;;) {
         cont_frame* frame = ctx->exec_top;
         if (frame->run) {
+            if (poll_due(ctx) && interrupted(ctx)) [[unlikely]] // loops may start no procedure
+                continue;
             ps_value result = frame->run(frame);
             if (result == rip_status::ok) {
                 ps_pop_frame(ctx);

@@ -497,6 +497,8 @@ bool ps_save_release(rip_context* ctx, ps_object* object) {
     if (!*link) // restored
         return true;
     ps_save* previous = *link = save->previous;
+    if (previous)
+        ps_ref(previous); // what goes now may hold it
     while (save_entry* entry = save->entries) {
         save->entries = entry->next;
         if (previous && entry->saved < previous->clock) {
@@ -513,6 +515,7 @@ bool ps_save_release(rip_context* ctx, ps_object* object) {
     }
     forget_gstate(ctx, save);
     user_params_unref(ctx, save->params);
+    ps_unref(ctx, previous);
     return true;
 }
 

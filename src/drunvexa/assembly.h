@@ -1,0 +1,98 @@
+// What opening a file gives, and what an output writes: documents in order.
+#pragma once
+
+#include "drunvexa/document.h"
+
+namespace DIZ {
+class IDOMImage;
+class IDOMMetadata;
+class IDOMSecurityInfo;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+// Callable from any thread. Documents of an input appear as they are asked for; indices count from 0.
+class IDocumentAssembly : public DIZ::IRCObject {
+public:
+    static shared_ptr<IDocumentAssembly> create(const shared_ptr<IDrunVexa>& root,
+                                                const shared_ptr<IProgressMonitor>& monitor = nullptr);
+
+    virtual uint32_t getNumDocuments() = 0; // reads the whole input
+    virtual shared_ptr<IDocument> getDocument(uint32_t index) = 0;
+    virtual bool documentExists(uint32_t index) = 0;
+    virtual void insertDocument(const shared_ptr<IDocument>& document, uint32_t index) = 0;
+    virtual void removeDocument(const shared_ptr<IDocument>& document) = 0; // wherever it stands
+    virtual void removeDocumentAt(uint32_t index) = 0;
+    virtual void appendDocument(const shared_ptr<IDocument>& document) = 0;
+
+    // They throw when no document has it.
+    virtual void findPageByDOMid(uint64_t id, uint32_t& documentIndex, uint32_t& pageIndex) = 0;
+    virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference,
+                                                   uint32_t* documentIndex = nullptr,
+                                                   uint32_t* pageIndex = nullptr) = 0;
+
+    // The copy shares what belongs to the whole job.
+    virtual shared_ptr<IDocumentAssembly> clone() = 0;
+
+    virtual shared_ptr<DIZ::IDOMJobTk> getJobTicket() = 0;
+    virtual void setJobTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket) = 0;
+    virtual shared_ptr<DIZ::IDOMMetadata> getCoreProperties() = 0; // or null
+    virtual void setCoreProperties(const shared_ptr<DIZ::IDOMMetadata>& properties) = 0;
+    virtual shared_ptr<DIZ::IInputStream> getMetadataStream() = 0; // XMP, or null
+    virtual void setMetadataStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
+    virtual shared_ptr<DIZ::IDOMSecurityInfo> getSequenceObject() = 0; // of an encrypted PDF
+    virtual shared_ptr<DIZ::IDOMImage> getThumbnail() = 0;
+    virtual void setThumbnail(const shared_ptr<DIZ::IDOMImage>& image) = 0;
+};
+
+class CDocAssembly : public IDocumentAssembly {
+public:
+    CDocAssembly();
+    ~CDocAssembly() override;
+    // Binds a new assembly to an input's source.
+    void init(const shared_ptr<IDrunVexa>& root, const shared_ptr<ISource>& source,
+              const shared_ptr<IProgressMonitor>& monitor);
+    void initFromParts(const shared_ptr<IDrunVexa>& root, const shared_ptr<ISource>& source,
+                       const shared_ptr<IProgressMonitor>& monitor, std::vector<shared_ptr<IDocument>> documents,
+                       const shared_ptr<DIZ::IDOMDocumentSequence>& documentSequence,
+                       const shared_ptr<DIZ::IInputStream>& metadataStream);
+
+    uint32_t getNumDocuments() override;
+    shared_ptr<IDocument> getDocument(uint32_t index) override;
+    bool documentExists(uint32_t index) override;
+    void insertDocument(const shared_ptr<IDocument>& document, uint32_t index) override;
+    void removeDocument(const shared_ptr<IDocument>& document) override;
+    void removeDocumentAt(uint32_t index) override;
+    void appendDocument(const shared_ptr<IDocument>& document) override;
+    void findPageByDOMid(uint64_t id, uint32_t& documentIndex, uint32_t& pageIndex) override;
+    shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference, uint32_t* documentIndex,
+                                           uint32_t* pageIndex) override;
+    shared_ptr<IDocumentAssembly> clone() override;
+    shared_ptr<DIZ::IDOMJobTk> getJobTicket() override;
+    void setJobTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket) override;
+    shared_ptr<DIZ::IDOMMetadata> getCoreProperties() override;
+    void setCoreProperties(const shared_ptr<DIZ::IDOMMetadata>& properties) override;
+    shared_ptr<DIZ::IInputStream> getMetadataStream() override;
+    void setMetadataStream(const shared_ptr<DIZ::IInputStream>& stream) override;
+    shared_ptr<DIZ::IDOMSecurityInfo> getSequenceObject() override;
+    shared_ptr<DIZ::IDOMImage> getThumbnail() override;
+    void setThumbnail(const shared_ptr<DIZ::IDOMImage>& image) override;
+
+private:
+    void fetchDocumentsUpToLocked(uint32_t index);
+    void completeLocked();
+    DIZ::IDOMDocumentSequence& sequenceLocked(); // made when there is none
+
+    // Set by the init functions, then read-only.
+    shared_ptr<IDrunVexa> m_root;
+    shared_ptr<ISource> m_source; // null: the assembly was made here
+    shared_ptr<IProgressMonitor> m_monitor;
+
+    DIZ::CEDLCriticalSection m_lock; // guards what follows; taken before the locks of documents and the source
+    bool m_complete = false;         // every document of the source is in the list
+    std::vector<shared_ptr<IDocument>> m_documents;
+    shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
+    shared_ptr<DIZ::IInputStream> m_metadataStream;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,66 @@
+#include "drunvexa/doclevelmetadata.h"
+
+#include "drunvexa/pdfobjectstore.h"
+
+#include "controller/edlerror.h"
+#include "dom/domjobtk.h"
+#include "dom/domoutline.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+template<class T> shared_ptr<T> cloned(const shared_ptr<T>& object) {
+    return object ? object->clone() : shared_ptr<T>();
+}
+
+template<class T> std::vector<shared_ptr<T>> cloned(const std::vector<shared_ptr<T>>& objects) {
+    std::vector<shared_ptr<T>> copies;
+    copies.reserve(objects.size());
+    for (const shared_ptr<T>& object : objects)
+        copies.push_back(object->clone());
+    return copies;
+}
+
+} // namespace
+
+shared_ptr<CPDFFileInformation> CPDFFileInformation::clone() const {
+    shared_ptr<CPDFFileInformation> copy = create();
+    copy->fields = fields;
+    return copy;
+}
+
+CDocumentLevelMetadata::CDocumentLevelMetadata(const shared_ptr<IDrunVexa>& root) : m_root(root) {}
+CDocumentLevelMetadata::~CDocumentLevelMetadata() = default;
+
+shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::create(const shared_ptr<IDrunVexa>& root) {
+    if (!root)
+        throwError(errBadArguments);
+    return new CRCObjectSingle<CDocumentLevelMetadata>(root);
+}
+
+shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() const {
+    shared_ptr<CDocumentLevelMetadata> copy = create(m_root);
+    if (jobTicket && !(copy->jobTicket = copyJobTicket(jobTicket, m_root.get())))
+        throwError(errUndefined);
+    copy->embeddedFiles = cloned(embeddedFiles);
+    copy->namedDestinations = cloned(namedDestinations);
+    copy->optionalContent = cloned(optionalContent);
+    copy->structure = cloned(structure);
+    copy->outputIntents = cloned(outputIntents);
+    if (outline) {
+        shared_ptr<IEDLObject> object;
+        if (!outline->clone(object, m_root.get()) || !(copy->outline = dynamicCast<IDOMOutline>(object)))
+            throwError(errUndefined);
+    }
+    copy->objectStore = cloned(objectStore);
+    copy->form = cloned(form);
+    copy->threads = cloned(threads);
+    copy->fileInformation = cloned(fileInformation);
+    copy->furtherObjectStores = cloned(furtherObjectStores);
+    return copy;
+}
+
+} // namespace DrunVexa

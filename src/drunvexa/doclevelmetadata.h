@@ -1,0 +1,63 @@
+// What a document has besides its pages.
+#pragma once
+
+#include "drunvexa/documentobjects.h"
+#include "drunvexa/outputintent.h"
+
+#include <vector>
+
+namespace DIZ {
+class IDOMJobTk;
+class IDOMOutline;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+class IPDFObjectStore;
+
+// What the PDF output needs to add to the file that a document was read from.
+class CPDFFileInformation : public DIZ::IRCObject {
+public:
+    static shared_ptr<CPDFFileInformation> create() { return new DIZ::CRCObjectSingle<CPDFFileInformation>; }
+    shared_ptr<CPDFFileInformation> clone() const;
+
+    struct Fields {
+        CEDLString firstId, secondId;     // of the trailer
+        int64_t crossReferenceOffset = 0; // of the newest section
+        int32_t objectCount = 0;
+        CPDFReference root;
+        CPDFReference info;
+        CPDFReference metadata;
+        CPDFReference encrypt;
+        std::vector<CPDFReference> pages;
+    } fields;
+};
+
+// A plain record like that of a page: a document changes its own clone.
+class CDocumentLevelMetadata : public DIZ::IRCObject {
+public:
+    static shared_ptr<CDocumentLevelMetadata> create(const shared_ptr<IDrunVexa>& root);
+    shared_ptr<CDocumentLevelMetadata> clone() const;
+
+    shared_ptr<DIZ::IDOMJobTk> jobTicket;
+    std::vector<shared_ptr<IOutputIntent>> outputIntents;
+    shared_ptr<IEmbeddedFiles> embeddedFiles;
+    std::vector<shared_ptr<INamedDestination>> namedDestinations;
+    shared_ptr<IOptionalContent> optionalContent;
+    shared_ptr<DIZ::IDOMOutline> outline;
+    shared_ptr<IStructure> structure;
+    shared_ptr<IPDFObjectStore> objectStore;
+    shared_ptr<IForm> form;
+    shared_ptr<IThreads> threads;
+    std::vector<shared_ptr<IPDFObjectStore>> furtherObjectStores;
+    shared_ptr<CPDFFileInformation> fileInformation;
+
+protected:
+    explicit CDocumentLevelMetadata(const shared_ptr<IDrunVexa>& root);
+    ~CDocumentLevelMetadata() override;
+
+private:
+    shared_ptr<IDrunVexa> m_root;
+};
+
+} // namespace DrunVexa

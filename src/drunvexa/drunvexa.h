@@ -1,0 +1,104 @@
+// The root object as the SDK's own modules see it: caches and registries that everything shares.
+#pragma once
+
+#include "drunvexa/idrunvexa.h"
+#include "drunvexa/pdfobject.h"
+
+#include "controller/edlcache.h"
+#include "controller/session.h"
+
+#include <memory>
+#include <set>
+
+namespace DrunVexa {
+
+class IPage;
+
+// Forms that a page device keeps between pages. Registered with the root while it lives.
+class IFormCache {
+public:
+    virtual ~IFormCache() = default;
+    virtual void clearForms() = 0;
+};
+
+class CDrunVexa : public IDrunVexa, public ICachedNameProvider {
+public:
+    CDrunVexa();
+    ~CDrunVexa() override;
+    void initialise(const CEDLString& tempDirectory, const CEDLString& cacheDirectory,
+                    const CTempStoreSettings& tempStoreSettings);
+
+    void clearCaches() override;
+    shared_ptr<IPDFName> getCachedName(const CEDLString& bytes) override;
+
+    // Ends with '/'.
+    const CEDLString& getCacheDirectory() const { return m_cacheDirectory; }
+    // A further session over the same factory and temporary store.
+    shared_ptr<DIZ::CSession> createSession();
+
+    // Neither keeps what it names alive: pages and form caches take themselves out before they die.
+    void registerLoadedPage(IPage* page);
+    void unregisterLoadedPage(IPage* page);
+    void registerFormCache(IFormCache* cache);
+    void unregisterFormCache(IFormCache* cache);
+
+    // ISession: the root's own session answers.
+    const DIZ::CClassID& getClassID() const override { return DIZ::CSession::classID; }
+    bool setFactory(DIZ::IEDLClassFactory* factory) override;
+    DIZ::IEDLClassFactory* getFactory() override { return this; }
+    shared_ptr<DIZ::CMessageHandler> getMessageHandler() override;
+    shared_ptr<DIZ::CLiteMessageHandler> getLiteMessageHandler() override;
+    bool setTempDirectory(const CEDLString& directory) override { return session().setTempDirectory(directory); }
+    bool getTempDirectory(CEDLString& directory) override { return session().getTempDirectory(directory); }
+    bool setSecondDirectory(const CEDLString& directory) override { return session().setSecondDirectory(directory); }
+    bool getSecondDirectory(CEDLString& directory) override { return session().getSecondDirectory(directory); }
+    shared_ptr<DIZ::IEDLTempStore> getTempStore() override { return session().getTempStore(); }
+
+    // IEDLClassFactory: the default factory answers, and objects learn the root as their factory.
+    bool registerClassName(const CEDLString& name, const DIZ::CClassID& classID, bool replace) override {
+        return factory().registerClassName(name, classID, replace);
+    }
+    bool lookupClassID(const CEDLString& name, DIZ::CClassID& classID) override {
+        return factory().lookupClassID(name, classID);
+    }
+    bool registerCreateFunction(const DIZ::CClassID& classID, DIZ::CreateFunction create) override {
+        return factory().registerCreateFunction(classID, create);
+    }
+    shared_ptr<DIZ::IEDLObject> createObject(const DIZ::CClassID& classID, DIZ::CClassParams* params) override {
+        return factory().createObject(classID, params, this);
+    }
+    shared_ptr<DIZ::IEDLObject> createObject(const DIZ::CClassID& classID, DIZ::CClassParams* params,
+                                             DIZ::IEDLClassFactory* target) override {
+        return factory().createObject(classID, params, target);
+    }
+    void registerSingleton(const DIZ::CClassID& classID) override { factory().registerSingleton(classID); }
+    shared_ptr<DIZ::IEDLObject> getSingleton(const DIZ::CClassID& classID) override {
+        return factory().getSingleton(classID);
+    }
+
+private:
+    DIZ::CSession& session() const;
+    DIZ::IEDLClassFactory& factory() const;
+    void chooseTempDirectory(const CEDLString& given);
+    void chooseCacheDirectory(const CEDLString& given);
+
+    // Set by initialise, then read-only.
+    CTempStoreSettings m_tempStoreSettings;
+    CEDLString m_tempDirectory;
+    bool m_tempDirectoryCreated = false;
+    CEDLString m_cacheDirectory;
+    std::unique_ptr<DIZ::IEDLMetaFactory> m_metaFactory;
+    DIZ::IEDLClassFactory* m_classFactory = nullptr; // the meta factory's
+    shared_ptr<DIZ::CSession> m_session;
+
+    DIZ::CEDLCriticalSection m_registryLock; // guards the two registries
+    std::set<IPage*> m_loadedPages;
+    std::set<IFormCache*> m_formCaches;
+
+    DIZ::CEDLCache<shared_ptr<IPDFName>> m_names;
+};
+
+// The root behind a factory, session or root; throws errBadArguments for any other.
+shared_ptr<CDrunVexa> getRoot(const shared_ptr<IDrunVexa>& root);
+
+} // namespace DrunVexa

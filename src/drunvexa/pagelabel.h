@@ -1,0 +1,35 @@
+// A page's label: what readers show as its number.
+#pragma once
+
+#include "controller/edlstring.h"
+#include "controller/ircobject.h"
+
+namespace DrunVexa {
+
+using DIZ::CEDLString;
+using DIZ::shared_ptr;
+
+enum ePageLabelStyle : uint32_t {
+    ePageLabelNone, // the prefix alone
+    ePageLabelDecimal,
+    ePageLabelUpperRoman,
+    ePageLabelLowerRoman,
+    ePageLabelUpperLetters,
+    ePageLabelLowerLetters,
+};
+
+// Callable from any thread. The setters throw errBadArguments and change nothing for a bad value.
+class IPageLabel : public DIZ::IRCObject {
+public:
+    static shared_ptr<IPageLabel> create();
+
+    virtual uint32_t getStyle() const = 0;
+    virtual void setStyle(uint32_t style) = 0;
+    virtual CEDLString getPrefix() const = 0;
+    virtual void setPrefix(const CEDLString& prefix) = 0;
+    virtual int32_t getStartValue() const = 0; // of the first page of a range; from 1
+    virtual void setStartValue(int32_t value) = 0;
+    virtual shared_ptr<IPageLabel> clone() const = 0;
+};
+
+} // namespace DrunVexa

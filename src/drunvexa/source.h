@@ -1,0 +1,59 @@
+// What an input module tells the document model about its file: documents by index, pages by index.
+#pragma once
+
+#include "drunvexa/pagelevelmetadata.h"
+
+#include "controller/edlstream.h"
+
+namespace DIZ {
+class IDOMCatalog;
+class IDOMDocumentSequence;
+class IDOMFixedPage;
+class ISession;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+class CDocumentLevelMetadata;
+
+// A page that comes as pixels.
+class IPageRaster : public DIZ::IRCObject {
+public:
+    virtual void releasePixels() = 0;
+};
+
+// A source reads only as far as a question needs, takes its own lock for each, and never calls back into its callers.
+// Shared by the assembly, its documents and their pages.
+class ISource : public DIZ::IRCObject {
+public:
+    // Whether every document and page is known. Complete reads on until they are.
+    virtual bool isComplete() = 0;
+    virtual void complete() = 0;
+    virtual bool documentExists(uint32_t document) = 0;
+    virtual bool pageExists(uint32_t document, uint32_t page) = 0;
+
+    // A new tree for each call.
+    virtual shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) = 0;
+    virtual shared_ptr<IPageRaster> getPageRaster(uint32_t /*document*/, uint32_t /*page*/) { return nullptr; }
+    virtual uint64_t getPageId(uint32_t document, uint32_t page) = 0;
+    virtual CPageBoxes getPageBoxes(uint32_t document, uint32_t page) = 0;
+
+    // Made once and shared: read only.
+    virtual shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) = 0;
+    virtual shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) = 0;
+
+    virtual shared_ptr<DIZ::ISession> getSession() = 0;
+    virtual shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() = 0;
+    virtual shared_ptr<DIZ::IInputStream> getMetadataStream() { return nullptr; } // XMP
+    virtual shared_ptr<DIZ::IDOMCatalog> getCatalog() = 0;
+    virtual uint64_t getSerial() = 0; // unique in the process, never 0
+    // With a position of its own; null where the input can't be read again.
+    virtual shared_ptr<DIZ::IInputStream> getInputStream() { return nullptr; }
+    virtual int32_t getFormat() = 0;
+
+    // PDF only. Null reference: the document's catalogue.
+    virtual shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& /*reference*/) { return nullptr; }
+    virtual shared_ptr<IPDFDictionary> getTrailer() { return nullptr; }
+};
+
+} // namespace DrunVexa

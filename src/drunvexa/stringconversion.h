@@ -1,0 +1,33 @@
+// Text between the SDK's string types, and out of old encodings. What isn't valid throws errInvalidUnicode.
+#pragma once
+
+#include "controller/edlstring.h"
+
+namespace DrunVexa {
+
+using DIZ::CEDLString;
+using DIZ::CEDLU32String;
+using DIZ::CEDLWString;
+
+CEDLString U16StringToU8String(const CEDLWString& text);
+CEDLWString U8StringToU16String(const CEDLString& text);
+CEDLU32String U8StringToU32String(const CEDLString& text);
+CEDLU32String U16StringToU32String(const CEDLWString& text);
+CEDLWString U32StringToU16String(const CEDLU32String& text);
+CEDLString U32StringToU8String(const CEDLU32String& text);
+
+// An empty text is not valid; half a character at the end is dropped.
+CEDLWString ShiftJISStringToU16String(const CEDLString& bytes);
+CEDLString ShiftJISStringToU8String(const CEDLString& bytes);
+
+enum eEncoding : int32_t {
+    eEncodingMacRoman = 0,
+    eEncodingWindows1252 = 1,
+    eEncodingMacRomanToo = 2, // fonts name it twice
+    eEncodingPDFText = 3,
+    eEncodingShiftJIS = 4,
+};
+// Valid UTF-8 is taken for that; bytes that don't fit the encoding for a PDF text string. Never throws.
+CEDLWString EncodedStringToU16String(const CEDLString& bytes, int32_t encoding);
+
+} // namespace DrunVexa

@@ -1,0 +1,31 @@
+#include "drunvexa/stringconversion.h"
+
+#include "controller/edlerror.h"
+
+#include <gtest/gtest.h>
+
+using namespace DrunVexa;
+
+TEST(StringConversion, oldEncodings) {
+    struct {
+        const char* bytes;
+        int32_t encoding;
+        std::u16string text;
+    } cases[] = {
+        {"\x82\xa0\xb1\\", eEncodingShiftJIS, u"\u3042\uff71\\"},
+        {"A\x82", eEncodingShiftJIS, u"A"}, // half a character
+        {"\x81\x5f\xfc\x4b", eEncodingShiftJIS, u"\uff3c\u9ed1"},
+        {"\x80"
+         "A",
+         eEncodingWindows1252, u"\u20acA"},
+        {"\x81", eEncodingWindows1252, u"\u2020"}, // isn't in the encoding: a PDF text string
+        {"\xbd\xdb", eEncodingMacRoman, u"\u2126\u00a4"},
+        {"\xc3\xa9", eEncodingMacRoman, u"\u00e9"}, // valid UTF-8
+        {"\xff", 7, u""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(EncodedStringToU16String(c.bytes, c.encoding), c.text) << c.bytes;
+    EXPECT_THROW(ShiftJISStringToU16String(""), DIZ::CEDLError);
+    EXPECT_THROW(ShiftJISStringToU16String("\x85\x40"), DIZ::CEDLError);
+    EXPECT_THROW(U8StringToU16String("\xc3"), DIZ::CEDLError);
+}
