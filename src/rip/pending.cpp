@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cstring>
@@ -58,6 +59,13 @@ namespace rip {
 [[gnu::weak]] rip_status dl_band_next(rip_context*, int32_t) { return rip_status::undefined; }
 [[gnu::weak]] rip_status dl_band_end(rip_context*) { return rip_status::undefined; }
 [[gnu::weak]] rip_status dl_page_discard(rip_context*, bool) { return rip_status::ok; }
+
+// ----- PDF
+
+ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*);
+[[gnu::weak]] ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*) {
+    return rip_status::undefined;
+}
 
 // ----- fonts
 

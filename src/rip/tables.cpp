@@ -8,6 +8,7 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
+#include "rip/shading/function.h"
 
 namespace rip {
 
@@ -46,6 +47,7 @@ const operator_row* const operator_tables[] = {
     page_operators,
     colour_operators,
     halftone_operators,
+    function_operators,
     nullptr,
 };
 
