@@ -1,5 +1,13 @@
 rip_folder(displaylist
   SOURCES
+    bandloop.cpp
+    imageplayer.cpp
+    pagelist.cpp
+    player.cpp
+    record.cpp
+    shapes.cpp
+    store.cpp
+    stream.cpp
   TESTS
   LIBS
 )
