@@ -45,20 +45,6 @@ namespace rip {
     return rip_status::ok;
 }
 
-// ----- display lists: marks are painted as they come
-
-[[gnu::weak]] rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
-                                                const dl_store_config&, const char* const* filters) {
-    return pd_output_install(ctx, callbacks, job, filters);
-}
-[[gnu::weak]] rip_status dl_render_prepare(rip_context*, page_output*, int32_t, bool, int32_t, dl_band_callback*) {
-    return rip_status::undefined;
-}
-[[gnu::weak]] rip_status dl_replay_begin(rip_context*) { return rip_status::undefined; }
-[[gnu::weak]] rip_status dl_band_next(rip_context*, int32_t) { return rip_status::undefined; }
-[[gnu::weak]] rip_status dl_band_end(rip_context*) { return rip_status::undefined; }
-[[gnu::weak]] rip_status dl_page_discard(rip_context*, bool) { return rip_status::ok; }
-
 // ----- fonts
 
 [[gnu::weak]] region* glyphs_bbox_region(rip_context* ctx, glyph_run run) {

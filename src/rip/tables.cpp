@@ -1,6 +1,7 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
+#include "rip/displaylist/devices.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
@@ -17,7 +18,8 @@ extern const rip_module files_module;
 // images
 extern const operator_row filter_operators[];
 
-// clang-format off: one row a line
+// One row a line.
+// clang-format off
 const operator_row* const operator_tables[] = {
     exec_operators,
     control_operators,
@@ -44,6 +46,7 @@ const operator_row* const operator_tables[] = {
     paint_operators,
     upath_operators,
     page_operators,
+    display_list_operators,
     colour_operators,
     halftone_operators,
     nullptr,
@@ -57,6 +60,7 @@ const operator_row* const pdf_operator_tables[] = {
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &display_list_module,
     &colour_module,
     &graphics_module,
     nullptr,
@@ -68,6 +72,9 @@ const dev_class* const device_classes[] = {
     &page_device,
     &dither_device,
     &mask_device,
+    &page_list_device,
+    &form_list_device,
+    &pattern_list_device,
     &pagefront_device,
     &plates_device,
     nullptr,

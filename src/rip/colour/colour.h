@@ -167,6 +167,11 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& colour, uint32_
 // colour again for the device chain.
 rip_status colour_chain_setup(rip_context* ctx);
 
+// The current colour, as setcolorspace, setcolor and (1, 3 or 4 values) setgray, setrgbcolor and setcmykcolor set it.
+rip_status colour_set_space(rip_context* ctx, ps_value space);
+rip_status colour_set_components(rip_context* ctx, std::span<const float> values);
+rip_status colour_set_device(rip_context* ctx, std::span<float> values);
+
 // For the choice of converters: are all of the colour's colorants painted as themselves? Must this image (or blend) be
 // separated by a converter?
 bool colour_colorants_test(rip_context* ctx, const colour_record& colour);

@@ -24,24 +24,9 @@ constexpr float full = level_full_light;
 rip_status op_setcolorspace(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
-    const ps_value space = *ctx->op;
-    const int code = cspace_classify(ctx, space);
-    if (code < 0)
-        return rip_status::typecheck;
-    gstate* gs = ctx->gs;
-    rip_status status = cspace_validate(ctx, space, code);
-    if (status == rip_status::ok)
-        status = gs_set_colour_space(ctx, space, static_cast<uint32_t>(code));
-    if (status == rip_status::ok)
-        status = colour_separation_setup(ctx, gs->colour);
-    if (status == rip_status::ok)
-        status = colour_devicen_setup(ctx, gs->colour);
-    if (status != rip_status::ok)
-        return status;
-    gs_transfer_default_update(ctx, gs);
     // Tint transforms find their own operands only.
-    --ctx->op;
-    status = colour_set_initial(ctx, gs->colour, code, gs->overprint());
+    const ps_value space = *ctx->op--;
+    const rip_status status = colour_set_space(ctx, space);
     if (failed(status))
         *++ctx->op = space;
     else
@@ -138,22 +123,27 @@ rip_status op_setcolor(rip_context* ctx, ps_object*) {
     return ps_exec(ctx, own);
 }
 
+rip_status use_device_space(rip_context* ctx, int n) {
+    static constexpr ps_value spaces[] = {"DeviceGray"_n, {}, "DeviceRGB"_n, "DeviceCMYK"_n};
+    colour_record& c = ctx->gs->colour;
+    if (c.flags == static_cast<uint32_t>(n))
+        return rip_status::ok;
+    const rip_status status = gs_set_colour_space(ctx, spaces[n - 1], static_cast<uint32_t>(n));
+    std::fill_n(c.levels, 4, level_unpainted);
+    return status;
+}
+
 // The variant: components of the device space; 0x8000 for HSB, and for CMYK that leaves some inks alone.
 rip_status op_setdevicecolor(rip_context* ctx, ps_object* self) {
     const int variant = operator_variant(self), n = variant & 0xFF;
-    static constexpr ps_value spaces[] = {"DeviceGray"_n, {}, "DeviceRGB"_n, "DeviceCMYK"_n};
-    gstate* gs = ctx->gs;
     float checked[4];
     if (!ps_has_operands(ctx, n))
         return rip_status::stackunderflow;
     if (rip_status status = ps_pop_floats(ctx, ctx->op - n + 1, checked, n); status != rip_status::ok)
         return status;
-    if (gs->colour.flags != static_cast<uint32_t>(n)) {
-        if (rip_status status = gs_set_colour_space(ctx, spaces[n - 1], static_cast<uint32_t>(n)); failed(status))
-            return status;
-        std::fill_n(gs->colour.levels, 4, level_unpainted);
-    }
-    gs->colour.flags |= static_cast<uint32_t>(variant) & colour_hsb_or_overprint;
+    if (rip_status status = use_device_space(ctx, n); failed(status))
+        return status;
+    ctx->gs->colour.flags |= static_cast<uint32_t>(variant) & colour_hsb_or_overprint;
     return set_colour(ctx);
 }
 
@@ -274,6 +264,22 @@ rip_status op_currentcmykcolor(rip_context* ctx, ps_object*) {
     }
 }
 
+// ----- colour rendering dictionaries
+
+rip_status op_setcolorrendering(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    ps_unref(ctx, std::exchange(ctx->gs->colour_rendering, *ctx->op--));
+    return gs_params_invalidate(ctx, ctx->gs, 0x3FC);
+}
+
+rip_status op_currentcolorrendering(rip_context* ctx, ps_object*) {
+    const ps_value dict = ctx->gs->colour_rendering;
+    return ps_push_ref(ctx, ps_is_dict(dict) ? dict : ps_null);
+}
+
 // ----- tints and default spaces
 
 rip_status op_stdtinttransform(rip_context* ctx, ps_object*) {
@@ -324,6 +330,38 @@ rip_status op_resetdefaultspaces(rip_context* ctx, ps_object*) {
 
 } // namespace
 
+rip_status colour_set_space(rip_context* ctx, ps_value space) {
+    const int code = cspace_classify(ctx, space);
+    if (code < 0)
+        return rip_status::typecheck;
+    gstate* gs = ctx->gs;
+    rip_status status = cspace_validate(ctx, space, code);
+    if (status == rip_status::ok)
+        status = gs_set_colour_space(ctx, space, static_cast<uint32_t>(code));
+    if (status == rip_status::ok)
+        status = colour_separation_setup(ctx, gs->colour);
+    if (status == rip_status::ok)
+        status = colour_devicen_setup(ctx, gs->colour);
+    if (status != rip_status::ok)
+        return status;
+    gs_transfer_default_update(ctx, gs);
+    return colour_set_initial(ctx, gs->colour, code, gs->overprint());
+}
+
+rip_status colour_set_components(rip_context* ctx, std::span<const float> values) {
+    if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values.size())); failed(status))
+        return status;
+    for (float v : values)
+        *++ctx->op = ps_value::of_real(v);
+    return set_colour(ctx);
+}
+
+rip_status colour_set_device(rip_context* ctx, std::span<float> values) {
+    const rip_status status = use_device_space(ctx, static_cast<int>(values.size()));
+    gstate* gs = ctx->gs;
+    return failed(status) ? status : colour_set_values(ctx, gs->colour, values, gs->overprint(), gs->overprint_mode());
+}
+
 const operator_row colour_operators[] = {
     {"setcolorspace", op_setcolorspace},
     {"setcolor", op_setcolor},
@@ -338,6 +376,8 @@ const operator_row colour_operators[] = {
     {"currentrgbcolor", op_currentrgbcolor, 0},
     {"currenthsbcolor", op_currentrgbcolor, 1},
     {"currentcmykcolor", op_currentcmykcolor},
+    {"setcolorrendering", op_setcolorrendering},
+    {"currentcolorrendering", op_currentcolorrendering},
     {"stdtinttransform", op_stdtinttransform},
     {"resetdefaultspaces", op_resetdefaultspaces},
     {},

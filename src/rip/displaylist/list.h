@@ -1,5 +1,4 @@
-// Display lists: marks kept to be drawn again. Page lists and large forms are streams of records in a store; small
-// forms and pattern cells are arrays of entries.
+// Display lists: marks kept to be drawn again. A page is one, and so are the cached marks of forms and pattern cells.
 #pragma once
 
 #include "rip/graphics/gstate.h"
@@ -12,63 +11,7 @@
 namespace rip {
 
 struct band_frame;
-struct dl_store;   // displaylist/store.h
-struct entry_list; // displaylist/entries.h
-
-// Kinds of records in a stream: the low byte of a record's first word.
-enum class dl_record : uint8_t {
-    empty = 0,
-    colour = 1,
-    overprint = 2,
-    halftone = 3,
-    transfer = 4,
-    path = 5,
-    same_path = 6,
-    region = 7,
-    same_region = 8,
-    fill = 9, // this, stroke, clip and clip_reset: only as paint codes of paths and regions
-    flatness = 10,
-    line_state = 11,
-    stroke = 12,
-    dot = 13,
-    line = 14,
-    clip = 15, // as a record of its own: undo clips
-    clip_reset = 16,
-    glyphs = 17,
-    gstate_tables = 18,
-    image = 19,
-    pattern_cell = 20,
-    blend = 21,
-    marker = 24,
-    control = 25,
-    page_break = 26,
-    second_colour = 27,
-};
-
-// Kinds of entries in an array: numbers of their own.
-enum class dl_entry : int32_t {
-    colour = 1,
-    halftone = 2,
-    transfer = 3,
-    path = 4,
-    region = 5,
-    fill = 6,
-    fill_state = 7,
-    stroke_state = 8,
-    stroke = 9,
-    clip_path = 10,
-    clip_path_level = 11, // opens a clip level
-    clip_undo = 12,
-    clip_to_path = 13,
-    clip_region = 14,
-    clip_region_level = 15,
-    glyphs = 16,
-    image = 17,
-    marker = 18,
-    control = 19,
-    overprint = 21,
-    second_colour = 22,
-};
+struct dl_store; // displaylist/store.h
 
 enum dl_flags : uint32_t {
     dl_has_glyphs = 0x1,
@@ -79,41 +22,36 @@ enum dl_flags : uint32_t {
     dl_has_overprint = 0x40,
     dl_font_changed = 0x80,
     dl_has_transparency = 0x200,
-};
-
-// A save depth at which the list recorded a clip.
-struct clip_level {
-    clip_level* next;
-    uint32_t depth;
+    dl_has_controls = 0x400,
+    dl_has_matte = 0x800,
 };
 
 struct display_list : ps_object { // type_display_list
-    display_list* next;           // all lists of the context, newest first
+    display_list *newer, *older;  // all lists of the context
+    int32_t id;                   // of a form
     bool is_pattern_cell;
-    int64_t bytes;        // that count against the context's total
-    device_box box;       // of the marks; minimum above maximum: none yet
-    rip_path* clip;       // in force when it was opened; counted
-    bool clips_by_region; // replay installs the clip as a region
-    line_state recorded;  // when recording began
-    line_state replayed;  // as last written into the list
-    int32_t mode;         // arrays: 0 recording, 2 being converted, 1 converted; streams: 1
-    uint32_t flags;       // dl_flags
-    clip_level* clip_levels;
+    bool marks_inside_clip; // all of a form's or cell's marks lie inside its box
+    int64_t bytes;          // that it keeps, samples included
+    device_box box;         // of the marks; minimum above maximum: none yet
+    rip_path* clip;         // of a form or cell: its box; counted
+    bool clips_by_region;   // replay installs the clip as a region
+    uint32_t flags;         // dl_flags
+    line_state recorded;    // when recording began
+    line_state replayed;    // of a form or cell: the state under which it is to be drawn, set by whoever draws it
 
-    // Draws the list. again: a frame was pushed; handled: nothing to draw.
+    // Draws the list. again: a frame was pushed; handled: nothing to draw; ok: the list doesn't fit `current`, draw the
+    // content in another way.
     rip_status (*play)(rip_context*, display_list*, const line_state* recorded, line_state* current,
                        decltype(dev_class::paint_object) fallback, dev_node* node);
-    void (*release)(rip_context*, display_list*); // what it owns
-    void (*mark)(rip_context*, display_list*);    // its glyphs are in use
 
-    dl_store* store;     // a stream
-    entry_list* entries; // or an array
-
-    bool is_array() const { return entries != nullptr; }
+    dl_store* store; // owned
 };
 
-// ctx->lists' counters that others read.
+// What the lists of all contexts' forms, cells and pages keep.
 int64_t dl_total_bytes(const rip_context* ctx);
+// Marks the glyphs that forms and pattern cells name as used, before the glyph cache ages.
+void dl_mark_glyphs(rip_context* ctx);
+bool display_list_release(rip_context* ctx, ps_object* object);
 
 // ----- pages, as the page device sees them
 
@@ -146,7 +84,6 @@ struct band_frame {
     int32_t band_height; // set by "@page"
     int32_t y0, y1, x0, shift_x;
     int32_t band_index, separation;
-    rip_path* clip;  // the current band
     uint64_t memory; // for the bands' rasters
     pixel_box area;  // that is rendered
     dl_band_callback* next_band;

@@ -1,5 +1,15 @@
 rip_folder(displaylist
   SOURCES
+    bandloop.cpp
+    formlist.cpp
+    forms.cpp
+    imageplayer.cpp
+    pagelist.cpp
+    player.cpp
+    record.cpp
+    shapes.cpp
+    store.cpp
+    stream.cpp
   TESTS
   LIBS
 )

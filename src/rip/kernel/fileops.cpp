@@ -3,6 +3,7 @@
 // A file may have to wait: for a procedure that feeds a filter, or for the host. What an operator is in the middle of
 // then goes into a frame, and the exec loop comes back to it.
 #include "rip/kernel/context.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
@@ -17,13 +18,6 @@ namespace rip {
 namespace {
 
 constexpr size_t longest_name = 1024;
-
-int hex_value(int c) {
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 // Calls operation.run(ctx) now, and in a frame as often as it has to wait. The operation is plain data; its references
 // are released by release(ctx).
@@ -293,7 +287,7 @@ private:
         rip_status status = rip_status::ok;
         if (kind == read_hex) {
             for (; p < end && filled < string->length; ++p) {
-                int value = hex_value(*p);
+                int value = hex_digit(*p);
                 if (value < 0)
                     continue;
                 if (digit < 0) {

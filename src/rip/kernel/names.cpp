@@ -3,6 +3,7 @@
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/memory.h"
+#include "rip/kernel/numbers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -140,13 +141,6 @@ const char* keep_text(rip_context* ctx, std::string_view text) {
     chars[text.size()] = 0;
     block->used += static_cast<uint32_t>(text.size()) + 1;
     return chars;
-}
-
-int hex_digit(char c) {
-    return c >= '0' && c <= '9'   ? c - '0'
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                  : -1;
 }
 
 } // namespace

@@ -35,6 +35,14 @@ inline bool ps_get_index(ps_value v, int32_t* out) {
     return true;
 }
 
+// The value of a hexadecimal digit, or -1.
+constexpr int hex_digit(int c) {
+    if (c >= '0' && c <= '9')
+        return c - '0';
+    c |= 0x20;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
 int64_t float_to_fixed12(float x); // 12 fraction bits, halves away from zero; huge values: +-INT64_MAX
 uint32_t ps_gcd(uint32_t a, uint32_t b);
 uint32_t ps_lcm(uint32_t a, uint32_t b);

@@ -107,6 +107,9 @@ public:
             ctx->files->input.pop_front();
         reading = false;
         avail = 0;
+        // One that has been replaced, or goes with the context, changes nothing any more.
+        if (!ps_is_file(ctx->std_in) || ps_as_file(ctx->std_in)->body != this)
+            return file_step::ready;
         rip_set_job_state(ctx, job_state::input_closed);
         if (ctx->std_err && ctx->std_out != ctx->std_err) {
             ps_unref(ctx, ctx->std_out);

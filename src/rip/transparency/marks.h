@@ -62,7 +62,7 @@ static_assert(sizeof(tr_params) == 20, "it is sent as bytes");
 struct tr_group_params {
     int32_t space;   // component count of the blending space, -1: the parent's
     int32_t profile; // -1: none
-    int32_t flags;   // 1 isolated, 2 knockout ...
+    int32_t flags;   // 1 knockout, 2 isolated, 8 a soft mask
 };
 static_assert(sizeof(tr_group_params) == 12, "it is sent as bytes");
 

@@ -1,6 +1,7 @@
 // Hexadecimal and base-85 text, run lengths, and the encoder that changes nothing.
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/numbers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,13 +11,6 @@ namespace rip {
 namespace {
 
 bool is_space(int c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t' || c == '\f' || c == 0; }
-
-int hex_value(int c) {
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 // ----- hexadecimal
 
@@ -39,7 +33,7 @@ public:
             file_body& in = *source();
             const uint8_t *p = in.ptr, *end = p + in.avail;
             for (; p < end && made < room.size(); ++p) {
-                int value = hex_value(*p);
+                int value = hex_digit(*p);
                 if (value >= 0) {
                     if (digit < 0) {
                         digit = value;

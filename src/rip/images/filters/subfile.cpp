@@ -1,6 +1,7 @@
 // Filters that cut, decrypt or watch a stream: SubFileDecode, Crypt, the tap, PFBDecode and eexec.
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 
 #include <algorithm>
@@ -296,12 +297,6 @@ struct type1_cipher {
     }
 };
 
-int hex_digit(int c) {
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 bool is_blank(int c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
 // A program leaves the encrypted part by closing it, at the end of a line: nothing behind that line may have been read.

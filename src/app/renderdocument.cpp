@@ -1,0 +1,189 @@
+#include "app/renderdocument.h"
+
+#include "app/encoder.h"
+#include "app/messages.h"
+
+#include "common/libcmm/colormanager.h"
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "dom/domcolorspace.h"
+#include "dom/domiccprofile.h"
+#include "dom/dompage.h"
+#include "drunvexa/input.h"
+
+#include <cmath>
+#include <deque>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+// What a page image and the formats it is written in can hold.
+constexpr double largestSide = 65500;
+constexpr double largestArea = 2e9;
+
+shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSpace space) {
+    switch (space) {
+    case TargetSpace::gray:
+        return IDOMColorSpaceDeviceGray::create(factory);
+    case TargetSpace::rgb:
+        return IDOMColorSpaceDeviceRGB::create(factory);
+    default:
+        return IDOMColorSpaceDeviceCMYK::create(factory);
+    }
+}
+
+class CRun {
+public:
+    explicit CRun(const CRenderOptions& options) : m_options(options) {}
+    int run();
+
+private:
+    void openDocument();
+    void chooseTarget();
+    void renderPage(uint32_t page);
+    void reportOldest();
+
+    const CRenderOptions& m_options;
+    shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
+    shared_ptr<IDocumentAssembly> m_assembly;
+    shared_ptr<IDocument> m_document;
+    shared_ptr<IOptionalContent> m_optionalContent;
+    shared_ptr<IDOMColorSpace> m_target;
+
+    struct CPendingPage {
+        uint32_t page;
+        std::shared_ptr<CEncoder> encoder;
+    };
+    std::deque<CPendingPage> m_pending; // in page order
+    CRenderQueue m_queue;
+    bool m_failed = false;
+};
+
+void CRun::openDocument() {
+    const shared_ptr<IInput> input = IInput::create(m_root, int32_t(m_options.inputFormat));
+    input->setMode(true);
+    m_assembly = input->open(m_options.sourcePath);
+    m_document = m_assembly->getDocument(0);
+}
+
+void CRun::chooseTarget() {
+    const shared_ptr<IColorManager> colorManager = IColorManager::create(m_root.get());
+    colorManager->setConvertGrayToBlack(true);
+    if (m_options.targetSpace == TargetSpace::profile) {
+        const shared_ptr<IInputStream> stream = IInputStream::createFromFile(m_root.get(), m_options.targetProfile);
+        m_target = IDOMColorSpaceICCBased::create(m_root.get(), IDOMICCProfile::create(m_root.get(), stream));
+    } else {
+        m_target = createDeviceSpace(m_root.get(), m_options.targetSpace);
+    }
+    if (m_options.overprintpreview && m_target->getNumComponents() != 4)
+        m_target = createDeviceSpace(m_root.get(), TargetSpace::cmyk);
+    if (m_options.useoutputintent) {
+        for (const shared_ptr<IOutputIntent>& intent : m_document->getOutputIntents()) {
+            if (!intent->getDestOutputProfile())
+                continue;
+            const shared_ptr<IDOMColorSpace> space =
+                IDOMColorSpaceICCBased::create(m_root.get(), intent->getDestOutputProfile());
+            if (space->getNumComponents() == 4) {
+                m_target = space;
+                colorManager->setDefaultCMYKSpace(space);
+                break;
+            }
+        }
+    }
+    if (m_options.outputType == OutputType::png && m_target->getNumComponents() == 4)
+        m_target = createDeviceSpace(m_root.get(), TargetSpace::rgb);
+}
+
+// Waits for the first page that isn't reported yet.
+void CRun::reportOldest() {
+    const CPendingPage pending = std::move(m_pending.front());
+    m_pending.pop_front();
+    std::string reason;
+    if (pending.encoder->finish(reason))
+        return;
+    m_failed = true;
+    printMessage("Page " + std::to_string(pending.page) + ": " + reason);
+}
+
+void CRun::renderPage(uint32_t number) {
+    const shared_ptr<IPage> page = m_document->getPage(number - 1);
+    const shared_ptr<IDOMFixedPage> content = page->getContent();
+    const Rect box = page->getCropBox();
+    // From here on the bands alone hold the content.
+    page->revert();
+    page->releaseContent();
+
+    const double pixelWidth = std::round(box.width / 96 * m_options.xres);
+    const double pixelHeight = std::round(box.height / 96 * m_options.yres);
+    if (!(pixelWidth <= largestSide && pixelHeight <= largestSide && pixelWidth * pixelHeight <= largestArea))
+        throwError(errPageTooLarge);
+    CPageImage image;
+    image.page = number;
+    image.width = uint32_t(std::max(pixelWidth, 1.0));
+    image.height = uint32_t(std::max(pixelHeight, 1.0));
+    image.xres = m_options.xres;
+    image.yres = m_options.yres;
+    image.alpha = m_options.alpha && m_options.outputType != OutputType::jpeg;
+    image.colorSpace = m_target;
+    image.bigtiff = m_options.bigtiff;
+    if (m_options.outputType != OutputType::none)
+        image.fileName = m_options.outputPattern.getFileName(number);
+
+    CBandJob job;
+    job.page = content;
+    job.encoder = CEncoder::create(m_root, m_options.outputType, image);
+    job.parameters.width = image.width;
+    job.parameters.antiAliasing = uint8_t(m_options.aafactor);
+    job.parameters.colorSpace = m_target;
+    job.parameters.alpha = image.alpha;
+    job.parameters.optionalContent = m_optionalContent;
+    job.parameters.optionalContentEvent = m_optionalContent ? int32_t(m_options.optionalContentEvent) : 0;
+    m_pending.push_back({number, job.encoder});
+    for (uint32_t row = 0; row < image.height; row += m_options.bandheight) {
+        const uint32_t rows = std::min(m_options.bandheight, image.height - row);
+        job.firstRow = row;
+        job.parameters.height = rows;
+        job.parameters.rectangle = {box.x, box.y + box.height * row / image.height, box.width,
+                                    box.height * rows / image.height};
+        m_queue.push(job);
+    }
+}
+
+int CRun::run() {
+    openDocument();
+    const std::vector<uint32_t> pages = buildPageList(m_options.pageRanges, m_document->getNumPages());
+    const bool writesPages = m_options.outputType != OutputType::none && m_options.outputType != OutputType::pdf;
+    if (writesPages && pages.size() > 1 && !m_options.outputPattern.hasPageNumber())
+        throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
+                                    std::to_string(pages.size()) + " pages");
+    chooseTarget();
+    m_optionalContent = m_document->getOptionalContent();
+
+    printMessage("Using " + std::to_string(m_options.threads) + " threads");
+    CElapsedTimer timer("Rendering...");
+    {
+        CRenderThreads threads(m_root, m_queue, m_options.threads);
+        // Encoders may be slower than everything before them: their pages must not pile up.
+        const size_t mostPending = m_options.threads * 2 + 2;
+        for (const uint32_t page : pages) {
+            while (m_pending.size() >= mostPending)
+                reportOldest();
+            try {
+                renderPage(page);
+            } catch (...) {
+                m_failed = true;
+                printMessage("Page " + std::to_string(page) + ": " + describeException());
+            }
+        }
+        while (!m_pending.empty())
+            reportOldest();
+    }
+    timer.stop();
+    return m_failed ? 1 : 0;
+}
+
+} // namespace
+
+int renderDocument(const CRenderOptions& options) { return CRun(options).run(); }

@@ -1,0 +1,81 @@
+#include "app/renderqueue.h"
+
+#include "app/encoder.h"
+#include "app/messages.h"
+
+#include "dom/domcolorspace.h"
+#include "dom/domnode.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+void CRenderQueue::push(CBandJob job) {
+    std::unique_lock lock(m_mutex);
+    m_slotFreed.wait(lock, [this] { return m_jobs.size() < capacity; });
+    m_jobs.push_back(std::move(job));
+    m_jobAdded.notify_one();
+}
+
+bool CRenderQueue::pop(CBandJob& job) {
+    std::unique_lock lock(m_mutex);
+    m_jobAdded.wait(lock, [this] { return !m_jobs.empty() || m_closed; });
+    if (m_jobs.empty())
+        return false;
+    job = std::move(m_jobs.front());
+    m_jobs.pop_front();
+    m_slotFreed.notify_one();
+    return true;
+}
+
+void CRenderQueue::close() {
+    std::lock_guard lock(m_mutex);
+    m_closed = true;
+    m_jobAdded.notify_all();
+}
+
+CRenderThreads::CRenderThreads(const shared_ptr<IDrunVexa>& root, CRenderQueue& queue, uint32_t count)
+    : m_root(root), m_queue(queue) {
+    try {
+        for (uint32_t i = 0; i < count; ++i)
+            m_threads.emplace_back(&CRenderThreads::run, this);
+    } catch (const std::system_error&) {
+        if (m_threads.empty())
+            throw;
+        // Fewer threads do as well.
+    }
+}
+
+CRenderThreads::~CRenderThreads() {
+    m_queue.close();
+    for (std::thread& thread : m_threads)
+        thread.join();
+}
+
+void CRenderThreads::run() {
+    shared_ptr<IDrunRenderer> renderer;
+    CBandJob job;
+    while (m_queue.pop(job)) {
+        // The other bands of a failed page aren't worth the time.
+        if (!job.encoder->hasFailed()) {
+            try {
+                if (!renderer)
+                    renderer = IDrunRenderer::create(m_root);
+                const CRenderParameters& parameters = job.parameters;
+                const uint32_t planes = parameters.colorSpace->getNumComponents() + parameters.alpha;
+                auto buffer =
+                    std::make_unique<CRenderedBuffer>(job.firstRow, parameters.width, parameters.height, planes);
+                std::vector<CFrameBufferInfo> frameBuffers(planes);
+                for (uint32_t i = 0; i < planes; ++i) {
+                    frameBuffers[i].buffer = buffer->plane(i);
+                    frameBuffers[i].rowStride = int32_t(parameters.width);
+                }
+                renderer->renderToFrameBuffers(job.page, parameters, frameBuffers);
+                job.encoder->pushBuffer(std::move(buffer));
+            } catch (...) {
+                job.encoder->fail(describeException());
+                renderer.reset(); // its engine may be in any state
+            }
+        }
+        job = CBandJob(); // the page goes with its last band, not with the next job
+    }
+}

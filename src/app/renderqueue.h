@@ -1,0 +1,68 @@
+// Bands of pages on their way from the main thread to the render threads, and as pixels to the pages' encoders.
+#pragma once
+
+#include "drunvexa/drunrender.h"
+
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+class CEncoder;
+
+// The pixels of a band: a plane for each colour component, then alpha when it is drawn.
+class CRenderedBuffer {
+public:
+    CRenderedBuffer(uint32_t firstRow, uint32_t width, uint32_t rows, uint32_t planes)
+        : firstRow(firstRow), width(width), rows(rows), planes(planes), m_data(size_t(width) * rows * planes) {}
+
+    uint8_t* plane(uint32_t index) { return m_data.data() + size_t(width) * rows * index; }
+    const uint8_t* plane(uint32_t index) const { return m_data.data() + size_t(width) * rows * index; }
+
+    const uint32_t firstRow, width, rows, planes;
+
+private:
+    std::vector<uint8_t> m_data;
+};
+
+struct CBandJob {
+    DIZ::shared_ptr<DIZ::IDOMNode> page;
+    DIZ::CRenderParameters parameters; // the band's part of the page, and its pixels
+    uint32_t firstRow = 0;
+    std::shared_ptr<CEncoder> encoder;
+};
+
+// First in, first out. Holds the main thread back when it runs too far ahead.
+class CRenderQueue {
+public:
+    void push(CBandJob job);
+    // Waits for a job; false when there will be none.
+    bool pop(CBandJob& job);
+    // After the last push.
+    void close();
+
+private:
+    static constexpr size_t capacity = 128;
+
+    std::mutex m_mutex; // guards what follows
+    std::condition_variable m_jobAdded, m_slotFreed;
+    std::deque<CBandJob> m_jobs;
+    bool m_closed = false;
+};
+
+// Each renders bands with a renderer of its own until the queue is closed. A band that can't be rendered fails its page
+// alone.
+class CRenderThreads {
+public:
+    CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, CRenderQueue& queue, uint32_t count);
+    ~CRenderThreads(); // closes the queue and waits
+
+private:
+    void run();
+
+    DIZ::shared_ptr<DrunVexa::IDrunVexa> m_root;
+    CRenderQueue& m_queue;
+    std::vector<std::thread> m_threads;
+};

@@ -1,0 +1,162 @@
+// Pages of the page model, drawn through a whole engine instance.
+#include "dom/dombrush.h"
+#include "dom/domcanvas.h"
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+#include "dom/domtest.h"
+#include "drun/domadapter/pagecontext.h"
+#include "drun/domadapter/sdkobject.h"
+#include "drunvexa/pdfobject.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/filesystem.h"
+#include "rip/kernel/romfs.h"
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace DIZ {
+namespace {
+
+class DOMAdapterTest : public DOMTest {
+protected:
+    void SetUp() override {
+        static std::once_flag once;
+        std::call_once(once, [] {
+            rip::rip_start_record record;
+            ASSERT_EQ(rip::rip_init(&record), rip::rip_status::ok);
+        });
+        m_context = rip::rip_instance_new(
+            [](rip::rip_config& config, void* test) {
+                config.host = test;
+                config.release_user_object[0] = releaseSDKObject;
+                config.message = [](rip::rip_context* ctx, const char* text, size_t length) {
+                    static_cast<DOMAdapterTest*>(ctx->config->host)->m_messages.append(text, length);
+                };
+                config.error_output = config.message;
+            },
+            this);
+        ASSERT_TRUE(m_context);
+        static const rip::fs_device devices[] = {rip::rom_device("%lib%"),
+                                                 rip::rom_device("%resource%"),
+                                                 rip::rom_device("%font%"),
+                                                 {.name = "%ram%", .mount = rip::ram_mount},
+                                                 {.name = "%temp%", .mount = rip::ram_mount},
+                                                 {}};
+        ASSERT_EQ(rip::rip_start(m_context, devices), 0);
+        ASSERT_EQ(registerDOMOperators(m_context), rip::rip_status::ok);
+        m_page.factory = factory;
+        m_context->dom = &m_page;
+    }
+    void TearDown() override {
+        m_context->dom = nullptr;
+        rip::rip_instance_destroy(&m_context);
+    }
+
+    void run(const std::string& text) { rip::rip_feed(m_context, text.data(), text.size()); }
+
+    shared_ptr<IDOMBrush> rgb(float r, float g, float b) {
+        const float values[] = {r, g, b};
+        return IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, values);
+    }
+
+    // One character for each pixel: '.' white, '#' black, else the letters of the colours that it has.
+    std::string draw(const shared_ptr<IDOMFixedPage>& page) {
+        const int width = int(page->getWidth()), height = int(page->getHeight());
+        std::vector<uint8_t> pixels(size_t(width) * size_t(height) * 3, 7);
+        char device[300];
+        snprintf(device, sizeof device,
+                 "<< /OutputDevice (filebanddirect;dpi=96;width=%dp;height=%dp;bits=24;buffer=%p;stride=%d;"
+                 "pixelstride=3) >> setpagedevice\n",
+                 width, height, static_cast<void*>(pixels.data()), width * 3);
+        run(device);
+        m_messages.clear(); // of the start
+        EXPECT_EQ(pushSDKObject(m_context, page.get()), rip::rip_status::ok);
+        run("domprocesspage\n");
+        std::string text;
+        for (int y = 0; y < height; ++y) {
+            for (int x = 0; x < width; ++x) {
+                const uint8_t* p = &pixels[size_t(y * width + x) * 3];
+                const int bright = (p[0] > 127) | (p[1] > 127) << 1 | (p[2] > 127) << 2;
+                text += "#rgybmc."[bright];
+            }
+            text += '\n';
+        }
+        return text;
+    }
+
+    shared_ptr<IDOMPathGeometry> path(const char* text) {
+        return IDOMPathGeometry::createFromAbbreviatedString(factory, text);
+    }
+
+    rip::rip_context* m_context = nullptr;
+    CPageContext m_page;
+    std::string m_messages;
+};
+
+TEST_F(DOMAdapterTest, drawsFilledPaths) {
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    page->appendChild(IDOMPathNode::create(factory, path("M 1,1 L 4,1 4,4 1,4 Z"), rgb(1, 0, 0)));
+    page->appendChild(IDOMPathNode::create(factory, path("M 6,2 L 10,2 10,5 6,5 Z"), rgb(0, 0, 0)));
+    EXPECT_EQ(draw(page), "............\n"
+                          ".rrr........\n"
+                          ".rrr..####..\n"
+                          ".rrr..####..\n"
+                          "......####..\n"
+                          "............\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, nestsTransformsAndClips) {
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    auto outer = IDOMGroup::create(factory, Matrix{1, 0, 0, 1, 2, 1}, path("M 0,0 L 6,0 6,3 0,3 Z"));
+    auto inner = IDOMGroup::create(factory, Matrix{2, 0, 0, 2, 0, 0});
+    inner->appendChild(IDOMPathNode::create(factory, path("M 1,0 L 9,0 9,9 1,9 Z"), rgb(0, 0, 1)));
+    outer->appendChild(inner);
+    page->appendChild(outer);
+    // Neither clip nor matrix of the group are left behind.
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,5 L 12,5 12,6 0,6 Z"), rgb(0, 1, 0)));
+    EXPECT_EQ(draw(page), "............\n"
+                          "....bbbb....\n"
+                          "....bbbb....\n"
+                          "....bbbb....\n"
+                          "............\n"
+                          "gggggggggggg\n");
+}
+
+TEST_F(DOMAdapterTest, strokesAndForms) {
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    auto form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 3, 3});
+    form->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 9,0 9,1 0,1 Z"), rgb(1, 0, 0)));
+    page->appendChild(IDOMFormInstance::create(factory, form, Matrix{1, 0, 0, 1, 1, 1}));
+    page->appendChild(IDOMFormInstance::create(factory, form, Matrix{1, 0, 0, 1, 6, 3}));
+    page->appendChild(IDOMPathNode::createStroked(factory, path("M 0,5.5 L 12,5.5"), rgb(0, 0, 0)));
+    EXPECT_EQ(draw(page), "............\n"
+                          ".rrr........\n"
+                          "............\n"
+                          "......rrr...\n"
+                          "............\n"
+                          "############\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+// Neither the machine's stack nor the interpreter's sets a limit.
+TEST_F(DOMAdapterTest, nestsAsDeepAsItLikes) {
+    auto page = IDOMFixedPage::create(factory, 2, 1);
+    shared_ptr<IDOMNode> parent = page;
+    for (int i = 0; i < 100000; ++i) {
+        auto group = IDOMGroup::create(factory);
+        parent->appendChild(group);
+        parent = group;
+    }
+    parent->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(0, 0, 0)));
+    EXPECT_EQ(draw(page), "#.\n");
+}
+
+} // namespace
+} // namespace DIZ

@@ -1,0 +1,136 @@
+// Geometries as the engine's paths, matrices and clips.
+#include "dom/domcompactgeometry.h"
+#include "drun/domadapter/painter.h"
+#include "rip/graphics/path.h"
+
+#include <cmath>
+
+namespace DIZ::domadapter {
+
+void CPainter::concatTransform(const Matrix& m) {
+    if (m == Matrix())
+        return;
+    const rip_matrix& old = state().user_ctm;
+    const Matrix combined = concat(m, Matrix{old.a, old.b, old.c, old.d, old.tx, old.ty});
+    setTransform({static_cast<float>(combined.a), static_cast<float>(combined.b), static_cast<float>(combined.c),
+                  static_cast<float>(combined.d), static_cast<float>(combined.e), static_cast<float>(combined.f)});
+}
+
+void CPainter::setTransform(const rip_matrix& m) { gs_set_ctm_of(m_ctx, m_ctx->gs, m); }
+
+rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) {
+    const CDOMPointsList elements = getSimpleElements(geometry, filledOnly);
+    if (elements.empty())
+        return nullptr;
+    const rip_matrix& ctm = state().ctm;
+    const Matrix toDevice = concat(geometry.getTransform(), Matrix{ctm.a, ctm.b, ctm.c, ctm.d, ctm.tx, ctm.ty});
+    const auto place = [&toDevice](const Point& p) {
+        const Point q = toDevice.map(p);
+        const device_point d{static_cast<float>(q.x), static_cast<float>(q.y)};
+        if (!std::isfinite(d.x) || !std::isfinite(d.y))
+            throw CEngineFailure{rip_status::rangecheck};
+        return d;
+    };
+
+    rip_path* path = path_new(m_ctx, elements.size() + 4);
+    if (!path)
+        throw CEngineFailure{rip_status::VMerror};
+    ps_holder held(m_ctx, path);
+    const auto append = [&](path_op op) {
+        path_slot* slot = path_seg_append_to(m_ctx, path, op);
+        if (!slot)
+            throw CEngineFailure{rip_status::VMerror};
+        return slot;
+    };
+    device_point start, at;
+    bool open = false; // the subpath has segments
+    for (uint32_t i = 0; i < elements.size(); ++i)
+        switch (elements.kind(i)) {
+        case eMoveTo:
+            if (open)
+                append(path_op::move);
+            open = false;
+            start = at = place(elements.point(i));
+            break;
+        case eLineTo: {
+            const device_point to = place(elements.point(i));
+            if (to == at && open)
+                break;
+            *append(path_op::line) = {at.x, at.y, to.x, to.y};
+            at = to;
+            open = true;
+            break;
+        }
+        case eCurveTo: {
+            const device_point c1 = place(elements.point(i)), c2 = place(elements.point(i + 1)),
+                               to = place(elements.point(i + 2));
+            i += 2;
+            path_slot* slot = append(path_op::curve);
+            slot[0] = {at.x, at.y, c1.x, c1.y};
+            slot[1] = {c2.x, c2.y, to.x, to.y};
+            at = to;
+            open = true;
+            break;
+        }
+        case eClosePath:
+            if (open)
+                *append(path_op::close) = {at.x, at.y, start.x, start.y};
+            at = start;
+            open = false;
+            break;
+        default:
+            break;
+        }
+    if (path->empty())
+        return nullptr;
+    path_stroke_outline(m_ctx, path);
+    ps_ref(path);
+    return path;
+}
+
+bool CPainter::clipIsEmpty() const {
+    const rip_path* clip = state().clip;
+    return clip && clip->region && clip->region->empty();
+}
+
+bool CPainter::clipChanges(const rip_path& path) const {
+    const rip_path* clip = state().clip;
+    if (!clip || !(clip->flags & path_box_valid) || !path_is_rect(&path))
+        return true;
+    return path.box.x0 > clip->box.x0 || path.box.x1 < clip->box.x1 || path.box.y0 > clip->box.y0 ||
+           path.box.y1 < clip->box.y1;
+}
+
+void CPainter::clip(rip_path* path, int32_t fillRule) {
+    const fill_rule rule = fillRule == eFillEvenOdd ? rip::fill_rule::evenodd : rip::fill_rule::nonzero;
+    if (!path) { // nothing remains
+        path = path_seg_alloc(m_ctx, 0, 0, 0, 0);
+        if (!path)
+            throw CEngineFailure{rip_status::VMerror};
+        ps_unref(m_ctx, path->region);
+        path->region = region_empty(m_ctx);
+    } else {
+        ps_ref(path);
+    }
+    const ps_holder held(m_ctx, path);
+    const rip_status status = gs_clip_with_path(m_ctx, path, rule);
+    check(status);
+    if (status != rip_status::handled)
+        check(dev_fwd_shape_current(m_ctx, path, rule));
+}
+
+bool CPainter::isOutsideClip(const Rect& bounds) const {
+    if (bounds.isEmpty())
+        return true;
+    const rip_path* clip = state().clip;
+    if (!clip || !(clip->flags & path_box_valid))
+        return false;
+    const rip_matrix& m = state().ctm;
+    Rect box = bounds;
+    transformRectBounds(Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, box);
+    const double margin = 1;
+    return box.x > clip->box.x1 + margin || box.y > clip->box.y1 + margin ||
+           box.x + box.width < clip->box.x0 - margin || box.y + box.height < clip->box.y0 - margin;
+}
+
+} // namespace DIZ::domadapter

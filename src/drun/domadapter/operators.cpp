@@ -1,0 +1,129 @@
+// The operators behind the procedures that draw pages, and the frame that painting runs in.
+#include "controller/edlerror.h"
+#include "controller/textencoding.h"
+#include "dom/domcolorspace.h"
+#include "dom/domnode.h"
+#include "dom/dompage.h"
+#include "drun/domadapter/painter.h"
+#include "drun/domadapter/sdkobject.h"
+#include "drunvexa/contentdetails.h"
+#include "rip/graphics/operators.h"
+
+#include <memory>
+#include <utility>
+
+namespace DIZ {
+
+CPageContext::CPageContext() = default;
+CPageContext::~CPageContext() = default;
+
+namespace domadapter {
+namespace {
+
+// SDK errors end here, as an engine status. The panic goes on: nobody can go on after it.
+template<class F> rip_status guarded(rip_context* ctx, F&& action) {
+    try {
+        return action();
+    } catch (const CEngineFailure& failure) {
+        return failure.status;
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errPanic)
+            throw;
+        const std::string text = std::string(error.what()) + "\n";
+        rip_host_message(ctx, text.data(), text.size());
+        return rip_status::undefined;
+    }
+}
+
+// Painting in progress.
+struct CPaintJob {
+    rip_context* ctx;
+    shared_ptr<IRCObject> subject; // page or node
+    CPainter painter;
+    std::unique_ptr<CPaintLoop> loop;
+
+    CPaintJob(rip_context* context, IRCObject* object)
+        : ctx(context), subject(object), painter(context, *getPageContext(context)) {}
+};
+
+struct paint_frame {
+    CPaintJob* job;
+    bool is_page;
+
+    ps_value run(cont_frame& frame) {
+        return guarded(frame.ctx, [this] { return job->loop->run() ? rip_status::ok : rip_status::again; });
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return true;
+        delete std::exchange(job, nullptr);
+        if (CPageContext* page = getPageContext(frame.ctx); page && is_page) {
+            for (const auto& [hash, space] : std::exchange(page->colorSpaces, {}))
+                ps_unref(frame.ctx, space);
+            page->blendingSpace = nullptr;
+        }
+        return true;
+    }
+};
+
+// Takes the object from the stack. `start` gives the first task.
+template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& start) {
+    if (!ctx->dom)
+        return rip_status::configurationerror;
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    IRCObject* object = getSDKObject(*ctx->op);
+    T* subject = dynamic_cast<T*>(object);
+    if (!subject)
+        return rip_status::typecheck;
+    auto* frame = ps_push_frame<paint_frame>(ctx, 0, "VexaDOMPage"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->is_page = isPage;
+    frame->job = new CPaintJob(ctx, object);
+    frame->job->loop = std::make_unique<CPaintLoop>(start(frame->job->painter, *subject));
+    ps_pop(ctx);
+    return rip_status::again;
+}
+
+rip_status op_page(rip_context* ctx, ps_object*) {
+    return paint<IDOMFixedPage>(ctx, true,
+                                [](CPainter& painter, IDOMFixedPage& page) { return painter.paintPage(page); });
+}
+
+rip_status op_paint_node(rip_context* ctx, ps_object*) {
+    return paint<IDOMNode>(ctx, false, [](CPainter& painter, IDOMNode& node) { return painter.paintNodes(&node); });
+}
+
+rip_status op_page_size(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    const auto* page = dynamic_cast<const IDOMFixedPage*>(getSDKObject(*ctx->op));
+    if (!page)
+        return rip_status::typecheck;
+    const auto points = [](double length) { return ps_value::of_real(static_cast<float>(length * 72 / 96)); };
+    const ps_value width = points(page->getWidth()), height = points(page->getHeight());
+    ps_pop(ctx);
+    const rip_status status = ps_push(ctx, width);
+    return failed(status) ? status : ps_push(ctx, height);
+}
+
+} // namespace
+} // namespace domadapter
+
+rip::rip_status registerDOMOperators(rip::rip_context* ctx) {
+    static constexpr struct {
+        const char* name;
+        rip::operator_fn* run;
+    } operators[] = {
+        {"VexaDOMPage", domadapter::op_page},
+        {"VexaDOMPaintNode", domadapter::op_paint_node},
+        {"VexaDOMGetPageSize", domadapter::op_page_size},
+    };
+    for (const auto& op : operators)
+        if (const rip::rip_status status = ps_def_internal_op(ctx, op.name, op.run, -1); failed(status))
+            return status;
+    return rip::rip_status::ok;
+}
+
+} // namespace DIZ

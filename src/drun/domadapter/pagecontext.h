@@ -1,0 +1,48 @@
+// What a job tells the page adapter. The bridge makes one when a job begins, hangs it on the engine's context
+// (ctx->dom) and sets it up before each page; the adapter keeps the page's state in it.
+#pragma once
+
+#include "controller/edlclassfactory.h"
+#include "dom/domtypes.h"
+#include "rip/kernel/domjob.h"
+#include "rip/transparency/marks.h"
+
+#include <functional>
+#include <unordered_map>
+#include <vector>
+
+namespace DIZ {
+
+struct CPageContext : rip::dom_globals {
+    CPageContext();
+    ~CPageContext();
+
+    // ----- set by the bridge
+    IEDLClassFactory* factory = nullptr;
+    // Which layers show; null: all.
+    std::function<bool(const DrunVexa::IOptionalContentDetails&)> isVisible;
+    shared_ptr<IDOMColorSpace> targetSpace; // that the page is rendered into
+    bool keepICCSpaces = false; // ICC spaces of the target's component count aren't replaced by device spaces
+    bool preserveBlackText = false, preserveBlackGraphics = false;
+    shared_ptr<IDOMColorSpace> defaultBlendingSpace; // of pages whose group has none
+    std::vector<CEDLString> spotNamesToRename;       // they clash with process colorants
+    bool grossClipImages = true;
+    int32_t patternListLimit = 10 << 20; // bytes
+    int8_t hasTransparency = -1;         // of the page, when somebody knows; -1: look
+
+    // ----- the adapter's own
+    rip::tr_params transparency, sentTransparency;
+    int32_t groupDepth = 0, softMaskDepth = 0, lastSoftMask = 0;
+    bool knockout = false; // the innermost group is one
+    bool pageHasTransparency = false;
+    int32_t renderingIntent = -1, blackPointCompensation = -1; // in force
+    shared_ptr<IDOMColorSpace> blendingSpace;
+    std::unordered_map<uint64_t, rip::ps_value> colorSpaces; // by hash; counted
+};
+
+inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }
+
+// Once for each start of an instance: the operators that the procedures for pages call.
+rip::rip_status registerDOMOperators(rip::rip_context* ctx);
+
+} // namespace DIZ

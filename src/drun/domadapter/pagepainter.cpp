@@ -1,0 +1,202 @@
+// Pages, and the nodes that hold others.
+#include "dom/dombrush.h"
+#include "dom/domcanvas.h"
+#include "dom/domcolorspace.h"
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+#include "drun/domadapter/painter.h"
+#include "drun/domadapter/transparencycheck.h"
+#include "drunvexa/contentdetails.h"
+
+#include <cstring>
+#include <utility>
+
+namespace DIZ::domadapter {
+CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
+    const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
+    const bool knockout = group && group->getKnockout();
+    m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
+    m_page.knockout = knockout;
+    m_page.groupDepth = m_page.softMaskDepth = 0;
+    m_page.renderingIntent = m_page.blackPointCompensation = -1;
+    m_page.pageHasTransparency =
+        m_page.blendingSpace || (m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(page));
+    // The devices that composite: in front of the recorded page, and behind it.
+    if (m_page.pageHasTransparency)
+        for (const char* name : {"@transparencyfront2", "@transparencyfront"})
+            if (const dev_class& device = dev_find_class(m_ctx, name); !(device.flags & dev_null))
+                check(dev_push(m_ctx, device));
+
+    m_page.transparency = {};
+    sendTransparency(true);
+    if (!m_page.blendingSpace)
+        m_page.blendingSpace = m_page.defaultBlendingSpace;
+    tr_group_params params{-1, -1, 2 | (knockout ? 1 : 0)};
+    if (m_page.blendingSpace) {
+        int32_t profile;
+        const ps_value space = getColorSpace(m_page.blendingSpace, profile);
+        co_await engine(colour_set_space(m_ctx, space));
+        params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+        params.profile = profile;
+    }
+    beginGroup(params);
+    resetTransparency();
+    const rip_matrix before = state().user_ctm;
+    co_await paintNodes(page.firstChild());
+    setTransform(before);
+    co_await endGroup();
+}
+
+CPaintTask CPainter::paintNodes(IDOMNode* node) {
+    for (; node; node = node->nextSibling())
+        switch (node->getNodeType()) {
+        case eNodePath:
+            co_await paintPath(static_cast<IDOMPathNode&>(*node));
+            break;
+        case eNodeGroup:
+            co_await paintGroup(static_cast<IDOMGroup&>(*node));
+            break;
+        case eNodeTransparencyGroup:
+        case eNodeCanvas:
+            co_await paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(*node));
+            break;
+        case eNodeFormInstance:
+            co_await paintFormInstance(static_cast<IDOMFormInstance&>(*node));
+            break;
+        case eNodeGlyph:
+        case eNodeVisualRoot:
+            co_await paintNodes(node->firstChild());
+            break;
+        case eNodeGlyphs:
+        case eNodeCharPathGroup:
+            reportMissing("text");
+            break;
+        default:
+            break;
+        }
+}
+
+// ----- groups
+
+CPaintTask CPainter::paintGroup(IDOMGroup& group) {
+    if (!group.hasChildren() || clipIsEmpty())
+        co_return;
+    if (m_page.isVisible)
+        if (const shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails();
+            details && !m_page.isVisible(*details))
+            co_return;
+    const rip_matrix before = state().user_ctm;
+    concatTransform(group.getRenderTransform());
+    bool saved = false;
+    if (const shared_ptr<IDOMPathGeometry> clipGeometry = group.getClip()) {
+        rip_path* path = makePath(*clipGeometry, true);
+        const ps_holder held(m_ctx, path);
+        if (!path || clipChanges(*path)) {
+            check(gs_push(m_ctx));
+            saved = true;
+            clip(path, clipGeometry->getFillRule());
+        }
+    }
+    if (!clipIsEmpty())
+        co_await paintNodes(group.firstChild());
+    if (saved)
+        co_await engine(gs_pop(m_ctx));
+    setTransform(before);
+}
+
+CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
+    const float opacity = group.getOpacity();
+    if (opacity == 0 && !m_page.knockout)
+        co_return;
+    const bool knockout = group.getKnockout();
+    const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !group.getIsolated() && !knockout &&
+                       !m_page.knockout && !group.getOpacityMask();
+    if (plain || !m_page.pageHasTransparency) {
+        co_await paintGroup(group);
+        co_return;
+    }
+    if (group.getOpacityMask())
+        reportMissing("opacity masks");
+
+    // The group is composited with these...
+    const tr_params outside = m_page.transparency;
+    m_page.transparency = {};
+    m_page.transparency.mode = engineBlendMode(group.getBlendMode());
+    m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
+    sendTransparency();
+    // ... and its content among itself.
+    tr_group_params params{-1, -1, (group.getIsolated() ? 2 : 0) | (knockout ? 1 : 0)};
+    const shared_ptr<IDOMColorSpace> space = group.getColorSpace(), outerSpace = m_page.blendingSpace;
+    if (space && group.getIsolated()) {
+        int32_t profile;
+        const ps_value engineSpace = getColorSpace(space, profile);
+        co_await engine(colour_set_space(m_ctx, engineSpace));
+        params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+        params.profile = profile;
+        m_page.blendingSpace = space;
+    }
+    beginGroup(params);
+    const bool outerKnockout = std::exchange(m_page.knockout, knockout);
+    co_await paintGroup(group);
+    m_page.knockout = outerKnockout;
+    m_page.blendingSpace = outerSpace;
+    co_await endGroup();
+    m_page.transparency = outside;
+    sendTransparency();
+}
+
+// ----- forms
+
+CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
+    const shared_ptr<IDOMForm> form = instance.getForm();
+    const float opacity = instance.getOpacity();
+    if (!form || !form->hasChildren() || (opacity == 0 && !m_page.knockout))
+        co_return;
+    const Rect bounds = form->getBounds(false, true);
+    if (bounds.isEmpty())
+        co_return;
+    const bool composited = m_page.pageHasTransparency &&
+                            (opacity != 1 || instance.getBlendMode() != eBlendNormal || instance.getOpacityMask());
+    const tr_params outside = m_page.transparency;
+    if (composited) {
+        m_page.transparency = {};
+        m_page.transparency.mode = engineBlendMode(instance.getBlendMode());
+        m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
+        sendTransparency();
+        beginGroup({-1, -1, 0});
+    }
+    const rip_matrix before = state().user_ctm;
+    concatTransform(concat(form->getMatrix(), instance.getRenderTransform()));
+    if (!isOutsideClip(bounds)) {
+        const shared_ptr<IDOMPathGeometry> box = IDOMPathGeometry::createFromRect(m_page.factory, bounds);
+        rip_path* path = makePath(*box, true);
+        const ps_holder held(m_ctx, path);
+        const bool saved = !path || clipChanges(*path);
+        if (saved) {
+            check(gs_push(m_ctx));
+            clip(path, eFillNonZero);
+        }
+        if (!clipIsEmpty())
+            co_await paintNodes(form->firstChild());
+        if (saved)
+            co_await engine(gs_pop(m_ctx));
+    }
+    setTransform(before);
+    if (composited) {
+        co_await endGroup();
+        m_page.transparency = outside;
+        sendTransparency();
+    }
+}
+
+void CPainter::reportMissing(const char* kind) {
+    for (const char* known : m_missing)
+        if (std::strcmp(known, kind) == 0)
+            return;
+    m_missing.push_back(kind);
+    rip_printf(m_ctx, "%%%%[ Warning: this version leaves out %s ]%%%%\n", kind);
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,73 @@
+// Draws the page model through the engine's graphics state and device chain.
+#pragma once
+
+#include "controller/geometry.h"
+#include "drun/domadapter/pagecontext.h"
+#include "drun/domadapter/painttask.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/vm.h"
+
+#include <initializer_list>
+
+namespace DIZ::domadapter {
+
+using namespace rip; // this folder speaks both languages
+
+// One page or node. The nodes are only read: several engines may draw one page at once. The owner keeps them alive.
+class CPainter {
+public:
+    CPainter(rip_context* ctx, CPageContext& page) : m_ctx(ctx), m_page(page) {}
+
+    CPaintTask paintPage(IDOMFixedPage& page);
+    // The node and the siblings that follow it.
+    CPaintTask paintNodes(IDOMNode* first);
+
+private:
+    // What a mark is painted with.
+    enum class eBrushUse { paint, nothing };
+
+    CPaintTask paintGroup(IDOMGroup& group);
+    CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
+    CPaintTask paintFormInstance(IDOMFormInstance& instance);
+    CPaintTask paintPath(IDOMPathNode& path);
+    CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds);
+    CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds);
+
+    // ----- transparency (transparency.cpp)
+    void sendTransparency(bool force = false);
+    void resetTransparency();
+    void setOverprint(bool on, bool mode);
+    void beginGroup(const tr_group_params& params);
+    CPaintTask endGroup();
+
+    // ----- paint (brushes.cpp)
+    CPaintTask setBrush(IDOMBrush& brush, bool asText, eBrushUse& use);
+    CPaintTask setColor(const shared_ptr<IDOMColor>& color, bool asText);
+    void setRenderingIntent(const IDOMNode& node, const shared_ptr<IDOMColorSpace>& space);
+    // A colour space for the engine, with its profile's index or -1. Borrowed from the page's cache.
+    ps_value getColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_t& profile);
+
+    // ----- geometry (geometry.cpp)
+    gstate& state() const { return *m_ctx->gs; }
+    // For a DOM matrix in front of the current transformation; the old one comes back with setTransform.
+    void concatTransform(const Matrix& matrix);
+    void setTransform(const rip_matrix& userToDevice);
+    // A new path in device space; null for an empty one. Counted.
+    rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
+    // False: the clip stays as it is. Needs a gsave of its own.
+    bool clipChanges(const rip_path& path) const;
+    void clip(rip_path* path, int32_t fillRule);
+    bool clipIsEmpty() const;
+    bool isOutsideClip(const Rect& bounds) const; // in user space
+
+    // Tells once for each page what can't be drawn.
+    void reportMissing(const char* kind);
+
+    rip_context* m_ctx;
+    CPageContext& m_page;
+    std::vector<const char*> m_missing;
+};
+
+blend_mode engineBlendMode(int32_t mode); // of eBlendMode
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,159 @@
+// Path nodes: fills and strokes.
+#include "dom/dombrush.h"
+#include "dom/domgeometry.h"
+#include "dom/dompath.h"
+
+#include "common/libstroker/stroker.h"
+#include "drun/domadapter/painter.h"
+#include "rip/graphics/path.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace DIZ::domadapter {
+namespace {
+
+// Keeps the stroke parameters out of what follows.
+void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
+    gstate& gs = *ctx->gs;
+    static constexpr uint32_t caps[] = {0, 2, 1}, joins[] = {0, 2, 1}; // flat, square, round; miter, bevel, round
+    const int32_t cap = path.getStrokeStartLineCap(), join = path.getStrokeLineJoin();
+    gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
+    gs.paint_flags |= caps[std::clamp(cap, 0, 2)] << 4 | joins[std::clamp(join, 0, 2)] << 6;
+    if (path.getStrokeAdjust())
+        gs.paint_flags |= paint_stroke_adjust;
+    const double thickness = path.getStrokeThickness();
+    gs.half_line_width = static_cast<float>(thickness / 2);
+    gs.miter_limit = static_cast<float>(std::max(path.getStrokeMiterLimit(), 1.0));
+
+    const double unit = thickness > 0 ? thickness : 1;
+    const CEDLVector<double> dashes = path.isDashed() ? path.getStrokeDashArray() : CEDLVector<double>();
+    if (dashes.empty() && !gs.dash) {
+        gs_stroke_margin(&gs);
+        return;
+    }
+    ps_array* lengths = ps_array_new(ctx, dashes.size(), 0);
+    if (!lengths)
+        throw CEngineFailure{rip_status::VMerror};
+    const ps_holder held(ctx, lengths);
+    for (size_t i = 0; i < dashes.size(); ++i)
+        lengths->items[i] = ps_value::of_real(static_cast<float>(dashes[i] * unit));
+    check(gs_setdash(ctx, lengths, static_cast<float>(path.getStrokeDashOffset() * unit)));
+    gs_stroke_margin(&gs);
+}
+
+// The engine knows one kind of cap for a stroke, and XPS clips mitres where it bevels them.
+bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry) {
+    const int32_t cap = path.getStrokeStartLineCap();
+    if (cap != path.getStrokeEndLineCap() || cap == eCapTriangle || (path.isDashed() && path.getStrokeDashCap() != cap))
+        return false;
+    if (geometryHasUnstrokedSegments(geometry))
+        return false;
+    return !(path.getStrokeMiterStyle() == eMiterClipped && path.getStrokeMiterLimit() != 1 &&
+             path.getStrokeThickness() > 0 && path.getStrokeLineJoin() == eJoinMiter &&
+             strokeAffectedByMiterLimit(path));
+}
+
+} // namespace
+
+CPaintTask CPainter::paintPath(IDOMPathNode& path) {
+    const float opacity = path.getOpacity();
+    if (clipIsEmpty() || (opacity == 0 && !m_page.knockout))
+        co_return;
+    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
+    const auto shows = [this](const shared_ptr<IDOMBrush>& brush) {
+        return brush && (brush->getOpacity() != 0 || m_page.knockout);
+    };
+    if (!shows(fill))
+        fill = nullptr;
+    if (!shows(stroke))
+        stroke = nullptr;
+    if (!geometry || (!fill && !stroke) || isOutsideClip(path.getBounds(true, true)))
+        co_return;
+
+    const rip_matrix before = state().user_ctm;
+    concatTransform(path.getRenderTransform());
+    bool saved = false;
+    if (const shared_ptr<IDOMPathGeometry> clipGeometry = path.getClip()) {
+        rip_path* outline = makePath(*clipGeometry, true);
+        const ps_holder held(m_ctx, outline);
+        if (!outline || clipChanges(*outline)) {
+            check(gs_push(m_ctx));
+            saved = true;
+            clip(outline, clipGeometry->getFillRule());
+        }
+    }
+    if (!clipIsEmpty()) {
+        const Rect bounds = path.getBounds(false, true);
+        const tr_params outside = m_page.transparency;
+        // Fill and stroke are composited as one.
+        const bool grouped = m_page.pageHasTransparency && (opacity != 1 || (fill && stroke) || path.getOpacityMask());
+        if (m_page.pageHasTransparency) {
+            if (path.getOpacityMask())
+                reportMissing("opacity masks");
+            m_page.transparency = {};
+            m_page.transparency.mode = engineBlendMode(path.getBlendMode());
+            m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
+            sendTransparency();
+            if (grouped)
+                beginGroup({-1, -1, 0});
+        }
+        if (fill)
+            co_await fillPath(path, *fill, *geometry, bounds);
+        if (stroke)
+            co_await strokePath(path, *stroke, *geometry, bounds);
+        if (grouped)
+            co_await endGroup();
+        if (m_page.pageHasTransparency) {
+            m_page.transparency = outside;
+            sendTransparency();
+        }
+    }
+    if (saved)
+        co_await engine(gs_pop(m_ctx));
+    setTransform(before);
+}
+
+CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect&) {
+    rip_path* outline = makePath(geometry, true);
+    if (!outline)
+        co_return;
+    const ps_holder held(m_ctx, outline);
+    eBrushUse use = eBrushUse::paint;
+    co_await setBrush(brush, false, use);
+    if (use == eBrushUse::nothing)
+        co_return;
+    setOverprint(path.getFillOverprint(), path.getOverprintMode());
+    sendTransparency();
+    co_await engine(dev_fill_current(m_ctx, outline,
+                                     geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
+}
+
+CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect&) {
+    const bool byEngine = engineCanStroke(path, geometry);
+    shared_ptr<IDOMPathGeometry> area;
+    if (!byEngine) {
+        const rip_matrix& m = state().ctm;
+        area = strokeGeometry(m_page.factory, geometry, Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, getStrokeStyle(path));
+        if (!area)
+            co_return;
+    }
+    rip_path* outline = makePath(byEngine ? geometry : *area, false);
+    if (!outline)
+        co_return;
+    const ps_holder held(m_ctx, outline);
+    if (byEngine)
+        setStrokeParameters(m_ctx, path);
+    eBrushUse use = eBrushUse::paint;
+    co_await setBrush(brush, false, use);
+    if (use == eBrushUse::nothing)
+        co_return;
+    setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
+    sendTransparency();
+    co_await engine(byEngine ? dev_stroke_current(m_ctx, outline, fill_rule::nonzero)
+                             : dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+}
+
+} // namespace DIZ::domadapter

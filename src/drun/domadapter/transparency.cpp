@@ -1,0 +1,57 @@
+// Opacity, blend modes and groups, as requests to the device chain.
+#include "drun/domadapter/painter.h"
+
+#include <cstring>
+
+namespace DIZ::domadapter {
+
+blend_mode engineBlendMode(int32_t mode) {
+    static constexpr blend_mode modes[] = {
+        blend_mode::normal,     blend_mode::normal,     blend_mode::multiply,   blend_mode::screen,
+        blend_mode::overlay,    blend_mode::soft_light, blend_mode::hard_light, blend_mode::color_dodge,
+        blend_mode::color_burn, blend_mode::darken,     blend_mode::lighten,    blend_mode::difference,
+        blend_mode::exclusion,  blend_mode::hue,        blend_mode::saturation, blend_mode::color,
+        blend_mode::luminosity,
+    };
+    return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
+}
+
+void CPainter::sendTransparency(bool force) {
+    tr_params& now = m_page.transparency;
+    const bool separable = now.mode < blend_mode::luminosity;
+    if (now.mode == blend_mode::normal)
+        now.mark_flags =
+            static_cast<uint8_t>((now.mark_flags & ~3) | (now.fill_alpha < 1) | (now.stroke_alpha < 1) << 1);
+    else
+        now.mark_flags |= separable ? 3 : 7;
+    now.mark_flags &= 0x0F;
+    if (m_page.softMaskDepth > 0)
+        now.mark_flags |= 0x13;
+    if (m_page.groupDepth > 0 || state().overprint())
+        now.mark_flags |= 0x0B;
+    if (!force && std::memcmp(&now, &m_page.sentTransparency, sizeof now) == 0)
+        return;
+    m_page.sentTransparency = now;
+    if (dev_control(m_ctx, control::transparency_params, &m_page.sentTransparency) == rip_status::again)
+        throw CEngineFailure{rip_status::undefinedresult};
+}
+
+void CPainter::resetTransparency() {
+    m_page.transparency = {};
+    sendTransparency();
+}
+
+void CPainter::beginGroup(const tr_group_params& params) {
+    tr_group_params sent = params;
+    check(dev_control(m_ctx, control::group_begin, &sent));
+    ++m_page.groupDepth;
+    m_page.transparency = {};
+    sendTransparency(true);
+}
+
+CPaintTask CPainter::endGroup() {
+    co_await engine(dev_control(m_ctx, control::group_end));
+    --m_page.groupDepth;
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,12 @@
+// Whether drawing needs compositing, or each mark simply covers what lies beneath it.
+#pragma once
+
+#include "dom/domtypes.h"
+
+namespace DIZ {
+
+// The node and all that it is drawn with. Found once for a page: see CPageContext::hasTransparency.
+bool hasTransparency(IDOMNode& node);
+bool hasTransparency(IDOMBrush& brush);
+
+} // namespace DIZ

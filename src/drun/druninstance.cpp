@@ -1,0 +1,217 @@
+// The instance's life, and how text goes in and errors come out. Its jobs are in files of their own.
+#include "drun/druninstance.h"
+
+#include "drun/domadapter/pagecontext.h"
+#include "drun/domadapter/sdkobject.h"
+
+#include "common/libcmm/colormanager.h"
+#include "controller/edlerror.h"
+#include "controller/hostservices.h"
+#include "drunvexa/progressmonitor.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/romfs.h"
+
+#include <mutex>
+
+namespace DIZ {
+
+namespace {
+
+constexpr std::string_view errorHead = "%%[ Error: ";
+
+// The number is the row's place plus 2; 1 stands for any other error.
+struct {
+    std::string_view name;
+    const char* text;
+} const engineErrors[] = {
+    {"undefined", "PS undefined error"},
+    {"interrupt", "PS interrupt error"},
+    {"invalidfont", "Font error"},
+    {"limitcheck", "PS limitcheck error"},
+    {"rangecheck", "PS rangecheck error"},
+    {"typecheck", "PS typecheck error"},
+    {"VMerror", "Out of Memory"},
+    {"ioerror", "PS IO error"},
+    {"undefinedfilename", "PS file open error"},
+    {"undefinedresource", "PS undefined resource"},
+};
+constexpr int32_t interruptError = 3;
+
+// Megabytes from the environment, or 0.
+uint64_t getMegabytes(const char* variable) {
+    int32_t value = 0;
+    return dizGetEnvInt(variable, value) && value > 0 ? uint64_t(value) << 20 : 0;
+}
+
+uint64_t getReserveSize() {
+    const uint64_t size = getMegabytes("D3_RESERVESIZE_MB");
+    return size ? size : uint64_t(12) << 30;
+}
+
+uint64_t getRasterMemorySize(rip::rip_context*, uint64_t reserved, int) {
+    constexpr uint64_t most = uint64_t(60) << 20;
+    if (const uint64_t size = getMegabytes("D_RASTERMEMSIZE_MB"))
+        return std::min(size, most);
+    const uint64_t megabytes = reserved >> 20;
+    return megabytes > 2048 ? most : uint64_t(megabytes > 1536 ? 40 : megabytes > 768 ? 20 : 10) << 20;
+}
+
+CDrunInstance& instanceOf(rip::rip_context* ctx) { return *static_cast<CDrunInstance*>(ctx->config->host); }
+
+// The engine starts with the first instance and ends with the process.
+void startEngine() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        rip::rip_start_record record;
+        if (failed(rip::rip_init(&record)))
+            throwError(errUndefined);
+    });
+}
+
+} // namespace
+
+shared_ptr<CDrunInstance> CDrunInstance::create(const shared_ptr<ISession>& session) {
+    if (!session)
+        throwError(errBadArguments);
+    return new CRCObjectSingle<CDrunInstance>(session);
+}
+
+CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
+    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session) {
+    startEngine();
+    m_context = rip::rip_instance_new(configureDrun, this);
+    if (!m_context)
+        throwError(errUndefined);
+}
+
+CDrunInstance::~CDrunInstance() {
+    rip::rip_bind_thread(m_context);
+    rip::rip_instance_destroy(&m_context);
+}
+
+void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
+    config.host = instance;
+    config.restricted_paths = true;
+    config.instance_name = "Vexa";
+    config.message = [](rip::rip_context* ctx, const char* text, size_t length) {
+        instanceOf(ctx).onDrunMessage({text, length});
+    };
+    config.error_output = config.message;
+    config.poll = [](rip::rip_context* ctx) { instanceOf(ctx).pollInterrupt(); };
+    config.long_poll = config.poll;
+    config.start_file = [](rip::rip_context* ctx) -> const char* {
+        switch (instanceOf(ctx).m_job) {
+        case eDrunJobDistiller:
+        case eDrunJobPDFOutput:
+            return "%lib%distinit.ps";
+        case eDrunJobPostScriptOutput:
+            return "%lib%xlatinit.ps";
+        default:
+            return nullptr;
+        }
+    };
+    config.release_user_object[0] = releaseSDKObject;
+    config.reserve_size = getReserveSize;
+    config.raster_memory = getRasterMemorySize;
+}
+
+void CDrunInstance::claim() {
+    if (!rip::rip_bind_thread(m_context))
+        throwError(errUndefined);
+}
+
+void CDrunInstance::startDrun(eDrunJob job) {
+    if (m_job != eDrunJobNone)
+        throwError(errUndefined);
+    claim();
+    m_messages.clear();
+    m_interrupted = false;
+    if (m_started)
+        rip::rip_instance_reboot(m_context);
+    m_devices = {rip::rom_device("%lib%"),
+                 rip::rom_device("%font%"),
+                 rip::rom_device("%resource%"),
+                 rip::rom_device("%ttfont%"),
+                 rip::rom_device("%tounicode%"),
+                 m_files.getDevice("%temp%"),
+                 m_files.getDevice("%diz%"),
+                 {.name = "%ram%", .mount = rip::ram_mount},
+                 {}};
+    m_job = job;
+    m_started = true;
+    m_context->dom = m_pageContext.get();
+    if (rip::rip_start(m_context, m_devices.data()) != 0 || failed(registerDOMOperators(m_context))) {
+        m_job = eDrunJobNone;
+        throwError(errUndefined);
+    }
+    runPostScript(CEDLString());
+}
+
+void CDrunInstance::endJob() {
+    if (m_job == eDrunJobNone)
+        throwError(errUndefined);
+    m_lastEngineError = 0;
+    rip::rip_bind_thread(m_context);
+    rip::rip_end_input(m_context);
+    m_context->dom = nullptr;
+    m_pageContext.reset();
+    m_files.removeAllFiles();
+    m_job = eDrunJobNone;
+    m_interrupted = false;
+    checkForErrors(true);
+}
+
+void CDrunInstance::runPostScript(const CEDLString& text) {
+    rip::rip_feed(m_context, text.data(), text.size());
+    checkForErrors(false);
+}
+
+void CDrunInstance::setProgressMonitor(const shared_ptr<DrunVexa::IProgressMonitor>& monitor) { m_monitor = monitor; }
+
+void CDrunInstance::setTrueTypeNotDef(bool show) {
+    runPostScript(CEDLString("<< /TrueTypeNotDef ") + (show ? "true" : "false") + " >> setuserparams\n");
+}
+
+void CDrunInstance::pollInterrupt() {
+    if (m_interrupted || !m_monitor || !m_monitor->getAbort() || !m_monitor->getAbort()->isAborted())
+        return;
+    m_interrupted = true;
+    rip::rip_interrupt(m_context, rip::rip_status::interrupt);
+}
+
+// The engine writes an error's head, its name and the rest as three messages.
+void CDrunInstance::onDrunMessage(std::string_view text) {
+    if (text.empty())
+        return;
+    m_messages += text;
+    if (m_errorNameExpected) {
+        m_errorNameExpected = false;
+        m_lastEngineError = 1;
+        for (size_t i = 0; i < std::size(engineErrors); ++i) {
+            if (engineErrors[i].name == text)
+                m_lastEngineError = int32_t(i) + 2;
+        }
+    } else {
+        m_errorNameExpected = text == errorHead;
+    }
+}
+
+// strict: errors that the job itself dealt with count, too.
+void CDrunInstance::checkForErrors(bool strict) {
+    switch (m_context->job) {
+    case rip::job_state::flushing:
+    case rip::job_state::finished:
+    case rip::job_state::expired:
+        break;
+    default:
+        if (!strict || !m_lastEngineError)
+            return;
+    }
+    CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
+    if (!m_messages.empty())
+        text += ":\n" + std::exchange(m_messages, {});
+    throwError(m_lastEngineError == interruptError ? errAborted : errRIP, text);
+}
+
+} // namespace DIZ

@@ -1,0 +1,96 @@
+// An engine instance as the SDK uses it: it starts the interpreter, sends it PostScript for each job, and turns the
+// engine's errors into the SDK's.
+#pragma once
+
+#include "drun/edlfs.h"
+#include "drun/renderparameters.h"
+#include "rip/kernel/config.h"
+
+#include <memory>
+
+namespace DrunVexa {
+class IProgressMonitor;
+}
+
+namespace DIZ {
+
+class IColorManager;
+struct CPageContext;
+
+enum eDrunJob : int32_t {
+    eDrunJobNone = 0,
+    eDrunJobRender,
+    eDrunJobPDFInput,
+    eDrunJobDistiller,
+    eDrunJobDecompression,
+    eDrunJobPostScriptOutput,
+    eDrunJobPDFOutput,
+    eDrunJobDOMDevice,
+};
+
+// Used by one thread at a time. After an error of the engine (errRIP, errAborted) drop the instance.
+class CDrunInstance : public IRCObject {
+public:
+    static shared_ptr<CDrunInstance> create(const shared_ptr<ISession>& session);
+
+    // idle -> rendering       beginRenderJob
+    // any job -> idle         endJob; throws errRIP when anything failed during the job
+    void beginRenderJob();
+    void endJob();
+    eDrunJob getJob() const { return m_job; }
+
+    // Draws into the caller's planes, one for each colorant. The page is used up.
+    void renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
+                                           const shared_ptr<IDOMFixedPage>& page,
+                                           const std::vector<CFrameBufferInfo>& planes,
+                                           const CRenderParameters& parameters);
+    void setTrueTypeNotDef(bool show);
+
+    // End the text with white space, or its last word isn't read yet.
+    void runPostScript(const CEDLString& text);
+    void setProgressMonitor(const shared_ptr<DrunVexa::IProgressMonitor>& monitor);
+
+    // The number of the last engine error that was reported; 0 for none.
+    int32_t getLastError() const { return m_lastEngineError; }
+
+    CDrunInstance(const shared_ptr<ISession>& session);
+    ~CDrunInstance() override;
+
+private:
+    struct CProfileFile {
+        CEDLString name;
+        shared_ptr<IInputStream> stream;
+    };
+
+    void startDrun(eDrunJob job);
+    void claim();
+    void checkForErrors(bool strict);
+    void onDrunMessage(std::string_view text);
+    void pollInterrupt();
+    static void configureDrun(rip::rip_config& config, void* instance);
+
+    CProfileFile getProfileFile(const shared_ptr<IDOMICCProfile>& profile);
+    CProfileFile getProfileFileForSpace(const shared_ptr<IDOMColorSpace>& space);
+    void bind(const CProfileFile& profile) { m_files.setStreamForFile(profile.stream, profile.name); }
+    CEDLString bindDeviceLinks();
+
+    const shared_ptr<ISession> m_session;
+    shared_ptr<IColorManager> m_colorManager;
+    rip::rip_context* m_context = nullptr;
+    CEDLFS m_files; // of %diz% and %temp%
+    std::vector<rip::fs_device> m_devices;
+    eDrunJob m_job = eDrunJobNone;
+    bool m_started = false; // the interpreter has run: the next job starts it afresh
+    std::unique_ptr<CPageContext> m_pageContext;
+    shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
+    bool m_interrupted = false;
+
+    // What the engine wrote since the job began or the last error was thrown.
+    CEDLString m_messages;
+    bool m_errorNameExpected = false;
+    int32_t m_lastEngineError = 0;
+
+    CProfileFile m_cmyk, m_rgb, m_gray, m_xyz; // what device spaces stand for, while rendering
+};
+
+} // namespace DIZ

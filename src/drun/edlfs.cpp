@@ -1,0 +1,190 @@
+#include "drun/edlfs.h"
+
+#include "controller/edlerror.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+using rip::fs_handle;
+using rip::rip_context;
+using rip::rip_status;
+
+constexpr int64_t readFailed = -2;
+
+// SDK errors end here: the engine gets a failure, and its job the text.
+template<class R, class F> R guarded(CEDLString& failure, R failed, F&& call) {
+    try {
+        return call();
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errPanic)
+            throw;
+        failure = error.what();
+    } catch (const std::exception& error) {
+        failure = error.what();
+    }
+    return failed;
+}
+
+// A stream of the host's: read, written, or both.
+class CStreamHandle : public fs_handle {
+public:
+    CStreamHandle(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output)
+        : m_input(input), m_output(output), m_random(dynamic_cast<IRAStream*>(input.get())) {
+        if (!m_random)
+            m_random = dynamic_cast<IRAStream*>(output.get());
+    }
+
+    int64_t read(rip_context*, uint8_t* to, int64_t n) override {
+        if (!m_input)
+            return readFailed;
+        return guarded(m_failure, readFailed, [&] {
+            const int32_t got = m_input->read(to, int32_t(std::min<int64_t>(n, INT32_MAX)));
+            return got < 0 ? readFailed : got == 0 ? -1 : int64_t(got);
+        });
+    }
+    bool write(rip_context*, const uint8_t* from, int64_t n) override {
+        return m_output && guarded(m_failure, false, [&] {
+                   for (; n > 0; from += INT32_MAX, n -= INT32_MAX) {
+                       if (!m_output->completeWrite(from, int32_t(std::min<int64_t>(n, INT32_MAX))))
+                           return false;
+                   }
+                   return true;
+               });
+    }
+    bool flush(rip_context*) override {
+        return !m_output || guarded(m_failure, false, [&] { return m_output->flush(); });
+    }
+    bool can_seek() const override { return m_random; }
+    bool seek(rip_context*, int64_t position) override {
+        return guarded(m_failure, false, [&] { return m_random->seek(position); });
+    }
+    int64_t size(rip_context*) override {
+        return m_random ? guarded(m_failure, int64_t(-1), [&] { return m_random->getLength(); }) : -1;
+    }
+    const char* failure_text() const override { return m_failure.empty() ? nullptr : m_failure.c_str(); }
+
+private:
+    shared_ptr<IInputStream> m_input;
+    shared_ptr<IOutputStream> m_output;
+    IRAStream* m_random; // a face of one of the two, or null
+    CEDLString m_failure;
+};
+
+} // namespace
+
+class CEDLVolume : public rip::fs_volume {
+public:
+    explicit CEDLVolume(CEDLFS& files) : m_files(files) {
+        params.block_size = 1;
+        params.searchable = false;
+    }
+
+    std::unique_ptr<fs_handle> open_handle(rip_context*, std::string_view name, uint32_t mode,
+                                           rip_status* error) override {
+        *error = rip_status::undefinedfilename;
+        CEDLString failure;
+        return guarded(failure, std::unique_ptr<fs_handle>(), [&] { return open(CEDLString(name), mode); });
+    }
+    rip_status status(rip_context* ctx, std::string_view name, rip::fs_status& status) override {
+        rip_status error;
+        const std::unique_ptr<fs_handle> handle = open_handle(ctx, name, rip::mode_read, &error);
+        if (!handle)
+            return error;
+        status.bytes = std::max<int64_t>(handle->size(ctx), 0);
+        return rip_status::ok;
+    }
+    rip_status remove(rip_context*, std::string_view name) override {
+        return m_files.removeFile(CEDLString(name)) ? rip_status::ok : rip_status::undefinedfilename;
+    }
+    rip_status rename(rip_context*, std::string_view from, std::string_view to) override {
+        const auto found = m_files.m_files.find(from);
+        if (found == m_files.m_files.end())
+            return rip_status::undefinedfilename;
+        shared_ptr<IRCObject> file = std::move(found->second);
+        m_files.m_files.erase(found);
+        m_files.m_files[CEDLString(to)] = std::move(file);
+        return rip_status::ok;
+    }
+    rip_status list(rip_context*, std::string_view directory, std::vector<rip::fs_entry>& entries) override {
+        if (directory.empty()) {
+            for (const auto& [name, file] : m_files.m_files)
+                entries.push_back({name, false});
+        }
+        return rip_status::ok;
+    }
+
+private:
+    std::unique_ptr<fs_handle> open(const CEDLString& name, uint32_t mode) {
+        const auto found = m_files.m_files.find(name);
+        const shared_ptr<IRCObject> file = found == m_files.m_files.end() ? nullptr : found->second;
+        const bool writes = mode & (rip::mode_write | rip::mode_append);
+        if (const shared_ptr<IEDLStream> stream = dynamicCast<IEDLStream>(file)) {
+            shared_ptr<IOutputStream> output = dynamicCast<IOutputStream>(stream);
+            if (!writes || output)
+                return openStream(stream, writes ? output : nullptr, mode);
+            if (!(mode & rip::mode_create))
+                return nullptr; // the host's file can only be read
+        }
+        shared_ptr<IEDLTempStoreObject> object = dynamicCast<IEDLTempStoreObject>(file);
+        if (!object || mode & rip::mode_truncate) {
+            if (!(mode & (rip::mode_create | rip::mode_truncate)))
+                return nullptr;
+            object = m_files.createTempFile(name);
+        }
+        if (!writes) {
+            const shared_ptr<IRAInputStream> reader = object->createReader(false);
+            reader->open();
+            return std::make_unique<CStreamHandle>(reader, nullptr);
+        }
+        const shared_ptr<IRAInputOutputStream> both = object->createReaderWriter();
+        both->open();
+        return std::make_unique<CStreamHandle>(both, both);
+    }
+
+    std::unique_ptr<fs_handle> openStream(const shared_ptr<IEDLStream>& stream, const shared_ptr<IOutputStream>& output,
+                                          uint32_t mode) {
+        shared_ptr<IInputStream> input = mode & rip::mode_read ? dynamicCast<IInputStream>(stream) : nullptr;
+        if (!input && !output)
+            return nullptr;
+        shared_ptr<IEDLObject> copy;
+        if (input && !output && input->clone(copy, m_files.m_session->getFactory()))
+            input = dynamicCast<IInputStream>(copy);
+        IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
+        if (!opened.isOpen())
+            opened.open();
+        return std::make_unique<CStreamHandle>(input, output);
+    }
+
+    CEDLFS& m_files;
+};
+
+void CEDLFS::setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLString& name) {
+    if (!stream)
+        throwError(errBadArguments);
+    m_files[name] = stream;
+}
+
+bool CEDLFS::hasStreamForFile(const CEDLString& name) const {
+    const auto found = m_files.find(name);
+    return found != m_files.end() && dynamic_cast<IEDLStream*>(found->second.get());
+}
+
+shared_ptr<IEDLTempStoreObject> CEDLFS::createTempFile(const CEDLString& name) {
+    shared_ptr<IEDLTempStoreObject> object = m_session->getTempStore()->createTempObject();
+    m_files[name] = object;
+    return object;
+}
+
+rip::fs_device CEDLFS::getDevice(const char* name) const {
+    return {.name = name,
+            .mount = [](rip_context*, const rip::fs_device& device, rip_status*) -> std::unique_ptr<rip::fs_volume> {
+                return std::make_unique<CEDLVolume>(*static_cast<CEDLFS*>(const_cast<void*>(device.data)));
+            },
+            .data = this,
+            .searchable = false};
+}
+
+} // namespace DIZ

@@ -1,0 +1,13 @@
+#include "drun/renderparameters.h"
+
+#include "dom/domcolorspace.h"
+#include "drunvexa/documentobjects.h"
+
+namespace DIZ {
+
+CRenderParameters::CRenderParameters() = default;
+CRenderParameters::CRenderParameters(const CRenderParameters&) = default;
+CRenderParameters& CRenderParameters::operator=(const CRenderParameters&) = default;
+CRenderParameters::~CRenderParameters() = default;
+
+} // namespace DIZ

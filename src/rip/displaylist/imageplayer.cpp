@@ -1,0 +1,232 @@
+#include "rip/displaylist/imageplayer.h"
+
+#include "rip/displaylist/imagerecording.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+image_player::image_player(dl_player& list_player, const dl_image* from)
+    : player(list_player), image(from->image), record(*from), bytes((from->size - sizeof *from) / 8) {
+    std::memcpy(bytes.data(), from + 1, bytes.size() * 8);
+    const auto padded = [](size_t n) { return (n + 7) / 8; };
+    const uint64_t* next = bytes.data();
+    groups = reinterpret_cast<const dl_position*>(next);
+    mask_groups = groups + record.groups;
+    next += record.groups + record.mask_groups;
+    if (record.decode_count)
+        image.decode = reinterpret_cast<const float*>(next);
+    next += padded(record.decode_count * sizeof(float));
+    if (record.key_count) {
+        image.key_low = reinterpret_cast<const uint32_t*>(next);
+        if (record.key_count > static_cast<uint32_t>(image.ncomps))
+            image.key_range = image.key_low + image.ncomps;
+    }
+    next += padded(record.key_count * sizeof(uint32_t));
+    if (record.has_colour) {
+        const auto* stored = reinterpret_cast<const dl_colour*>(next);
+        colour = dl_colour_of(stored);
+        image.colour = &colour;
+        next += stored->size / 8;
+    }
+    image.ctx = player.ctx;
+    image.matrix.tx += static_cast<float>(player.dx);
+    image.matrix.ty += static_cast<float>(player.dy);
+    if (next < bytes.data() + bytes.size())
+        static_cast<void>(get_path(player.ctx, reinterpret_cast<const uint8_t*>(next), static_cast<float>(player.dx),
+                                   static_cast<float>(player.dy), outline)); // without it the device makes its own
+
+    const bool samples = image.kind != image_kind::stencil;
+    pixel_bytes = static_cast<size_t>(image.ncomps) * (image.bits == 16 ? 2 : 1);
+    row_bytes = samples ? pixel_bytes * static_cast<size_t>(image.width0) : 0;
+    mask_bytes = (static_cast<size_t>(image.mask_width0) + 7) / 8;
+    rows = samples ? image.height : 0;
+    mask_rows = image.kind == image_kind::image ? 0 : image.mask_height;
+    if (record.tiled)
+        turn();
+    if (rows && mask_rows)
+        ahead = std::abs(rows - mask_rows);
+}
+
+image_player::~image_player() { ps_unref(player.ctx, outline); }
+
+// What were columns become rows.
+void image_player::turn() {
+    std::swap(image.width, image.height);
+    std::swap(image.width0, image.height0);
+    rip_matrix& m = image.matrix;
+    std::swap(m.a, m.c);
+    std::swap(m.b, m.d);
+    if (image.orientation == image_orientation::columns)
+        image.orientation = image_orientation::rows;
+    image.no_prerotate = true;
+    rows = image.height;
+    row_bytes = pixel_bytes * static_cast<size_t>(image.width0);
+    image.width0 = image.width;
+    image.height0 = image.height;
+}
+
+rip_status image_player::run() {
+    if (at == stage::begin) {
+        at = stage::rows;
+        const rip_status status = begin();
+        if (status == rip_status::handled || (status == rip_status::ok && image.skip_data)) {
+            at = stage::finished;
+            return rip_status::ok;
+        }
+        if (status != rip_status::ok)
+            return status;
+    }
+    while (at == stage::rows) {
+        if (row + 1 >= rows && mask_at + 1 >= mask_rows) {
+            at = stage::end;
+            break;
+        }
+        if (const rip_status status = next_row(); status == rip_status::again || failed(status))
+            return status;
+    }
+    if (at == stage::end) {
+        at = stage::finished;
+        return dev_fwd_slot11(player.ctx, player.node);
+    }
+    return rip_status::ok;
+}
+
+rip_status image_player::begin() {
+    rip_context* ctx = player.ctx;
+    if (!outline) {
+        const bool samples = image.kind != image_kind::stencil;
+        const auto w = static_cast<float>(samples ? image.width : image.mask_width);
+        const auto h = static_cast<float>(samples ? image.height : image.mask_height);
+        if (const rip_status status = path_make_rect(ctx, image.matrix, 0, 0, w, h, outline); status != rip_status::ok)
+            return status;
+    }
+    image.outline = outline;
+    choose_rows();
+    if (first >= last)
+        return rip_status::handled;
+    return dev_fwd_slot10(ctx, &image, player.node);
+}
+
+void image_player::choose_rows() {
+    if (!player.culls || record.all_rows || (rows && mask_rows))
+        return;
+    const gstate* gs = player.ctx->gs;
+    path_stroke_outline(player.ctx, gs->clip);
+    path_stroke_outline(player.ctx, outline);
+    const device_box &clip = gs->clip->box, &whole = outline->box;
+    float x0 = std::max(clip.x0, whole.x0) - 1, x1 = std::min(clip.x1, whole.x1) + 1;
+    float y0 = std::max({clip.y0, whole.y0, static_cast<float>(player.y0)}) - 1;
+    float y1 = std::min({clip.y1, whole.y1, static_cast<float>(player.y1)}) + 1;
+    if (x0 >= x1 || y0 >= y1) {
+        last = 0;
+        return;
+    }
+    const rip_matrix& m = image.matrix;
+    if (m.a * m.d - m.b * m.c == 0)
+        return;
+    rip_matrix inverse;
+    mtx_invert(inverse, m);
+    if (!mtx_transform_rect(inverse, x0, y0, x1, y1))
+        return;
+    const float margin = image.interpolate || image.mask_interpolate ? 2 : 1;
+    const auto limit = static_cast<float>(std::max(rows, mask_rows));
+    first = static_cast<int32_t>(std::clamp(std::floor(y0) - margin, 0.0F, limit));
+    last = static_cast<int32_t>(std::clamp(std::ceil(y1) + margin, 0.0F, limit));
+}
+
+rip_status image_player::next_row() {
+    rip_context* ctx = player.ctx;
+    // The set with more rows moves on with each step, the other one when its next row is due.
+    bool samples = true, mask = true;
+    if (rows != mask_rows) {
+        const int32_t few = std::min(rows, mask_rows), many = std::max(rows, mask_rows);
+        const int64_t sum = int64_t{few} + ahead;
+        bool few_moves = true, many_moves = true;
+        if (sum > many) {
+            ahead -= many;
+            many_moves = false;
+        } else if (sum == many) {
+            ahead = 0;
+        } else {
+            ahead = static_cast<int32_t>(sum);
+            few_moves = false;
+        }
+        samples = rows > mask_rows ? many_moves : few_moves;
+        mask = rows > mask_rows ? few_moves : many_moves;
+    }
+    samples &= row + 1 < rows;
+    mask &= mask_at + 1 < mask_rows;
+    row += samples;
+    mask_at += mask;
+    if (!samples && !mask)
+        return rip_status::ok;
+
+    const int32_t decisive = rows ? row : mask_at;
+    const bool needed = decisive >= first && decisive < last;
+    if (!needed && player.node->flags & dev_skips_rows)
+        return rip_status::ok;
+    rip_status error = rip_status::ok;
+    image.has_row = samples;
+    image.has_mask_row = mask;
+    image.width = image.width0;
+    image.mask_width = image.mask_width0;
+    if (!needed)
+        blank.resize(std::max(row_bytes, mask_bytes) + 8);
+    if (samples) {
+        image.row = image.row_count = row;
+        image.row_data = !needed ? blank.data() : record.tiled ? turned_row(row, &error) : sample_row(row, &error);
+        if (!image.row_data)
+            return error;
+    }
+    if (mask) {
+        image.mask_row = image.mask_row_count = mask_at;
+        image.mask_row_data = needed ? mask_row(mask_at, &error) : blank.data();
+        if (!image.mask_row_data)
+            return error;
+    }
+    return dev_fwd_slot12(ctx, &image, player.node);
+}
+
+const uint8_t* image_player::sample_row(int32_t wanted, rip_status* error) {
+    const auto r = static_cast<uint32_t>(wanted);
+    const uint8_t* group = player.store.samples.at(player.ctx, groups[r / record.group_rows], error);
+    return group ? group + r % record.group_rows * row_bytes : nullptr;
+}
+
+const uint8_t* image_player::mask_row(int32_t wanted, rip_status* error) {
+    const auto r = static_cast<uint32_t>(wanted);
+    const uint8_t* group = player.store.mask_samples.at(player.ctx, mask_groups[r / record.mask_group_rows], error);
+    return group ? group + r % record.mask_group_rows * mask_bytes : nullptr;
+}
+
+// 128 rows at a time: a tile of each group of stored rows.
+const uint8_t* image_player::turned_row(int32_t wanted, rip_status* error) {
+    constexpr size_t side = tile_side;
+    const size_t tile_bytes = side * side * pixel_bytes;
+    const size_t tiles = (static_cast<size_t>(rows) + side - 1) / side; // of each group
+    const size_t stored_groups = record.groups / tiles;
+    const int32_t index = wanted / tile_side;
+    if (index != strip_index) {
+        strip.resize(stored_groups * tile_bytes);
+        for (size_t g = 0; g < stored_groups; ++g) {
+            *error = player.store.samples.copy(player.ctx, groups[g * tiles + static_cast<size_t>(index)],
+                                               strip.data() + g * tile_bytes, tile_bytes);
+            if (*error != rip_status::ok)
+                return nullptr;
+        }
+        strip_index = index;
+        turned.resize(stored_groups * side * pixel_bytes);
+    }
+    const size_t line = static_cast<size_t>(wanted % tile_side) * side * pixel_bytes;
+    for (size_t g = 0; g < stored_groups; ++g)
+        std::memcpy(turned.data() + g * side * pixel_bytes, strip.data() + g * tile_bytes + line, side * pixel_bytes);
+    return turned.data();
+}
+
+} // namespace rip

@@ -1,0 +1,241 @@
+// "@disclist": records a page. While the page is drawn from its list, calls pass through to the devices behind.
+#include "rip/displaylist/devices.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/displaylist/store.h"
+#include "rip/fonts/font.h"
+#include "rip/kernel/vm.h"
+
+#include <utility>
+
+namespace rip {
+namespace {
+
+display_list* list_of(const dev_node* node) { return static_cast<display_list*>(node->data); }
+bool records(const dev_node* node) { return node->data && !list_of(node)->store->playing; }
+
+// The state is compared when a mark needs it: most changes need no note.
+template<rip_status (*forward)(rip_context*, int32_t, dev_node*)>
+rip_status changed(rip_context* ctx, int32_t reason, dev_node* node) {
+    return records(node) ? rip_status::ok : forward(ctx, reason, node->next);
+}
+
+rip_status list_colour(rip_context* ctx, int32_t reason, dev_node* node) {
+    if (!records(node))
+        return dev_fwd_slot0(ctx, reason, node->next);
+    list_of(node)->store->colour_due = true;
+    return rip_status::ok;
+}
+
+rip_status list_pattern(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
+    if (!records(node))
+        return dev_fwd_slot19(ctx, reason, pattern, node->next);
+    list_of(node)->store->colour_due = true;
+    return rip_status::ok;
+}
+
+rip_status list_set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    if (!records(node))
+        return dev_fwd_slot4(ctx, path, rule, node->next);
+    dl_set_path(list_of(node), path, rule);
+    return rip_status::ok;
+}
+
+rip_status list_set_region(rip_context* ctx, region* shape, dev_node* node) {
+    return records(node) ? dl_set_region(list_of(node), shape) : dev_fwd_slot5(ctx, shape, node->next);
+}
+
+rip_status list_fill(rip_context* ctx, dev_node* node) {
+    return records(node) ? dl_record_paint(ctx, list_of(node), paint_fill) : dev_fwd_slot6(ctx, node->next);
+}
+
+rip_status list_stroke(rip_context* ctx, dev_node* node) {
+    return records(node) ? dl_record_paint(ctx, list_of(node), paint_stroke) : dev_fwd_slot7(ctx, node->next);
+}
+
+rip_status list_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
+    return records(node) ? dl_record_glyphs(ctx, list_of(node), run) : dev_fwd_slot9(ctx, run, node->next);
+}
+
+rip_status list_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    return records(node) ? dl_record_image_begin(ctx, list_of(node), image) : dev_fwd_slot10(ctx, image, node->next);
+}
+
+rip_status list_image_end(rip_context* ctx, dev_node* node) {
+    return records(node) ? dl_record_image_end(ctx, list_of(node)) : dev_fwd_slot11(ctx, node->next);
+}
+
+rip_status list_image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    return records(node) ? dl_record_image_data(ctx, list_of(node), image) : dev_fwd_slot12(ctx, image, node->next);
+}
+
+rip_status list_render_page(rip_context* ctx, dev_node* node) {
+    if (!records(node))
+        return dev_fwd_slot15(ctx, node->next);
+    list_of(node)->store->clear(false);
+    return rip_status::ok;
+}
+
+rip_status list_paint_object(rip_context* ctx, display_list* other, const line_state* recorded, line_state* current,
+                             dev_node* node) {
+    if (!records(node))
+        return dev_fwd_slot18(ctx, other, recorded, current, node->next);
+    const rip_status status = dl_record_list(ctx, list_of(node), other, *current);
+    return status == rip_status::ok ? rip_status::handled : status;
+}
+
+rip_status list_blend(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return records(node) ? dl_record_blend(ctx, list_of(node), params, false) : dev_fwd_slot20(ctx, params, node->next);
+}
+
+rip_status list_blend_shaped(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return records(node) ? dl_record_blend(ctx, list_of(node), params, true) : dev_fwd_slot21(ctx, params, node->next);
+}
+
+rip_status list_event(rip_context* ctx, int32_t event, dev_node* node) {
+    return records(node) ? dl_record_marker(ctx, list_of(node), event) : dev_fwd_slot23(ctx, event, node->next);
+}
+
+// ----- control requests
+
+enum class handling { forward, drop, record, record_in_colour };
+
+handling handling_of(control request) {
+    const int32_t code = to_int(request), family = code & ~0xFF;
+    switch (request) {
+    case control::colorant_query:
+        return handling::drop;
+    case control::set_option_blob:
+    case control::get_option_blob:
+    case control::set_plate_mask:
+        return request == control::get_option_blob ? handling::forward : handling::record;
+    case control::spot_image:
+        return handling::record;
+    case control::colour_capability:
+    case control::icc_register:
+    case control::icc_make_default:
+    case control::colorant_painted:
+    case control::replay_elements:
+    case control::colorant_has_plate:
+    case control::softmask_handled:
+    case control::colour_managed:
+    case control::colour_managed_rgb:
+    case control::colour_managed_cmyk:
+    case control::image_colour_rewritable:
+    case control::image_converter_stop:
+    case control::pattern_shrink_box:
+    case control::pattern_cie_colour:
+    case control::translator_state:
+        return handling::forward;
+    default:
+        break;
+    }
+    if (code < 0x100 || family == 0x10000 || family == 0x10A00 || family == 0x10500)
+        return handling::forward;
+    if (family == 0x10200 || family == 0x10400)
+        return handling::drop;
+    if (family == 0x10900)
+        return (code & 0xC0) == 0x40 ? handling::drop : (code & 0xC0) == 0x80 ? handling::forward : handling::record;
+    if (code >= 0x1401C && code <= 0x14022)
+        return handling::forward;
+    return (code >= 0x11000 && code <= 0x12014) || code > 0x12018 ? handling::record_in_colour : handling::record;
+}
+
+bool is_colour_index(control request) {
+    return request >= control::translator_colour_first && request <= control::translator_colour_last;
+}
+
+rip_status list_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
+    display_list* list = list_of(node);
+    switch (request) {
+    case control::page_list_get:
+        *static_cast<display_list**>(data) = list;
+        return rip_status::ok;
+    case control::page_list_install: {
+        auto* given = static_cast<display_list*>(data);
+        if (given)
+            ps_ref(given);
+        node->data = given;
+        ps_unref(ctx, list);
+        return rip_status::ok;
+    }
+    case control::page_list_pass_end:
+        if (list)
+            list->store->playing = false;
+        return rip_status::ok;
+    case control::forget_page:
+        if (records(node))
+            list->store->clear(false);
+        return dev_control_next(ctx, request, data, argument, node->next);
+    case control::another_pass:
+        if (ctx->lists->band)
+            ctx->lists->band->another_pass = argument & 1;
+        break;
+    default:
+        break;
+    }
+    if (list && list->store->playing)
+        return is_colour_index(request) ? rip_status::ok : dev_control_next(ctx, request, data, argument, node->next);
+
+    const handling how = request == control::colour_in_use ? handling::record : handling_of(request);
+    if (how == handling::forward)
+        return dev_control_next(ctx, request, data, argument, node->next);
+    if (how == handling::drop || !list)
+        return rip_status::ok;
+    dl_store& s = *list->store;
+    switch (request) {
+    case control::colour_in_use: {
+        const auto* colour = static_cast<const colour_record*>(data);
+        return dl_record_second_colour(ctx, list, colour && !colour->is_pattern() ? data : nullptr);
+    }
+    case control::colour_conversion_here:
+        return dl_record_params(ctx, list);
+    case control::pattern_colour:
+        if (auto* pattern = static_cast<pattern_record*>(data)) {
+            s.keep(pattern);
+            if (pattern->dictionary)
+                s.keep(pattern->dictionary);
+        }
+        break;
+    case control::image_matte:
+        list->flags |= dl_has_matte;
+        break;
+    default:
+        break;
+    }
+    if (how == handling::record_in_colour || request == control::image_matte)
+        s.colour_due = true;
+    const rip_status status = dl_record_control(ctx, list, request, data, argument);
+    if (is_colour_index(request))
+        s.colour_due = true;
+    return status;
+}
+
+} // namespace
+
+const dev_class page_list_device = {
+    .name = "@disclist",
+    .flags = dev_filter | dev_interprets | dev_list_boundary | dev_data_object | 0x2,
+    .state = 0,
+    .colour = list_colour,
+    .overprint = changed<dev_fwd_slot1>,
+    .halftone = changed<dev_fwd_slot2>,
+    .transfer = changed<dev_fwd_slot3>,
+    .set_path = list_set_path,
+    .set_region = list_set_region,
+    .fill = list_fill,
+    .stroke = list_stroke,
+    .clip = changed<dev_fwd_slot8>,
+    .glyphs = list_glyphs,
+    .image_begin = list_image_begin,
+    .image_end = list_image_end,
+    .image_data = list_image_data,
+    .render_page = list_render_page,
+    .paint_object = list_paint_object,
+    .pattern = list_pattern,
+    .blend = list_blend,
+    .blend_shaped = list_blend_shaped,
+    .control = list_control,
+    .gstate_event = list_event,
+};
+
+} // namespace rip

@@ -1,0 +1,475 @@
+#include "rip/displaylist/player.h"
+
+#include "rip/displaylist/imageplayer.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+namespace {
+
+void set_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd) { // takes a reference of its own
+    gstate* gs = ctx->gs;
+    ps_ref(clip);
+    ps_unref(ctx, std::exchange(gs->clip, clip));
+    gs->state_flags = (gs->state_flags & ~state_clip_evenodd) | evenodd;
+}
+
+// A skipped mark, or a device that took it whole.
+rip_status done(rip_status status) { return status == rip_status::handled ? rip_status::ok : status; }
+
+} // namespace
+
+dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
+    : ctx(context), list(played), node(target), store(*played->store), pattern_base(context->graphics->pattern_base) {
+    ps_ref(list);
+}
+
+dl_player::~dl_player() {
+    image.reset();
+    for (read_path& p : paths)
+        ps_unref(ctx, p.path);
+    for (page_clip& c : page_clips)
+        ps_unref(ctx, c.clip);
+    ps_unref(ctx, start_clip);
+    ps_unref(ctx, page_region);
+    ctx->graphics->pattern_base = pattern_base;
+    ps_unref(ctx, list);
+}
+
+void dl_player::rewind() {
+    block = offset = 0;
+    changed = 0;
+    std::fill(std::begin(wanted), std::end(wanted), dl_position{});
+}
+
+rip_status dl_player::finish() {
+    if (!ctx->gs->colour.is_pattern())
+        return rip_status::ok;
+    return done(dev_fwd_slot19(ctx, reason_setup, nullptr, node));
+}
+
+rip_status dl_player::run() {
+    if (!start_clip) {
+        start_clip = ctx->gs->clip;
+        start_clip_rule = ctx->gs->state_flags & state_clip_evenodd;
+        ps_ref(start_clip);
+    }
+    if (image) {
+        const rip_status status = image->run();
+        if (status == rip_status::again)
+            return status;
+        image.reset();
+        if (failed(status))
+            return status;
+    }
+    for (; block < store.records.block_count(); ++block, offset = 0) {
+        const dl_store::extent& reach = store.extents[block];
+        if (offset == 0 && culls && !reach.always && (reach.y1 + int64_t{dy} <= y0 || reach.y0 + int64_t{dy} >= y1))
+            continue;
+        rip_status error = rip_status::ok;
+        const auto size = static_cast<uint32_t>(store.records.block_bytes(block));
+        const uint8_t* bytes = store.records.block(ctx, block, &error);
+        if (!bytes)
+            return error;
+        while (offset < size) {
+            const auto* head = reinterpret_cast<const dl_head*>(bytes + offset);
+            const auto want = [this](dl_item item, dl_position at) {
+                if (!(wanted[item] == at)) {
+                    wanted[item] = at;
+                    changed |= 1U << item;
+                }
+            };
+            switch (head->kind) {
+            case dl_record::items:
+                for (int i = 0; i < item_count; ++i)
+                    want(static_cast<dl_item>(i), static_cast<const dl_items*>(head)->at[i]);
+                break;
+            case dl_record::item:
+                want(static_cast<dl_item>(head->code), {block, offset});
+                break;
+            case dl_record::use_item:
+                want(static_cast<dl_item>(head->code), static_cast<const dl_use_item*>(head)->at);
+                break;
+            default:
+                if (!reached(static_cast<const dl_mark*>(head)))
+                    break;
+                if (changed) {
+                    if (const rip_status status = apply_items(); status != rip_status::ok)
+                        return status;
+                    head = here<dl_head>(&error); // looking at the items may have moved it
+                    if (!head)
+                        return error;
+                }
+                offset += head->size;
+                const rip_status status = done(play_mark(static_cast<const dl_mark*>(head)));
+                if (status != rip_status::ok)
+                    return status;
+                if (--until_poll == 0) {
+                    until_poll = 64;
+                    if (ctx->config->long_poll)
+                        ctx->config->long_poll(ctx);
+                    if (const rip_status interrupt = ctx->pending_interrupt; interrupt != rip_status::ok)
+                        return rip_status::interrupt;
+                }
+                bytes = store.records.block(ctx, block, &error);
+                if (!bytes)
+                    return error;
+                continue;
+            }
+            offset += head->size;
+        }
+    }
+    return rip_status::ok;
+}
+
+// ----- items
+
+rip_status dl_player::apply_items() {
+    for (int i = 0; i < item_count; ++i)
+        if (const uint32_t bit = 1U << i; changed & bit) {
+            changed &= ~bit; // also when a device needs a frame first
+            if (const rip_status status = done(apply(static_cast<dl_item>(i), wanted[i])); status != rip_status::ok)
+                return status;
+        }
+    return rip_status::ok;
+}
+
+rip_status dl_player::apply(dl_item item, dl_position at) {
+    gstate* gs = ctx->gs;
+    if (item == item_clip)
+        return page_region ? apply_page_clip(at) : apply_clip(at);
+    if (!at)
+        return rip_status::ok; // as the list found it
+    rip_status error = rip_status::ok;
+    const auto* head = reinterpret_cast<const dl_head*>(store.records.at(ctx, at, &error));
+    if (!head)
+        return error;
+    void* const object = static_cast<const dl_object*>(head)->object;
+    switch (item) {
+    case item_line:
+        return apply_line(static_cast<const dl_line*>(head));
+    case item_halftone: {
+        auto* halftone = static_cast<ps_object*>(object);
+        if (halftone)
+            ps_ref(halftone);
+        ps_unref(ctx, reinterpret_cast<ps_object*>(gs->halftone));
+        gs->halftone = reinterpret_cast<halftone_set*>(halftone);
+        return dev_fwd_slot2(ctx, reason_setup, node);
+    }
+    case item_transfer: {
+        auto* samples = static_cast<ps_object*>(object);
+        if (samples)
+            ps_ref(samples);
+        ps_unref(ctx, std::exchange(gs->transfer_samples, samples));
+        return dev_fwd_slot3(ctx, reason_setup, node);
+    }
+    case item_params: {
+        auto* params = static_cast<param_cache*>(object);
+        ++params->refs;
+        gs_free(ctx, std::exchange(gs->params, params));
+        gs->params_serial = params->serial;
+        return rip_status::ok;
+    }
+    case item_colour:
+        return apply_colour(static_cast<const dl_colour*>(head));
+    case item_second_colour:
+        return apply_second_colour(static_cast<const dl_colour*>(head));
+    default:
+        return rip_status::ok;
+    }
+}
+
+rip_status dl_player::apply_line(const dl_line* record) {
+    gstate* gs = ctx->gs;
+    constexpr uint32_t page_flags =
+        paint_black_overprint | paint_merge | paint_merge_rule | paint_page_parameter; // stay as they are
+    const bool overprint_changed =
+        (gs->paint_flags ^ record->state.paint_flags) & (paint_overprint | paint_overprint_mode);
+    const line_state before = *gs;
+    static_cast<line_state&>(*gs) = record->state;
+    gs->paint_flags |= before.paint_flags & page_flags;
+    gs->params_serial = before.params_serial;
+    gs->scaled_font = before.scaled_font;
+    gs->ctm.tx += static_cast<float>(dx);
+    gs->ctm.ty += static_cast<float>(dy);
+
+    dash_record* dash = nullptr;
+    if (record->dash_count) {
+        const size_t size = static_cast<size_t>(record->dash_count) * sizeof(float);
+        dash = static_cast<dash_record*>(mem_alloc(ctx, sizeof(dash_record) + size));
+        if (!dash)
+            return rip_status::VMerror;
+        dash->refs = 1;
+        dash->count = record->dash_count;
+        dash->offset = record->dash_offset;
+        std::memcpy(dash->lengths, record + 1, size);
+    }
+    if (dash_record* old = std::exchange(gs->dash, dash))
+        gs_dash_release(ctx, old);
+    gs_stroke_margin(gs);
+    return overprint_changed ? dev_fwd_slot1(ctx, reason_setup, node) : rip_status::ok;
+}
+
+// Undoes the clip of the marks before, then narrows the one in which the list is drawn.
+rip_status dl_player::apply_clip(dl_position at) {
+    if (std::exchange(clip_saved, false) && gs_cliprestore_quiet(ctx))
+        if (const rip_status status = done(dev_fwd_slot8(ctx, reason_grestore, node)); status != rip_status::ok)
+            return status;
+    if (!at)
+        return rip_status::ok;
+    rip_status error = rip_status::ok;
+    const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
+    if (!record)
+        return error;
+    const auto* bytes = reinterpret_cast<const uint8_t*>(record + 1);
+    const auto rule = static_cast<fill_rule>(record->bits);
+    rip_path* path = nullptr;
+    if (!record->is_region) {
+        error = get_path(ctx, bytes, static_cast<float>(dx), static_cast<float>(dy), path);
+    } else if ((path = path_new(ctx, 0))) {
+        path->region = get_region(ctx, bytes, dx, dy);
+        error = path->region ? rip_status::ok : rip_status::VMerror;
+    } else {
+        error = rip_status::VMerror;
+    }
+    ps_holder held(ctx, path);
+    if (error == rip_status::ok)
+        error = gs_clipsave_core(ctx);
+    if (error != rip_status::ok)
+        return error;
+    clip_saved = true;
+    error = gs_clip_with_path(ctx, path, rule);
+    return error == rip_status::ok ? dev_fwd_shape(ctx, path, rule, node) : error;
+}
+
+rip_status dl_player::apply_page_clip(dl_position at) {
+    rip_path* clip = nullptr;
+    for (const page_clip& c : page_clips)
+        if (c.clip && c.at == at)
+            clip = c.clip;
+    if (!at) {
+        clip = start_clip;
+    } else if (!clip) {
+        rip_status error = rip_status::ok;
+        const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
+        if (!record)
+            return error;
+        const auto* bytes = reinterpret_cast<const uint8_t*>(record + 1);
+        region* shape = nullptr;
+        if (record->is_region) {
+            shape = get_region(ctx, bytes, 0, 0);
+            error = shape ? rip_status::ok : rip_status::VMerror;
+        } else {
+            rip_path* path = nullptr;
+            error = get_path(ctx, bytes, 0, 0, path);
+            if (error == rip_status::ok)
+                error =
+                    path_to_region(ctx, path, static_cast<fill_rule>(record->bits), page_region, page_region, shape);
+            ps_unref(ctx, path);
+        }
+        ps_holder held(ctx, shape);
+        if (error != rip_status::ok)
+            return error;
+        clip = path_new(ctx, 0);
+        if (!clip)
+            return rip_status::VMerror;
+        clip->region = region_intersect(ctx, shape, page_region, region_result::owned);
+        if (!clip->region) {
+            ps_unref(ctx, clip);
+            return rip_status::VMerror;
+        }
+        if (region* r = clip->region; !r->empty()) {
+            if (r == shape || r == page_region) { // its rule would be everybody's
+                clip->region = region_copy(ctx, r);
+                ps_unref(ctx, r);
+                if (!clip->region) {
+                    ps_unref(ctx, clip);
+                    return rip_status::VMerror;
+                }
+            }
+            clip->region->rule = fill_rule::any;
+        }
+        path_stroke_outline(ctx, clip);
+        page_clip& kept = page_clips[next_page_clip];
+        next_page_clip = (next_page_clip + 1) % static_cast<uint32_t>(std::size(page_clips));
+        ps_unref(ctx, kept.clip);
+        kept = {at, clip};
+    }
+    set_clip(ctx, clip, at ? 0 : start_clip_rule);
+    ctx->gs->serial = gs_new_serial(ctx);
+    return dev_fwd_slot8(ctx, reason_setgstate, node);
+}
+
+colour_record dl_colour_of(const dl_colour* record) {
+    colour_record c = record->colour;
+    if (c.flags & cspace_devicen && c.dn_count) {
+        auto* block = reinterpret_cast<uint8_t*>(const_cast<dl_colour*>(record) + 1);
+        const size_t n = c.dn_count;
+        c.dn_names = reinterpret_cast<ps_value*>(block);
+        c.dn_tints = reinterpret_cast<float*>(block + n * 8);
+        c.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
+        c.dn_levels_out = c.dn_levels + n;
+    }
+    return c;
+}
+
+rip_status dl_player::apply_colour(const dl_colour* record) {
+    gstate* gs = ctx->gs;
+    const colour_record c = dl_colour_of(record);
+    if (gs->colour.is_pattern() && !c.is_pattern())
+        if (const rip_status status = done(dev_fwd_slot19(ctx, reason_setup, nullptr, node)); failed(status))
+            return status;
+    if (c.is_pattern())
+        std::memcpy(&ctx->graphics->pattern_base,
+                    reinterpret_cast<const uint8_t*>(record + 1) +
+                        (c.flags & cspace_devicen ? size_t{c.dn_count} * 16 : 0),
+                    sizeof(rip_matrix));
+    if (const rip_status status = colour_copy(ctx, gs->colour, true, c); status != rip_status::ok)
+        return status;
+    gs->rendering_intent = record->intent;
+    gs->serial = gs_new_serial(ctx);
+    return dev_fwd_slot0(ctx, reason_setup, node);
+}
+
+rip_status dl_player::apply_second_colour(const dl_colour* record) {
+    if (!record->bits)
+        return dev_control_next(ctx, control::colour_in_use, nullptr, 0, node);
+    struct {
+        colour_record colour;
+        uint64_t extra;
+    } in_use{dl_colour_of(record), record->extra};
+    return dev_control_next(ctx, control::colour_in_use, &in_use, sizeof in_use, node);
+}
+
+// ----- marks
+
+rip_status dl_player::play_mark(const dl_mark* mark) {
+    switch (mark->kind) {
+    case dl_record::path:
+    case dl_record::same_path:
+    case dl_record::region:
+        return play_shape(mark);
+    case dl_record::glyphs: {
+        const auto* from = reinterpret_cast<const placed_glyph*>(mark + 1);
+        const size_t n = (mark->size - sizeof *mark) / sizeof *from;
+        if (!dx && !dy)
+            return dev_fwd_slot9(ctx, {from, n}, node);
+        scratch.resize(n * sizeof *from / sizeof scratch[0]);
+        auto* moved = reinterpret_cast<placed_glyph*>(scratch.data());
+        for (size_t i = 0; i < n; ++i)
+            moved[i] = {from[i].x + dx, from[i].y + dy, from[i].glyph};
+        return dev_fwd_slot9(ctx, {moved, n}, node);
+    }
+    case dl_record::image: {
+        image = std::make_unique<image_player>(*this, static_cast<const dl_image*>(mark));
+        const rip_status status = image->run();
+        if (status != rip_status::again)
+            image.reset();
+        return status;
+    }
+    case dl_record::list:
+        return play_list(mark);
+    case dl_record::blend:
+    case dl_record::blend_shaped:
+        return play_blend(mark);
+    case dl_record::control:
+        return play_control(mark);
+    case dl_record::marker:
+        return dev_fwd_slot23(ctx, static_cast<int32_t>(static_cast<const dl_marker*>(mark)->value), node);
+    default:
+        return rip_status::ioerror;
+    }
+}
+
+rip_status dl_player::play_shape(const dl_mark* mark) {
+    if (mark->kind == dl_record::region) {
+        region* shape = get_region(ctx, reinterpret_cast<const uint8_t*>(mark + 1), dx, dy);
+        if (!shape)
+            return rip_status::VMerror;
+        ps_holder held(ctx, shape);
+        const auto paint = static_cast<dl_paint>(mark->code);
+        const rip_status status = dev_fwd_slot5(ctx, shape, node);
+        if (status != rip_status::ok)
+            return status;
+        return paint == paint_fill ? dev_fwd_slot6(ctx, node) : dev_fwd_slot7(ctx, node);
+    }
+    const dl_position at = mark->kind == dl_record::same_path ? static_cast<const dl_same_path*>(mark)->at
+                                                              : dl_position{block, offset - mark->size};
+    if (!paths[last_path].path || !(paths[last_path].at == at)) {
+        const dl_mark* source = mark;
+        const dl_mark paint = *mark;
+        rip_status error = rip_status::ok;
+        if (mark->kind == dl_record::same_path)
+            source = reinterpret_cast<const dl_mark*>(store.records.at(ctx, at, &error));
+        if (!source)
+            return error;
+        last_path ^= 1;
+        read_path& p = paths[last_path];
+        p.at = {};
+        error = get_path(ctx, reinterpret_cast<const uint8_t*>(source + 1), static_cast<float>(dx),
+                         static_cast<float>(dy), p.path);
+        if (error != rip_status::ok)
+            return error;
+        p.at = at;
+        return play_path(p.path, &paint);
+    }
+    return play_path(paths[last_path].path, mark);
+}
+
+rip_status dl_player::play_path(rip_path* path, const dl_mark* mark) {
+    const bool stroked = mark->code == paint_stroke;
+    const fill_rule rule = stroked ? fill_rule::stroke : static_cast<fill_rule>(mark->bits);
+    if (path->flags & path_region_first && !path->region)
+        if (const rip_status status = path_make_region(ctx, path); status != rip_status::ok)
+            return status;
+    {
+        mark_context_guard guard(ctx->gs);
+        if (const rip_status status = dev_fwd_slot4(ctx, path, rule, node); status != rip_status::ok)
+            return status;
+    }
+    return stroked ? dev_fwd_slot7(ctx, node) : dev_fwd_slot6(ctx, node);
+}
+
+rip_status dl_player::play_list(const dl_mark* mark) {
+    const auto* record = static_cast<const dl_list_mark*>(mark);
+    display_list* other = record->list;
+    other->replayed = record->placement;
+    other->replayed.ctm.tx += static_cast<float>(dx);
+    other->replayed.ctm.ty += static_cast<float>(dy);
+    return dev_fwd_slot18(ctx, other, &other->recorded, &other->replayed, node);
+}
+
+rip_status dl_player::play_blend(const dl_mark* mark) {
+    const auto* record = static_cast<const dl_blend*>(mark);
+    const auto* copy = reinterpret_cast<const dl_colour*>(record + 1);
+    // Devices may look at it after a frame of their own.
+    scratch.resize((copy->size + record->data_size + 7) / 8);
+    std::memcpy(scratch.data(), copy, copy->size + record->data_size);
+    copy = reinterpret_cast<const dl_colour*>(scratch.data());
+    colour_record colour = dl_colour_of(copy);
+    blend_params params = record->params;
+    params.colour = &colour;
+    params.data = reinterpret_cast<const uint8_t*>(copy) + copy->size;
+    params.matrix.tx += static_cast<float>(dx);
+    params.matrix.ty += static_cast<float>(dy);
+    return record->kind == dl_record::blend ? dev_fwd_slot20(ctx, params, node) : dev_fwd_slot21(ctx, params, node);
+}
+
+rip_status dl_player::play_control(const dl_mark* mark) {
+    const auto* record = static_cast<const dl_control*>(mark);
+    const control request = record->request;
+    const int64_t argument = record->argument;
+    void* data = record->value;
+    if (record->has_data) {
+        scratch.resize((static_cast<size_t>(argument) + 7) / 8);
+        std::memcpy(scratch.data(), record + 1, static_cast<size_t>(argument));
+        data = scratch.data();
+    }
+    return dev_control_next(ctx, request, data, argument, node);
+}
+
+} // namespace rip

@@ -1,0 +1,89 @@
+// Reading a list: its marks go to a device, each in the state in which it was recorded.
+#pragma once
+
+#include "rip/displaylist/store.h"
+
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+class image_player;
+
+class dl_player {
+public:
+    dl_player(rip_context* context, display_list* played, dev_node* target);
+    ~dl_player();
+    dl_player(const dl_player&) = delete;
+    dl_player& operator=(const dl_player&) = delete;
+
+    // again: a device pushed a frame; call once more after it. Otherwise all is drawn, or an error ended it.
+    rip_status run();
+    void rewind();
+    rip_status finish(); // takes back a pattern colour
+
+    rip_context* ctx;
+    display_list* list; // counted
+    dev_node* node;     // takes the marks
+
+    // Only what reaches these rows is drawn.
+    bool culls = false;
+    int32_t y0 = INT32_MIN, y1 = INT32_MAX;
+    // Clips of a page become regions within this one; those of other lists are paths that narrow the clip in force.
+    region* page_region = nullptr; // counted
+    int32_t dx = 0, dy = 0;        // how far the list is moved
+
+private:
+    friend class image_player;
+
+    template<class Record> const Record* here(rip_status* error) {
+        return reinterpret_cast<const Record*>(store.records.at(ctx, {block, offset}, error));
+    }
+    bool reached(const dl_mark* mark) const { return !culls || (mark->y1 + dy > y0 && mark->y0 + dy < y1); }
+    rip_status apply_items();
+    rip_status apply(dl_item item, dl_position at);
+    rip_status apply_line(const dl_line* record);
+    rip_status apply_clip(dl_position at);
+    rip_status apply_page_clip(dl_position at);
+    rip_status apply_colour(const dl_colour* record);
+    rip_status apply_second_colour(const dl_colour* record);
+    rip_status play_mark(const dl_mark* mark);
+    rip_status play_shape(const dl_mark* mark);
+    rip_status play_path(rip_path* path, const dl_mark* mark);
+    rip_status play_list(const dl_mark* mark);
+    rip_status play_blend(const dl_mark* mark);
+    rip_status play_control(const dl_mark* mark);
+
+    dl_store& store;
+    uint32_t block = 0, offset = 0;
+    uint32_t changed = 0; // bit i: item i has to be put into force
+    dl_position wanted[item_count];
+    uint32_t until_poll = 64;
+
+    // Two in turn: devices hold on to the last one until they get the next.
+    struct read_path {
+        rip_path* path = nullptr;
+        dl_position at;
+    };
+    read_path paths[2];
+    int last_path = 0;
+
+    struct page_clip {
+        dl_position at;
+        rip_path* clip = nullptr;
+    };
+    page_clip page_clips[16];
+    uint32_t next_page_clip = 0;
+    rip_path* start_clip = nullptr; // counted
+    uint32_t start_clip_rule = 0;
+    bool clip_saved = false;
+
+    rip_matrix pattern_base;
+    std::vector<uint64_t> scratch; // of the last control request
+    std::unique_ptr<image_player> image;
+};
+
+// The colour of a record, with pointers into it.
+colour_record dl_colour_of(const dl_colour* record);
+
+} // namespace rip

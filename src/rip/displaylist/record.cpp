@@ -1,0 +1,831 @@
+// Writing marks into a list.
+#include "rip/displaylist/imagerecording.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/displaylist/store.h"
+#include "rip/graphics/overprint.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+namespace {
+
+// The page device adds flags of its own while it paints.
+constexpr uint32_t line_flags = paint_overprint | paint_stroke_adjust | paint_ctm_conformal | paint_line_cap |
+                                paint_line_join | paint_overprint_mode;
+constexpr uint32_t fill_flags = paint_overprint | paint_overprint_mode;
+
+// ----- records
+
+uint8_t* piece(dl_store& s, size_t size, dl_position& at, rip_status* error) {
+    if (!s.records.starts_block(size))
+        return s.records.append(s.ctx, size, at, error);
+    uint8_t* bytes = s.records.append(s.ctx, sizeof(dl_items) + size, at, error);
+    if (!bytes)
+        return nullptr;
+    auto* items = reinterpret_cast<dl_items*>(bytes);
+    items->kind = dl_record::items;
+    items->size = sizeof(dl_items);
+    std::copy_n(s.items, item_count, items->at);
+    at.offset += sizeof(dl_items);
+    s.extents.resize(at.block + size_t{1});
+    return bytes + sizeof(dl_items);
+}
+
+// The record's fixed part, with `more` bytes behind it. Null: *error tells why.
+template<class Record>
+Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_position* where = nullptr) {
+    dl_position at;
+    const size_t size = (sizeof(Record) + more + 7) & ~size_t{7};
+    uint8_t* bytes = piece(s, size, at, error);
+    if (!bytes)
+        return nullptr;
+    auto* record = reinterpret_cast<Record*>(bytes);
+    record->kind = kind;
+    record->size = static_cast<uint32_t>(size);
+    if (where)
+        *where = at;
+    return record;
+}
+
+struct rows {
+    int32_t y0, y1;
+};
+constexpr rows all_rows{INT32_MIN, INT32_MAX};
+
+int32_t whole(float v) {
+    constexpr float limit = 1e9F;
+    return static_cast<int32_t>(std::clamp(v, -limit, limit));
+}
+// Rounding and the rules for thin shapes can add a row on each side.
+rows rows_of(const device_box& box, float margin) {
+    return {whole(std::floor(box.y0 - margin)) - 2, whole(std::ceil(box.y1 + margin)) + 2};
+}
+
+void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
+    mark->y0 = r.y0;
+    mark->y1 = r.y1;
+    dl_store::extent& e = s.extents.back();
+    e.y0 = std::min(e.y0, r.y0);
+    e.y1 = std::max(e.y1, r.y1);
+    e.always |= always;
+    ++s.marks;
+}
+
+void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y) {
+    if (list->marks_inside_clip) {
+        const region* all = list->clip->region;
+        list->marks_inside_clip = all && all->single_rect && box.x0 - margin_x >= static_cast<float>(all->x0) &&
+                                  box.x1 + margin_x <= static_cast<float>(all->x1) &&
+                                  box.y0 - margin_y >= static_cast<float>(all->y0) &&
+                                  box.y1 + margin_y <= static_cast<float>(all->y1);
+    }
+    rip_path* clip = ctx->gs->clip;
+    path_stroke_outline(ctx, clip);
+    box.x0 = std::max(box.x0 - margin_x, clip->box.x0);
+    box.x1 = std::min(box.x1 + margin_x, clip->box.x1);
+    box.y0 = std::max(box.y0 - margin_y, clip->box.y0);
+    box.y1 = std::min(box.y1 + margin_y, clip->box.y1);
+    if (box.x0 > box.x1 || box.y0 > box.y1)
+        return;
+    device_box& all = list->box;
+    all = {std::min(all.x0, box.x0), std::max(all.x1, box.x1), std::min(all.y0, box.y0), std::max(all.y1, box.y1)};
+}
+
+device_box box_of(const region* r) {
+    return {static_cast<float>(r->x0), static_cast<float>(r->x1), static_cast<float>(r->y0), static_cast<float>(r->y1)};
+}
+
+// ----- items
+
+rip_status use_item(dl_store& s, dl_item item, dl_position at) {
+    rip_status error = rip_status::ok;
+    auto* record = put<dl_use_item>(s, dl_record::use_item, 0, &error);
+    if (!record)
+        return error;
+    record->code = item;
+    record->at = at;
+    s.items[item] = at;
+    return rip_status::ok;
+}
+
+// Text without strokes, and fills, depend on a part only.
+bool line_differs(const line_state& a, const line_state& b, bool stroked) {
+    const uint32_t flags = stroked ? line_flags : fill_flags;
+    if ((a.paint_flags ^ b.paint_flags) & flags || a.flatness != b.flatness || a.smoothness != b.smoothness ||
+        a.merge_lanes != b.merge_lanes)
+        return true;
+    return stroked && (a.miter_limit != b.miter_limit || a.half_line_width != b.half_line_width ||
+                       a.dash_serial != b.dash_serial || !(a.ctm == b.ctm));
+}
+
+rip_status need_line(dl_store& s, bool stroked) {
+    const gstate* gs = s.ctx->gs;
+    if (!line_differs(*gs, s.line, stroked) && (s.items[item_line] || !s.is_page))
+        return rip_status::ok;
+    const dash_record* dash = gs->dash;
+    const size_t dashes = dash ? static_cast<size_t>(dash->count) * sizeof(float) : 0;
+    rip_status error = rip_status::ok;
+    dl_position at;
+    auto* record = put<dl_line>(s, dl_record::item, dashes, &error, &at);
+    if (!record)
+        return error;
+    record->code = item_line;
+    record->state = *gs;
+    record->state.paint_flags &= line_flags;
+    record->state.scaled_font = nullptr;
+    if (dash) {
+        record->dash_offset = dash->offset;
+        record->dash_count = dash->count;
+        std::memcpy(record + 1, dash->lengths, dashes);
+    }
+    s.line = *gs;
+    s.items[item_line] = at;
+    return rip_status::ok;
+}
+
+rip_status put_object(dl_store& s, dl_item item, void* object) {
+    rip_status error = rip_status::ok;
+    dl_position at;
+    auto* record = put<dl_object>(s, dl_record::item, 0, &error, &at);
+    if (!record)
+        return error;
+    record->code = item;
+    record->object = object;
+    s.items[item] = at;
+    return rip_status::ok;
+}
+
+rip_status need_screens(dl_store& s, display_list* list) {
+    const gstate* gs = s.ctx->gs;
+    auto* halftone = reinterpret_cast<ps_object*>(gs->halftone);
+    if (halftone != s.halftone) {
+        if (halftone)
+            s.keep(halftone);
+        s.halftone = halftone;
+        list->flags |= dl_halftone_changed;
+        if (const rip_status status = put_object(s, item_halftone, halftone); status != rip_status::ok)
+            return status;
+    }
+    if (gs->transfer_samples != s.transfer) {
+        if (gs->transfer_samples)
+            s.keep(gs->transfer_samples);
+        s.transfer = gs->transfer_samples;
+        list->flags |= dl_has_transfer;
+        return put_object(s, item_transfer, gs->transfer_samples);
+    }
+    return rip_status::ok;
+}
+
+// The clip as it is now, not the steps that led to it.
+rip_status need_clip(dl_store& s) {
+    const gstate* gs = s.ctx->gs;
+    const uint32_t evenodd = gs->state_flags & state_clip_evenodd;
+    const auto is_now = [&](const dl_store::known_clip& k) { return k.clip == gs->clip && k.evenodd == evenodd; };
+    if (is_now(s.clips[s.clip_now]))
+        return rip_status::ok;
+    for (uint32_t i = 0; i < std::size(s.clips); ++i)
+        if (is_now(s.clips[i])) {
+            s.clip_now = i;
+            return use_item(s, item_clip, s.clips[i].at);
+        }
+    rip_path* clip = gs->clip;
+    const bool is_region = clip->empty();
+    region* shape = clip->region;
+    region* none = nullptr;
+    if (is_region && !shape && !(shape = none = region_empty(s.ctx)))
+        return rip_status::VMerror;
+    rip_status error = rip_status::ok;
+    dl_position at;
+    auto* record = put<dl_clip>(s, dl_record::item, is_region ? region_bytes(shape) : path_bytes(clip), &error, &at);
+    if (record) {
+        record->code = item_clip;
+        record->bits = static_cast<uint16_t>(evenodd ? fill_rule::evenodd : fill_rule::nonzero);
+        record->is_region = is_region;
+        auto* bytes = reinterpret_cast<uint8_t*>(record + 1);
+        if (is_region)
+            put_region(bytes, shape);
+        else
+            put_path(bytes, clip);
+    }
+    ps_unref(s.ctx, none);
+    if (!record)
+        return error;
+    s.items[item_clip] = at;
+    s.clip_now = s.next_clip;
+    s.next_clip = (s.next_clip + 1) % static_cast<uint32_t>(std::size(s.clips));
+    dl_store::known_clip& known = s.clips[s.clip_now];
+    ps_ref(clip);
+    ps_unref(s.ctx, known.clip);
+    known = {clip, evenodd, at};
+    return rip_status::ok;
+}
+
+// ----- colours
+
+// Devices behind the list work on device colours. Only those for DeviceN look at the space, and `restore` would empty
+// an array of the program's.
+rip_status kept_space(dl_store& s, colour_record& c) {
+    const ps_value space = c.space;
+    c.dn_attributes = rip_status::ok;
+    if (!space.is_object())
+        return rip_status::ok;
+    if (!(c.flags & cspace_devicen)) {
+        c.space = ps_null;
+        return rip_status::ok;
+    }
+    if (!(s.copied_space == space)) {
+        const ps_value copy = ps_object_copy_deep(s.ctx, space);
+        if (copy.is_error())
+            return copy.status();
+        ps_unref(s.ctx, s.copied_space);
+        ps_unref(s.ctx, s.space_copy);
+        s.copied_space = ps_ref(space);
+        s.space_copy = copy;
+    }
+    s.keep(s.space_copy);
+    c.space = s.space_copy;
+    if (ps_is_array(c.space) && c.space.as<ps_array>()->length > 4)
+        c.dn_attributes = c.space.as<ps_array>()->items[4];
+    return rip_status::ok;
+}
+
+size_t devicen_bytes(const colour_record& c) {
+    return c.flags & cspace_devicen && c.dn_names ? size_t{c.dn_count} * 16 : 0;
+}
+size_t behind_colour(const colour_record& c) { return devicen_bytes(c) + (c.is_pattern() ? sizeof(rip_matrix) : 0); }
+
+// A copy that may lie in the list: `c` without what is the program's, and the DeviceN block behind it.
+void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const colour_record& original) {
+    record->colour = c;
+    const size_t n = c.dn_count, size = devicen_bytes(original);
+    auto* block = reinterpret_cast<uint8_t*>(record + 1);
+    if (original.is_pattern())
+        std::memcpy(block + size, &s.ctx->graphics->pattern_base, sizeof(rip_matrix));
+    if (size) {
+        std::memcpy(block, original.dn_names, n * 8);
+        std::memcpy(block + n * 8, original.dn_tints, n * 4);
+        std::memcpy(block + n * 12, original.dn_levels, n * 2);
+        std::memcpy(block + n * 14, original.dn_levels_out, n * 2);
+        for (size_t i = 0; i < n; ++i)
+            s.keep(original.dn_names[i]);
+    }
+    record->colour.dn_names = nullptr;
+    record->colour.dn_tints = nullptr;
+    record->colour.dn_levels = record->colour.dn_levels_out = nullptr;
+    s.keep(c.colorant);
+    if (c.pattern) {
+        s.keep(c.pattern);
+        if (c.pattern->dictionary)
+            s.keep(c.pattern->dictionary);
+    }
+}
+
+rip_status need_params(dl_store& s) {
+    const gstate* gs = s.ctx->gs;
+    if (!gs->params || s.params_asked == gs->params->serial)
+        return rip_status::ok;
+    s.params_asked = gs->params->serial;
+    uint8_t wanted = 0;
+    const rip_status status = dev_control(s.ctx, control::replay_elements, &wanted);
+    if (failed(status) || !wanted)
+        return failed(status) ? status : rip_status::ok;
+    ++gs->params->refs;
+    s.kept_params.push_back(gs->params);
+    return put_object(s, item_params, gs->params);
+}
+
+rip_status need_colour(dl_store& s) {
+    if (!s.colour_due)
+        return rip_status::ok;
+    rip_context* ctx = s.ctx;
+    const gstate* gs = ctx->gs;
+    if (const rip_status status = need_params(s); status != rip_status::ok)
+        return status;
+    colour_record c = gs->colour;
+    if (const rip_status status = kept_space(s, c); status != rip_status::ok)
+        return status;
+    if (ctx->params.simulate_overprint)
+        c.flags |= gs_separation_hook(ctx, gs->colour, true);
+    s.colour_due = false;
+    const bool repeatable = !(c.flags & (cspace_devicen | cspace_pattern));
+    if (repeatable) {
+        c.dn_names = nullptr;
+        c.dn_tints = nullptr;
+        c.dn_levels = c.dn_levels_out = nullptr;
+        for (const dl_store::known_colour& k : s.colours)
+            if (k.at && k.intent == gs->rendering_intent && std::memcmp(&k.colour, &c, sizeof c) == 0)
+                return k.at == s.items[item_colour] ? rip_status::ok : use_item(s, item_colour, k.at);
+    }
+    rip_status error = rip_status::ok;
+    dl_position at;
+    auto* record = put<dl_colour>(s, dl_record::item, behind_colour(gs->colour), &error, &at);
+    if (!record)
+        return error;
+    record->code = item_colour;
+    record->intent = gs->rendering_intent;
+    s.items[item_colour] = at;
+    if (repeatable) {
+        s.colours[s.next_colour] = {gs->rendering_intent, c, at};
+        s.next_colour = (s.next_colour + 1) % static_cast<uint32_t>(std::size(s.colours));
+    }
+    put_colour(s, record, c, gs->colour);
+    return rip_status::ok;
+}
+
+rip_status need_state(dl_store& s, display_list* list, bool stroked) {
+    rip_status status = need_line(s, stroked);
+    if (status == rip_status::ok)
+        status = need_screens(s, list);
+    if (status == rip_status::ok)
+        status = need_clip(s);
+    return status == rip_status::ok ? need_colour(s) : status;
+}
+
+} // namespace
+
+// ----- fills and strokes
+
+void dl_set_path(display_list* list, rip_path* path, fill_rule rule) {
+    dl_store& s = *list->store;
+    ps_ref(path);
+    ps_unref(s.ctx, std::exchange(s.path, path));
+    ps_unref(s.ctx, std::exchange(s.shape, nullptr));
+    s.rule = rule;
+}
+
+rip_status dl_set_region(display_list* list, region* shape) {
+    dl_store& s = *list->store;
+    region* kept = region_share(s.ctx, shape);
+    if (!kept)
+        return rip_status::VMerror;
+    ps_unref(s.ctx, std::exchange(s.shape, kept));
+    ps_unref(s.ctx, std::exchange(s.path, nullptr));
+    return rip_status::ok;
+}
+
+rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint) {
+    dl_store& s = *list->store;
+    const gstate* gs = ctx->gs;
+    rip_path* path = s.path;
+    region* shape = s.shape;
+    if (path && path->empty()) {
+        shape = path->region;
+        path = nullptr;
+    }
+    if (!path && (!shape || shape->empty()))
+        return rip_status::ok;
+    const bool stroked = paint == paint_stroke, erases = gs->erasing();
+    const bool whole_line = stroked || (path && path->flags & path_wants_line_state);
+    if (const rip_status status = need_state(s, list, whole_line); status != rip_status::ok)
+        return status;
+
+    const float margin_x = stroked ? gs->stroke_margin_x : 0, margin_y = stroked ? gs->stroke_margin_y : 0;
+    rip_status error = rip_status::ok;
+    dl_mark* mark;
+    device_box box;
+    if (path) {
+        path_stroke_outline(ctx, path);
+        box = path->box;
+        if (path == s.written_path) {
+            auto* record = put<dl_same_path>(s, dl_record::same_path, 0, &error);
+            if (record)
+                record->at = s.written_path_at;
+            mark = record;
+        } else {
+            dl_position at;
+            mark = put<dl_mark>(s, dl_record::path, path_bytes(path), &error, &at);
+            if (mark) {
+                put_path(reinterpret_cast<uint8_t*>(mark + 1), path);
+                for (uint32_t i = 0; i < path->glyph_count; ++i) {
+                    s.keep(path->glyphs[i].a);
+                    s.keep(path->glyphs[i].b);
+                }
+                ps_ref(path);
+                ps_unref(ctx, std::exchange(s.written_path, path));
+                s.written_path_at = at;
+            }
+        }
+    } else {
+        box = box_of(shape);
+        mark = put<dl_mark>(s, dl_record::region, region_bytes(shape), &error);
+        if (mark)
+            put_region(reinterpret_cast<uint8_t*>(mark + 1), shape);
+    }
+    if (!mark)
+        return error;
+    mark->code = paint;
+    mark->bits = static_cast<uint16_t>(path ? s.rule : shape->rule);
+    reaches(s, mark, erases ? all_rows : rows_of(box, margin_y));
+    if (stroked)
+        list->flags |= dl_has_stroke;
+    if (erases)
+        dl_box_reset(list);
+    else
+        grow_box(ctx, list, box, margin_x, margin_y);
+    return rip_status::ok;
+}
+
+rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run) {
+    dl_store& s = *list->store;
+    if (run.empty())
+        return rip_status::ok;
+    const region* bounds = glyphs_bbox_region(ctx, run);
+    if (!bounds)
+        return rip_status::VMerror;
+    if (bounds->empty())
+        return rip_status::ok;
+    const device_box box = box_of(bounds);
+    if (const rip_status status = need_state(s, list, false); status != rip_status::ok)
+        return status;
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_mark>(s, dl_record::glyphs, run.size_bytes(), &error);
+    if (!mark)
+        return error;
+    std::memcpy(mark + 1, run.data(), run.size_bytes());
+    reaches(s, mark, {static_cast<int32_t>(box.y0), static_cast<int32_t>(box.y1)});
+    for (const placed_glyph& g : run)
+        if (g.glyph)
+            g.glyph->pinned = true;
+    list->flags |= dl_has_glyphs;
+    grow_box(ctx, list, box, 0, 0);
+    return rip_status::ok;
+}
+
+// ----- blends, other lists, controls
+
+rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped) {
+    dl_store& s = *list->store;
+    s.colour_due |= !s.items[item_colour];
+    if (rip_status status = need_state(s, list, true); status != rip_status::ok)
+        return status;
+    colour_record c = *params.colour;
+    if (rip_status status = kept_space(s, c); status != rip_status::ok)
+        return status;
+    const auto n = static_cast<size_t>(colour_ncomps(c));
+    const size_t data = params.kind == 8
+                            ? static_cast<size_t>(std::max(params.steps, 0)) * n * static_cast<size_t>(params.bits) / 8
+                            : n * 2 * sizeof(float);
+    const size_t colour = (sizeof(dl_colour) + behind_colour(*params.colour) + 7) & ~size_t{7};
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_blend>(s, shaped ? dl_record::blend_shaped : dl_record::blend, colour + data, &error);
+    if (!mark)
+        return error;
+    mark->params = params;
+    mark->params.data = nullptr;
+    mark->params.colour = nullptr;
+    mark->data_size = data;
+    auto* copy = reinterpret_cast<dl_colour*>(mark + 1);
+    copy->size = static_cast<uint32_t>(colour);
+    put_colour(s, copy, c, *params.colour);
+    std::memcpy(reinterpret_cast<uint8_t*>(copy) + colour, params.data, data);
+    rip_path* clip = ctx->gs->clip;
+    path_stroke_outline(ctx, clip);
+    reaches(s, mark, rows_of(clip->box, 0));
+    grow_box(ctx, list, clip->box, 0, 0);
+    return rip_status::ok;
+}
+
+rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement) {
+    dl_store& s = *list->store;
+    if (const rip_status status = need_state(s, list, true); status != rip_status::ok)
+        return status;
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_list_mark>(s, dl_record::list, 0, &error);
+    if (!mark)
+        return error;
+    mark->list = other;
+    s.keep(other);
+    mark->placement = placement;
+    mark->placement.scaled_font = nullptr;
+    const float dx = placement.ctm.tx - other->recorded.ctm.tx, dy = placement.ctm.ty - other->recorded.ctm.ty;
+    device_box box = other->box;
+    box = {box.x0 + dx, box.x1 + dx, box.y0 + dy, box.y1 + dy};
+    const bool always = other->flags & (dl_has_controls | dl_has_transparency);
+    reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
+    if (box.x0 <= box.x1)
+        grow_box(ctx, list, box, 0, 0);
+    list->flags |=
+        other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_transparency | dl_has_controls);
+    return rip_status::ok;
+}
+
+rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument) {
+    dl_store& s = *list->store;
+    if (const rip_status status = need_state(s, list, true); status != rip_status::ok)
+        return status;
+    const bool has_data = data && argument > 0;
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_control>(s, dl_record::control, has_data ? static_cast<size_t>(argument) : 0, &error);
+    if (!mark)
+        return error;
+    mark->request = code;
+    mark->has_data = has_data;
+    mark->argument = argument;
+    mark->value = has_data ? nullptr : data;
+    if (has_data)
+        std::memcpy(mark + 1, data, static_cast<size_t>(argument));
+    reaches(s, mark, all_rows, true);
+    list->flags |= dl_has_controls;
+    static_cast<void>(ctx);
+    return rip_status::ok;
+}
+
+rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_marker>(*list->store, dl_record::marker, 0, &error);
+    if (!mark)
+        return error;
+    mark->value = value;
+    reaches(*list->store, mark, all_rows, true);
+    return rip_status::ok;
+}
+
+rip_status dl_record_second_colour(rip_context*, display_list* list, const void* block) {
+    dl_store& s = *list->store;
+    colour_record original{}, c{};
+    uint8_t extra = 0;
+    if (block) {
+        std::memcpy(&original, block, sizeof original);
+        extra = static_cast<const uint8_t*>(block)[sizeof original];
+        c = original;
+        if (const rip_status status = kept_space(s, c); status != rip_status::ok)
+            return status;
+    }
+    rip_status error = rip_status::ok;
+    dl_position at;
+    auto* record = put<dl_colour>(s, dl_record::item, behind_colour(original), &error, &at);
+    if (!record)
+        return error;
+    record->code = item_second_colour;
+    record->bits = block != nullptr;
+    record->extra = extra;
+    s.items[item_second_colour] = at;
+    put_colour(s, record, c, original);
+    return rip_status::ok;
+}
+
+rip_status dl_record_params(rip_context* ctx, display_list* list) {
+    dl_store& s = *list->store;
+    param_cache* params = ctx->gs->params;
+    if (!params || (!s.kept_params.empty() && s.kept_params.back() == params))
+        return rip_status::ok;
+    ++params->refs;
+    s.kept_params.push_back(params);
+    return put_object(s, item_params, params);
+}
+
+// ----- images
+
+void row_groups::start(size_t bytes, int32_t count) {
+    row_bytes = bytes;
+    rows = count;
+    constexpr size_t group_size = size_t{64} << 10;
+    group_rows = bytes ? static_cast<uint32_t>(std::clamp<size_t>(group_size / bytes, 1, 4096)) : 1;
+    group_rows = std::min(group_rows, static_cast<uint32_t>(std::max(count, 1)));
+}
+
+namespace {
+
+// The next row's place; null: *error tells why.
+uint8_t* next_row(rip_context* ctx, dl_stream& stream, row_groups& g, rip_status* error) {
+    const uint32_t in_group = static_cast<uint32_t>(g.written) % g.group_rows;
+    if (in_group == 0) {
+        const uint32_t left = static_cast<uint32_t>(g.rows - g.written);
+        dl_position at;
+        g.group = stream.append(ctx, std::min(g.group_rows, left) * g.row_bytes, at, error);
+        if (!g.group)
+            return nullptr;
+        g.groups.push_back(at);
+    }
+    ++g.written;
+    return g.group + in_group * g.row_bytes;
+}
+
+// 128 rows of pixels become tiles of 128 columns, each column a run of 128 pixels.
+rip_status write_tiles(rip_context* ctx, dl_stream& stream, image_recording& r) {
+    const size_t pixel = r.sample_bytes, side = tile_side;
+    const size_t width = static_cast<size_t>(r.image.width0), tiles = (width + side - 1) / side;
+    const size_t tile_bytes = side * side * pixel;
+    // A piece for each tile, so that one can be read without its neighbours.
+    for (size_t t = 0; t < tiles; ++t) {
+        dl_position at;
+        rip_status error = rip_status::ok;
+        uint8_t* tile = stream.append(ctx, tile_bytes, at, &error);
+        if (!tile)
+            return error;
+        r.samples.groups.push_back(at);
+        const size_t first = t * side, columns = std::min(side, width - first);
+        for (size_t row = 0; row < side; ++row) {
+            const uint8_t* from = r.tile_rows.data() + row * r.samples.row_bytes + first * pixel;
+            uint8_t* to = tile + row * pixel;
+            for (size_t column = 0; column < columns; ++column, from += pixel, to += side * pixel)
+                std::memcpy(to, from, pixel);
+        }
+    }
+    return rip_status::ok;
+}
+
+rip_status put_samples(rip_context* ctx, dl_stream& stream, image_recording& r, const uint8_t* row) {
+    row_groups& g = r.samples;
+    if (g.written >= g.rows)
+        return rip_status::ok;
+    if (r.tiled) {
+        const size_t in_group = static_cast<size_t>(g.written) % tile_side;
+        uint8_t* to = r.tile_rows.data() + in_group * g.row_bytes;
+        if (row)
+            std::memcpy(to, row, g.row_bytes);
+        else
+            std::memset(to, 0xFF, g.row_bytes);
+        ++g.written;
+        return in_group + 1 == tile_side || g.written == g.rows ? write_tiles(ctx, stream, r) : rip_status::ok;
+    }
+    rip_status error = rip_status::ok;
+    uint8_t* to = next_row(ctx, stream, g, &error);
+    if (!to)
+        return error;
+    if (row)
+        std::memcpy(to, row, g.row_bytes);
+    else
+        std::memset(to, 0xFF, g.row_bytes);
+    return rip_status::ok;
+}
+
+rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const uint8_t* row) {
+    if (g.written >= g.rows)
+        return rip_status::ok;
+    rip_status error = rip_status::ok;
+    uint8_t* to = next_row(ctx, stream, g, &error);
+    if (!to)
+        return error;
+    if (row)
+        std::memcpy(to, row, g.row_bytes);
+    return rip_status::ok;
+}
+
+} // namespace
+
+rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image) {
+    dl_store& s = *list->store;
+    if (s.image)
+        return rip_status::ok;
+    const bool samples = image->kind != image_kind::stencil;
+    if (samples)
+        if (const rip_status status = dl_record_params(ctx, list); status != rip_status::ok)
+            return status;
+    if (const rip_status status = need_state(s, list, false); status != rip_status::ok)
+        return status;
+
+    auto r = std::make_unique<image_recording>();
+    r->image = *image;
+    const int64_t pixel = int64_t{image->ncomps} * (image->bits == 16 ? 2 : 1);
+    const int32_t width = image->width0 ? image->width0 : image->width, height = samples ? image->height : 0;
+    const int32_t mask_width = image->mask_width0 ? image->mask_width0 : image->mask_width;
+    const int32_t mask_height = image->kind == image_kind::image ? 0 : image->mask_height;
+    if (pixel < 0 || width < 0 || height < 0 || mask_width < 0 || mask_height < 0 || pixel * width > INT32_MAX)
+        return rip_status::rangecheck;
+    r->image.width0 = width;
+    r->image.mask_width0 = mask_width;
+    r->sample_bytes = static_cast<uint32_t>(pixel);
+    r->samples.start(samples ? static_cast<size_t>(pixel * width) : 0, height);
+    r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
+    const rip_matrix& m = image->matrix;
+    r->tiled =
+        image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && r->samples.row_bytes;
+    if (r->tiled)
+        r->tile_rows.resize(tile_side * r->samples.row_bytes);
+
+    if (image->colour) {
+        r->colour_copy = *image->colour;
+        if (const rip_status status = kept_space(s, r->colour_copy); status != rip_status::ok)
+            return status;
+        const colour_record& c = *image->colour;
+        if (const size_t size = devicen_bytes(c)) {
+            r->dn_block.resize(size / 8);
+            auto* block = reinterpret_cast<uint8_t*>(r->dn_block.data());
+            const size_t n = c.dn_count;
+            std::memcpy(block, c.dn_names, n * 8);
+            std::memcpy(block + n * 8, c.dn_tints, n * 4);
+            std::memcpy(block + n * 12, c.dn_levels, n * 2);
+            std::memcpy(block + n * 14, c.dn_levels_out, n * 2);
+            r->colour_copy.dn_names = r->dn_block.data();
+            r->colour_copy.dn_tints = reinterpret_cast<float*>(block + n * 8);
+            r->colour_copy.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
+            r->colour_copy.dn_levels_out = r->colour_copy.dn_levels + n;
+        }
+        s.keep(c.colorant);
+    }
+    const auto comps = static_cast<size_t>(image->ncomps);
+    if (image->decode)
+        r->decode.assign(image->decode, image->decode + 2 * (comps + (mask_height ? 1 : 0)));
+    if (image->key_low) {
+        r->keys.assign(image->key_low, image->key_low + comps);
+        if (image->key_range)
+            r->keys.insert(r->keys.end(), image->key_range, image->key_range + comps);
+    }
+    device_box box;
+    if (image->outline && !image->outline->empty()) {
+        path_stroke_outline(ctx, image->outline);
+        box = image->outline->box;
+        r->outline.resize((path_bytes(image->outline) + 7) & ~size_t{7});
+        put_path(r->outline.data(), image->outline);
+    } else {
+        float x0 = 0, y0 = 0, x1 = static_cast<float>(samples ? width : mask_width),
+              y1 = static_cast<float>(samples ? height : mask_height);
+        if (!mtx_transform_rect(m, x0, y0, x1, y1))
+            return rip_status::limitcheck;
+        box = {x0, x1, y0, y1};
+    }
+    const rows reached = rows_of(box, 0);
+    r->y0 = reached.y0;
+    r->y1 = reached.y1;
+    list->flags |= dl_has_image;
+    grow_box(ctx, list, box, 0, 0);
+    s.image = std::move(r);
+    return rip_status::ok;
+}
+
+rip_status dl_record_image_data(rip_context* ctx, display_list* list, const image_record* image) {
+    dl_store& s = *list->store;
+    if (!s.image)
+        return rip_status::ok;
+    image_recording& r = *s.image;
+    if (image->has_row && image->row_data)
+        if (const rip_status status = put_samples(ctx, s.samples, r, image->row_data); status != rip_status::ok)
+            return status;
+    if (image->has_mask_row && image->mask_row_data)
+        return put_mask(ctx, s.mask_samples, r.mask, image->mask_row_data);
+    return rip_status::ok;
+}
+
+rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
+    dl_store& s = *list->store;
+    const std::unique_ptr<image_recording> r = std::move(s.image);
+    if (!r)
+        return rip_status::ok;
+    // Data that ended early: white samples, and a mask that paints nothing.
+    while (r->samples.written < r->samples.rows)
+        if (const rip_status status = put_samples(ctx, s.samples, *r, nullptr); status != rip_status::ok)
+            return status;
+    while (r->mask.written < r->mask.rows)
+        if (const rip_status status = put_mask(ctx, s.mask_samples, r->mask, nullptr); status != rip_status::ok)
+            return status;
+
+    const colour_record* colour = r->image.colour ? &r->colour_copy : nullptr;
+    const auto padded = [](size_t n) { return (n + 7) & ~size_t{7}; };
+    const size_t groups = r->samples.groups.size(), mask_groups = r->mask.groups.size();
+    const size_t decode = padded(r->decode.size() * sizeof(float)), keys = padded(r->keys.size() * sizeof(uint32_t));
+    const size_t colour_size = colour ? padded(sizeof(dl_colour) + behind_colour(*colour)) : 0;
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_image>(
+        s, dl_record::image,
+        (groups + mask_groups) * sizeof(dl_position) + decode + keys + colour_size + r->outline.size(), &error);
+    if (!mark)
+        return error;
+    mark->image = r->image;
+    image_record& image = mark->image;
+    image.decode = nullptr;
+    image.outline = nullptr;
+    image.key_low = image.key_range = nullptr;
+    image.colour = nullptr;
+    image.data_node = nullptr;
+    image.colour_link = image.worker_link = nullptr;
+    image.row_data = image.mask_row_data = nullptr;
+    image.ctx = nullptr;
+    image.skip_data = false;
+    mark->group_rows = r->samples.group_rows;
+    mark->mask_group_rows = r->mask.group_rows;
+    mark->groups = static_cast<uint32_t>(groups);
+    mark->mask_groups = static_cast<uint32_t>(mask_groups);
+    mark->decode_count = static_cast<uint32_t>(r->decode.size());
+    mark->key_count = static_cast<uint32_t>(r->keys.size());
+    mark->has_colour = colour != nullptr;
+    mark->all_rows = list->flags & dl_has_matte;
+    mark->tiled = r->tiled;
+
+    auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
+    const auto copy = [&bytes](const void* from, size_t size, size_t room) {
+        if (size)
+            std::memcpy(bytes, from, size);
+        bytes += room;
+    };
+    copy(r->samples.groups.data(), groups * sizeof(dl_position), groups * sizeof(dl_position));
+    copy(r->mask.groups.data(), mask_groups * sizeof(dl_position), mask_groups * sizeof(dl_position));
+    copy(r->decode.data(), r->decode.size() * sizeof(float), decode);
+    copy(r->keys.data(), r->keys.size() * sizeof(uint32_t), keys);
+    if (colour) {
+        auto* record = reinterpret_cast<dl_colour*>(bytes);
+        record->size = static_cast<uint32_t>(colour_size);
+        put_colour(s, record, *colour, *colour);
+        bytes += colour_size;
+    }
+    copy(r->outline.data(), r->outline.size(), r->outline.size());
+    reaches(s, mark, {r->y0, r->y1});
+    return rip_status::ok;
+}
+
+} // namespace rip

@@ -1,0 +1,133 @@
+#include "rip/displaylist/store.h"
+
+#include "rip/displaylist/imagerecording.h"
+#include "rip/fonts/font.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace rip {
+namespace {
+
+// Stores share a prefix; each kind of stream has a number of its own in each of them.
+std::string file_name(const std::string& prefix, int store, int kind) {
+    return prefix + std::to_string(store * 5 + kind) + ".0";
+}
+
+} // namespace
+
+dl_store::dl_store(rip_context* context, int id, const std::string& prefix)
+    : ctx(context), number(id), records(budget, file_name(prefix, id, 0)), samples(budget, file_name(prefix, id, 1)),
+      mask_samples(budget, file_name(prefix, id, 2)) {}
+
+dl_store::~dl_store() {
+    clear(true);
+    ps_unref(ctx, path);
+    ps_unref(ctx, shape);
+}
+
+void dl_store::keep(ps_object* object) {
+    if (object && kept.insert(object).second)
+        ps_ref(object);
+}
+
+void dl_store::clear(bool all) {
+    image.reset();
+    records.clear(ctx, all);
+    samples.clear(ctx, true);
+    mask_samples.clear(ctx, true);
+    extents.clear();
+    marks = 0;
+    std::fill(std::begin(items), std::end(items), dl_position{});
+    halftone = transfer = nullptr;
+    params_asked = 0;
+    colour_due = is_page;
+    ps_unref(ctx, std::exchange(written_path, nullptr));
+    for (known_clip& k : clips)
+        ps_unref(ctx, std::exchange(k, {}).clip);
+    clip_now = next_clip = 0;
+    std::fill(std::begin(colours), std::end(colours), known_colour{});
+    ps_unref(ctx, std::exchange(copied_space, rip_status::ok));
+    ps_unref(ctx, std::exchange(space_copy, rip_status::ok));
+    // Objects may hold others of the set: all of it is ours until the last one has gone.
+    const auto objects = std::exchange(kept, {});
+    for (ps_object* object : objects)
+        ps_unref(ctx, object);
+    for (param_cache* params : std::exchange(kept_params, {}))
+        gs_free(ctx, params);
+}
+
+void dl_box_reset(display_list* list) { list->box = {1e6F, -1e6F, 1e6F, -1e6F}; }
+
+display_list* dl_list_new(rip_context* ctx, const std::string& prefix, rip_status* error) {
+    display_list_globals& all = *ctx->lists;
+    auto* list = vm_new<display_list>(ctx, type_display_list, attr_global);
+    if (!list) {
+        *error = rip_status::VMerror;
+        return nullptr;
+    }
+    // Numbers tell open files apart; lists beyond 32 at a time get larger ones.
+    int id = std::countr_one(all.store_ids);
+    if (id < 32)
+        all.store_ids |= 1U << id;
+    else
+        id = static_cast<int>(32 + ++all.unnumbered);
+    list->store = new dl_store(ctx, id, prefix);
+    list->older = all.newest;
+    if (all.newest)
+        all.newest->newer = list;
+    all.newest = list;
+    dl_box_reset(list);
+    list->recorded = list->replayed = *ctx->gs;
+    list->recorded.scaled_font = list->replayed.scaled_font = nullptr;
+    return list;
+}
+
+bool display_list_release(rip_context* ctx, ps_object* object) {
+    auto* list = static_cast<display_list*>(object);
+    display_list_globals& all = *ctx->lists;
+    (list->newer ? list->newer->older : all.newest) = list->older;
+    if (list->older)
+        list->older->newer = list->newer;
+    if (list->store->number < 32)
+        all.store_ids &= ~(1U << list->store->number);
+    delete list->store;
+    ps_unref(ctx, list->clip);
+    return true;
+}
+
+int64_t dl_total_bytes(const rip_context* ctx) {
+    int64_t total = 0;
+    for (const display_list* list = ctx->lists->newest; list; list = list->older)
+        total += list->store->bytes();
+    return total;
+}
+
+void dl_mark_glyphs(rip_context* ctx) {
+    for (const display_list* list = ctx->lists->newest; list; list = list->older) {
+        dl_store& s = *list->store;
+        if (!(list->flags & dl_has_glyphs))
+            continue;
+        for (uint32_t b = 0; b < s.records.block_count(); ++b) {
+            rip_status error = rip_status::ok;
+            const uint8_t* bytes = s.records.block(ctx, b, &error);
+            if (!bytes)
+                continue;
+            const uint8_t* const end = bytes + s.records.block_bytes(b);
+            for (; bytes < end; bytes += reinterpret_cast<const dl_head*>(bytes)->size) {
+                const auto* mark = reinterpret_cast<const dl_mark*>(bytes);
+                if (mark->kind != dl_record::glyphs)
+                    continue;
+                const auto* glyphs = reinterpret_cast<const placed_glyph*>(mark + 1);
+                for (size_t i = 0; i < (mark->size - sizeof *mark) / sizeof *glyphs; ++i)
+                    if (glyphs[i].glyph)
+                        glyphs[i].glyph->pinned = true;
+            }
+        }
+    }
+}
+
+} // namespace rip

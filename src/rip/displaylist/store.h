@@ -1,0 +1,128 @@
+// A list's content, and how marks get into it.
+#pragma once
+
+#include "rip/displaylist/list.h"
+#include "rip/displaylist/records.h"
+#include "rip/displaylist/stream.h"
+
+#include <memory>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+namespace rip {
+
+struct image_recording;
+
+// ctx->lists: what a context's lists share.
+struct display_list_globals {
+    display_list* newest = nullptr;
+    uint32_t store_ids = 0; // bit i: a store has this number
+    uint32_t unnumbered = 0;
+    band_frame* band = nullptr; // of the page being rendered
+
+    struct cache_entry {
+        ps_object* key; // form_record or pattern_record; not counted
+        display_list* list;
+        int64_t bytes;
+    };
+    std::vector<cache_entry> forms, patterns; // most recently used first
+    uint32_t last_form_id = 0, last_pattern_id = 0;
+};
+
+struct dl_store {
+    rip_context* ctx;
+    int number; // tells the names of its files apart
+    dl_budget budget;
+    dl_stream records, samples, mask_samples;
+
+    // ----- of each block of records: which rows its marks reach, and whether it must be read for every band
+    struct extent {
+        int32_t y0 = INT32_MAX, y1 = INT32_MIN;
+        bool always = false;
+    };
+    std::vector<extent> extents;
+    uint32_t marks = 0; // written since the list was cleared
+
+    // ----- recording
+    bool playing = false; // the list is being read: calls pass through
+    bool is_page = false;
+    uint64_t total_budget = 0, band_size = 0;
+
+    // what the next fill or stroke applies to; one of the two, counted
+    rip_path* path = nullptr;
+    fill_rule rule = fill_rule::nonzero;
+    region* shape = nullptr;
+
+    // what was written last
+    dl_position items[item_count];
+    line_state line{};
+    ps_object *halftone = nullptr, *transfer = nullptr; // kept
+    rip_path* written_path = nullptr;                   // counted: it can't change meanwhile
+    dl_position written_path_at;
+    bool colour_due = false;
+    int32_t params_asked = 0; // serial of the tables for which the devices were asked whether they want them
+
+    struct known_clip {
+        rip_path* clip = nullptr; // counted; null: unused
+        uint32_t evenodd = 0;
+        dl_position at;
+    };
+    known_clip clips[16];
+    uint32_t clip_now = 0, next_clip = 0;
+    struct known_colour {
+        ps_value intent;
+        colour_record colour;
+        dl_position at;
+    };
+    known_colour colours[4];
+    uint32_t next_colour = 0;
+    ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok}; // counted
+
+    std::unique_ptr<image_recording> image;
+
+    // ----- objects that records name: counted as long as the list isn't cleared
+    std::unordered_set<ps_object*> kept;
+    std::vector<param_cache*> kept_params;
+
+    dl_store(rip_context* context, int id, const std::string& file_prefix);
+    ~dl_store();
+    dl_store(const dl_store&) = delete;
+    dl_store& operator=(const dl_store&) = delete;
+
+    void clear(bool all); // forgets all records
+    void keep(ps_object* object);
+    void keep(ps_value value) {
+        if (value.is_object())
+            keep(value.object());
+    }
+    int64_t bytes() const { return static_cast<int64_t>(budget.used); }
+};
+
+// An empty list, linked among the context's. Null with *error set otherwise.
+display_list* dl_list_new(rip_context* ctx, const std::string& file_prefix, rip_status* error);
+void dl_box_reset(display_list* list);
+
+// ----- writing. Each brings the items that its mark depends on up to date first.
+
+void dl_set_path(display_list* list, rip_path* path, fill_rule rule);
+rip_status dl_set_region(display_list* list, region* shape);
+rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint);
+rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run);
+rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image);
+rip_status dl_record_image_data(rip_context* ctx, display_list* list, const image_record* image);
+rip_status dl_record_image_end(rip_context* ctx, display_list* list);
+rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped);
+rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
+rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument);
+rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value);
+rip_status dl_record_second_colour(rip_context* ctx, display_list* list, const void* block); // 136 bytes, or null
+rip_status dl_record_params(rip_context* ctx, display_list* list);
+
+// display_list::play of forms and pattern cells.
+rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,
+                        decltype(dev_class::paint_object) fallback, dev_node* node);
+// The state under which a form or cell is drawn: the current one with `m` in front of its matrix.
+void dl_place(const gstate* gs, const rip_matrix& m, line_state& placement);
+
+} // namespace rip

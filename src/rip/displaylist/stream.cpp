@@ -1,0 +1,153 @@
+#include "rip/displaylist/stream.h"
+
+#include "rip/kernel/file.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// The oldest blocks stay in memory: they are read first each time. Once the budget is used up, the last block is
+// written out and its memory serves the next one.
+rip_status dl_stream::spill(rip_context* ctx, part& last) {
+    if (!file) {
+        // The file outlives the save in force.
+        const uint32_t mode = std::exchange(ctx->vm_mode, uint32_t{attr_global});
+        const ps_value opened = ps_file_open_temp(ctx, name);
+        ctx->vm_mode = mode;
+        if (!ps_is_file(opened))
+            return opened.status();
+        file = ps_as_file(opened);
+        file_end = 0;
+    }
+    rip_status status = ps_file_seek(ctx, file, file_end);
+    if (status == rip_status::ok)
+        status = ps_file_write(ctx, file, last.memory, static_cast<int64_t>(last.used));
+    if (status != rip_status::ok)
+        return status;
+    last.file_offset = file_end;
+    file_end += static_cast<int64_t>(last.used);
+    return status;
+}
+
+rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
+    size = std::max(size, std::min(largest_size, first_size << std::min<size_t>(blocks.size(), 16)));
+    uint8_t* memory = nullptr;
+    const bool last_in_memory = !blocks.empty() && blocks.back().memory;
+    if (budget.used + size <= budget.limit || !last_in_memory)
+        memory = static_cast<uint8_t*>(mem_alloc(ctx, size));
+    if (memory) {
+        budget.used += size;
+    } else {
+        if (!last_in_memory)
+            return rip_status::VMerror;
+        part& last = blocks.back();
+        if (const rip_status status = spill(ctx, last); status != rip_status::ok)
+            return status;
+        memory = std::exchange(last.memory, nullptr);
+        budget.used -= last.size;
+        if (last.size < size) {
+            mem_free(ctx, memory);
+            memory = static_cast<uint8_t*>(mem_alloc(ctx, size));
+            if (!memory)
+                return rip_status::VMerror;
+        } else {
+            size = last.size;
+        }
+        budget.used += size;
+    }
+    blocks.push_back({memory, 0, 0, size});
+    return rip_status::ok;
+}
+
+uint8_t* dl_stream::append(rip_context* ctx, size_t size, dl_position& at, rip_status* error) {
+    size = (size + 7) & ~size_t{7};
+    if (!has_room(size)) {
+        if (size >= UINT32_MAX || blocks.size() >= UINT32_MAX - 1) {
+            *error = rip_status::limitcheck;
+            return nullptr;
+        }
+        if (const rip_status status = add_block(ctx, size); status != rip_status::ok) {
+            *error = status;
+            return nullptr;
+        }
+    }
+    part& last = blocks.back();
+    at = {static_cast<uint32_t>(blocks.size() - 1), static_cast<uint32_t>(last.used)};
+    uint8_t* bytes = last.memory + last.used;
+    last.used += size;
+    std::memset(bytes, 0, size);
+    return bytes;
+}
+
+const uint8_t* dl_stream::block(rip_context* ctx, uint32_t index, rip_status* error) {
+    const part& wanted = blocks[index];
+    if (wanted.memory)
+        return wanted.memory;
+    ++uses;
+    window* oldest = open_windows;
+    for (window& w : open_windows) {
+        if (w.block == index) {
+            w.last_use = uses;
+            return w.memory;
+        }
+        if (w.last_use < oldest->last_use)
+            oldest = &w;
+    }
+    oldest->block = UINT32_MAX;
+    if (oldest->size < wanted.used) {
+        mem_free(ctx, std::exchange(oldest->memory, nullptr));
+        oldest->memory = static_cast<uint8_t*>(mem_alloc(ctx, wanted.used));
+        oldest->size = oldest->memory ? wanted.used : 0;
+        if (!oldest->memory) {
+            *error = rip_status::VMerror;
+            return nullptr;
+        }
+    }
+    if (const rip_status status =
+            ps_file_seek_read(ctx, file, wanted.file_offset, oldest->memory, static_cast<int64_t>(wanted.used));
+        status != rip_status::ok) {
+        *error = status;
+        return nullptr;
+    }
+    oldest->block = index;
+    oldest->last_use = uses;
+    return oldest->memory;
+}
+
+rip_status dl_stream::copy(rip_context* ctx, dl_position position, void* to, size_t n) {
+    const part& from = blocks[position.block];
+    if (!from.memory)
+        return ps_file_seek_read(ctx, file, from.file_offset + position.offset, to, static_cast<int64_t>(n));
+    std::memcpy(to, from.memory + position.offset, n);
+    return rip_status::ok;
+}
+
+void dl_stream::close_file(rip_context* ctx) {
+    if (ps_file* open = std::exchange(file, nullptr)) {
+        static_cast<void>(ps_file_close(ctx, open, true));
+        ps_unref(ctx, open);
+    }
+}
+
+void dl_stream::clear(rip_context* ctx, bool all) {
+    const bool keep = !all && !blocks.empty() && blocks.front().memory;
+    for (size_t i = keep ? 1 : 0; i < blocks.size(); ++i)
+        if (blocks[i].memory) {
+            budget.used -= blocks[i].size;
+            mem_free(ctx, blocks[i].memory);
+        }
+    blocks.resize(keep ? 1 : 0);
+    if (keep)
+        blocks.front().used = 0;
+    for (window& w : open_windows) {
+        mem_free(ctx, w.memory);
+        w = {};
+    }
+    close_file(ctx);
+}
+
+} // namespace rip

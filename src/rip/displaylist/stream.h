@@ -1,0 +1,85 @@
+// Growing sequences of bytes that display lists are kept in: blocks in memory, and beyond a budget in a temporary file.
+#pragma once
+
+#include "rip/kernel/value.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace rip {
+
+// Where something lies in a stream. It stays valid until the stream is cleared.
+struct dl_position {
+    uint32_t block = UINT32_MAX, offset = 0;
+
+    explicit operator bool() const { return block != UINT32_MAX; }
+    bool operator==(const dl_position&) const = default;
+};
+
+// What the streams of one list may keep in memory together.
+struct dl_budget {
+    uint64_t limit = UINT64_MAX, used = 0;
+};
+
+class dl_stream {
+public:
+    // `file_name` is that of the temporary file, should one be needed.
+    dl_stream(dl_budget& shared, std::string file_name) : budget(shared), name(std::move(file_name)) {}
+    dl_stream(const dl_stream&) = delete;
+    dl_stream& operator=(const dl_stream&) = delete;
+
+    // `size` zeroed bytes in one piece, aligned to 8; to be filled before the next call. Null: *error tells why.
+    uint8_t* append(rip_context* ctx, size_t size, dl_position& at, rip_status* error);
+    // The next piece will be the first of its block.
+    bool starts_block(size_t size) const { return !has_room(size) || blocks.back().used == 0; }
+
+    // The bytes of a block, valid while fewer than `windows` others are asked for. Null: *error tells why.
+    const uint8_t* block(rip_context* ctx, uint32_t index, rip_status* error);
+    const uint8_t* at(rip_context* ctx, dl_position position, rip_status* error) {
+        const uint8_t* bytes = block(ctx, position.block, error);
+        return bytes ? bytes + position.offset : nullptr;
+    }
+    // Copies n bytes, without reading the whole block.
+    rip_status copy(rip_context* ctx, dl_position position, void* to, size_t n);
+    uint32_t block_count() const { return static_cast<uint32_t>(blocks.size()); }
+    size_t block_bytes(uint32_t index) const { return blocks[index].used; }
+
+    bool spilled() const { return file != nullptr; }
+    // Forgets everything. One block stays for the next page unless `all`.
+    void clear(rip_context* ctx, bool all);
+
+private:
+    static constexpr size_t first_size = 4096, largest_size = size_t{256} << 10;
+    static constexpr int windows = 4;
+
+    struct part {
+        uint8_t* memory; // null: in the file
+        int64_t file_offset;
+        size_t used, size;
+    };
+    struct window { // on a block of the file
+        uint32_t block = UINT32_MAX;
+        uint64_t last_use = 0;
+        uint8_t* memory = nullptr;
+        size_t size = 0;
+    };
+
+    bool has_room(size_t size) const {
+        return !blocks.empty() && blocks.back().size - blocks.back().used >= ((size + 7) & ~size_t{7});
+    }
+    rip_status spill(rip_context* ctx, part& last);
+    rip_status add_block(rip_context* ctx, size_t size);
+    void close_file(rip_context* ctx);
+
+    dl_budget& budget;
+    std::string name;
+    std::vector<part> blocks;
+    struct ps_file* file = nullptr; // counted
+    int64_t file_end = 0;
+    window open_windows[windows];
+    uint64_t uses = 0;
+};
+
+} // namespace rip

@@ -1,0 +1,166 @@
+// Pages drawn from their display lists look like pages that are painted at once, however many bands they take and
+// wherever the list lies.
+#include "psinstance.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+namespace {
+
+using Pixels = std::vector<uint8_t>;
+
+struct BandPages : testing::Test {
+    static constexpr int width = 150, height = 211;
+    PsInstance instance{PS_LIBRARY};
+
+    // The last gray page. `options` are those of the output type.
+    Pixels page(const std::string& type, const std::string& options, const std::string& program) {
+        const std::string file = "bandpages_test.raw"; // in the folder of the instance's %os%
+        instance.runJob("<< /OutputDevice (" + type + ";dpi=72;width=" + std::to_string(width) +
+                        "p;height=" + std::to_string(height) + "p;bits=8;format=vexaraw;filename=%%os%%" + file +
+                        options + ") >> setpagedevice\n" + program + "\nshowpage\n");
+        EXPECT_EQ(instance.takeOutput(), "");
+        std::ifstream in(file, std::ios::binary);
+        const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+        std::remove(file.c_str());
+        constexpr size_t header = 48, size = size_t{width} * height;
+        EXPECT_EQ(bytes.size(), header + size);
+        Pixels pixels(bytes.begin() + static_cast<std::ptrdiff_t>(std::min(header, bytes.size())), bytes.end());
+        pixels.resize(size);
+        return pixels;
+    }
+
+    void expectSame(const std::string& program) {
+        const Pixels plain = page("filepage", "", program);
+        EXPECT_GT(std::count(plain.begin(), plain.end(), 0), 100) << program;
+        // One band; many; and so little memory that the records are spilled.
+        for (const char* options : {"", ";bandsize=1600", ";totalsize=8000;bandsize=3040"}) {
+            const Pixels banded = page("fileband", options, program);
+            size_t different = 0, first = 0;
+            for (size_t i = plain.size(); i-- > 0;)
+                if (plain[i] != banded[i]) {
+                    ++different;
+                    first = i;
+                }
+            EXPECT_EQ(different, 0U) << "bands: '" << options << "', first at column " << first % width << " of row "
+                                     << first / width << "\n"
+                                     << program;
+        }
+    }
+};
+
+TEST_F(BandPages, PathsOfEveryKind) {
+    expectSame("10 10 40 60 rectfill");
+    expectSame("20 setlinewidth 1 setlinejoin 30 30 moveto 120 180 lineto 20 150 lineto stroke");
+    expectSame("[7 3] 2 setdash 0 1 20 { 10 mul dup 0 moveto 150 exch lineto } for stroke");
+    expectSame("10 10 moveto 200 10 -40 190 120 200 curveto closepath eofill");
+    expectSame("30 40 moveto 100 60 lineto 60 150 lineto closepath gsave fill grestore 9 setlinewidth stroke");
+    expectSame("0 0 moveto 150 0 lineto 150 211 lineto 0 211 lineto closepath 40 40 70 120 rectfill eofill");
+}
+
+TEST_F(BandPages, Clips) {
+    expectSame("75 100 60 0 360 arc clip 0 3 211 { 0 exch 150 1 rectfill } for");
+    expectSame("gsave 75 100 60 0 360 arc clip newpath 20 100 50 0 360 arc clip newpath 0 0 150 211 rectfill grestore "
+               "140 0 10 211 rectfill gsave 0 0 10 10 rectclip 0 0 99 99 rectfill grestore 0 200 150 3 rectfill");
+    expectSame("0 1 30 { 5 mul gsave dup 0 3 211 rectclip 0 exch 150 10 rectfill grestore } for");
+}
+
+// More marks, with states between them, than fit the small budget.
+TEST_F(BandPages, ManyMarks) {
+    expectSame(
+        "7 srand 0 1 1500 { 7 mod 1 add 0.3 mul setlinewidth gsave rand 150 mod rand 211 mod translate rand 360 mod "
+        "rotate 0 0 moveto rand 40 mod 5 lineto 3 rand 30 mod lineto rand 2 mod 0 eq { fill } { closepath stroke } "
+        "ifelse grestore } for");
+}
+
+TEST_F(BandPages, CopiesAndPagesInTurn) {
+    const std::string first = "10 10 100 100 rectfill";
+    const Pixels expected = page("filepage", "", first);
+    EXPECT_EQ(page("fileband", ";bandsize=1600", "0 0 50 211 rectfill showpage " + first), expected);
+    EXPECT_EQ(page("fileband", ";bandsize=1600", "/#copies 3 def " + first), expected);
+    EXPECT_EQ(page("fileband", ";bandsize=1600",
+                   "<< /copypageL3 false >> setuserparams 10 10 50 100 rectfill copypage 60 10 50 100 rectfill"),
+              expected);
+}
+
+// A form looks the same when its procedure runs each time, and when its list is drawn again.
+TEST_F(BandPages, Forms) {
+    const std::string form =
+        "/runs 0 def /f << /FormType 1 /BBox [2 3 60 50] /Matrix [1 0 0 1 1 2] /PaintProc { pop /runs runs 1 add store "
+        "%s } >> def ";
+    struct {
+        const char *procedure, *use;
+        int runs; // of the procedure, with the cache
+    } cases[] = {
+        // clipped by its box, and by the page's clip
+        {"0 0 100 20 rectfill 30 30 moveto 50 49 lineto 5 setlinewidth stroke",
+         "f execform 50 100 translate f execform 0 0 20 20 rectclip 10 3 translate f execform", 1},
+        // clips of its own, one after the other, and the colour that the program had
+        {"gsave 30 25 20 0 360 arc clip newpath 0 0 30 60 rectfill grestore gsave 10 10 8 30 rectclip 0 0 60 60 rectfill "
+         "grestore 40 5 10 10 rectfill",
+         "0.5 setgray f execform 70 80 translate 0.2 setgray f execform", 1},
+        {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill", "f execform 60 60 translate f execform", 1},
+        // another scale: the list doesn't fit
+        {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
+        // a form in a form
+        {"/g << /FormType 1 /BBox [0 0 10 10] /Matrix [2 0 0 2 0 0] /PaintProc { pop 1 1 5 5 rectfill } >> def g execform "
+         "25 10 translate g execform",
+         "f execform 50 100 translate f execform", 1},
+    };
+    for (const auto& c : cases) {
+        std::string program = form + c.use;
+        program.replace(program.find("%s"), 2, c.procedure);
+        const Pixels plain = page("filepage", "", "<< /DisablePSFormCache true >> setuserparams " + program);
+        const std::string cached = "<< /DisablePSFormCache false >> setuserparams " + program;
+        EXPECT_EQ(page("filepage", "", cached), plain) << program;
+        EXPECT_EQ(page("fileband", ";bandsize=1600", cached), plain) << program;
+        EXPECT_GT(std::count_if(plain.begin(), plain.end(), [](uint8_t v) { return v < 200; }), 100) << program;
+        instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice " + cached +
+                        " runs =");
+        EXPECT_EQ(instance.takeOutput(), std::to_string(c.runs) + "\n") << program;
+    }
+}
+
+// The text with which a host asks for a page in its own memory.
+TEST_F(BandPages, PlanesInTheHostsMemory) {
+    constexpr int w = 1240, h = 512;
+    std::vector<Pixels> planes(3, Pixels(size_t{w} * h, 77));
+    char text[1500];
+    snprintf(text, sizeof text, R"([ 10.0 72.0 div 0 0 10.0 72 div 0 0 ] setmatrix
+<< /Enable16BitTransparency true >> setuserparams
+<< /ColorCorrectProcessSeparations false >> setuserparams
+<<
+   /OutputDevice
+   (filebandseparationaa;cc;bits=8;totalsize=0;bandsize=0;parallel;format=mem;buffers=%p,%p,%p;strides=%d,%d,%d;pstrides=1,1,1;inverts=0,0,0;dpi=96;width=%dp;height=%dp;aafactor=1)
+   /SeparationColorNames [ <526564> cvn <477265656e> cvn <426c7565> cvn  ]
+   /SeparationOrder [ <526564> cvn <477265656e> cvn <426c7565> cvn  ]
+   /ProcessColorModel /DeviceRGB
+   /Separations true
+>> setpagedevice
+<< /TSCIgnorePageGroupSpace true /Threshold 0 /MaxBlendSteps 1024 >> setuserparams
+1 0 0 setrgbcolor 9 9 99 99 rectfill showpage
+)",
+             static_cast<void*>(planes[0].data()), static_cast<void*>(planes[1].data()),
+             static_cast<void*>(planes[2].data()), w, w, w, w, h);
+    instance.runJob(text);
+    EXPECT_EQ(instance.takeOutput(), "");
+    for (int plane = 0; plane < 3; ++plane) {
+        size_t wrong = 0;
+        for (int y = 0; y < h; ++y)
+            for (int x = 0; x < w; ++x) {
+                const bool inside = x >= 12 && x <= 143 && y >= 368 && y <= 499;
+                wrong +=
+                    planes[static_cast<size_t>(plane)][static_cast<size_t>(y * w + x)] != (inside && plane ? 0 : 255);
+            }
+        EXPECT_EQ(wrong, 0U) << "plane " << plane;
+    }
+}
+
+} // namespace
