@@ -103,8 +103,8 @@ public:
     // A group, or a list with its label.
     struct COrderEntry {
         shared_ptr<IOptionalContentGroupReference> group; // null: a list
-        CEDLString label;
-        std::vector<COrderEntry> children;
+        CEDLString label = {};
+        std::vector<COrderEntry> children = {};
     };
     using Order = std::vector<COrderEntry>;
     using Groups = IOptionalContentGroupUsageApplication::Groups;
