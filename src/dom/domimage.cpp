@@ -17,12 +17,6 @@
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMRawImage::Data, Data);
-DOM_RECORD_BODY(IDOMTrivialImage::Data, Data);
-DOM_RECORD_BODY(IDOMCachedImage::Data, Data);
-DOM_RECORD_BODY(IDOMFilteredImage::Data, Data);
-DOM_RECORD_BODY(IDOMCompositeImage::Data, Data);
-DOM_RECORD_BODY(IDOMRecombineImage::Data, Data);
-DOM_RECORD_BODY(IDOMRecombineAlphaImage::Data, Data);
 DOM_RECORD_BODY(IDOMPDFImage::Data, Data);
 DOM_RECORD_BODY(IDOMPCLImage::Data, Data);
 DOM_RECORD_BODY(IDOMPDFAlternateImage::Data, Data);
@@ -52,18 +46,7 @@ shared_ptr<IDOMImage> IDOMImage::substituteColorSpace(IEDLClassFactory* factory,
     if (own->getNumComponents() != space->getNumComponents())
         throwError(errBadArguments,
                    "Substitution colorspace has different number of components to the existing colorspace");
-    IDOMImageColorSpaceSubstitutionFilter::Data substitution;
-    substitution.space = space;
-    auto filter =
-        createInstance<IDOMImageFilter>(factory, classid::CDOMImageColorSpaceSubstitutionFilter, &substitution);
-    IDOMFilteredImage::Data data;
-    data.sourceImage = this;
-    data.imageType = getImageType();
-    data.filters.push_back(filter);
-    auto image = filter ? createInstance<IDOMImage>(factory, classid::CDOMFilteredImage, &data) : nullptr;
-    if (!image)
-        throwError(errCreateDOMObject);
-    return image;
+    return IDOMFilteredImage::create(factory, this, IDOMImageColorSpaceSubstitutionFilter::create(factory, space));
 }
 
 namespace {

@@ -40,6 +40,7 @@ static CDOMClasses (*const classLists[])() = {
     meshShadingClasses,
     resourceClasses,
     imageClasses,
+    derivedImageClasses,
     imageFilterClasses,
     iccProfileClasses,
     glyphsClasses,

@@ -45,6 +45,7 @@ CDOMClasses shadingClasses();
 CDOMClasses meshShadingClasses();
 CDOMClasses resourceClasses();
 CDOMClasses imageClasses();
+CDOMClasses derivedImageClasses();
 CDOMClasses imageFilterClasses();
 CDOMClasses iccProfileClasses();
 CDOMClasses glyphsClasses();

@@ -1,5 +1,6 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
 #include "rip/colour/screens.h"
+#include "rip/displaylist/devices.h"
 #include "rip/displaylist/list.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
@@ -33,7 +34,7 @@ object_release* const object_releases[type_count] = {
     nullptr,              // 16 condition
     halftone_release,     // 17 halftone
     nullptr,              // 18 pattern
-    nullptr,              // 19 form
+    form_record_release,  // 19 form
     nullptr,              // 20 transfer
     display_list_release, // 21 display_list
     nullptr,              // 22 glyph_names
