@@ -15,6 +15,8 @@ rip_folder(images
     filters/jbig2.cpp
     filters/jbig2decode.cpp
     filters/jbig2regions.cpp
+    filters/jpeghuffman.cpp
+    filters/jpegidct.cpp
     filters/lzw.cpp
     filters/predictor.cpp
     filters/reusablestream.cpp
