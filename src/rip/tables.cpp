@@ -2,6 +2,7 @@
 #include "rip/tables.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
@@ -40,8 +41,8 @@ const rip_module* const rip_modules[] = {
 };
 
 const dev_class* const device_classes[] = {
-    &null_device,      &nullfilter_device, &page_device,   &dither_device, &mask_device,
-    &page_list_device, &pagefront_device,  &plates_device, nullptr,
+    &null_device,      &nullfilter_device, &page_device,   &dither_device,         &mask_device,
+    &page_list_device, &pagefront_device,  &plates_device, &colour_manager_device, nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.

@@ -140,7 +140,7 @@ ps_value CPainter::getColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_
 
     // What the device spaces stand for anyway is drawn as them.
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
-    ps_value made;
+    ps_value made{rip_status::ok};
     if (!(m_page.job_flags & (dom_pdf_x | dom_pdf_a)) &&
         !(m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n)) {
         const shared_ptr<IDOMColorSpace> standard = n == 1   ? manager->getDefaultGraySpace()
