@@ -7,6 +7,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cstring>
@@ -38,6 +39,13 @@ namespace rip {
 [[gnu::weak]] rip_status blend_render(rip_context*, const blend_params&, dev_node*) { return rip_status::ok; }
 [[gnu::weak]] rip_status blend_render_shaped(rip_context*, const blend_params&, float, dev_node*) {
     return rip_status::ok;
+}
+
+// ----- PDF
+
+ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*);
+[[gnu::weak]] ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*) {
+    return rip_status::undefined;
 }
 
 // ----- fonts
