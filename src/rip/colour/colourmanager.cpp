@@ -72,10 +72,14 @@ void colour_manager::map_colorants(rip_context* ctx, std::span<const ps_value> n
     };
     const auto rgb = count(colorant_red, colorant_blue), cmyk = count(colorant_cyan, colorant_black);
     const auto gray = count(colorant_gray, colorant_gray);
-    found.family = rgb == 3                                 ? cspace_rgb
-                   : cmyk > 0 && cmyk >= rgb && gray < cmyk ? cspace_cmyk
-                   : rgb == 0 || gray >= rgb                ? (gray > 0 ? cspace_gray : 0)
-                                                            : cspace_rgb;
+    if (rgb == 3)
+        found.family = cspace_rgb;
+    else if (cmyk > 0 && cmyk >= rgb && gray < cmyk)
+        found.family = cspace_cmyk;
+    else if (gray > 0 && gray >= rgb)
+        found.family = cspace_gray;
+    else if (rgb > gray)
+        found.family = cspace_rgb;
     found.way = colorant_map::to_plates;
     const std::span<const ps_value> own = output_colorants(ctx);
     if (found.family)
