@@ -122,7 +122,7 @@ TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
             page = IDOMFixedPage::create(root.get(), 12, 6);
             fill({0, 0, 12, 6}, colour.space, colour.values);
             std::vector<float> expected(target->getNumComponents());
-            manager->convertColors(1, false, colour.space, target, eIntentRelativeColorimetric, eBPCDefault,
+            manager->convertColors(1, false, colour.space, target, colour.space->getRenderingIntent(), eBPCDefault,
                                    colour.values.data(), expected.data());
             std::string told, seen;
             bool near = true;
