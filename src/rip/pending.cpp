@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
+#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <cstring>
@@ -44,6 +45,8 @@ namespace rip {
     converts = -1;
     return rip_status::ok;
 }
+
+[[gnu::weak]] rip_status function_create(rip_context*, ps_value) { return rip_status::undefined; }
 
 // ----- fonts
 

@@ -5,6 +5,7 @@ rip_folder(displaylist
     forms.cpp
     imageplayer.cpp
     pagelist.cpp
+    patterns.cpp
     player.cpp
     record.cpp
     shapes.cpp

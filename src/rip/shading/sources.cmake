@@ -1,5 +1,6 @@
 rip_folder(shading
   SOURCES
+    shadingrecord.cpp
   TESTS
   LIBS
 )
