@@ -140,7 +140,8 @@ void snap_steps(float& x, float& y, float step) {
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
-    if (!ps_get_int(ps_dict_get(dict, "PaintType"_n), &paint) || !ps_get_int(ps_dict_get(dict, "TilingType"_n), &tiling))
+    if (!ps_get_int(ps_dict_get(dict, "PaintType"_n), &paint) ||
+        !ps_get_int(ps_dict_get(dict, "TilingType"_n), &tiling))
         return rip_status::typecheck;
     if (paint < 1 || paint > 2 || tiling < 1 || tiling > 3)
         return rip_status::rangecheck;

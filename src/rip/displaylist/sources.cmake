@@ -11,6 +11,7 @@ rip_folder(displaylist
     shapes.cpp
     store.cpp
     stream.cpp
+    tiles.cpp
   TESTS
   LIBS
 )

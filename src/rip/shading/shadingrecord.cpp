@@ -162,7 +162,8 @@ rip_status check_bytes(const shading_record& s, const shading_data& d) {
     const size_t n = d.bytes.size();
     const auto flag_at = [&](size_t at) { return d.bytes[at] >> (8 - d.bits_per_flag); };
     if (s.type < 6) {
-        const auto bits = static_cast<size_t>(2 * d.bits_per_coordinate + d.bits_per_flag + d.values * d.bits_per_component);
+        const auto bits =
+            static_cast<size_t>(2 * d.bits_per_coordinate + d.bits_per_flag + d.values * d.bits_per_component);
         const size_t size = (bits + 7) / 8;
         if (n % size)
             return rip_status::rangecheck;
@@ -178,8 +179,8 @@ rip_status check_bytes(const shading_record& s, const shading_data& d) {
         if (flag > 3 || (at == 0 && flag))
             return rip_status::rangecheck;
         const patch_shape p = patch_of(s.type, flag, d.values);
-        at += static_cast<size_t>(d.bits_per_flag + 2 * p.points * d.bits_per_coordinate + p.values * d.bits_per_component +
-                                  7) /
+        at += static_cast<size_t>(d.bits_per_flag + 2 * p.points * d.bits_per_coordinate +
+                                  p.values * d.bits_per_component + 7) /
               8;
     }
     return at == n ? rip_status::ok : rip_status::rangecheck;
@@ -265,8 +266,8 @@ rip_status read_space(rip_context* ctx, const ps_dict* dict, shading_record& s) 
     ps_value space = given.value;
     c.flags = static_cast<uint32_t>(code);
     const page_params* page = ctx->gs->page_device;
-    if (const auto n = c.flags & cspace_ncomps; page && c.flags == n && n < page->default_spaces.size() &&
-                                                page->default_spaces[n]) {
+    if (const auto n = c.flags & cspace_ncomps;
+        page && c.flags == n && n < page->default_spaces.size() && page->default_spaces[n]) {
         space = page->default_spaces[n];
         c.flags = page->default_codes[n];
     }

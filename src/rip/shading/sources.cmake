@@ -1,5 +1,6 @@
 rip_folder(shading
   SOURCES
+    patterndevice.cpp
     shadingrecord.cpp
   TESTS
   LIBS
