@@ -9,6 +9,7 @@
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/objects.h"
+#include "rip/shading/function.h"
 
 namespace rip {
 
@@ -40,7 +41,7 @@ object_release* const object_releases[type_count] = {
     nullptr,              // 23 crd
     nullptr,              // 24 cie_space
     nullptr,              // 25 cmap
-    nullptr,              // 26 function
+    function_release,     // 26 function
     nullptr,              // 27 pdf_file
     nullptr,              // 28 pdf_reference
     pdf_stream_release,   // 29 pdf_stream

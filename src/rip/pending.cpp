@@ -8,7 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
-#include "rip/shading/function.h"
+#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cstring>
@@ -46,7 +46,12 @@ namespace rip {
     return rip_status::ok;
 }
 
-[[gnu::weak]] rip_status function_create(rip_context*, ps_value) { return rip_status::undefined; }
+// ----- PDF
+
+ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*);
+[[gnu::weak]] ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*) {
+    return rip_status::undefined;
+}
 
 // ----- fonts
 

@@ -9,6 +9,7 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
+#include "rip/shading/function.h"
 #include "rip/shading/shading.h"
 
 namespace rip {
@@ -50,6 +51,7 @@ const operator_row* const operator_tables[] = {
     display_list_operators,
     colour_operators,
     halftone_operators,
+    function_operators,
     nullptr,
 };
 
