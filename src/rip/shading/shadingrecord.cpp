@@ -37,30 +37,20 @@ struct entry {
     rip_status integer(int32_t& to) const { return ps_get_int(value, &to) ? rip_status::ok : wrong(); }
 };
 
-bool function_of(rip_context* ctx, ps_value dict, int inputs, int outputs, function_record*& function) {
-    if (!dict.is_object() || function_create(ctx, dict) != rip_status::ok || !ps_is_dict(dict))
-        return false;
-    ps_object* compiled = dict.as<ps_dict>()->represents;
-    if (!compiled || compiled->type != type_function)
-        return false;
-    function = static_cast<function_record*>(compiled);
-    return function->inputs == inputs && function->outputs == outputs;
-}
-
-void output_ranges(const function_record* f, ps_value dict, std::vector<float_scale>& ranges) {
-    std::vector<float> pairs(static_cast<size_t>(f->outputs) * 2);
-    bool found = f->range != nullptr;
-    for (int i = 0; found && i < f->outputs; ++i)
-        ranges.push_back({f->range[i].lo, f->range[i].hi - f->range[i].lo});
+void output_ranges(const function& f, ps_value dict, std::vector<float_scale>& ranges) {
+    std::vector<float> pairs(static_cast<size_t>(f.outputs) * 2);
+    for (const float_range& r : f.range)
+        ranges.push_back({r.lo, r.hi - r.lo});
+    bool found = !f.range.empty();
     for (const ps_value key : {"Range"_n, "Decode"_n})
         if (!found && ps_is_dict(dict) &&
-            ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), key), pairs.data(), f->outputs * 2)) {
+            ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), key), pairs.data(), f.outputs * 2)) {
             found = true;
             for (size_t i = 0; i < pairs.size(); i += 2)
                 ranges.push_back({pairs[i], pairs[i + 1] - pairs[i]});
         }
     if (!found)
-        ranges.insert(ranges.end(), static_cast<size_t>(f->outputs), {0, 1});
+        ranges.insert(ranges.end(), static_cast<size_t>(f.outputs), {0, 1});
 }
 
 rip_status read_functions(rip_context* ctx, const ps_dict* dict, shading_record& s) {
@@ -69,12 +59,11 @@ rip_status read_functions(rip_context* ctx, const ps_dict* dict, shading_record&
         return s.type >= 4 ? rip_status::ok : given.wrong();
     const int inputs = s.type == 1 ? 2 : 1;
     const auto take = [&](ps_value source, int outputs) {
-        function_record* function = nullptr;
-        if (!function_of(ctx, source, inputs, outputs, function))
+        std::shared_ptr<const function> made;
+        if (failed(function_create(ctx, source, made)) || made->inputs() != inputs || made->outputs != outputs)
             return false;
-        ps_ref(function);
-        s.functions.push_back(function);
-        output_ranges(function, source, s.ranges);
+        output_ranges(*made, source, s.ranges);
+        s.functions.push_back(std::move(made));
         return true;
     };
     if (!ps_is_array(given.value))
@@ -97,7 +86,7 @@ rip_status read_function_based(rip_context* ctx, const ps_dict* dict, const shad
         d.domain[i + 1] = box[i + 1] - box[i];
     }
     constexpr float tolerance = 0x1p-23F;
-    for (const function_record* f : s.functions)
+    for (const std::shared_ptr<const function>& f : s.functions)
         if (box[0] < f->domain[0].lo || box[2] < f->domain[1].lo || box[1] > f->domain[0].hi + tolerance ||
             box[3] > f->domain[1].hi + tolerance)
             return domain.wrong();
@@ -381,8 +370,6 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
 void shading_free(rip_context* ctx, shading_record* s) {
     if (!s)
         return;
-    for (function_record* f : s->functions)
-        ps_unref(ctx, f);
     for (colour_record* c : {&s->colour, &s->start_colour, &s->base_colour})
         colour_release(ctx, *c);
     delete s->data;
