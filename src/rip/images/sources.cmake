@@ -11,6 +11,9 @@ rip_folder(images
     filters/reusablestream.cpp
     filters/sources.cpp
     filters/subfile.cpp
+    imagecolour.cpp
+    imagejob.cpp
+    imageops.cpp
   TESTS
     filters/filters_test.cpp
   LIBS
