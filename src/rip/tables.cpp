@@ -11,6 +11,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
 #include "rip/shading/function.h"
+#include "rip/shading/shading.h"
 
 namespace rip {
 
@@ -79,6 +80,7 @@ const dev_class* const device_classes[] = {
     &page_list_device,
     &form_list_device,
     &pattern_list_device,
+    &pattern_device,
     &pagefront_device,
     &plates_device,
     nullptr,
