@@ -2,14 +2,17 @@
 #include "rip/tables.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
+#include "rip/images/image.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
 #include "rip/shading/function.h"
+#include "rip/shading/shading.h"
 
 namespace rip {
 
@@ -41,6 +44,7 @@ const operator_row* const operator_tables[] = {
     device_operators,
     object_output_operators,
     filter_operators,
+    image_operators,
     matrix_operators,
     gstate_operators,
     path_operators,
@@ -77,8 +81,10 @@ const dev_class* const device_classes[] = {
     &page_list_device,
     &form_list_device,
     &pattern_list_device,
+    &pattern_device,
     &pagefront_device,
     &plates_device,
+    &colour_manager_device,
     nullptr,
 };
 
