@@ -17,6 +17,9 @@ rip_folder(images
     filters/jbig2regions.cpp
     filters/jpeghuffman.cpp
     filters/jpegidct.cpp
+    filters/jpx.cpp
+    filters/jpxblocks.cpp
+    filters/jpxdecode.cpp
     filters/lzw.cpp
     filters/predictor.cpp
     filters/reusablestream.cpp
@@ -31,6 +34,7 @@ rip_folder(images
     filters/dct_test.cpp
     filters/filters_test.cpp
     filters/jbig2_test.cpp
+    filters/jpx_test.cpp
   LIBS
     JPEG::JPEG
     ZLIB::ZLIB

@@ -361,7 +361,7 @@ constexpr filter_row rows[] = {
     {"DCTDecode"_n, dct_decode_create},
     {"DCTEncode"_n, dct_encode_create},
     {"JBIG2Decode"_n, jbig2_filter_create},
-    // The codecs of pictures (JPX, TIFF) add their rows here.
+    {"JPXDecode"_n, jpx_filter_create},
     {"AHx"_n, ascii_hex_decode_create},
     {"A85"_n, ascii85_decode_create},
     {"LZW"_n, lzw_decode_create},

@@ -39,7 +39,7 @@ public:
         bits -= 7;
     }
 
-    int decode(mq_context& context) {
+    [[gnu::always_inline]] int decode(mq_context& context) {
         const mq_state& state = mq_states[context >> 1];
         int decision = context & 1;
         range -= state.probability;
