@@ -42,6 +42,7 @@ static CDOMClasses (*const classLists[])() = {
     resourceClasses,
     imageClasses,
     derivedImageClasses,
+    pdfImageClasses,
     imageFilterClasses,
     iccProfileClasses,
     glyphsClasses,

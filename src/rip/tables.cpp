@@ -9,6 +9,8 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
+#include "rip/shading/function.h"
+#include "rip/shading/shading.h"
 
 namespace rip {
 
@@ -49,6 +51,7 @@ const operator_row* const operator_tables[] = {
     display_list_operators,
     colour_operators,
     halftone_operators,
+    function_operators,
     nullptr,
 };
 
@@ -75,6 +78,7 @@ const dev_class* const device_classes[] = {
     &page_list_device,
     &form_list_device,
     &pattern_list_device,
+    &pattern_device,
     &pagefront_device,
     &plates_device,
     nullptr,

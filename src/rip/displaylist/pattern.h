@@ -41,7 +41,7 @@ struct shading_record {
     uint8_t background;                      // 0 none, 1 set, 2 being set
     int32_t ncomps;                          // of the shading's space
     rip_matrix matrix;                       // shading space to device space
-    std::vector<function_record*> functions; // counted
+    std::vector<std::shared_ptr<const function>> functions;
     colour_record colour;                    // worked on
     colour_record start_colour;              // unchanged
     colour_record base_colour;               // of an Indexed space
@@ -60,5 +60,11 @@ struct pattern_record : ps_object { // type_pattern
     tiling_data* tiling; // one of the two; owned
     shading_record* shading;
 };
+
+// The pattern of a dictionary and a matrix (ps_no_value: none), as the instance dictionary that stands for it: counted,
+// and written to `instance`, which has to stay in place. `again`: it is complete when the frames pushed have ended.
+rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance);
+bool pattern_record_release(rip_context* ctx, ps_object* object);
+bool form_record_release(rip_context* ctx, ps_object* object);
 
 } // namespace rip

@@ -1,5 +1,9 @@
 rip_folder(shading
   SOURCES
+    calculator.cpp
+    function.cpp
+    patterndevice.cpp
+    shadingrecord.cpp
   TESTS
   LIBS
 )
