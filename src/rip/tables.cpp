@@ -2,6 +2,7 @@
 #include "rip/tables.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
@@ -83,6 +84,7 @@ const dev_class* const device_classes[] = {
     &pattern_device,
     &pagefront_device,
     &plates_device,
+    &colour_manager_device,
     nullptr,
 };
 
