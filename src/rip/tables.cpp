@@ -2,10 +2,12 @@
 #include "rip/tables.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
+#include "rip/images/image.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
@@ -42,6 +44,7 @@ const operator_row* const operator_tables[] = {
     device_operators,
     object_output_operators,
     filter_operators,
+    image_operators,
     matrix_operators,
     gstate_operators,
     path_operators,
@@ -81,6 +84,7 @@ const dev_class* const device_classes[] = {
     &pattern_device,
     &pagefront_device,
     &plates_device,
+    &colour_manager_device,
     nullptr,
 };
 
