@@ -5,7 +5,7 @@
 namespace rip {
 
 jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
-    constexpr int64_t most_bytes = int64_t{1} << 27;
+    constexpr int64_t most_bytes = int64_t{1} << 26;
     if (w < 0 || h < 0 || w > INT32_MAX - 64 || h > INT32_MAX || (w + 7) / 8 * h > most_bytes)
         throw jbig2_trouble{"Image is too large"};
     width = static_cast<int32_t>(w);

@@ -237,18 +237,10 @@ private:
 // Bits needed for the numbers below count.
 int bits_for(size_t count) { return count < 2 ? 0 : std::bit_width(count - 1); }
 
-// Against data that promise more than they have.
-class patience {
-public:
-    explicit patience(int64_t most) : left(most) {}
-    void spend(const mq_decoder& in, int64_t amount) {
-        if (in.exhausted() && (left -= amount) < 0)
-            throw jbig2_trouble{"Data end too early"};
-    }
-
-private:
-    int64_t left;
-};
+void expect_data(mq_decoder& in, int64_t pixels) {
+    if (!in.may_go_on(pixels))
+        throw jbig2_trouble{"Data end too early"};
+}
 
 int32_t checked(int64_t value) {
     if (value < -(1 << 30) || value > 1 << 30)
@@ -368,9 +360,8 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
 
     pixel_window window(bitmap.width, rows);
     bool repeats = false;
-    patience pixels(1 << 25);
     for (int32_t y = 0; y < bitmap.height; ++y) {
-        pixels.spend(in, bitmap.width);
+        expect_data(in, bitmap.width);
         window.clear(y);
         uint8_t* row = window.row(y, 0);
         if (params.typical && in.decode(contexts[static_cast<size_t>(shape.typical_context)]))
@@ -424,6 +415,7 @@ void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region) {
     params.read_adaptive(in);
     jbig2_contexts contexts(params.context_count);
     mq_decoder decoder(in.data);
+    decoder.allowance = INT64_MAX; // a white page is but a few bytes
     jbig2_decode_generic(decoder, contexts, params, region);
 }
 
@@ -443,9 +435,8 @@ void jbig2_refinement_params::read_adaptive(jbig2_reader& in) {
 void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbig2_refinement_params& params,
                              const jbig2_bitmap& reference, int32_t dx, int32_t dy, jbig2_bitmap& bitmap) {
     bool typical = false;
-    patience pixels(1 << 22);
     for (int32_t y = 0; y < bitmap.height; ++y) {
-        pixels.spend(in, bitmap.width);
+        expect_data(in, bitmap.width);
         if (params.typical && in.decode(contexts[params.shape ? 0x080 : 0x100]))
             typical = !typical;
         for (int32_t x = 0; x < bitmap.width; ++x) {
@@ -487,6 +478,7 @@ void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference
     params.read_adaptive(in);
     jbig2_contexts contexts(params.context_count);
     mq_decoder decoder(in.data);
+    decoder.allowance = int64_t{1} << 27;
     jbig2_decode_refinement(decoder, contexts, params, reference, 0, 0, region);
 }
 
@@ -533,7 +525,6 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                  jbig2_contexts& refinement_contexts, jbig2_bitmap& region) {
     const int32_t strips = 1 << params.log_strips;
     int64_t strip = -int64_t{in.read_value(in.dt)} * strips, first = 0;
-    patience instances(1 << 12);
     for (uint32_t done = 0; done < params.instances;) {
         strip += int64_t{in.read_value(in.dt)} * strips;
         first += in.read_value(in.fs);
@@ -548,7 +539,7 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                 s += checked(ds) + params.space;
             }
             if (!in.huffman)
-                instances.spend(*in.coded, 1);
+                expect_data(*in.coded, 1000);
             int64_t t = strip;
             if (strips > 1)
                 t += in.huffman ? in.bits.read_bits(params.log_strips) : in.it.decode(*in.coded);
@@ -749,11 +740,10 @@ jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig
         text.symbol_bits = std::max(text.symbol_bits, 1);
     text.identifiers = std::make_unique<identifier_decoder>(text.symbol_bits);
 
-    int64_t height = 0;
-    patience classes(1 << 12);
+    int64_t height = 0, area = 0;
     while (symbols.size() < total) {
         if (!huffman)
-            classes.spend(decoder, 1);
+            expect_data(decoder, 1000);
         height += text.read_value(height_delta);
         int64_t width = 0, class_width = 0;
         std::vector<int32_t> widths;
@@ -771,6 +761,8 @@ jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig
                     throw jbig2_trouble{"Bad symbol"};
                 continue;
             }
+            if (width < 0 || height < 0 || (area += width * height) > 1 << 28)
+                throw jbig2_trouble{"Symbols are too large"};
             jbig2_bitmap bitmap(width, height);
             if (!aggregates) {
                 jbig2_decode_generic(decoder, result.generic, generic, bitmap);

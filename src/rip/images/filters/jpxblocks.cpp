@@ -199,8 +199,7 @@ private:
             if ((*f & (significant | visited)) != significant)
                 return;
             const int context = *f & refined ? 2 : seen(f, y) & neighbours ? 1 : 0;
-            const int bit =
-                raw ? bits.read() : in.decode(contexts[static_cast<size_t>(refinement_contexts + context)]);
+            const int bit = raw ? bits.read() : in.decode(contexts[static_cast<size_t>(refinement_contexts + context)]);
             value += (bit != 0) == (value > 0) ? half : -half;
             *f |= refined;
         });

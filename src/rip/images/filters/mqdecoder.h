@@ -63,8 +63,10 @@ public:
         return decision;
     }
 
-    // All data have been taken in. A long white rest may still follow.
-    bool exhausted() const { return end - next <= 2; }
+    // Against data that promise more than they have: false when all of them have been taken in and the allowance, in
+    // pixels, is used up. A long white rest needs no data.
+    int64_t allowance = int64_t{1} << 24;
+    bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
 
 private:
     static int learn(mq_context& context, const mq_state& state, bool less) {
