@@ -93,6 +93,58 @@ TEST_F(ColourPages, ColoursOfEverySpace) {
                    c.space + " " + c.values);
 }
 
+// An image's pixels look like marks in the same colours.
+TEST_F(ColourPages, ImagesOfEverySpace) {
+    const std::string unit = "[0 1]", tint = "{dup 0.5 mul 1 exch sub exch 1 exch sub 0}";
+    const struct {
+        std::string space;
+        int components;
+        std::string decode; // of each component
+        float low, high;
+    } cases[] = {
+        {"/DeviceGray", 1, "0 1", 0, 1},
+        {"/DeviceGray", 1, "1 0", 1, 0},
+        {"/DeviceRGB", 3, "0 1", 0, 1},
+        {"/DeviceRGB", 3, "0.2 0.6", 0.2F, 0.6F},
+        {"/DeviceCMYK", 4, "0 1", 0, 1},
+        {srgb, 3, "0 1", 0, 1},
+        {interpreted, 3, "0 1", 0, 1},
+        {"[/Indexed /DeviceRGB 255 {dup 255 div exch 510 div dup 0.5 add}]", 1, "0 255", 0, 255},
+        {"[/Indexed " + srgb + " 3 <102030 405060 708090 A0B0C0>]", 1, "0 255", 0, 255},
+        {"[/Separation (Gold) /DeviceRGB " + tint + "]", 1, "0 1", 0, 1},
+        {"[/Separation (Gold) /DeviceRGB {1 dict begin /x exch def x x mul 1 x sub 0.5 end}]", 1, "1 0", 1, 0},
+        {"[/Separation (Gold) " + srgb + " " + tint + "]", 1, "0 1", 0, 1},
+        {"[/DeviceN [(Gold) (Silver)] /DeviceRGB {1 index mul 1 exch sub exch dup 0.3 mul}]", 2, "0 1", 0, 1},
+    };
+    const int samples[width][4] = {{0, 0, 0, 0},   {255, 255, 255, 255}, {1, 2, 3, 0},     {200, 30, 99, 10},
+                                   {3, 255, 0, 0}, {128, 127, 126, 64},  {64, 0, 200, 40}, {2, 90, 250, 90}};
+    for (const auto& c : cases)
+        for (const int bits : {8, 16}) {
+            if (bits == 16 && c.space.find("Indexed") != std::string::npos)
+                continue;
+            std::string data, marks = c.space + " setcolorspace ", decode;
+            for (int x = 0; x < width; ++x) {
+                for (int i = 0; i < c.components; ++i) {
+                    char text[40];
+                    snprintf(text, sizeof text, "%02X", samples[x][i]);
+                    data += std::string(text) + (bits == 16 ? text : "");
+                    snprintf(text, sizeof text, "%g ",
+                             c.low + static_cast<float>(samples[x][i]) / 255 * (c.high - c.low));
+                    marks += text;
+                }
+                marks += "setcolor " + std::to_string(x) + " 0 1 2 rectfill ";
+            }
+            for (int i = 0; i < c.components; ++i)
+                decode += c.decode + " ";
+            const std::string image = c.space + " setcolorspace 8 2 scale << /ImageType 1 /Width 8 /Height 1 " +
+                                      "/BitsPerComponent " + std::to_string(bits) + " /Decode [" + decode +
+                                      "] /ImageMatrix [8 0 0 1 0 0] /DataSource <" + data + "> >> image";
+            const std::vector<Rgb> expected = row(marks), found = row(image);
+            for (size_t x = 0; x < width; ++x)
+                expectNear(found[x], expected[x], std::to_string(x) + " " + image);
+        }
+}
+
 // The profiles of a page device: what is wrong with their list is an error before anything is painted.
 TEST_F(ColourPages, ProfileLists) {
     PsInstance files{PS_LIBRARY}; // this one may read files
