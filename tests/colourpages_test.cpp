@@ -175,4 +175,40 @@ TEST_F(ColourPages, ProfileLists) {
         std::filesystem::remove(name);
 }
 
+// A page with red, green, blue and golden plates, whose RGB is not the document's.
+TEST_F(ColourPages, NamedColorants) {
+    PsInstance files{PS_LIBRARY};
+    const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
+    for (const char* name : {"srgb.icc", "scrgb.icc"})
+        std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
+    const auto paint = [&files](bool managed, const std::string& program) {
+        std::array<uint8_t, 4> pixel{};
+        char text[900];
+        snprintf(
+            text, sizeof text,
+            "<< /ColorCorrectProcessSeparations %s >> setuserparams << /OutputDevice (filebandseparation;cc;bits=8;"
+            "parallel;format=mem;buffers=%p,%p,%p,%p;strides=1,1,1,1;pstrides=1,1,1,1;inverts=0,0,0,0;dpi=72;"
+            "width=1p;height=1p) /SeparationColorNames [/Red /Green /Blue /Gold] /SeparationOrder "
+            "[/Red /Green /Blue /Gold] /ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
+            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
+            managed ? "true" : "false", static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]),
+            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), program.c_str());
+        files.runJob(text);
+        EXPECT_EQ(files.takeOutput(), "") << program;
+        return std::vector<int>(pixel.begin(), pixel.end());
+    };
+    const std::string both = "[/DeviceN [/Red /Gold] /DeviceRGB {pop dup dup}] setcolorspace 0.6 0.2 setcolor";
+    const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
+    EXPECT_NE(converted[0], 102); // the profiles differ
+    EXPECT_EQ(converted[3], 255);
+    EXPECT_EQ(paint(true, "[/Separation /Gold /DeviceRGB {dup dup}] setcolorspace 0.8 setcolor"),
+              (std::vector<int>{255, 255, 255, 51}));
+    EXPECT_EQ(paint(false, both), (std::vector<int>{102, 255, 255, 204}));
+    EXPECT_EQ(paint(true, both), (std::vector<int>{converted[0], converted[1], converted[2], 204}));
+    EXPECT_EQ(paint(false, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], 102);
+    EXPECT_EQ(paint(true, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], converted[0]);
+    for (const char* name : {"srgb.icc", "scrgb.icc"})
+        std::filesystem::remove(name);
+}
+
 } // namespace
