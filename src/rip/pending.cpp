@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
+#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <cstring>
@@ -43,6 +44,16 @@ namespace rip {
 [[gnu::weak]] rip_status cms_setup_from_request(rip_context*, ps_dict*, bool, int32_t& converts) {
     converts = -1;
     return rip_status::ok;
+}
+
+[[gnu::weak]] rip_status image_setup(rip_context* ctx, int, ps_value, colour_record*, bool) {
+    constexpr std::string_view text = "%%[ Warning: an image is left out ]%%\n";
+    rip_host_message(ctx, text.data(), text.size());
+    return rip_status::ok;
+}
+[[gnu::weak]] rip_status function_create(rip_context*, ps_value) { return rip_status::undefined; }
+[[gnu::weak]] rip_status function_eval(rip_context*, const function_record*, const float*, float*) {
+    return rip_status::undefined;
 }
 
 // ----- fonts

@@ -8,6 +8,7 @@
 #include "rip/graphics/page.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
 
 namespace rip {
@@ -26,22 +27,32 @@ const operator_row* const operator_tables[] = {
     composite_operators, file_operators,          stdio_operators,    resource_operators,
     device_operators,    object_output_operators, filter_operators,   matrix_operators,
     gstate_operators,    path_operators,          paint_operators,    upath_operators,
-    page_operators,      colour_operators,        halftone_operators, nullptr,
+    page_operators,      colour_operators,        halftone_operators, pdf_job_operators,
+    pdf_page_operators,  pdf_oc_operators,        nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {
     gstate_pdf_operators,
     path_pdf_operators,
+    pdf_state_operators,
+    pdf_colour_operators,
+    pdf_paint_operators,
+    pdf_xobject_operators,
+    pdf_marked_operators,
+    pdf_image_operators,
+    pdf_text_operators,
+    pdf_show_operators,
+    pdf_small_operators,
     nullptr,
 };
 
 const rip_module* const rip_modules[] = {
-    &files_module, &display_list_module, &colour_module, &graphics_module, nullptr,
+    &files_module, &display_list_module, &colour_module, &graphics_module, &pdf_module, nullptr,
 };
 
 const dev_class* const device_classes[] = {
     &null_device,      &nullfilter_device, &page_device,   &dither_device, &mask_device,
-    &page_list_device, &pagefront_device,  &plates_device, nullptr,
+    &page_list_device, &pagefront_device,  &plates_device, &pdf_optional_content_device, nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.
