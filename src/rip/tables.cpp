@@ -21,29 +21,43 @@ extern const operator_row filter_operators[];
 
 // clang-format off: one row a line
 const operator_row* const operator_tables[] = {
-    exec_operators,      control_operators,       stack_operators,    type_operators,
-    math_operators,      state_operators,         system_operators,   scanner_operators,
-    binary_operators,    bind_operators,          dict_operators,     vm_operators,
-    composite_operators, file_operators,          stdio_operators,    resource_operators,
-    device_operators,    object_output_operators, filter_operators,   matrix_operators,
-    gstate_operators,    path_operators,          paint_operators,    upath_operators,
-    page_operators,      colour_operators,        halftone_operators, pdf_job_operators,
-    pdf_page_operators,  pdf_oc_operators,        nullptr,
+    exec_operators,
+    control_operators,
+    stack_operators,
+    type_operators,
+    math_operators,
+    state_operators,
+    system_operators,
+    scanner_operators,
+    binary_operators,
+    bind_operators,
+    dict_operators,
+    vm_operators,
+    composite_operators,
+    file_operators,
+    stdio_operators,
+    resource_operators,
+    device_operators,
+    object_output_operators,
+    filter_operators,
+    matrix_operators,
+    gstate_operators,
+    path_operators,
+    paint_operators,
+    upath_operators,
+    page_operators,
+    colour_operators,
+    halftone_operators,
+    pdf_job_operators,
+    pdf_page_operators,
+    pdf_oc_operators,
+    nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {
-    gstate_pdf_operators,
-    path_pdf_operators,
-    pdf_state_operators,
-    pdf_colour_operators,
-    pdf_paint_operators,
-    pdf_xobject_operators,
-    pdf_marked_operators,
-    pdf_image_operators,
-    pdf_text_operators,
-    pdf_show_operators,
-    pdf_small_operators,
-    nullptr,
+    gstate_pdf_operators, path_pdf_operators,    pdf_state_operators,  pdf_colour_operators,
+    pdf_paint_operators,  pdf_xobject_operators, pdf_marked_operators, pdf_image_operators,
+    pdf_text_operators,   pdf_show_operators,    pdf_small_operators,  nullptr,
 };
 
 const rip_module* const rip_modules[] = {
@@ -51,8 +65,10 @@ const rip_module* const rip_modules[] = {
 };
 
 const dev_class* const device_classes[] = {
-    &null_device,      &nullfilter_device, &page_device,   &dither_device, &mask_device,
-    &page_list_device, &pagefront_device,  &plates_device, &pdf_optional_content_device, nullptr,
+    &null_device,      &nullfilter_device, &page_device,
+    &dither_device,    &mask_device,       &page_list_device,
+    &pagefront_device, &plates_device,     &pdf_optional_content_device,
+    nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.

@@ -25,8 +25,7 @@ ps_value collect_appearances(rip_context* ctx, pdf_document* doc, const ps_array
         const ps_holder annotation(ctx, pdf_resolve(ctx, doc, item));
         if (!ps_is_dict(annotation.get()))
             continue;
-        const ps_holder appearances(ctx,
-                                    pdf_dict_get_resolved(ctx, doc, annotation.get().as<ps_dict>(), "AP"_n));
+        const ps_holder appearances(ctx, pdf_dict_get_resolved(ctx, doc, annotation.get().as<ps_dict>(), "AP"_n));
         if (!ps_is_dict(appearances.get()))
             continue;
         for (const dict_entry& entry : *appearances.get().as<ps_dict>()) {

@@ -60,8 +60,8 @@ struct install_frame {
             gs->colour.flags &= ~uint32_t{colour_announced};
             if (!same_overprint(*gs, *state->gs, paint)) {
                 gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-                gs->paint_flags |= (paint.overprint ? paint_overprint : 0) |
-                                   (state->gs->overprint_mode ? paint_overprint_mode : 0);
+                gs->paint_flags |=
+                    (paint.overprint ? paint_overprint : 0) | (state->gs->overprint_mode ? paint_overprint_mode : 0);
                 if (rip_status status = accepted(dev_fwd_slot1_current(ctx, reason_setup)); status != rip_status::ok)
                     return status;
             }
@@ -222,8 +222,7 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
     }
     if (ps_is_dict(pattern)) {
         const ps_value shading = ps_dict_get(pattern.as<ps_dict>(), "Shading"_n);
-        const ps_value profile =
-            ps_is_dict(shading) ? ps_dict_get(shading.as<ps_dict>(), "ICCBased"_n) : ps_no_value;
+        const ps_value profile = ps_is_dict(shading) ? ps_dict_get(shading.as<ps_dict>(), "ICCBased"_n) : ps_no_value;
         if (profile.is_int())
             colour.icc_index = static_cast<int32_t>(profile.integer());
     }

@@ -160,10 +160,9 @@ private:
 
     // Entries that are missing are 0.
     ps_value whole_table(ps_value lookup, size_t size) {
-        ps_holder data(ctx, ps_is_string(lookup)
-                                ? ps_ref(lookup)
-                                : pdf_stream_read_all(ctx, doc, lookup.as<pdf_stream>(),
-                                                      static_cast<int64_t>(size), ctx->vm_mode));
+        ps_holder data(ctx, ps_is_string(lookup) ? ps_ref(lookup)
+                                                 : pdf_stream_read_all(ctx, doc, lookup.as<pdf_stream>(),
+                                                                       static_cast<int64_t>(size), ctx->vm_mode));
         if (!ps_is_string(data.get()))
             return data.get();
         const std::string_view text = data.get().as<ps_string>()->text();
@@ -314,9 +313,8 @@ private:
     }
 
     rip_status register_profile(ps_value given, int64_t n) {
-        const ps_holder data(ctx, pdf_is_stream(given)
-                                      ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
-                                      : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
+        const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
+                                                       : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
         if (!ps_is_string(data.get())) // the alternate does without it
             return rip_status::ok;
         const auto* bytes = data.get().as<ps_string>();

@@ -266,7 +266,7 @@ static inline ps_value quick_token(file_body* f, const char_class* classes, cons
                 return ps_no_value;
             number = ps_value::of_int(negative ? -static_cast<int64_t>(digits) : static_cast<int64_t>(digits));
         } else {
-            static constexpr double powers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
+            static constexpr double powers[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
                                                 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
             const uint8_t* const fraction = ++p;
             while (*p >= '0' && *p <= '9' && p < last)
@@ -326,8 +326,8 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
             ctx->error_object = token;
             return rip_status::undefined;
         }
-        const rip_status status = ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object())
-                                                         : ps_exec(ctx, *found);
+        const rip_status status =
+            ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
         if (status != rip_status::ok) {
             if (failed(status))
                 ctx->error_object = token;
@@ -542,9 +542,7 @@ private:
     }
 
     rip_status set_up_chain() {
-        next(is_page()                                 ? stage::save_page
-             : state.kind == content_kind::group       ? stage::begin_group
-                                                       : stage::begin_form);
+        next(is_page() ? stage::save_page : state.kind == content_kind::group ? stage::begin_group : stage::begin_form);
         if (rip_status status = pdf_ask_reports(ctx, state); failed(status))
             return status;
         if (is_page() && doc.transparency_devices[2]) {
@@ -625,8 +623,7 @@ private:
         if (!ps_get_float_array(state.form_bbox, box, 4))
             return rip_status::typecheck;
         rip_path* path = nullptr;
-        if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path);
-            failed(status))
+        if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path); failed(status))
             return status;
         const ps_holder held(ctx, path);
         const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
@@ -784,9 +781,7 @@ private:
 
 } // namespace
 
-static ps_value content_run(cont_frame* frame) {
-    return content_runner(frame->ctx, frame->as<pdf_exec_state>()).run();
-}
+static ps_value content_run(cont_frame* frame) { return content_runner(frame->ctx, frame->as<pdf_exec_state>()).run(); }
 
 // ----- the folder's record
 

@@ -94,10 +94,7 @@ static bool parse_entry(const char* text, xref_entry& entry) {
     int32_t generation = 0;
     std::from_chars(text, end, offset);
     std::from_chars(text + 11, text + 16, generation);
-    entry = {offset, generation,
-             text[17] == 'n'   ? xref_type::offset
-             : text[17] == 'f' ? xref_type::free
-                               : entry.type};
+    entry = {offset, generation, text[17] == 'n' ? xref_type::offset : text[17] == 'f' ? xref_type::free : entry.type};
     return true;
 }
 
@@ -181,8 +178,9 @@ static rip_status index_read(pdf_stream_cache::entry& entry, int64_t first, int6
 
 static rip_status stream_load(rip_context* ctx, pdf_document* doc, int32_t number) {
     pdf_stream_cache& cache = doc->streams;
-    const auto info = static_cast<size_t>(number) < doc->xref.size() && number >= 0 ? doc->xref[static_cast<size_t>(number)]
-                                                                                    : xref_entry{};
+    const auto info = static_cast<size_t>(number) < doc->xref.size() && number >= 0
+                          ? doc->xref[static_cast<size_t>(number)]
+                          : xref_entry{};
     // An object stream lies in the file itself, and its Length elsewhere than in itself.
     if (info.type == xref_type::compressed ||
         std::find(cache.loading.begin(), cache.loading.end(), number) != cache.loading.end())
@@ -279,9 +277,9 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
         return false;
     doc->flags |= pdf_repaired;
     const std::vector<uint8_t>& password = doc->security.password;
-    const ps_value name =
-        password.empty() ? ps_value(rip_status::ok)
-                         : ps_name_intern(ctx, {reinterpret_cast<const char*>(password.data()), password.size()});
+    const ps_value name = password.empty()
+                              ? ps_value(rip_status::ok)
+                              : ps_name_intern(ctx, {reinterpret_cast<const char*>(password.data()), password.size()});
     pdf_xref_result result;
     if (failed(pdf_xref_rebuild(ctx, ps_as_file(doc->file), result, name, doc->security.certificate)))
         return false;

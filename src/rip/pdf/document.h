@@ -74,7 +74,7 @@ struct pdf_document : ps_object { // type_pdf_file
     std::array<ps_value, 1024> objects; // dictionaries by object number, bucketed by its low bits
     ps_value page_resources;            // page number to inherited resources
     ps_value spot_functions;
-    ps_value lab_parameters; // what every Lab space begins with
+    ps_value lab_parameters;            // what every Lab space begins with
     std::array<ps_value, 2> font_slots; // the font loader's
     ps_value trailer;
     ps_value optional_content; // /OCProperties, or ps_no_value

@@ -197,9 +197,9 @@ private:
     // The colour under new transfer functions or halftones.
     rip_status derive_again(rip_context* ctx, pdf_colour& paint) const {
         colour_record& colour = paint.colour;
-        return colour.is_pattern() ? rip_status::ok
-                                   : colour_derive_levels(ctx, colour, colour.flags, paint.overprint,
-                                                          state->gs->overprint_mode);
+        return colour.is_pattern()
+                   ? rip_status::ok
+                   : colour_derive_levels(ctx, colour, colour.flags, paint.overprint, state->gs->overprint_mode);
     }
 
     // ----- entries that set a value
@@ -379,8 +379,8 @@ private:
         if (is_locked(ctx))
             return rip_status::ok;
         colours_changed = true;
-        ps_value operand = value == "Default"_n ? ps_ref(state->initial_rendering[initial])
-                                                : procedure_for(ctx, value, ps_null);
+        ps_value operand =
+            value == "Default"_n ? ps_ref(state->initial_rendering[initial]) : procedure_for(ctx, value, ps_null);
         if (!operand || operand == ps_no_value)
             operand = ps_null;
         return run_with(ctx, operand, operation);
@@ -520,8 +520,8 @@ private:
         case 16:
             if (!pdf_is_stream(value))
                 return rip_status::typecheck;
-            if (rip_status status = put(ctx, halftone, "Thresholds"_n,
-                                        pdf_stream_open_decoded(ctx, doc, value.as<pdf_stream>()));
+            if (rip_status status =
+                    put(ctx, halftone, "Thresholds"_n, pdf_stream_open_decoded(ctx, doc, value.as<pdf_stream>()));
                 failed(status))
                 return status;
             break;
@@ -543,8 +543,7 @@ private:
         if (given.is_name()) {
             const ps_value known =
                 ps_is_dict(doc->spot_functions) ? ps_dict_get(doc->spot_functions.as<ps_dict>(), given) : ps_no_value;
-            return known == ps_no_value ? rip_status::undefined
-                                        : put(ctx, halftone, "SpotFunction"_n, ps_ref(known));
+            return known == ps_no_value ? rip_status::undefined : put(ctx, halftone, "SpotFunction"_n, ps_ref(known));
         }
         if (ps_is_array(given) && given.object()->executable())
             return rip_status::ok;

@@ -98,8 +98,8 @@ private:
             return pdf_colour_install(ctx, *state, 0);
         case paint:
             next = painted;
-            return accepted(image_setup(ctx, stencil ? 1 : 0, image, stencil ? nullptr : &colour,
-                                        state->flags & exec_jpx_mask));
+            return accepted(
+                image_setup(ctx, stencil ? 1 : 0, image, stencil ? nullptr : &colour, state->flags & exec_jpx_mask));
         case painted:
             next = end;
             return std::exchange(gsaved, false) ? gs_pop(ctx) : rip_status::ok;
@@ -168,8 +168,8 @@ private:
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
         gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-        gs->paint_flags |= (state->gs->fill.overprint ? paint_overprint : 0) |
-                           (state->gs->overprint_mode ? paint_overprint_mode : 0);
+        gs->paint_flags |=
+            (state->gs->fill.overprint ? paint_overprint : 0) | (state->gs->overprint_mode ? paint_overprint_mode : 0);
         return accepted(dev_fwd_slot1_current(ctx, reason_setup));
     }
 
@@ -294,9 +294,10 @@ struct abbreviation {
     ps_value short_name, name;
 };
 constexpr abbreviation image_keys[] = {
-    {"D"_n, "Decode"_n},           {"F"_n, "Filter"_n},      {"H"_n, "Height"_n},    {"I"_n, "Interpolate"_n},
-    {"W"_n, "Width"_n},            {"DP"_n, "DecodeParms"_n}, {"IM"_n, "ImageMask"_n}, {"CS"_n, "ColorSpace"_n},
-    {"BPC"_n, "BitsPerComponent"_n}, {"Intent"_n, "Intent"_n},
+    {"D"_n, "Decode"_n},      {"F"_n, "Filter"_n},      {"H"_n, "Height"_n},
+    {"I"_n, "Interpolate"_n}, {"W"_n, "Width"_n},       {"DP"_n, "DecodeParms"_n},
+    {"IM"_n, "ImageMask"_n},  {"CS"_n, "ColorSpace"_n}, {"BPC"_n, "BitsPerComponent"_n},
+    {"Intent"_n, "Intent"_n},
 };
 
 rip_status op_begin_image(rip_context* ctx, ps_object*) { return ps_push(ctx, ps_mark); }
@@ -354,9 +355,7 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     return pdf_image_paint_push(ctx, *state, false, -1);
 }
 
-rip_status op_end_image(rip_context* ctx, ps_object*) {
-    return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value));
-}
+rip_status op_end_image(rip_context* ctx, ps_object*) { return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value)); }
 
 } // namespace
 

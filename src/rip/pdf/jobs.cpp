@@ -304,8 +304,7 @@ rip_status op_incremental_offsets(rip_context* ctx, ps_object*) {
 rip_status ask_page_questions(rip_context* ctx, int32_t& value, uint32_t& flags) {
     uint8_t question_88 = 1, question_89 = 0;
     value = 0;
-    if (rip_status status = accepted(dev_control(ctx, control::page_question_87, &value, sizeof value));
-        failed(status))
+    if (rip_status status = accepted(dev_control(ctx, control::page_question_87, &value, sizeof value)); failed(status))
         return status;
     if (rip_status status = accepted(dev_control(ctx, control::page_question_88, &question_88, 1)); failed(status))
         return status;
@@ -432,8 +431,8 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
     record->next = parent->resources;
 
     const bool grouped = ps_is_dict(group);
-    pdf_exec_state* state = pdf_exec_push(ctx, grouped ? content_kind::group : content_kind::stream,
-                                          content_stage::set_up_chain, doc);
+    pdf_exec_state* state =
+        pdf_exec_push(ctx, grouped ? content_kind::group : content_kind::stream, content_stage::set_up_chain, doc);
     if (!state) {
         pdf_resources_release(ctx, record);
         return rip_status::execstackoverflow;
@@ -528,11 +527,7 @@ const operator_row pdf_job_operators[] = {
 };
 
 const operator_row pdf_small_operators[] = {
-    {"BX", op_begin_compatibility},
-    {"EX", op_end_compatibility},
-    {"PS", op_postscript},
-    {"R", op_reference},
-    {},
+    {"BX", op_begin_compatibility}, {"EX", op_end_compatibility}, {"PS", op_postscript}, {"R", op_reference}, {},
 };
 
 } // namespace rip

@@ -268,10 +268,10 @@ rip_status layers_marked(rip_context* ctx, layer_state& state, const marked_cont
         const pdf_exec_state* content = pdf_current_exec(ctx);
         if (state.hidden || !content || !(event.tag == "OC"_n) || !ps_is_dict(content->document->optional_content))
             return rip_status::ok;
-        const ps_value group = event.properties.is_name()
-                                   ? pdf_resource_lookup(content->resources, resource_category::properties,
-                                                         event.properties)
-                                   : event.properties;
+        const ps_value group =
+            event.properties.is_name()
+                ? pdf_resource_lookup(content->resources, resource_category::properties, event.properties)
+                : event.properties;
         bool visible = true;
         if (group != ps_no_value)
             if (rip_status status = pdf_oc_visible(ctx, content->document, group, visible); failed(status))
@@ -323,7 +323,7 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
 
 const dev_class pdf_optional_content_device = {
     .name = device_name,
-    .flags = dev_inherited & ~uint32_t{dev_base},
+    .flags = 0, // those of the chain behind it
     .state = 0,
     .fill = layers_fill,
     .stroke = layers_stroke,
@@ -406,8 +406,12 @@ rip_status op_set_configuration(rip_context* ctx, ps_object*) {
 } // namespace
 
 const operator_row pdf_marked_operators[] = {
-    {"BMC", op_marked, 0}, {"MP", op_marked, 0},  {"BDC", op_marked, has_properties}, {"DP", op_marked, has_properties},
-    {"EMC", op_end_marked}, {},
+    {"BMC", op_marked, 0},
+    {"MP", op_marked, 0},
+    {"BDC", op_marked, has_properties},
+    {"DP", op_marked, has_properties},
+    {"EMC", op_end_marked},
+    {},
 };
 
 const operator_row pdf_oc_operators[] = {{"PDFSetOCCD", op_set_configuration}, {}};

@@ -227,9 +227,9 @@ rip_status op_page_rotation(rip_context* ctx, ps_object*) {
 } // namespace
 
 const operator_row pdf_page_operators[] = {
-    {"PDFpagebbox", op_page_box, 0},     {"PDFpagecropbox", op_page_box, 1},
-    {"PDFpageartbox", op_page_box, 2},   {"PDFpagetrimbox", op_page_box, 3},
-    {"PDFpagebleedbox", op_page_box, 4}, {"PDFpagecount", op_page_count},
+    {"PDFpagebbox", op_page_box, 0},       {"PDFpagecropbox", op_page_box, 1},
+    {"PDFpageartbox", op_page_box, 2},     {"PDFpagetrimbox", op_page_box, 3},
+    {"PDFpagebleedbox", op_page_box, 4},   {"PDFpagecount", op_page_count},
     {"PDFpagerotation", op_page_rotation}, {},
 };
 

@@ -232,8 +232,8 @@ private:
             const pdf_gstate& own = *state->gs;
             if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
                 gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-                gs->paint_flags |= (own.fill.overprint ? paint_overprint : 0) |
-                                   (own.overprint_mode ? paint_overprint_mode : 0);
+                gs->paint_flags |=
+                    (own.fill.overprint ? paint_overprint : 0) | (own.overprint_mode ? paint_overprint_mode : 0);
                 if (rip_status status = dev_fwd_slot1_current(ctx, reason_setup); failed(status))
                     return status;
             }
@@ -311,7 +311,8 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     auto* source = found.as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))
         return push_shading(ctx, *state, found);
-    ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global); // the background is for patterns
+    ps_dict* copy =
+        ps_dict_new(ctx, source->capacity, source->attributes & attr_global); // the background is for patterns
     if (!copy)
         return rip_status::VMerror;
     const ps_holder held(ctx, copy);

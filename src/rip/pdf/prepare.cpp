@@ -407,9 +407,9 @@ private:
         pdf_document* doc = state->document;
         const ps_value subtype = pdf_dict_resolve_in_place(ctx, doc, dict, "Subtype"_n);
         if (subtype == "Image"_n) {
-            for (ps_value key : {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n,
-                                 "Decode"_n, "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n,
-                                 "Intent"_n})
+            for (ps_value key :
+                 {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n, "Decode"_n,
+                  "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n})
                 if (pdf_dict_resolve_in_place(ctx, doc, dict, key) == ps_no_value &&
                     ps_dict_get(dict, key) != ps_no_value)
                     static_cast<void>(replace(ctx, dict, key, ps_no_value));
@@ -426,8 +426,7 @@ private:
         pdf_document* doc = state->document;
         const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
         const ps_value group = pdf_dict_resolve_in_place(ctx, doc, dict, "Group"_n);
-        const ps_value procedure =
-            pdf_form_paintproc_new(ctx, doc, stream, resources, group, !ps_is_dict(group));
+        const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, group, !ps_is_dict(group));
         if (procedure.is_error())
             return procedure.status();
         if (rip_status status = replace(ctx, dict, "PaintProc"_n, procedure); failed(status))
@@ -467,8 +466,8 @@ private:
         const ps_value type = pdf_dict_resolve_in_place(ctx, doc, dict, "PatternType"_n);
         if (pdf_is_stream(object.get()) && type == ps_value::of_int(1)) {
             const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
-            const ps_value procedure = pdf_form_paintproc_new(ctx, doc, object.get().as<pdf_stream>(), resources,
-                                                              ps_null, true);
+            const ps_value procedure =
+                pdf_form_paintproc_new(ctx, doc, object.get().as<pdf_stream>(), resources, ps_null, true);
             if (procedure.is_error())
                 return procedure;
             if (rip_status status = replace(ctx, dict, "PaintProc"_n, procedure); failed(status))
@@ -532,8 +531,8 @@ private:
         const dict_entry entry = dict->entries[slot - 1];
         const ps_holder reference(ctx, ps_ref(entry.value));
         if (ctx->params.pdf_validate_cached_data) {
-            ps_string* check = ps_string_from(
-                ctx, {reinterpret_cast<const char*>(&ctx->gs->ctm), sizeof(rip_matrix)}, 0);
+            ps_string* check =
+                ps_string_from(ctx, {reinterpret_cast<const char*>(&ctx->gs->ctm), sizeof(rip_matrix)}, 0);
             if (!check)
                 return rip_status::VMerror;
             auto* instance = made.get().as<ps_dict>();

@@ -138,8 +138,7 @@ private:
 
     // Takes over the reference. The last one with a Root counts.
     void found_trailer(ps_value dict) {
-        if (!ps_is_dict(dict) ||
-            (ps_is_dict(trailer) && ps_dict_get(dict.as<ps_dict>(), "Root"_n) == ps_no_value)) {
+        if (!ps_is_dict(dict) || (ps_is_dict(trailer) && ps_dict_get(dict.as<ps_dict>(), "Root"_n) == ps_no_value)) {
             ps_unref(ctx, dict);
             return;
         }

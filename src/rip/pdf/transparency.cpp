@@ -24,7 +24,7 @@ static bool is_special_separation(const colour_record& colour) {
 void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state) {
     pdf_gstate& gs = *state.gs;
     tr_params& params = gs.transparency;
-    uint8_t flags = gs.saved      ? gs.saved->transparency.mark_flags
+    uint8_t flags = gs.saved       ? gs.saved->transparency.mark_flags
                     : state.parent ? state.parent->gs->transparency.mark_flags
                                    : uint8_t{0};
     if (!gs.saved && state.parent)
@@ -64,8 +64,9 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
 
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
     static constexpr ps_value names[] = {
-        "Normal"_n,    "Multiply"_n,  "Screen"_n,    "Difference"_n, "Darken"_n,     "Lighten"_n, "ColorDodge"_n, "ColorBurn"_n,
-        "Exclusion"_n, "HardLight"_n, "Overlay"_n,   "SoftLight"_n,  "Luminosity"_n, "Hue"_n,     "Saturation"_n, "Color"_n,
+        "Normal"_n,     "Multiply"_n,  "Screen"_n,     "Difference"_n, "Darken"_n,  "Lighten"_n,
+        "ColorDodge"_n, "ColorBurn"_n, "Exclusion"_n,  "HardLight"_n,  "Overlay"_n, "SoftLight"_n,
+        "Luminosity"_n, "Hue"_n,       "Saturation"_n, "Color"_n,
     };
     if (value.is_null() || value == ps_no_value)
         return rip_status::ok;
@@ -92,7 +93,13 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
 
 namespace {
 
-enum group_flags { group_knockout = 1, group_isolated = 2, group_of_page = 4, group_softmask = 8, group_undeclared = 0x80 };
+enum group_flags {
+    group_knockout = 1,
+    group_isolated = 2,
+    group_of_page = 4,
+    group_softmask = 8,
+    group_undeclared = 0x80
+};
 
 struct group_begin_frame {
     enum step : uint8_t { save, read, begin, enter, transfer, backdrop, backdrop_set, done };

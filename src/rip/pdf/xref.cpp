@@ -73,7 +73,7 @@ public:
         }
         result.start = sections[0].offset;
         result.from_stream = sections[0].is_stream;
-        result.trailer = ps_ref(sections[0].dict);
+        result.trailer = ps_ref(ps_value(trailer(sections[0])));
         return ends ? collect_ends(*ends) : rip_status::ok;
     }
 
@@ -138,8 +138,7 @@ private:
             if (c == 't')
                 break;
             subsection part{};
-            if (!take_number(ctx, file, part.first) || !skip_blanks(ctx, file) ||
-                !take_number(ctx, file, part.count))
+            if (!take_number(ctx, file, part.first) || !skip_blanks(ctx, file) || !take_number(ctx, file, part.count))
                 return rip_status::ioerror;
             while ((c = peek(ctx, file)) == ' ' || c == '\t')
                 static_cast<void>(ps_file_getc(ctx, file));
@@ -285,8 +284,7 @@ private:
         if (pdf_get_int(ps_dict_get(trailer(s), "Length"_n), &data) && data > 0 && data < length - s.body)
             static_cast<void>(ps_file_seek(ctx, file, s.body + data));
         const bool fine = skip_past(ctx, file, "endstream") && skip_blanks(ctx, file) &&
-                          take_word(ctx, file, "endobj") && skip_blanks(ctx, file) &&
-                          take_word(ctx, file, "startxref");
+                          take_word(ctx, file, "endobj") && skip_blanks(ctx, file) && take_word(ctx, file, "startxref");
         return fine ? rip_status::ok : rip_status::ioerror;
     }
 
@@ -300,8 +298,7 @@ private:
             if (c < 0 || !c || !strchr(" \r\n<", c))
                 continue;
             const ps_holder object(ctx, pdf_scan_object(ctx, file, nullptr, -1, 0, true, false));
-            return ps_is_dict(object.get()) &&
-                   ps_dict_get(object.get().as<ps_dict>(), "Linearized"_n).is_number();
+            return ps_is_dict(object.get()) && ps_dict_get(object.get().as<ps_dict>(), "Linearized"_n).is_number();
         }
         return false;
     }
