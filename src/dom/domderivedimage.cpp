@@ -1,10 +1,9 @@
 // Images made from other images, and images in memory.
-#include "common/libpack/derivedimages.h"
+#include "dom/domimageimpl.h"
 
-#include "dom/domclassid.h"
+#include "common/libpack/derivedimages.h"
 #include "dom/domcolorspace.h"
 #include "dom/domimagefilter.h"
-#include "dom/domregister.h"
 
 namespace DIZ {
 
@@ -17,70 +16,7 @@ DOM_RECORD_BODY(IDOMRecombineAlphaImage::Data, Data);
 
 namespace {
 
-template<class Data> class CRecordDecoder : public IImageDecoder {
-public:
-    CRecordDecoder(IEDLClassFactory* factory, const Data& image) : m_factory(factory), m_image(image) {}
-    shared_ptr<IImageFrame> openFrame(uint32_t index) override {
-        if (index)
-            throwError(errBadArguments);
-        return openImageFrame(m_factory, m_image);
-    }
-
-private:
-    IEDLClassFactory* m_factory;
-    const Data m_image;
-};
-
-// Content hashes of several objects, folded into one state. An absent object counts as 0.
-class CHashes {
-public:
-    explicit CHashes(uint64_t& state) : m_state(state) {}
-    bool complete() const { return m_complete; }
-
-    template<class T> CHashes& add(const shared_ptr<T>& object) {
-        uint64_t hash = 0;
-        m_complete = m_complete && (!object || object->hash(hash));
-        hashValue(hash, m_state);
-        return *this;
-    }
-    template<class T> CHashes& add(const CEDLVector<shared_ptr<T>>& objects) {
-        for (const auto& object : objects)
-            add(object);
-        return *this;
-    }
-    template<class T> CHashes& addValue(const T& value) {
-        hashValue(value, m_state);
-        return *this;
-    }
-
-private:
-    uint64_t& m_state;
-    bool m_complete = true;
-};
-
-// T::Data is all that the image is.
-template<class T, const CClassID& id> class CDOMDerivedImage : public CDOMImageResourceImpl<T> {
-public:
-    using Data = typename T::Data;
-
-    const CClassID& getClassID() const override { return id; }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        return record && isComplete(*record) && CDOMImageResourceImpl<T>::init(params);
-    }
-    shared_ptr<IImageDecoder> createImageDecoder(IEDLClassFactory* factory,
-                                                 const shared_ptr<IDOMImageProperties>&) override {
-        if (!factory)
-            throwError(errBadArguments);
-        CEDLLock lock(this->m_lock);
-        return new CRCObjectSingle<CRecordDecoder<Data>>(factory, this->m_data);
-    }
-
-protected:
-    virtual bool isComplete(const Data& data) const = 0;
-};
-
-class CDOMTrivialImage : public CDOMDerivedImage<IDOMTrivialImage, classid::CDOMTrivialImage> {
+class CDOMTrivialImage : public CDOMRecordImage<IDOMTrivialImage, classid::CDOMTrivialImage> {
     bool isComplete(const Data& data) const override { return bool(data.space); }
     bool computeHash(uint64_t& state) override {
         hashBytes(m_data.samples.data(), m_data.samples.size(), state);
@@ -94,7 +30,7 @@ class CDOMTrivialImage : public CDOMDerivedImage<IDOMTrivialImage, classid::CDOM
     }
 };
 
-class CDOMCachedImage : public CDOMDerivedImage<IDOMCachedImage, classid::CDOMCachedImage> {
+class CDOMCachedImage : public CDOMRecordImage<IDOMCachedImage, classid::CDOMCachedImage> {
 public:
     shared_ptr<IDOMImageProperties> getImageProperties() override { return getSourceImage()->getImageProperties(); }
     shared_ptr<IDOMImage> getSourceImage() const override {
@@ -121,12 +57,12 @@ private:
     }
 };
 
-class CDOMCompositeImage : public CDOMDerivedImage<IDOMCompositeImage, classid::CDOMCompositeImage> {
+class CDOMCompositeImage : public CDOMRecordImage<IDOMCompositeImage, classid::CDOMCompositeImage> {
     bool isComplete(const Data& data) const override { return !data.images.empty(); }
     bool computeHash(uint64_t& state) override { return CHashes(state).add(m_data.images).complete(); }
 };
 
-class CDOMRecombineImage : public CDOMDerivedImage<IDOMRecombineImage, classid::CDOMRecombineImage> {
+class CDOMRecombineImage : public CDOMRecordImage<IDOMRecombineImage, classid::CDOMRecombineImage> {
     bool isComplete(const Data& data) const override {
         return data.space && data.planes.size() == data.space->getNumComponents();
     }
@@ -140,14 +76,14 @@ class CDOMRecombineImage : public CDOMDerivedImage<IDOMRecombineImage, classid::
     }
 };
 
-class CDOMRecombineAlphaImage : public CDOMDerivedImage<IDOMRecombineAlphaImage, classid::CDOMRecombineAlphaImage> {
+class CDOMRecombineAlphaImage : public CDOMRecordImage<IDOMRecombineAlphaImage, classid::CDOMRecombineAlphaImage> {
     bool isComplete(const Data& data) const override { return data.colorImage && data.alphaImage; }
     bool computeHash(uint64_t& state) override {
         return CHashes(state).add(m_data.colorImage).add(m_data.alphaImage).addValue(m_data.alphaIsMask).complete();
     }
 };
 
-class CDOMFilteredImage : public CDOMDerivedImage<IDOMFilteredImage, classid::CDOMFilteredImage> {
+class CDOMFilteredImage : public CDOMRecordImage<IDOMFilteredImage, classid::CDOMFilteredImage> {
 public:
     shared_ptr<IDOMImageProperties> getImageProperties() override { return getSourceImage()->getImageProperties(); }
 
@@ -192,15 +128,6 @@ private:
         return hashes.complete();
     }
 };
-
-template<class T> shared_ptr<T> createImage(IEDLClassFactory* factory, const CClassID& id, typename T::Data& data) {
-    if (!factory)
-        throwError(errBadArguments);
-    auto image = createInstance<T>(factory, id, &data);
-    if (!image)
-        throwError(errCreateDOMObject);
-    return image;
-}
 
 } // namespace
 

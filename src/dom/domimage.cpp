@@ -1,25 +1,16 @@
-#include "dom/domimage.h"
+#include "dom/domimageimpl.h"
 
-#include "common/libpack/imagecodec.h"
 #include "controller/isession.h"
 #include "controller/streamclasses.h"
 #include "controller/tempstore.h"
-#include "dom/domclassid.h"
 #include "dom/domcolorspace.h"
-#include "dom/domimagebrush.h"
 #include "dom/domimagefilter.h"
-#include "dom/domregister.h"
-
-#include "drunvexa/contentdetails.h"
 
 #include <map>
 
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMRawImage::Data, Data);
-DOM_RECORD_BODY(IDOMPDFImage::Data, Data);
-DOM_RECORD_BODY(IDOMPCLImage::Data, Data);
-DOM_RECORD_BODY(IDOMPDFAlternateImage::Data, Data);
 
 shared_ptr<IImageEncoder> IDOMImage::createImageEncoder(const shared_ptr<ISession>&, const shared_ptr<IOutputStream>&,
                                                         const shared_ptr<IDOMImageProperties>&) {
@@ -179,13 +170,6 @@ private:
         return true;
     }
 };
-
-template<class T> shared_ptr<T> createImage(IEDLClassFactory* factory, const CClassID& id, typename T::Data& data) {
-    auto image = createInstance<T>(factory, id, &data);
-    if (!image)
-        throwError(errCreateDOMObject);
-    return image;
-}
 
 struct FrameSettings {
     shared_ptr<IDOMColorSpace> space;

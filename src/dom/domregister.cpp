@@ -41,6 +41,7 @@ static CDOMClasses (*const classLists[])() = {
     resourceClasses,
     imageClasses,
     derivedImageClasses,
+    pdfImageClasses,
     imageFilterClasses,
     iccProfileClasses,
     glyphsClasses,

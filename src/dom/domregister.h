@@ -46,6 +46,7 @@ CDOMClasses meshShadingClasses();
 CDOMClasses resourceClasses();
 CDOMClasses imageClasses();
 CDOMClasses derivedImageClasses();
+CDOMClasses pdfImageClasses();
 CDOMClasses imageFilterClasses();
 CDOMClasses iccProfileClasses();
 CDOMClasses glyphsClasses();

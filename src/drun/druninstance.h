@@ -34,6 +34,7 @@ public:
     static shared_ptr<CDrunInstance> create(const shared_ptr<ISession>& session);
 
     // idle -> rendering       beginRenderJob
+    // idle -> decompression   beginDecompressionJob
     // any job -> idle         endJob; throws errRIP when anything failed during the job
     void beginRenderJob();
     void endJob();
@@ -45,6 +46,25 @@ public:
                                            const std::vector<CFrameBufferInfo>& planes,
                                            const CRenderParameters& parameters);
     void setTrueTypeNotDef(bool show);
+
+    // Streams through the engine's filters, the first one first. Names and parameters are PostScript.
+    struct CFilterStage {
+        CEDLString name;       // "/LZWDecode"
+        CEDLString parameters; // "<< >>", or nothing
+    };
+    void beginDecompressionJob();
+    // A file name by which the parameters of the next call can refer to the stream.
+    CEDLString addDecompressionStream(const shared_ptr<IInputStream>& stream);
+    // Errors in the data behind the expected length don't count.
+    shared_ptr<IEDLTempStoreObject> decodeStream(const shared_ptr<IInputStream>& stream,
+                                                 const std::vector<CFilterStage>& filters, int64_t expectedLength);
+    struct CJPXInfo {
+        shared_ptr<IDOMColorSpace> space;
+        uint8_t bitsPerComponent;
+    };
+    // What a JPEG 2000 image behind these filters says of itself; its alpha goes to the mask, unless that is null.
+    CJPXInfo analyseJPXStream(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters,
+                              int32_t sMaskInData, const shared_ptr<IOutputStream>& mask);
 
     // End the text with white space, or its last word isn't read yet.
     void runPostScript(const CEDLString& text);
@@ -64,6 +84,7 @@ private:
 
     void startDrun(eDrunJob job);
     void claim();
+    void openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters);
     void checkForErrors(bool strict);
     void onDrunMessage(std::string_view text);
     void pollInterrupt();
@@ -82,6 +103,7 @@ private:
     eDrunJob m_job = eDrunJobNone;
     bool m_started = false; // the interpreter has run: the next job starts it afresh
     std::unique_ptr<CPageContext> m_pageContext;
+    uint32_t m_decompressionStreams = 0;
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;
 

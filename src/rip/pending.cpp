@@ -8,7 +8,6 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
-#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <cstring>
@@ -50,10 +49,6 @@ namespace rip {
     constexpr std::string_view text = "%%[ Warning: an image is left out ]%%\n";
     rip_host_message(ctx, text.data(), text.size());
     return rip_status::ok;
-}
-[[gnu::weak]] rip_status function_create(rip_context*, ps_value) { return rip_status::undefined; }
-[[gnu::weak]] rip_status function_eval(rip_context*, const function_record*, const float*, float*) {
-    return rip_status::undefined;
 }
 
 // ----- fonts

@@ -10,6 +10,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
+#include "rip/shading/function.h"
 
 namespace rip {
 
@@ -19,7 +20,8 @@ extern const rip_module files_module;
 // images
 extern const operator_row filter_operators[];
 
-// clang-format off: one row a line
+// One row a line.
+// clang-format off
 const operator_row* const operator_tables[] = {
     exec_operators,
     control_operators,
@@ -46,8 +48,10 @@ const operator_row* const operator_tables[] = {
     paint_operators,
     upath_operators,
     page_operators,
+    display_list_operators,
     colour_operators,
     halftone_operators,
+    function_operators,
     pdf_job_operators,
     pdf_page_operators,
     pdf_oc_operators,
@@ -55,25 +59,51 @@ const operator_row* const operator_tables[] = {
 };
 
 const operator_row* const pdf_operator_tables[] = {
-    gstate_pdf_operators, path_pdf_operators,    pdf_state_operators,  pdf_colour_operators,
-    pdf_paint_operators,  pdf_xobject_operators, pdf_marked_operators, pdf_image_operators,
-    pdf_text_operators,   pdf_show_operators,    pdf_small_operators,  nullptr,
+    gstate_pdf_operators,
+    path_pdf_operators,
+    pdf_state_operators,
+    pdf_colour_operators,
+    pdf_paint_operators,
+    pdf_xobject_operators,
+    pdf_marked_operators,
+    pdf_image_operators,
+    pdf_text_operators,
+    pdf_show_operators,
+    pdf_small_operators,
+    nullptr,
 };
 
 const rip_module* const rip_modules[] = {
-    &files_module, &display_list_module, &colour_module, &graphics_module, &pdf_module, nullptr,
+    &files_module,
+    &display_list_module,
+    &colour_module,
+    &graphics_module,
+    &pdf_module,
+    nullptr,
 };
 
 const dev_class* const device_classes[] = {
-    &null_device,      &nullfilter_device, &page_device,
-    &dither_device,    &mask_device,       &page_list_device,
-    &pagefront_device, &plates_device,     &pdf_optional_content_device,
+    &null_device,
+    &nullfilter_device,
+    &page_device,
+    &dither_device,
+    &mask_device,
+    &page_list_device,
+    &form_list_device,
+    &pattern_list_device,
+    &pagefront_device,
+    &plates_device,
+    &pdf_optional_content_device,
     nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.
 const output_type* const output_type_tables[] = {
-    raster_output_types, reduced_output_types, dither_output_types, plates_output_types, nullptr,
+    raster_output_types,
+    reduced_output_types,
+    dither_output_types,
+    plates_output_types,
+    nullptr,
 };
 
 // clang-format on

@@ -1,4 +1,4 @@
-// Frames of the images that are made from other images, or lie in memory.
+// Frames of the images that are made from other images, lie in memory, or came with PCL.
 #pragma once
 
 #include "common/libpack/imagecodec.h"
@@ -13,6 +13,7 @@ shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMFilt
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMCompositeImage::Data& image);
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMRecombineImage::Data& image);
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMRecombineAlphaImage::Data& image);
+shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPCLImage::Data& image);
 
 // For any thread.
 class ICachedImageRows : public IRCObject {

@@ -351,4 +351,55 @@ TEST_F(ImageFilters, cachedImagesAndHashes) {
     EXPECT_EQ(read(image), (Rows{{251, 250, 249}}));
 }
 
+TEST_F(ImageFilters, pcl) {
+    auto image = [&](std::string_view data, int32_t height, uint32_t compression) -> shared_ptr<IDOMImage> {
+        auto stream = IInputStream::createFromMemory(factory, data.data(), int64_t(data.size()), true, false);
+        return IDOMPCLImage::create(factory, stream, gray, 8, 3, height, 2, compression);
+    };
+    const auto row = [&](const shared_ptr<IImageFrame>& frame) {
+        CEDLBuffer bytes(frame->getRowBytes());
+        frame->readScanLine(bytes.data(), bytes.length());
+        return CEDLString(bytes.begin(), bytes.end());
+    };
+    auto frame = image("abcdefgh", 2, IDOMPCLImage::eUncompressed)->getImageFrame(factory);
+    frame->skipScanLines(1);
+    EXPECT_EQ(row(frame), "efgh");
+    EXPECT_EQ(errorOf([&] { row(frame); }), errImageDecode);
+
+    // A run goes on in the next row.
+    frame = image({"\xfb"
+                   "a\x80\x01"
+                   "bc",
+                   6},
+                  2, IDOMPCLImage::eRunLength)
+                ->getImageFrame(factory);
+    EXPECT_EQ(row(frame), "aaaa");
+    EXPECT_EQ(row(frame), "aabc");
+    EXPECT_NE(errorOf([&] {
+                  row(image("\x05"
+                            "ab",
+                            1, IDOMPCLImage::eRunLength)
+                          ->getImageFrame(factory));
+              }),
+              0);
+
+    // Each row changes the one above, also across the parts of a composite image.
+    const std::string_view all("\x05\0\x60"
+                               "abcd",
+                               7),
+        second("\x02\0\x02"
+               "x\0\0",
+               6);
+    auto both = IDOMCompositeImage::create(
+        factory, {image(all, 1, IDOMPCLImage::eDeltaRow), image(second, 2, IDOMPCLImage::eDeltaRow)});
+    frame = both->getImageFrame(factory);
+    EXPECT_EQ(row(frame), "abcd");
+    EXPECT_EQ(row(frame), "abxd");
+    EXPECT_EQ(row(frame), "abxd");
+    const std::string_view beyond("\x03\0\x23"
+                                  "xy",
+                                  5);
+    EXPECT_EQ(errorOf([&] { row(image(beyond, 1, IDOMPCLImage::eDeltaRow)->getImageFrame(factory)); }), errImageDecode);
+}
+
 } // namespace

@@ -8,6 +8,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
+#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <cstring>
@@ -54,7 +55,8 @@ ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value va
     ps_holder function(ctx, pdf_function_resolve(ctx, doc, value));
     if (function.get().is_error())
         return function.get();
-    if (rip_status status = function_create(ctx, function.get()); failed(status))
+    std::shared_ptr<const rip::function> compiled;
+    if (rip_status status = function_create(ctx, function.get(), compiled); failed(status))
         return status;
     ps_array* procedure = ps_array_new(ctx, 2, ctx->vm_mode);
     if (!procedure)

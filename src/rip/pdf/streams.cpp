@@ -52,6 +52,8 @@ bool ends_there(rip_context* ctx, ps_file* file, int64_t end) {
 } // namespace
 
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
+    if (!doc)
+        return rip_status::invalidcontext;
     ps_file* file = ps_as_file(doc->file);
     const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, stream->dictionary, "Length"_n));
     const bool repairs = ctx->params.repair_broken_pdf;

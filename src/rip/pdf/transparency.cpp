@@ -285,23 +285,23 @@ private:
         function = pdf_function_resolve(ctx, state->document, given.get());
         if (function.is_error())
             return std::exchange(function, rip_status::ok).status();
-        if (rip_status status = function_create(ctx, function); failed(status))
+        std::shared_ptr<const rip::function> compiled;
+        if (rip_status status = function_create(ctx, function, compiled); failed(status))
             return status;
-        auto* compiled = static_cast<function_record*>(pdf_dict_of(function)->represents);
-        if (!compiled || compiled->type != type_function || compiled->inputs != 1 || compiled->outputs != 1)
+        if (compiled->inputs() != 1 || compiled->outputs != 1)
             return rip_status::rangecheck;
         std::array<uint16_t, 257> table;
         for (size_t i = 0; i < table.size(); ++i) {
             const float in = static_cast<float>(i) / 256;
             float out = 0;
-            if (rip_status status = function_eval(ctx, compiled, &in, &out); failed(status))
+            if (rip_status status = (*compiled)(&in, &out); failed(status))
                 return status;
             table[i] = static_cast<uint16_t>(std::round(std::clamp(out, 0.0F, 1.0F) * 32768));
         }
         if (rip_status status = accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table));
             failed(status))
             return status;
-        return accepted(dev_control(ctx, control::softmask_transfer_function, compiled));
+        return accepted(dev_control(ctx, control::softmask_transfer_function, pdf_dict_of(function)->represents));
     }
 
     // The current colour, which is painted over the whole mask.
