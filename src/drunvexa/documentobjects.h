@@ -2,7 +2,7 @@
 // derive from these.
 #pragma once
 
-#include "drunvexa/contentdetails.h"
+#include "drunvexa/optionalcontent.h"
 
 #include "controller/filespec.h"
 #include "controller/geometry.h"
@@ -29,12 +29,6 @@ public:
     // In 1/96 inch from the page's top left corner; false without one.
     virtual bool getRect(DIZ::Rect& rect) = 0;
     virtual void setRect(const DIZ::Rect& rect) = 0;
-};
-
-// A document's layers and which of them are on.
-class IOptionalContent : public DIZ::IRCObject {
-public:
-    virtual shared_ptr<IOptionalContent> clone() = 0;
 };
 
 class IStructure : public DIZ::IRCObject {
