@@ -3,6 +3,7 @@
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/domdv/hostrecord.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
@@ -111,6 +112,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
             return nullptr;
         }
     };
+    config.output_types = DrunVexa::domOutputTypes;
     config.release_user_object[0] = releaseSDKObject;
     config.reserve_size = getReserveSize;
     config.raster_memory = getRasterMemorySize;
@@ -121,7 +123,7 @@ void CDrunInstance::claim() {
         throwError(errUndefined);
 }
 
-void CDrunInstance::startDrun(eDrunJob job) {
+void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord) {
     if (m_job != eDrunJobNone)
         throwError(errUndefined);
     claim();
@@ -129,6 +131,7 @@ void CDrunInstance::startDrun(eDrunJob job) {
     m_interrupted = false;
     if (m_started)
         rip::rip_instance_reboot(m_context);
+    m_hostRecord = std::move(hostRecord);
     m_devices = {rip::rom_device("%lib%"),
                  rip::rom_device("%font%"),
                  rip::rom_device("%resource%"),
@@ -141,6 +144,7 @@ void CDrunInstance::startDrun(eDrunJob job) {
     m_job = job;
     m_started = true;
     m_context->dom = m_pageContext.get();
+    m_context->capture = m_hostRecord.get();
     if (rip::rip_start(m_context, m_devices.data()) != 0 || failed(registerDOMOperators(m_context))) {
         m_job = eDrunJobNone;
         throwError(errUndefined);
@@ -154,6 +158,8 @@ void CDrunInstance::endJob() {
     m_lastEngineError = 0;
     rip::rip_bind_thread(m_context);
     rip::rip_end_input(m_context);
+    if (m_hostRecord)
+        DrunVexa::unregisterDOMDevices(m_context);
     m_context->dom = nullptr;
     m_pageContext.reset();
     m_files.removeAllFiles();

@@ -10,7 +10,10 @@
 
 namespace DrunVexa {
 class IProgressMonitor;
-}
+struct CHostRecord;
+struct CPDFReference;
+struct CPageBoxes;
+} // namespace DrunVexa
 
 namespace DIZ {
 
@@ -26,6 +29,16 @@ enum eDrunJob : int32_t {
     eDrunJobPostScriptOutput,
     eDrunJobPDFOutput,
     eDrunJobDOMDevice,
+};
+
+struct CPDFJobSettings {
+    shared_ptr<IInputStream> stream;
+    int64_t objectStoreId = 0; // of the document's objects; not 0
+    CEDLString password;       // UTF-8
+    shared_ptr<IInputStream> certificate;
+    bool blockFontFallback = false;
+    bool remapIdentityFonts = true;
+    int32_t renderingIntent = 1; // 0 perceptual, 1 relative, 2 saturation, 3 absolute
 };
 
 // Used by one thread at a time. After an error of the engine (errRIP, errAborted) drop the instance.
@@ -46,6 +59,13 @@ public:
                                            const CRenderParameters& parameters);
     void setTrueTypeNotDef(bool show);
 
+    // Opens the file and gives the number of its pages. Throws errOpenPDF or errEncryptedPDF.
+    uint32_t beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
+    // Pages count from 0. Boxes in points, y up, user unit included.
+    DrunVexa::CPageBoxes getPageInfo(uint32_t page);
+    DrunVexa::CPDFReference getPageReference(uint32_t page);
+    shared_ptr<IDOMFixedPage> getPage(uint32_t page);
+
     // End the text with white space, or its last word isn't read yet.
     void runPostScript(const CEDLString& text);
     void setProgressMonitor(const shared_ptr<DrunVexa::IProgressMonitor>& monitor);
@@ -62,7 +82,9 @@ private:
         shared_ptr<IInputStream> stream;
     };
 
-    void startDrun(eDrunJob job);
+    void startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord = nullptr);
+    rip::pdf_document* getDocument() const;
+    rip::ps_value getPageObject(uint32_t page);
     void claim();
     void checkForErrors(bool strict);
     void onDrunMessage(std::string_view text);
@@ -81,7 +103,9 @@ private:
     std::vector<rip::fs_device> m_devices;
     eDrunJob m_job = eDrunJobNone;
     bool m_started = false; // the interpreter has run: the next job starts it afresh
-    std::unique_ptr<CPageContext> m_pageContext;
+    std::unique_ptr<CPageContext> m_pageContext; // of jobs that draw pages
+    // Of jobs that make pages. Kept until the engine has let go of its devices.
+    std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord;
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;
 
