@@ -23,9 +23,9 @@ struct BandPages : testing::Test {
     // The last gray page. `options` are those of the output type.
     Pixels page(const std::string& type, const std::string& options, const std::string& program) {
         const std::string file = "bandpages_test.raw"; // in the folder of the instance's %os%
-        instance.runJob("<< /OutputDevice (" + type + ";dpi=72;width=" + std::to_string(width) + "p;height=" +
-                        std::to_string(height) + "p;bits=8;format=vexaraw;filename=%%os%%" + file + options +
-                        ") >> setpagedevice\n" + program + "\nshowpage\n");
+        instance.runJob("<< /OutputDevice (" + type + ";dpi=72;width=" + std::to_string(width) +
+                        "p;height=" + std::to_string(height) + "p;bits=8;format=vexaraw;filename=%%os%%" + file +
+                        options + ") >> setpagedevice\n" + program + "\nshowpage\n");
         EXPECT_EQ(instance.takeOutput(), "");
         std::ifstream in(file, std::ios::binary);
         const std::string bytes{std::istreambuf_iterator<char>(in), {}};
@@ -74,9 +74,10 @@ TEST_F(BandPages, Clips) {
 
 // More marks, with states between them, than fit the small budget.
 TEST_F(BandPages, ManyMarks) {
-    expectSame("7 srand 0 1 1500 { 7 mod 1 add 0.3 mul setlinewidth gsave rand 150 mod rand 211 mod translate rand 360 mod "
-               "rotate 0 0 moveto rand 40 mod 5 lineto 3 rand 30 mod lineto rand 2 mod 0 eq { fill } { closepath stroke } "
-               "ifelse grestore } for");
+    expectSame(
+        "7 srand 0 1 1500 { 7 mod 1 add 0.3 mul setlinewidth gsave rand 150 mod rand 211 mod translate rand 360 mod "
+        "rotate 0 0 moveto rand 40 mod 5 lineto 3 rand 30 mod lineto rand 2 mod 0 eq { fill } { closepath stroke } "
+        "ifelse grestore } for");
 }
 
 TEST_F(BandPages, CopiesAndPagesInTurn) {
@@ -84,7 +85,47 @@ TEST_F(BandPages, CopiesAndPagesInTurn) {
     const Pixels expected = page("filepage", "", first);
     EXPECT_EQ(page("fileband", ";bandsize=1600", "0 0 50 211 rectfill showpage " + first), expected);
     EXPECT_EQ(page("fileband", ";bandsize=1600", "/#copies 3 def " + first), expected);
-    EXPECT_EQ(page("fileband", ";bandsize=1600", "<< /copypageL3 false >> setuserparams 10 10 50 100 rectfill copypage 60 10 50 100 rectfill"), expected);
+    EXPECT_EQ(page("fileband", ";bandsize=1600",
+                   "<< /copypageL3 false >> setuserparams 10 10 50 100 rectfill copypage 60 10 50 100 rectfill"),
+              expected);
+}
+
+// A form looks the same when its procedure runs each time, and when its list is drawn again.
+TEST_F(BandPages, Forms) {
+    const std::string form =
+        "/runs 0 def /f << /FormType 1 /BBox [2 3 60 50] /Matrix [1 0 0 1 1 2] /PaintProc { pop /runs runs 1 add store "
+        "%s } >> def ";
+    struct {
+        const char *procedure, *use;
+        int runs; // of the procedure, with the cache
+    } cases[] = {
+        // clipped by its box, and by the page's clip
+        {"0 0 100 20 rectfill 30 30 moveto 50 49 lineto 5 setlinewidth stroke",
+         "f execform 50 100 translate f execform 0 0 20 20 rectclip 10 3 translate f execform", 1},
+        // clips of its own, one after the other, and the colour that the program had
+        {"gsave 30 25 20 0 360 arc clip newpath 0 0 30 60 rectfill grestore gsave 10 10 8 30 rectclip 0 0 60 60 rectfill "
+         "grestore 40 5 10 10 rectfill",
+         "0.5 setgray f execform 70 80 translate 0.2 setgray f execform", 1},
+        {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill", "f execform 60 60 translate f execform", 1},
+        // another scale: the list doesn't fit
+        {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
+        // a form in a form
+        {"/g << /FormType 1 /BBox [0 0 10 10] /Matrix [2 0 0 2 0 0] /PaintProc { pop 1 1 5 5 rectfill } >> def g execform "
+         "25 10 translate g execform",
+         "f execform 50 100 translate f execform", 1},
+    };
+    for (const auto& c : cases) {
+        std::string program = form + c.use;
+        program.replace(program.find("%s"), 2, c.procedure);
+        const Pixels plain = page("filepage", "", "<< /DisablePSFormCache true >> setuserparams " + program);
+        const std::string cached = "<< /DisablePSFormCache false >> setuserparams " + program;
+        EXPECT_EQ(page("filepage", "", cached), plain) << program;
+        EXPECT_EQ(page("fileband", ";bandsize=1600", cached), plain) << program;
+        EXPECT_GT(std::count_if(plain.begin(), plain.end(), [](uint8_t v) { return v < 200; }), 100) << program;
+        instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice " + cached +
+                        " runs =");
+        EXPECT_EQ(instance.takeOutput(), std::to_string(c.runs) + "\n") << program;
+    }
 }
 
 // The text with which a host asks for a page in its own memory.
@@ -115,7 +156,8 @@ TEST_F(BandPages, PlanesInTheHostsMemory) {
         for (int y = 0; y < h; ++y)
             for (int x = 0; x < w; ++x) {
                 const bool inside = x >= 12 && x <= 143 && y >= 368 && y <= 499;
-                wrong += planes[static_cast<size_t>(plane)][static_cast<size_t>(y * w + x)] != (inside && plane ? 0 : 255);
+                wrong +=
+                    planes[static_cast<size_t>(plane)][static_cast<size_t>(y * w + x)] != (inside && plane ? 0 : 255);
             }
         EXPECT_EQ(wrong, 0U) << "plane " << plane;
     }

@@ -257,18 +257,28 @@ private:
 
 } // namespace
 
+// The language tests with wrong bytes in them.
+static std::string damagedProgram(uint32_t seed, const std::vector<std::string>& names) {
+    std::mt19937 random(seed);
+    std::string text = readFile(folder + "/" + names[random() % names.size()] + ".ps");
+    for (size_t i = random() % 100; i < text.size(); i += 1 + random() % 200)
+        text[i] = random() % 3 ? text[random() % text.size()] : static_cast<char>(random());
+    return (random() % 2 ? "1 setobjectformat " : "") + text;
+}
+
 // Set VEXA_RANDOM_PROGRAMS to a seed to look further; /tmp/random.ps is then the last program.
-TEST(PsPrograms, ofRandomTokensDoNoHarm) {
+TEST(PsPrograms, random) {
     const char* wanted = getenv("VEXA_RANDOM_PROGRAMS");
     uint32_t first = wanted ? static_cast<uint32_t>(atoi(wanted)) : 1;
     PsInstance instance(folder + "/lib");
+    std::vector<std::string> names = programs();
     static thread_local int polls;
     auto poll = [](rip::rip_context* ctx) { // endless loops
         if (--polls < 0)
             rip::rip_interrupt(ctx, rip::rip_status::interrupt);
     };
     for (uint32_t seed = first; seed < first + (wanted ? 300 : 100); ++seed) {
-        std::string program = RandomProgram(seed).make(200);
+        std::string program = seed % 2 ? RandomProgram(seed).make(200) : damagedProgram(seed, names);
         SCOPED_TRACE(seed);
         if (wanted)
             fprintf(stderr, "%u\n", seed), std::ofstream("/tmp/random.ps") << program;

@@ -5,8 +5,8 @@
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <string>
 
 int main(int argc, char** argv) {
@@ -35,7 +35,9 @@ int main(int argc, char** argv) {
             fprintf(stderr, "psrun: cannot read %s\n", argv[i]);
             return 2;
         }
-        if (!instance.runJob({std::istreambuf_iterator<char>(file), {}}))
+        std::string text(std::filesystem::file_size(argv[i]), '\0');
+        file.read(text.data(), static_cast<std::streamsize>(text.size()));
+        if (!instance.runJob(text))
             return 1;
     }
     return 0;

@@ -120,9 +120,19 @@ template<class T, class Base = IEDLTreeNode<T>> class CEDLTreeNodeSingle : publi
 public:
     using Node = IEDLTreeNode<T>;
 
+    // What only this node keeps goes one by one, however deep the tree.
     ~CEDLTreeNodeSingle() override {
-        for (const shared_ptr<Node>& child : m_children)
-            child->setParent(nullptr);
+        CEDLVector<shared_ptr<Node>> dying = std::move(m_children);
+        while (!dying.empty()) {
+            shared_ptr<Node> node = std::move(dying.back());
+            dying.pop_back();
+            node->setParent(nullptr);
+            if (auto* own = dynamic_cast<CEDLTreeNodeSingle*>(node.get()); own && own->getRefCount() == 1) {
+                for (shared_ptr<Node>& child : own->m_children)
+                    dying.push_back(std::move(child));
+                own->m_children.clear();
+            }
+        }
     }
 
     T getValue() const override { return m_value; }

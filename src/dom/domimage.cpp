@@ -1,31 +1,16 @@
-#include "dom/domimage.h"
+#include "dom/domimageimpl.h"
 
-#include "common/libpack/imagecodec.h"
 #include "controller/isession.h"
 #include "controller/streamclasses.h"
 #include "controller/tempstore.h"
-#include "dom/domclassid.h"
 #include "dom/domcolorspace.h"
-#include "dom/domimagebrush.h"
 #include "dom/domimagefilter.h"
-#include "dom/domregister.h"
-
-#include "drunvexa/contentdetails.h"
 
 #include <map>
 
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMRawImage::Data, Data);
-DOM_RECORD_BODY(IDOMTrivialImage::Data, Data);
-DOM_RECORD_BODY(IDOMCachedImage::Data, Data);
-DOM_RECORD_BODY(IDOMFilteredImage::Data, Data);
-DOM_RECORD_BODY(IDOMCompositeImage::Data, Data);
-DOM_RECORD_BODY(IDOMRecombineImage::Data, Data);
-DOM_RECORD_BODY(IDOMRecombineAlphaImage::Data, Data);
-DOM_RECORD_BODY(IDOMPDFImage::Data, Data);
-DOM_RECORD_BODY(IDOMPCLImage::Data, Data);
-DOM_RECORD_BODY(IDOMPDFAlternateImage::Data, Data);
 
 shared_ptr<IImageEncoder> IDOMImage::createImageEncoder(const shared_ptr<ISession>&, const shared_ptr<IOutputStream>&,
                                                         const shared_ptr<IDOMImageProperties>&) {
@@ -52,18 +37,7 @@ shared_ptr<IDOMImage> IDOMImage::substituteColorSpace(IEDLClassFactory* factory,
     if (own->getNumComponents() != space->getNumComponents())
         throwError(errBadArguments,
                    "Substitution colorspace has different number of components to the existing colorspace");
-    IDOMImageColorSpaceSubstitutionFilter::Data substitution;
-    substitution.space = space;
-    auto filter =
-        createInstance<IDOMImageFilter>(factory, classid::CDOMImageColorSpaceSubstitutionFilter, &substitution);
-    IDOMFilteredImage::Data data;
-    data.sourceImage = this;
-    data.imageType = getImageType();
-    data.filters.push_back(filter);
-    auto image = filter ? createInstance<IDOMImage>(factory, classid::CDOMFilteredImage, &data) : nullptr;
-    if (!image)
-        throwError(errCreateDOMObject);
-    return image;
+    return IDOMFilteredImage::create(factory, this, IDOMImageColorSpaceSubstitutionFilter::create(factory, space));
 }
 
 namespace {
@@ -196,13 +170,6 @@ private:
         return true;
     }
 };
-
-template<class T> shared_ptr<T> createImage(IEDLClassFactory* factory, const CClassID& id, typename T::Data& data) {
-    auto image = createInstance<T>(factory, id, &data);
-    if (!image)
-        throwError(errCreateDOMObject);
-    return image;
-}
 
 struct FrameSettings {
     shared_ptr<IDOMColorSpace> space;

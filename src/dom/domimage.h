@@ -160,7 +160,7 @@ public:
 // Holds its pixels in memory.
 class IDOMTrivialImage : public IDOMImage {
 public:
-    struct Data : CClassParams {
+    struct Data : IDOMImage::Data {
         DOM_RECORD(Data);
         shared_ptr<IDOMColorSpace> space;
         uint16_t width = 0;
@@ -169,8 +169,6 @@ public:
         uint32_t rowBytes = 0;
         CEDLVector<uint8_t> samples;
         int32_t extraChannelType = eECNone;
-        eDOMImageType imageType = eImageNone;
-        CEDLString name;
     };
 };
 
@@ -191,7 +189,7 @@ public:
         uint64_t key = 0; // from the source's hash; 0: not shared
         bool immediate = false;
     };
-    // The factory must be the SDK's root.
+    // The rows are kept where the factory is the SDK's root. hashKey: for all images with the same content.
     static shared_ptr<IDOMCachedImage> create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& source,
                                               bool hashKey, bool immediate);
     virtual shared_ptr<IDOMImage> getSourceImage() const = 0;

@@ -16,10 +16,15 @@ public:
 
 class IDOMImageChannelSelectorFilter : public IDOMImageFilter {
 public:
-    enum eMode : int32_t { eExtraChannel = 0, eOneChannel = 1, eColorChannels = 2, eAllChannels = 3 };
+    enum eMode : int32_t {
+        eExtraChannel = 0,      // as a gray image
+        eExtraChannelWithAlpha, // the same, with itself as alpha
+        eColorChannels,         // without the extra one
+        eInvertedColorant,      // the given colorant as a gray image: no ink is white
+    };
     struct Data : CClassParams {
         int32_t mode = eExtraChannel;
-        int32_t channel = 0;
+        int32_t channel = 0; // for eInvertedColorant
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, int32_t mode, int32_t channel);
 };
@@ -46,10 +51,11 @@ class IDOMImageDownsamplerFilter : public IDOMImageFilter {
 public:
     enum eMethod : int32_t { eSubsample = 0, eAverage, eBicubic };
     struct Data : CClassParams {
-        double xResolution = 0;
-        double yResolution = 0; // 0: as x
+        double xResolution = 0; // 0, here and below: the source's
+        double yResolution = 0;
         int32_t method = eSubsample;
     };
+    // yResolution 0: as xResolution.
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, double xResolution, double yResolution,
                                               int32_t method);
 };

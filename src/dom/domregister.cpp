@@ -40,6 +40,8 @@ static CDOMClasses (*const classLists[])() = {
     meshShadingClasses,
     resourceClasses,
     imageClasses,
+    derivedImageClasses,
+    pdfImageClasses,
     imageFilterClasses,
     iccProfileClasses,
     glyphsClasses,

@@ -45,6 +45,8 @@ CDOMClasses shadingClasses();
 CDOMClasses meshShadingClasses();
 CDOMClasses resourceClasses();
 CDOMClasses imageClasses();
+CDOMClasses derivedImageClasses();
+CDOMClasses pdfImageClasses();
 CDOMClasses imageFilterClasses();
 CDOMClasses iccProfileClasses();
 CDOMClasses glyphsClasses();

@@ -34,6 +34,9 @@ public:
     };
 };
 
+// Takes a WAV file apart: the record gets its samples and what they are. False: not one of ours.
+bool parseWavFile(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream, IDOMAudioFile::Data& sound);
+
 class IDOMPrintTicket : public IDOMResource {
 public:
     using Data = CDOMResourceData;

@@ -47,6 +47,7 @@ public:
     static shared_ptr<CDrunInstance> create(const shared_ptr<ISession>& session);
 
     // idle -> rendering       beginRenderJob
+    // idle -> decompression   beginDecompressionJob
     // any job -> idle         endJob; throws errRIP when anything failed during the job
     void beginRenderJob();
     void endJob();
@@ -65,6 +66,25 @@ public:
     DrunVexa::CPageBoxes getPageInfo(uint32_t page);
     DrunVexa::CPDFReference getPageReference(uint32_t page);
     shared_ptr<IDOMFixedPage> getPage(uint32_t page);
+
+    // Streams through the engine's filters, the first one first. Names and parameters are PostScript.
+    struct CFilterStage {
+        CEDLString name;       // "/LZWDecode"
+        CEDLString parameters; // "<< >>", or nothing
+    };
+    void beginDecompressionJob();
+    // A file name by which the parameters of the next call can refer to the stream.
+    CEDLString addDecompressionStream(const shared_ptr<IInputStream>& stream);
+    // Errors in the data behind the expected length don't count.
+    shared_ptr<IEDLTempStoreObject> decodeStream(const shared_ptr<IInputStream>& stream,
+                                                 const std::vector<CFilterStage>& filters, int64_t expectedLength);
+    struct CJPXInfo {
+        shared_ptr<IDOMColorSpace> space;
+        uint8_t bitsPerComponent;
+    };
+    // What a JPEG 2000 image behind these filters says of itself; its alpha goes to the mask, unless that is null.
+    CJPXInfo analyseJPXStream(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters,
+                              int32_t sMaskInData, const shared_ptr<IOutputStream>& mask);
 
     // End the text with white space, or its last word isn't read yet.
     void runPostScript(const CEDLString& text);
@@ -86,6 +106,7 @@ private:
     rip::pdf_document* getDocument() const;
     rip::ps_value getPageObject(uint32_t page);
     void claim();
+    void openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters);
     void checkForErrors(bool strict);
     void onDrunMessage(std::string_view text);
     void pollInterrupt();
@@ -106,6 +127,7 @@ private:
     std::unique_ptr<CPageContext> m_pageContext; // of jobs that draw pages
     // Of jobs that make pages. Kept until the engine has let go of its devices.
     std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord;
+    uint32_t m_decompressionStreams = 0;
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;
 

@@ -1,5 +1,6 @@
 #include "drunvexa/drunvexa.h"
 
+#include "drunvexa/imagecache.h"
 #include "drunvexa/page.h"
 
 #include "controller/edlerror.h"
@@ -48,6 +49,7 @@ CDrunVexa::CDrunVexa() : m_names(nameLimit) {
 CDrunVexa::~CDrunVexa() {
     // Names and objects of the session know the class factory: they go before it.
     m_names.clear();
+    m_images.reset();
     m_session.reset();
     m_metaFactory.reset();
     if (m_tempDirectoryCreated)
@@ -70,6 +72,7 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     chooseTempDirectory(tempDirectory);
     chooseCacheDirectory(cacheDirectory);
     m_session = createSession();
+    m_images = std::make_unique<CImageCache>(m_session);
 }
 
 void CDrunVexa::chooseTempDirectory(const CEDLString& given) {
@@ -175,7 +178,17 @@ void CDrunVexa::unregisterFormCache(IFormCache* cache) {
     m_formCaches.erase(cache);
 }
 
+shared_ptr<ICachedImageRows> CDrunVexa::getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
+                                                       bool immediate) {
+    return m_images->getCachedImage(key, source, immediate);
+}
+shared_ptr<IPDFImageDecompressor> CDrunVexa::getImageDecompressor(const IDOMPDFImage::Data& image) {
+    return m_images->getImageDecompressor(image);
+}
+void CDrunVexa::evictSourceImages(uint64_t sourceSerial) { m_images->evictSourceImages(sourceSerial); }
+
 void CDrunVexa::clearCaches() {
+    m_images->clear();
     CEDLLock lock(m_registryLock);
     for (IPage* page : m_loadedPages)
         page->releaseDOMContent();

@@ -4,6 +4,9 @@
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfobject.h"
 
+#include "common/libpack/derivedimages.h"
+#include "common/libpack/pdfimage.h"
+
 #include "controller/edlcache.h"
 #include "controller/session.h"
 
@@ -12,6 +15,7 @@
 
 namespace DrunVexa {
 
+class CImageCache;
 class IPage;
 
 // Forms that a page device keeps between pages. Registered with the root while it lives.
@@ -21,7 +25,10 @@ public:
     virtual void clearForms() = 0;
 };
 
-class CDrunVexa : public IDrunVexa, public ICachedNameProvider {
+class CDrunVexa : public IDrunVexa,
+                  public ICachedNameProvider,
+                  public DIZ::IImageRowCache,
+                  public DIZ::IPDFImageCache {
 public:
     CDrunVexa();
     ~CDrunVexa() override;
@@ -30,6 +37,11 @@ public:
 
     void clearCaches() override;
     shared_ptr<IPDFName> getCachedName(const CEDLString& bytes) override;
+    shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
+                                                     bool immediate) override;
+    shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image) override;
+    // For sources on their way out.
+    void evictSourceImages(uint64_t sourceSerial);
 
     // Ends with '/'.
     const CEDLString& getCacheDirectory() const { return m_cacheDirectory; }
@@ -90,6 +102,7 @@ private:
     std::unique_ptr<DIZ::IEDLMetaFactory> m_metaFactory;
     DIZ::IEDLClassFactory* m_classFactory = nullptr; // the meta factory's
     shared_ptr<DIZ::CSession> m_session;
+    std::unique_ptr<CImageCache> m_images;
 
     DIZ::CEDLCriticalSection m_registryLock; // guards the two registries
     std::set<IPage*> m_loadedPages;

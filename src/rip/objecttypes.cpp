@@ -1,5 +1,6 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
 #include "rip/colour/screens.h"
+#include "rip/displaylist/devices.h"
 #include "rip/displaylist/list.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
@@ -9,6 +10,7 @@
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/objects.h"
+#include "rip/shading/function.h"
 
 namespace rip {
 
@@ -33,14 +35,14 @@ object_release* const object_releases[type_count] = {
     nullptr,              // 16 condition
     halftone_release,     // 17 halftone
     nullptr,              // 18 pattern
-    nullptr,              // 19 form
+    form_record_release,  // 19 form
     nullptr,              // 20 transfer
     display_list_release, // 21 display_list
     nullptr,              // 22 glyph_names
     nullptr,              // 23 crd
     nullptr,              // 24 cie_space
     nullptr,              // 25 cmap
-    nullptr,              // 26 function
+    function_release,     // 26 function
     nullptr,              // 27 pdf_file
     nullptr,              // 28 pdf_reference
     pdf_stream_release,   // 29 pdf_stream

@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cstring>
@@ -43,6 +44,13 @@ namespace rip {
 [[gnu::weak]] rip_status cms_setup_from_request(rip_context*, ps_dict*, bool, int32_t& converts) {
     converts = -1;
     return rip_status::ok;
+}
+
+// ----- PDF
+
+ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*);
+[[gnu::weak]] ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*) {
+    return rip_status::undefined;
 }
 
 // ----- fonts

@@ -9,6 +9,7 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
+#include "rip/shading/function.h"
 
 namespace rip {
 
@@ -18,15 +19,39 @@ extern const rip_module files_module;
 // images
 extern const operator_row filter_operators[];
 
-// clang-format off: one row a line
+// One row a line.
+// clang-format off
 const operator_row* const operator_tables[] = {
-    exec_operators,      control_operators,       stack_operators,    type_operators,
-    math_operators,      state_operators,         system_operators,   scanner_operators,
-    binary_operators,    bind_operators,          dict_operators,     vm_operators,
-    composite_operators, file_operators,          stdio_operators,    resource_operators,
-    device_operators,    object_output_operators, filter_operators,   matrix_operators,
-    gstate_operators,    path_operators,          paint_operators,    upath_operators,
-    page_operators,      colour_operators,        halftone_operators, nullptr,
+    exec_operators,
+    control_operators,
+    stack_operators,
+    type_operators,
+    math_operators,
+    state_operators,
+    system_operators,
+    scanner_operators,
+    binary_operators,
+    bind_operators,
+    dict_operators,
+    vm_operators,
+    composite_operators,
+    file_operators,
+    stdio_operators,
+    resource_operators,
+    device_operators,
+    object_output_operators,
+    filter_operators,
+    matrix_operators,
+    gstate_operators,
+    path_operators,
+    paint_operators,
+    upath_operators,
+    page_operators,
+    display_list_operators,
+    colour_operators,
+    halftone_operators,
+    function_operators,
+    nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {
@@ -36,17 +61,34 @@ const operator_row* const pdf_operator_tables[] = {
 };
 
 const rip_module* const rip_modules[] = {
-    &files_module, &display_list_module, &colour_module, &graphics_module, nullptr,
+    &files_module,
+    &display_list_module,
+    &colour_module,
+    &graphics_module,
+    nullptr,
 };
 
 const dev_class* const device_classes[] = {
-    &null_device,      &nullfilter_device, &page_device,   &dither_device, &mask_device,
-    &page_list_device, &pagefront_device,  &plates_device, nullptr,
+    &null_device,
+    &nullfilter_device,
+    &page_device,
+    &dither_device,
+    &mask_device,
+    &page_list_device,
+    &form_list_device,
+    &pattern_list_device,
+    &pagefront_device,
+    &plates_device,
+    nullptr,
 };
 
 // Rows from special to general do not matter here: names are compared whole.
 const output_type* const output_type_tables[] = {
-    raster_output_types, reduced_output_types, dither_output_types, plates_output_types, nullptr,
+    raster_output_types,
+    reduced_output_types,
+    dither_output_types,
+    plates_output_types,
+    nullptr,
 };
 
 // clang-format on

@@ -3,7 +3,9 @@
 #include "dom/domcanvas.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
+#include "dom/domdevicen.h"
 #include "dom/domform.h"
+#include "dom/domfunction.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
 #include "dom/dompage.h"
@@ -142,6 +144,32 @@ TEST_F(DOMAdapterTest, strokesAndForms) {
                           "......rrr...\n"
                           "............\n"
                           "############\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
+    auto page = IDOMFixedPage::create(factory, 8, 1);
+    const shared_ptr<IDOMColorSpace> rgbSpace = IDOMColorSpaceDeviceRGB::create(factory);
+    IDOMExponentialFunction::Data orange;
+    orange.domain = {0, 1};
+    orange.numOutputs = 3;
+    orange.c0 = {1, 1, 1};
+    orange.c1 = {1, 0, 0};
+    const shared_ptr<IDOMFunction> tint = IDOMExponentialFunction::create(factory, orange);
+    const shared_ptr<IDOMColorSpace> spaces[] = {
+        IDOMColorSpaceDeviceN::createFromNames(factory, {"Spot"}, rgbSpace, tint),
+        IDOMColorSpaceIndexed::createFromTable(factory, rgbSpace, {255, 0, 0, 0, 0, 255}),
+    };
+    const auto square = [&](int x, const shared_ptr<IDOMColorSpace>& space, float value) {
+        page->appendChild(IDOMPathNode::create(factory,
+                                               path(("M " + std::to_string(x) + ",0 l 1,0 0,1 -1,0 Z").c_str()),
+                                               IDOMSolidColorBrush::createFromValues(factory, space, 1, &value)));
+    };
+    square(1, spaces[0], 1);
+    square(2, spaces[0], 0);
+    square(3, spaces[1], 0);
+    square(4, spaces[1], 1);
+    EXPECT_EQ(draw(page), ".r.rb...\n");
     EXPECT_EQ(m_messages, "");
 }
 

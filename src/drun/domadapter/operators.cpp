@@ -59,7 +59,7 @@ struct paint_frame {
         delete std::exchange(job, nullptr);
         if (CPageContext* page = getPageContext(frame.ctx); page && is_page) {
             for (const auto& [hash, space] : std::exchange(page->colorSpaces, {}))
-                ps_unref(frame.ctx, space);
+                ps_unref(frame.ctx, space.space);
             page->blendingSpace = nullptr;
         }
         return true;

@@ -13,6 +13,12 @@
 
 namespace DIZ {
 
+// A colour space as the engine has it: a name or an array.
+struct CEngineColorSpace {
+    rip::ps_value space{rip::rip_status::ok}; // counted
+    int32_t profile = -1;                     // its index among the page's profiles
+};
+
 struct CPageContext : rip::dom_globals {
     CPageContext();
     ~CPageContext();
@@ -35,9 +41,9 @@ struct CPageContext : rip::dom_globals {
     int32_t groupDepth = 0, softMaskDepth = 0, lastSoftMask = 0;
     bool knockout = false; // the innermost group is one
     bool pageHasTransparency = false;
-    int32_t renderingIntent = -1, blackPointCompensation = -1; // in force
+    int32_t blackPointCompensation = -1; // in force
     shared_ptr<IDOMColorSpace> blendingSpace;
-    std::unordered_map<uint64_t, rip::ps_value> colorSpaces; // by hash; counted
+    std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // by hash
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }

@@ -1,4 +1,5 @@
 // Pages, and the nodes that hold others.
+#include "common/libcmm/colormanager.h"
 #include "dom/dombrush.h"
 #include "dom/domcanvas.h"
 #include "dom/domcolorspace.h"
@@ -14,13 +15,18 @@
 #include <utility>
 
 namespace DIZ::domadapter {
+
+CPainter::CPainter(rip_context* ctx, CPageContext& page)
+    : m_ctx(ctx), m_page(page),
+      m_defaultCompensation(IColorManager::create(page.factory)->getDefaultBlackPointCompensation()) {}
+
 CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
     m_page.knockout = knockout;
     m_page.groupDepth = m_page.softMaskDepth = 0;
-    m_page.renderingIntent = m_page.blackPointCompensation = -1;
+    m_page.blackPointCompensation = -1;
     m_page.pageHasTransparency =
         m_page.blendingSpace || (m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(page));
     // The devices that composite: in front of the recorded page, and behind it.
@@ -35,11 +41,9 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
         m_page.blendingSpace = m_page.defaultBlendingSpace;
     tr_group_params params{-1, -1, 2 | (knockout ? 1 : 0)};
     if (m_page.blendingSpace) {
-        int32_t profile;
-        const ps_value space = getColorSpace(m_page.blendingSpace, profile);
-        co_await engine(colour_set_space(m_ctx, space));
+        co_await setColorSpace(m_page.blendingSpace);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
-        params.profile = profile;
+        params.profile = state().colour.icc_index;
     }
     beginGroup(params);
     resetTransparency();
@@ -130,11 +134,9 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     tr_group_params params{-1, -1, (group.getIsolated() ? 2 : 0) | (knockout ? 1 : 0)};
     const shared_ptr<IDOMColorSpace> space = group.getColorSpace(), outerSpace = m_page.blendingSpace;
     if (space && group.getIsolated()) {
-        int32_t profile;
-        const ps_value engineSpace = getColorSpace(space, profile);
-        co_await engine(colour_set_space(m_ctx, engineSpace));
+        co_await setColorSpace(space);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
-        params.profile = profile;
+        params.profile = state().colour.icc_index;
         m_page.blendingSpace = space;
     }
     beginGroup(params);

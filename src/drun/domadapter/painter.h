@@ -2,12 +2,11 @@
 #pragma once
 
 #include "controller/geometry.h"
+#include "dom/domcolorspace.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/painttask.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
-
-#include <initializer_list>
 
 namespace DIZ::domadapter {
 
@@ -16,7 +15,7 @@ using namespace rip; // this folder speaks both languages
 // One page or node. The nodes are only read: several engines may draw one page at once. The owner keeps them alive.
 class CPainter {
 public:
-    CPainter(rip_context* ctx, CPageContext& page) : m_ctx(ctx), m_page(page) {}
+    CPainter(rip_context* ctx, CPageContext& page);
 
     CPaintTask paintPage(IDOMFixedPage& page);
     // The node and the siblings that follow it.
@@ -25,6 +24,12 @@ public:
 private:
     // What a mark is painted with.
     enum class eBrushUse { paint, nothing };
+    // A node's settings.
+    struct CColorManagement {
+        int32_t intent = eIntentNone, blackPointCompensation = eBPCNone;
+        bool asText = false;
+    };
+    static CColorManagement colorManagementOf(const IDOMPathNode& path);
 
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
@@ -41,11 +46,19 @@ private:
     CPaintTask endGroup();
 
     // ----- paint (brushes.cpp)
-    CPaintTask setBrush(IDOMBrush& brush, bool asText, eBrushUse& use);
-    CPaintTask setColor(const shared_ptr<IDOMColor>& color, bool asText);
-    void setRenderingIntent(const IDOMNode& node, const shared_ptr<IDOMColorSpace>& space);
-    // A colour space for the engine, with its profile's index or -1. Borrowed from the page's cache.
-    ps_value getColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_t& profile);
+    CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
+    CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
+    void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
+
+    // ----- colour spaces (colorspaces.cpp), kept for the page
+    const CEngineColorSpace* findColorSpace(const shared_ptr<IDOMColorSpace>& space); // null: make it first
+    CPaintTask makeColorSpace(shared_ptr<IDOMColorSpace> space);
+    CPaintTask makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made);
+    CPaintTask makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made);
+    CPaintTask makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made);
+    void makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made);
+    // Makes it the current one, for groups and masks.
+    CPaintTask setColorSpace(const shared_ptr<IDOMColorSpace>& space);
 
     // ----- geometry (geometry.cpp)
     gstate& state() const { return *m_ctx->gs; }
@@ -65,7 +78,10 @@ private:
 
     rip_context* m_ctx;
     CPageContext& m_page;
+    int32_t m_defaultCompensation;
     std::vector<const char*> m_missing;
+    shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
+    CEngineColorSpace m_lastEngineSpace;
 };
 
 blend_mode engineBlendMode(int32_t mode); // of eBlendMode

@@ -89,7 +89,8 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         const Rect bounds = path.getBounds(false, true);
         const tr_params outside = m_page.transparency;
         // Fill and stroke are composited as one.
-        const bool grouped = m_page.pageHasTransparency && (opacity != 1 || (fill && stroke) || path.getOpacityMask());
+        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !m_page.knockout;
+        const bool grouped = m_page.pageHasTransparency && ((fill && stroke && !plain) || path.getOpacityMask());
         if (m_page.pageHasTransparency) {
             if (path.getOpacityMask())
                 reportMissing("opacity masks");
@@ -122,7 +123,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_return;
     const ps_holder held(m_ctx, outline);
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, false, use);
+    co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     setOverprint(path.getFillOverprint(), path.getOverprintMode());
@@ -147,7 +148,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     if (byEngine)
         setStrokeParameters(m_ctx, path);
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, false, use);
+    co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     setOverprint(path.getStrokeOverprint(), path.getOverprintMode());

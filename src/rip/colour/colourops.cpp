@@ -351,8 +351,9 @@ rip_status colour_set_space(rip_context* ctx, ps_value space) {
 rip_status colour_set_components(rip_context* ctx, std::span<const float> values) {
     if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values.size())); failed(status))
         return status;
+    const bool indexed = ctx->gs->colour.flags & cspace_indexed;
     for (float v : values)
-        *++ctx->op = ps_value::of_real(v);
+        *++ctx->op = indexed ? ps_value::of_int(std::lround(v)) : ps_value::of_real(v);
     return set_colour(ctx);
 }
 

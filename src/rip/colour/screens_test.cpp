@@ -2,6 +2,7 @@
 #include "rip/graphics/graphicstest.h"
 #include "rip/graphics/page.h"
 
+#include <cmath>
 #include <array>
 #include <set>
 

@@ -6,6 +6,7 @@
 #include "rip/graphics/page.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <cmath>
@@ -87,6 +88,19 @@ rip_status push_map(rip_context* ctx, map_kind kind, ps_value procedure, colour_
     return rip_status::again;
 }
 
+// Tint transforms that are functions need no interpreter. False: this one does.
+bool transform(rip_context* ctx, colour_record& c, ps_value procedure, std::span<const float> tints, bool overprint,
+               bool mode, rip_status& status) {
+    const auto f = function_of_procedure(ctx, procedure);
+    const size_t n = c.flags & cspace_ncomps;
+    float v[4];
+    if (!f || f->domain.size() != tints.size() || static_cast<size_t>(f->outputs) != n || n > 4 ||
+        failed((*f)(tints.data(), v)))
+        return false;
+    status = colour_set_values(ctx, c, {v, n}, overprint, mode);
+    return true;
+}
+
 // ----- DeviceN
 
 // The tints are stored. Those of colours that aren't painted as themselves go through the tint transform.
@@ -97,12 +111,16 @@ rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint) {
         c.flags &= ~uint32_t{colour_transient};
         return c.flags & colour_derive_only ? rip_status::ok : colour_finish_devicen(ctx, c, overprint);
     }
-    if (rip_status status = ps_ostack_reserve(ctx, c.dn_count); failed(status))
+    const ps_value procedure = colour_special_space(c, cspace_devicen)->items[3];
+    const bool mode = ctx->gs->overprint_mode();
+    rip_status status;
+    if (transform(ctx, c, procedure, {c.dn_tints, c.dn_count}, overprint, mode, status))
+        return status;
+    if (status = ps_ostack_reserve(ctx, c.dn_count); failed(status))
         return status;
     for (int i = 0; i < c.dn_count; ++i)
         *++ctx->op = ps_value::of_real(c.dn_tints[i]);
-    const ps_value transform = colour_special_space(c, cspace_devicen)->items[3];
-    const rip_status status = push_map(ctx, map_kind::devicen, transform, c, overprint, ctx->gs->overprint_mode());
+    status = push_map(ctx, map_kind::devicen, procedure, c, overprint, mode);
     if (failed(status))
         ps_pop(ctx, c.dn_count);
     return status;
@@ -302,20 +320,23 @@ rip_status colour_set_separation(rip_context* ctx, colour_record& c, float tint,
     const uint16_t l = ink_level(tint);
     c.tint() = tint;
     c.sep_level = c.tint_level = l;
-    const ps_value transform = colour_special_space(c, cspace_separation)->items[3];
+    const ps_value procedure = colour_special_space(c, cspace_separation)->items[3];
     if (c.flags & colour_linear_tint) {
         float v[4];
         for (size_t i = 0; i < 4; ++i) {
-            if (!ps_get_float(transform.as<ps_array>()->items[i], &v[i]))
+            if (!ps_get_float(procedure.as<ps_array>()->items[i], &v[i]))
                 return rip_status::typecheck;
             v[i] *= tint;
         }
         return colour_set_values(ctx, c, v, overprint, mode);
     }
     if (!colour_colorant_is_process(ctx, c.colorant, static_cast<int>(c.flags & cspace_code))) {
-        if (rip_status status = ps_push(ctx, ps_value::of_real(tint)); failed(status))
+        rip_status status;
+        if (transform(ctx, c, procedure, {&tint, 1}, overprint, mode, status))
             return status;
-        const rip_status status = push_map(ctx, map_kind::separation, transform, c, overprint, mode);
+        if (status = ps_push(ctx, ps_value::of_real(tint)); failed(status))
+            return status;
+        status = push_map(ctx, map_kind::separation, procedure, c, overprint, mode);
         if (failed(status))
             ps_pop(ctx);
         return status;

@@ -41,7 +41,7 @@ struct shading_record {
     uint8_t background;                      // 0 none, 1 set, 2 being set
     int32_t ncomps;                          // of the shading's space
     rip_matrix matrix;                       // shading space to device space
-    std::vector<function_record*> functions; // counted
+    std::vector<std::shared_ptr<const function>> functions;
     colour_record colour;                    // worked on
     colour_record start_colour;              // unchanged
     colour_record base_colour;               // of an Indexed space

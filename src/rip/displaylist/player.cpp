@@ -219,7 +219,7 @@ rip_status dl_player::apply_clip(dl_position at) {
     if (std::exchange(clip_saved, false) && gs_cliprestore_quiet(ctx))
         if (const rip_status status = done(dev_fwd_slot8(ctx, reason_grestore, node)); status != rip_status::ok)
             return status;
-    if (!at || list->marks_inside_clip)
+    if (!at)
         return rip_status::ok;
     rip_status error = rip_status::ok;
     const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));

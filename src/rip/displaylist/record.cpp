@@ -77,6 +77,13 @@ void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
 }
 
 void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y) {
+    if (list->marks_inside_clip) {
+        const region* all = list->clip->region;
+        list->marks_inside_clip = all && all->single_rect && box.x0 - margin_x >= static_cast<float>(all->x0) &&
+                                  box.x1 + margin_x <= static_cast<float>(all->x1) &&
+                                  box.y0 - margin_y >= static_cast<float>(all->y0) &&
+                                  box.y1 + margin_y <= static_cast<float>(all->y1);
+    }
     rip_path* clip = ctx->gs->clip;
     path_stroke_outline(ctx, clip);
     box.x0 = std::max(box.x0 - margin_x, clip->box.x0);

@@ -1,6 +1,8 @@
 rip_folder(displaylist
   SOURCES
     bandloop.cpp
+    formlist.cpp
+    forms.cpp
     imageplayer.cpp
     pagelist.cpp
     player.cpp

@@ -119,4 +119,10 @@ rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value)
 rip_status dl_record_second_colour(rip_context* ctx, display_list* list, const void* block); // 136 bytes, or null
 rip_status dl_record_params(rip_context* ctx, display_list* list);
 
+// display_list::play of forms and pattern cells.
+rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,
+                        decltype(dev_class::paint_object) fallback, dev_node* node);
+// The state under which a form or cell is drawn: the current one with `m` in front of its matrix.
+void dl_place(const gstate* gs, const rip_matrix& m, line_state& placement);
+
 } // namespace rip

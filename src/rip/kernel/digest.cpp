@@ -148,9 +148,8 @@ struct walker {
                     walk(entry.value, here);
                 }
         if (dict->represents && dict->represents->type == type_function) {
-            auto* function = static_cast<const function_record*>(dict->represents);
-            if (function->kind == function_kind::calculator)
-                walk(function->program, here);
+            const auto program = static_cast<const function_record*>(dict->represents)->body->program();
+            add({reinterpret_cast<const char*>(program.data()), program.size()});
         }
     }
 };

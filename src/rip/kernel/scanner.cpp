@@ -102,6 +102,9 @@ static ps_value radix_number(rip_context* ctx, std::string_view text, bool negat
     return ps_make_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - value : value));
 }
 
+static constexpr double powers_of_ten[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                           1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+
 ps_value ps_parse_number(rip_context* ctx, std::string_view text) {
     const char* p = text.data();
     const char* end = p + text.size();
@@ -114,6 +117,17 @@ ps_value ps_parse_number(rip_context* ctx, std::string_view text) {
         whole = whole * 10 + static_cast<unsigned>(*p++ - '0');
     if (p == end && p != start && whole <= INT32_MAX) // nearly all
         return ps_value::of_int(negative ? -static_cast<int64_t>(whole) : static_cast<int64_t>(whole));
+    if (p != end && *p == '.' && end - start <= 16) { // few digits: the quotient is exact enough
+        const char* fraction = p + 1;
+        const char* q = fraction;
+        uint64_t digits = whole;
+        while (q != end && is_digit(*q))
+            digits = digits * 10 + static_cast<unsigned>(*q++ - '0');
+        if (q == end && end - start > 1) {
+            double value = static_cast<double>(digits) / powers_of_ten[q - fraction];
+            return ps_value::of_real(static_cast<float>(negative ? -value : value));
+        }
+    }
     if (p != end && *p == '#') {
         if (p == start || p + 1 == end || whole < 2 || whole > 36)
             return exec_name(ctx, text);
@@ -286,13 +300,11 @@ static ps_value pdf_number(rip_context* ctx, std::string_view text) {
         whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
     if (i == text.size())
         return ps_make_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
-    static constexpr double powers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
-                                        1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
     auto value = static_cast<double>(whole);
     size_t digits = 0;
     for (++i; i < text.size(); ++i, ++digits)
         value = value * 10 + (text[i] - '0');
-    value /= digits < std::size(powers) ? powers[digits] : std::pow(10.0, static_cast<double>(digits));
+    value /= digits < std::size(powers_of_ten) ? powers_of_ten[digits] : std::pow(10.0, static_cast<double>(digits));
     return ps_value::of_real(static_cast<float>(negative ? -value : value));
 }
 

@@ -7,7 +7,11 @@
 #include "rip/graphics/page.h"
 #include "rip/raster/merge.h"
 
+#include <cmath>
 #include <cstring>
+#include <memory>
+#include <utility>
+#include <vector>
 
 namespace rip {
 namespace {

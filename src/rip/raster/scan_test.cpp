@@ -206,6 +206,34 @@ TEST_F(ScanTest, hugePathsAreCutToTheClip) {
     EXPECT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::nonzero, nullptr, nullptr, r), rip_status::limitcheck);
 }
 
+// Coordinates of damaged files: nothing may overflow, and what lies on the page stays in place.
+TEST_F(ScanTest, wildCoordinatesDoNoHarm) {
+    std::mt19937 random(11);
+    region* clip = region_new_rect(ctx, 0, 0, 60, 60);
+    for (int round = 0; round < 200; ++round) {
+        std::string text = "m 5 5";
+        for (int i = 0; i < 5; ++i) {
+            text += random() % 3 ? " l" : " c 1 1 30 30";
+            for (int k = 0; k < 2; ++k) {
+                const double v = static_cast<double>(random() % 2000) / 1000 - 1;
+                text += ' ' + std::to_string(v * std::pow(10, random() % 13));
+            }
+        }
+        build(text + " h");
+        ctx->gs->half_line_width = std::pow(10.0F, static_cast<float>(random() % 8) - 3);
+        gs_stroke_margin(ctx->gs);
+        for (fill_rule rule : {fill_rule::nonzero, fill_rule::evenodd, fill_rule::stroke}) {
+            ctx->gs->device_flags ^= dev_culls;
+            region* r = nullptr;
+            const rip_status status = path_to_region(ctx, ctx->gs->path, rule, clip, clip, r);
+            ASSERT_EQ(status, rip_status::ok) << text;
+            EXPECT_TRUE(r->empty() || (r->y0 >= 0 && r->y1 <= 60));
+            ps_unref(ctx, r);
+        }
+    }
+    ps_unref(ctx, clip);
+}
+
 TEST_F(ScanTest, memoryThatRunsOutIsAnError) {
     build("m 1 1 l 300 2 l 200 300 c 1 2 3 4 5 600 h");
     for (uint64_t nth = 1;; ++nth) {

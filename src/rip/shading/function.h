@@ -1,71 +1,63 @@
-// Functions of PostScript and PDF, compiled from their dictionaries. Tint transforms are kept in the same record.
+// Functions from m to n numbers: PostScript's and PDF's function dictionaries, compiled.
 #pragma once
 
 #include "rip/kernel/value.h"
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <vector>
 
 namespace rip {
 
-struct function_record;
-using function_evaluate = rip_status(rip_context*, const function_record*, const float* inputs, float* outputs);
+struct operator_row;
 
 struct float_range {
     float lo, hi;
 };
 struct float_scale {
     float offset, scale;
+    float operator()(float x) const { return offset + scale * x; }
 };
 
-enum class function_kind : int32_t {
-    sampled = 0,
-    exponential = 2,
-    stitching = 3,
-    calculator = 4,
-    permutation = 99,  // tint transforms that only reorder components
-    process_map = 101, // ... that map process colorants
+// Never changes: any thread may evaluate it, and it may be kept beyond the engine that made it.
+class function {
+public:
+    std::vector<float_range> domain; // one for each input
+    std::vector<float_range> range;  // one for each output; empty: outputs are not clipped
+    int32_t outputs = 0;
+
+    function() = default;
+    function(const function&) = delete;
+    function& operator=(const function&) = delete;
+    virtual ~function() = default;
+
+    int32_t inputs() const { return static_cast<int32_t>(domain.size()); }
+    // Clips inputs and outputs. What the outputs are is not defined after an error.
+    rip_status operator()(const float* in, float* out) const;
+    // Negligible everywhere?
+    virtual bool is_zero(int32_t /*output*/) const { return false; }
+    // What digests take besides the dictionary: the program of a calculator, which may have come from a file.
+    virtual std::span<const std::byte> program() const { return {}; }
+
+protected:
+    virtual rip_status evaluate(const float* in, float* out) const = 0; // inputs lie in the domain
 };
 
-// One block: the record, then all its arrays. Several renderers may evaluate it at once.
+// The object that stands behind a function's dictionary (ps_dict::represents).
 struct function_record : ps_object { // type_function
-    int32_t serial;
-    function_kind kind;
-    int32_t inputs, outputs;
-    uint32_t size; // bytes of the block
-    const float_range* domain;
-    const float_range* range; // null: outputs are not clipped
-    function_evaluate* evaluate;
-
-    // sampled
-    int32_t order;        // 1 or 3
-    int32_t sample_bytes; // 1 to 4
-    int64_t table_bytes;
-    const int32_t* sizes; // of each input; the first varies fastest
-    const float_scale *encode, *decode;
-    const uint8_t* samples;
-
-    // exponential
-    bool linear, integer_exponent;
-    float exponent;
-    const float *c0, *difference; // C0, C1 - C0
-
-    // stitching
-    int32_t part_count;
-    const float* breakpoints; // part_count + 1; `encode` as above
-    function_record** parts;  // counted
-
-    ps_value program;   // calculator: a procedure; counted
-    const int32_t* map; // permutation and process map
-
-    std::span<const float_range> domains() const { return {domain, static_cast<size_t>(inputs)}; }
+    std::shared_ptr<const function> body;
 };
+function_record* function_record_new(rip_context* ctx, std::shared_ptr<const function> body); // null: no memory
+bool function_release(rip_context* ctx, ps_object* object);
 
-// Compiles the dictionary's (or PDF stream's) function and leaves it in ps_dict::represents.
-rip_status function_create(rip_context* ctx, ps_value dictionary);
-// Clips inputs and outputs.
-rip_status function_eval(rip_context* ctx, const function_record* function, const float* inputs, float* outputs);
-bool function_output_is_zero(const function_record* function, int32_t output);
+// The function of a dictionary or PDF stream. The dictionary keeps it. Programs may change a dictionary between two
+// uses, so it is compiled anew each time, except in PDF and DOM jobs.
+rip_status function_create(rip_context* ctx, ps_value dictionary, std::shared_ptr<const function>& result);
+// Of a procedure that only evaluates one: { dictionary execfunction }. Null for others.
+std::shared_ptr<const function> function_of_procedure(rip_context* ctx, ps_value procedure);
+
+extern const operator_row function_operators[]; // execfunction
 
 } // namespace rip

@@ -1,5 +1,7 @@
 rip_folder(shading
   SOURCES
+    calculator.cpp
+    function.cpp
   TESTS
   LIBS
 )

@@ -1,0 +1,111 @@
+#include "common/libcmm/complexcolor.h"
+
+#include "dom/domclassid.h"
+#include "dom/domcolor.h"
+#include "dom/domfunction.h"
+#include "dom/dompath.h"
+#include "dom/domtest.h"
+
+using namespace DIZ;
+
+namespace {
+
+class ComplexColors : public DOMTest {
+protected:
+    using Settings = IDOMImageSpotMergerFilter::Data;
+
+    shared_ptr<IDOMColorSpaceDeviceN> space(const CEDLVector<CEDLString>& names) {
+        CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> colorants(names.size());
+        for (uint32_t i = 0; i < names.size(); ++i) {
+            colorants[i].name = names[i];
+            colorants[i].components = {0, 1, 1, 0};
+            if (names[i] == "Cyan")
+                colorants[i].components = {1, 0, 0, 0};
+            if (names[i] == "Black")
+                colorants[i].components = {0, 0, 0, 1};
+        }
+        return IDOMColorSpaceDeviceN::createFromColorantInfo(factory, colorants, cmyk);
+    }
+    static Settings settings(bool mergeSpots) {
+        Settings settings;
+        settings.useColorantList = mergeSpots;
+        settings.conversions.resize(1);
+        return settings;
+    }
+    static CEDLVector<float> values(const shared_ptr<IDOMColor>& color) {
+        CEDLVector<float> values;
+        for (uint32_t i = 0; i < color->getColorSpace()->getNumComponents(); ++i)
+            values.push_back(color->getComponentValue(i));
+        return values;
+    }
+    static void expectValues(const shared_ptr<IDOMColor>& color, const CEDLVector<float>& expected) {
+        const auto found = values(color);
+        ASSERT_EQ(found.size(), expected.size());
+        for (uint32_t i = 0; i < found.size(); ++i)
+            EXPECT_NEAR(found[i], expected[i], 0.001) << "component " << i;
+    }
+    shared_ptr<IDOMColor> color(const shared_ptr<IDOMColorSpace>& space, const CEDLVector<float>& values) {
+        return IDOMColor::createFromVector(factory, space, 1, values);
+    }
+
+    shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+};
+
+TEST_F(ComplexColors, converter) {
+    EXPECT_FALSE(CComplexColorConverter(factory, space({"Cyan", "Red"}), settings(false)).needsProcessing());
+
+    CComplexColorConverter withoutNone(factory, space({"Cyan", "None"}), settings(false));
+    expectValues(withoutNone.convertColor(color(space({"Cyan", "None"}), {0.4f, 0.9f})), {0.4f});
+
+    auto spot = space({"Cyan", "Red"});
+    CComplexColorConverter merging(factory, spot, settings(true));
+    expectValues(merging.convertColor(color(spot, {0.5f, 0.5f})), {0.5f, 0.5f, 0.5f, 0});
+
+    Settings keep = settings(true);
+    keep.keepNames = {"Red"};
+    CComplexColorConverter keeping(factory, spot, keep);
+    EXPECT_FALSE(keeping.needsProcessing());
+    EXPECT_EQ(keeping.getTargetSpace()->getNumComponents(), 2);
+    EXPECT_EQ(errorOf([&] { keeping.convertColor(color(spot, {0, 0})); }), errGeneral);
+}
+
+TEST_F(ComplexColors, reductions) {
+    auto spot = space({"Cyan", "Red"});
+    expectValues(simplifyComplexColor(factory, color(spot, {0, 1})), {0, 1, 1, 0});
+    auto palette = IDOMColorSpaceIndexed::createFromTable(factory, spot, {0, 0, 0, 255});
+    expectValues(deindexColor(factory, color(palette, {1})), {0, 1});
+    expectValues(simplifyComplexColor(factory, color(palette, {1})), {0, 1, 1, 0});
+    EXPECT_FALSE(simplifyComplexColor(factory, color(space({"None"}), {1})));
+    EXPECT_TRUE(isAllNoneColorSpace(space({"None"})));
+    EXPECT_FALSE(isAllNoneColorSpace(palette));
+    EXPECT_FALSE(deviceNHasIneffectiveColorant(space({"Cyan", "None"})));
+}
+
+TEST_F(ComplexColors, blackStaysBlack) {
+    IDOMImageSpotMergerFilter::CProcessConversion toCMYK, toRGB;
+    toCMYK.space = cmyk;
+    toRGB.space = rgb;
+    auto black = color(rgb, {0, 0, 0});
+    EXPECT_TRUE(preserveBlack(factory, black, toCMYK));
+    expectValues(black, {0, 0, 0, 1});
+    black = color(cmyk, {0, 0, 0, 1});
+    EXPECT_TRUE(preserveBlack(factory, black, toRGB));
+    expectValues(black, {0, 0, 0});
+    auto ink = color(space({"Black", "Red"}), {1, 0});
+    EXPECT_TRUE(preserveBlack(factory, ink, toCMYK));
+    expectValues(ink, {0, 0, 0, 1});
+    auto dirty = color(space({"Black", "Red"}), {1, 0.2f});
+    EXPECT_FALSE(preserveBlack(factory, dirty, toCMYK));
+}
+
+TEST_F(ComplexColors, spotsThatNobodyUsesPaintNothing) {
+    auto path = createInstance<IDOMPathNode>(factory, classid::CDOMPathNode);
+    EXPECT_TRUE(findSpotColors(factory, path).empty());
+    auto output = createProcessAndSpotColorSpace(factory, cmyk, {"Red"}, path);
+    EXPECT_EQ(output->getColorantName(0), "Cyan");
+    EXPECT_EQ(output->getColorantName(4), "Red");
+    expectValues(simplifyComplexColor(factory, color(output, {0, 0, 0, 0, 1})), {0, 0, 0, 0});
+}
+
+} // namespace

@@ -1,0 +1,145 @@
+#include "common/libcmm/complexcolor.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlerror.h"
+#include "dom/domcolor.h"
+#include "dom/domfunction.h"
+#include "dom/domglyphs.h"
+#include "dom/domgradient.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
+#include "dom/dommaskedbrush.h"
+#include "dom/domnode.h"
+#include "dom/dompath.h"
+#include "dom/domshading.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+class CSpotCollector {
+public:
+    explicit CSpotCollector(IEDLClassFactory* factory) : m_factory(factory) {}
+
+    void addNode(const shared_ptr<IDOMNode>& node) {
+        if (auto glyphs = dynamicCast<IDOMGlyphs>(node)) {
+            addBrush(glyphs->getFill());
+        } else if (auto path = dynamicCast<IDOMPathNode>(node)) {
+            addBrush(path->getFill());
+            addBrush(path->getStroke());
+        }
+    }
+
+    CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> spaces;
+
+private:
+    void addBrush(const shared_ptr<IDOMBrush>& brush) {
+        if (auto solid = dynamicCast<IDOMSolidColorBrush>(brush)) {
+            addColor(solid->getColor());
+        } else if (auto gradient = dynamicCast<IDOMGradientBrush>(brush)) {
+            for (const auto& stop : gradient->getStops())
+                addColor(stop->getColor());
+        } else if (auto masked = dynamicCast<IDOMMaskedBrush>(brush)) {
+            addBrush(masked->getSubBrush());
+        } else if (auto image = dynamicCast<IDOMImageBrush>(brush)) {
+            if (auto source = image->getImageSource())
+                addSpace(source->getColorSpace(m_factory));
+        } else if (auto shading = dynamicCast<IDOMShadingPatternBrush>(brush)) {
+            addSpace(shading->getColorSpace());
+            if (auto background = shading->getBackground())
+                addColor(background);
+        }
+    }
+    void addColor(const shared_ptr<IDOMColor>& color) {
+        if (!color)
+            throwError(errBadArguments);
+        addSpace(color->getColorSpace());
+    }
+    void addSpace(shared_ptr<IDOMColorSpace> space) {
+        if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
+            space = indexed->getBaseSpace();
+        auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
+        if (deviceN && std::ranges::find(spaces, deviceN) == spaces.end())
+            spaces.push_back(deviceN);
+    }
+
+    IEDLClassFactory* m_factory;
+};
+
+// The colorant's full tint, by its own definition or by the space's.
+shared_ptr<IDOMColor> fullTint(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpaceDeviceN>& space,
+                               uint8_t index) {
+    auto colorant = space->getColorant(index);
+    if (auto transform = colorant->getTintTransform()) {
+        CEDLVector<float> values(transform->getNumOutputs());
+        const float full = 1;
+        transform->evaluate(&full, values.data());
+        return IDOMColor::createFromVector(factory, colorant->getAlternateSpace(), 1, values);
+    }
+    CEDLVector<float> tints(space->getNumComponents());
+    tints[index] = 1;
+    return IDOMColor::createFromVector(factory, space, 1, tints);
+}
+
+} // namespace
+
+CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColors(IEDLClassFactory* factory,
+                                                             const shared_ptr<IDOMNode>& root) {
+    if (!factory || !root)
+        throwError(errBadArguments);
+    CSpotCollector collector(factory);
+    root->walkTree(
+        [&](const shared_ptr<IDOMNode>& node) {
+            collector.addNode(node);
+            return true;
+        },
+        true, true);
+    return collector.spaces;
+}
+
+shared_ptr<IDOMColorSpaceDeviceN> createProcessAndSpotColorSpace(IEDLClassFactory* factory,
+                                                                 const shared_ptr<IDOMColorSpace>& processSpace,
+                                                                 const CEDLVector<CEDLString>& spots,
+                                                                 const shared_ptr<IDOMNode>& root) {
+    if (!factory || !processSpace || !root || spots.empty())
+        throwError(errBadArguments);
+    static constexpr const char* names[] = {"Gray", "Red", "Green", "Blue", "Cyan", "Magenta", "Yellow", "Black"};
+    const uint32_t count = processSpace->getNumComponents();
+    if (count != 1 && count != 3 && count != 4)
+        throwError(errUnsupported);
+
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> colorants(count + spots.size());
+    for (uint32_t i = 0; i < count; ++i) {
+        colorants[i].name = names[count == 1 ? 0 : count == 3 ? 1 + i : 4 + i];
+        colorants[i].components.resize(count);
+        colorants[i].components[i] = 1;
+    }
+    for (uint32_t i = 0; i < spots.size(); ++i)
+        colorants[count + i].name = spots[i];
+
+    const auto spaces = findSpotColors(factory, root);
+    // Colorants that bring a definition of their own come first.
+    for (bool ownDefinition : {true, false}) {
+        for (const auto& space : spaces) {
+            for (uint8_t k = 0; k < space->getNumComponents(); ++k) {
+                auto entry = std::ranges::find(colorants.begin() + count, colorants.end(), space->getColorantName(k),
+                                               &IDOMColorSpaceDeviceN::CColorantInfo::name);
+                if (entry == colorants.end() || !entry->components.empty() ||
+                    (ownDefinition && !space->getColorant(k)->getTintTransform()))
+                    continue;
+                auto color = fullTint(factory, space, k);
+                color->convertToColorSpace(processSpace, eIntentRelativeColorimetric, eBPCDefault, factory);
+                for (uint32_t i = 0; i < count; ++i)
+                    entry->components.push_back(color->getComponentValue(i));
+            }
+        }
+    }
+    for (uint32_t i = count; i < colorants.size(); ++i)
+        if (colorants[i].components.empty())
+            colorants[i].components.resize(count);
+    return IDOMColorSpaceDeviceN::createFromColorantInfo(factory, colorants, processSpace);
+}
+
+} // namespace DIZ

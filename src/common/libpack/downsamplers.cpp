@@ -1,0 +1,260 @@
+// The downsampling filter: one source pixel for each, the mean of the area, or cubic splines.
+#include "common/libpack/filterframe.h"
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <vector>
+
+namespace DIZ {
+
+namespace {
+
+using Filter = IDOMImageDownsamplerFilter;
+
+class CDownsamplerFrame : public CFilterFrame {
+public:
+    CDownsamplerFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data, uint8_t bits)
+        : CFilterFrame(source), m_rows(source, bits), m_channels(m_info.channels()), m_sourceWidth(m_info.width),
+          m_sourceHeight(m_info.height) {
+        m_info.bits = bits;
+        reduce(float(data.xResolution), m_info.xResolution, m_info.width, m_xScale);
+        reduce(float(data.yResolution), m_info.yResolution, m_info.height, m_yScale);
+    }
+
+protected:
+    // The next output row takes care of itself.
+    void skipRows(uint32_t) override {}
+
+    CRowReader m_rows;
+    const uint32_t m_channels, m_sourceWidth, m_sourceHeight;
+    double m_xScale = 1, m_yScale = 1; // source pixels for each
+
+private:
+    // To the next whole resolution above the target.
+    static void reduce(double target, double& resolution, uint32_t& size, double& scale) {
+        if (!(target >= 0 && target <= resolution))
+            throwError(errBadArguments, "Resolution out of range");
+        const double old = resolution, oldSize = size;
+        if (target != 0 && target != old)
+            resolution = std::min(std::ceil(target), old);
+        size = uint32_t(std::ceil(oldSize * resolution / old));
+        scale = oldSize / size;
+    }
+};
+
+class CSubsamplerFrame : public CDownsamplerFrame {
+public:
+    CSubsamplerFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data)
+        : CDownsamplerFrame(source, data, source->getBitsPerComponent()) {}
+
+protected:
+    void makeRow(uint8_t* buffer) override {
+        const uint32_t row = std::min(uint32_t(m_nextRow * m_yScale), m_sourceHeight - 1);
+        m_source->skipScanLines(row - m_nextSource);
+        m_nextSource = row + 1;
+        if (m_info.bits == 8)
+            return pick(m_rows.readBytes(), buffer);
+        m_result.resize(samplesPerRow(m_info.width, m_channels));
+        pick(m_rows.readCells(), m_result.data());
+        packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
+    }
+
+private:
+    template<class T> void pick(const T* in, T* out) const {
+        for (uint32_t x = 0; x < m_info.width; ++x) {
+            const uint32_t column = std::min(uint32_t(x * m_xScale), m_sourceWidth - 1);
+            out = std::copy_n(in + column * m_channels, m_channels, out);
+        }
+    }
+
+    uint32_t m_nextSource = 0;
+    CEDLVector<uint16_t> m_result;
+};
+
+class CAveragerFrame : public CDownsamplerFrame {
+public:
+    CAveragerFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data)
+        : CDownsamplerFrame(source, data, byteOrWord(source->getBitsPerComponent())),
+          m_sums(samplesPerRow(m_info.width, m_channels)), m_result(m_sums.size()) {}
+
+protected:
+    void makeRow(uint8_t* buffer) override {
+        const double top = m_nextRow * m_yScale;
+        const double bottom = std::min((m_nextRow + 1) * m_yScale, double(m_sourceHeight));
+        std::fill(m_sums.begin(), m_sums.end(), 0.0);
+        for (uint32_t row = uint32_t(top); row < bottom; ++row) {
+            readTo(row);
+            add(std::min<double>(row + 1.0, bottom) - std::max<double>(row, top));
+        }
+        const double area = 1 / ((bottom - top) * m_xScale);
+        // Rounded down, but white stays white.
+        std::transform(m_sums.begin(), m_sums.end(), m_result.begin(),
+                       [area](double sum) { return uint16_t(sum * area + 0.001); });
+        packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
+    }
+
+private:
+    void readTo(uint32_t row) {
+        if (row < m_nextSource)
+            return; // Two output rows share it.
+        m_source->skipScanLines(row - m_nextSource);
+        m_cells = m_rows.readCells();
+        m_nextSource = row + 1;
+    }
+
+    // The current source row, with this weight.
+    void add(double weight) {
+        double* sum = m_sums.data();
+        double left = 0;
+        for (uint32_t x = 0; x < m_info.width; ++x, sum += m_channels) {
+            const double right = left + m_xScale;
+            for (uint32_t column = uint32_t(left); column < right && column < m_sourceWidth; ++column) {
+                const double share = (std::min<double>(column + 1.0, right) - std::max<double>(column, left)) * weight;
+                const uint16_t* pixel = m_cells + column * m_channels;
+                for (uint32_t i = 0; i < m_channels; ++i)
+                    sum[i] += pixel[i] * share;
+            }
+            left = right;
+        }
+    }
+
+    CEDLVector<double> m_sums;
+    CEDLVector<uint16_t> m_result;
+    uint32_t m_nextSource = 0;
+    const uint16_t* m_cells = nullptr; // of the row before it
+};
+
+// Four columns and four rows for each pixel, weighted by a cubic B-spline; they lie further apart when the image
+// shrinks to less than half. Each source row is added to all the output rows that use it.
+class CBicubicFrame : public CDownsamplerFrame {
+public:
+    CBicubicFrame(const shared_ptr<IImageFrame>& source, const Filter::Data& data)
+        : CDownsamplerFrame(source, data, byteOrWord(source->getBitsPerComponent())),
+          m_bytes(source->getBitsPerComponent() == 8), m_columns(m_info.width) {
+        for (uint32_t x = 0; x < m_info.width; ++x)
+            m_columns[x] = tapsOf(x, m_xScale, m_sourceWidth);
+    }
+
+protected:
+    void makeRow(uint8_t* buffer) override {
+        if (m_pending.empty())
+            addPending(m_nextRow);
+        // Those before it were for rows that were skipped.
+        const int32_t first = m_pending.front().taps.index[0];
+        if (first > m_nextSource) {
+            m_source->skipScanLines(uint32_t(first - m_nextSource));
+            m_nextSource = first;
+        }
+        while (m_nextSource <= m_pending.front().taps.index[3])
+            addSourceRow();
+
+        const CEDLVector<float>& sums = m_pending.front().sums;
+        if (m_info.bits == 8) {
+            std::transform(sums.begin(), sums.end(), buffer, [](float sum) { return uint8_t(sum + 0.5f); });
+        } else {
+            m_result.resize(sums.size());
+            std::transform(sums.begin(), sums.end(), m_result.begin(), [](float sum) { return uint16_t(sum + 0.5f); });
+            packCells(m_result.data(), m_result.size(), m_info.bits, buffer);
+        }
+        dropPending();
+    }
+    void skipRows(uint32_t count) override {
+        for (; count && !m_pending.empty(); --count)
+            dropPending();
+    }
+
+private:
+    struct Taps {
+        int32_t index[4];
+        float weight[4];
+    };
+    struct PendingRow {
+        Taps taps;
+        CEDLVector<float> sums;
+    };
+
+    static float spline(float x) {
+        auto cube = [](float t) { return t >= 0.00001 ? t * t * t : 0.0f; };
+        return (cube(x + 2) - 4 * cube(x + 1) + 6 * cube(x) - 4 * cube(x - 1)) * 0.16666667f;
+    }
+    static Taps tapsOf(uint32_t position, double scale, uint32_t length) {
+        const double support = scale > 2 ? scale / 2 : 1;
+        const float exact = float(position * scale);
+        const int32_t base = int32_t(std::floor(exact));
+        Taps taps;
+        for (int32_t k = -1; k <= 2; ++k) {
+            taps.index[k + 1] = std::clamp(base + 1 + int32_t(k * support), 0, int32_t(length) - 1);
+            taps.weight[k + 1] = spline(float(k) - (exact - float(base)));
+        }
+        return taps;
+    }
+
+    void addPending(uint32_t row) {
+        PendingRow& pending = m_pending.emplace_back();
+        pending.taps = tapsOf(row, m_yScale, m_sourceHeight);
+        if (!m_free.empty()) {
+            pending.sums = std::move(m_free.back());
+            m_free.pop_back();
+        }
+        pending.sums.resize(samplesPerRow(m_info.width, m_channels));
+        std::fill(pending.sums.begin(), pending.sums.end(), 0.0f);
+    }
+    void dropPending() {
+        m_free.push_back(std::move(m_pending.front().sums));
+        m_pending.pop_front();
+    }
+
+    void addSourceRow() {
+        // Output rows begin in order.
+        for (uint32_t row = m_nextRow + uint32_t(m_pending.size()); row < m_info.height; ++row) {
+            if (tapsOf(row, m_yScale, m_sourceHeight).index[0] > m_nextSource)
+                break;
+            addPending(row);
+        }
+        if (m_bytes)
+            addTo(m_rows.readBytes());
+        else
+            addTo(m_rows.readCells());
+        ++m_nextSource;
+    }
+    template<class T> void addTo(const T* in) {
+        for (PendingRow& pending : m_pending)
+            for (int tap = 0; tap < 4; ++tap)
+                if (pending.taps.index[tap] == m_nextSource)
+                    add(in, pending.taps.weight[tap], pending.sums.data());
+    }
+    template<class T> void add(const T* in, float weight, float* sums) const {
+        for (const Taps& taps : m_columns) {
+            for (int tap = 0; tap < 4; ++tap) {
+                const T* pixel = in + taps.index[tap] * m_channels;
+                for (uint32_t i = 0; i < m_channels; ++i)
+                    sums[i] += float(pixel[i]) * taps.weight[tap] * weight;
+            }
+            sums += m_channels;
+        }
+    }
+
+    const bool m_bytes;
+    CEDLVector<Taps> m_columns;
+    std::deque<PendingRow> m_pending;      // from m_nextRow on
+    std::vector<CEDLVector<float>> m_free; // for use again
+    int32_t m_nextSource = 0;
+    CEDLVector<uint16_t> m_result;
+};
+
+} // namespace
+
+shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<IImageFrame>& source,
+                                          const Filter::Data& data) {
+    switch (data.method) {
+    case Filter::eAverage:
+        return new CRCObjectSingle<CAveragerFrame>(source, data);
+    case Filter::eBicubic:
+        return new CRCObjectSingle<CBicubicFrame>(source, data);
+    default:
+        return new CRCObjectSingle<CSubsamplerFrame>(source, data);
+    }
+}
+
+} // namespace DIZ

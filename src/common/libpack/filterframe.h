@@ -1,0 +1,114 @@
+// What the image filters have in common. For this folder's sources.
+#pragma once
+
+#include "common/libpack/imagefilters.h"
+#include "common/libpack/imageframe.h"
+#include "common/support/bitscaler.h"
+#include "controller/edlbuffer.h"
+#include "controller/edlvector.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+inline uint32_t maxSample(uint8_t bits) { return (1u << bits) - 1; }
+inline uint8_t byteOrWord(uint8_t bits) { return bits <= 8 ? 8 : 16; }
+uint32_t samplesPerRow(uint32_t width, uint32_t channels);
+
+struct ComponentRange {
+    float min = 0, max = 1;
+
+    static ComponentRange of(const IDOMColorSpace& space, uint32_t component) {
+        ComponentRange range;
+        return space.getComponentRange(component, range.min, range.max) ? range : ComponentRange();
+    }
+    // As a byte, rounded down.
+    uint8_t toByte(float value) const { return uint8_t(std::clamp((value - min) * (255 / (max - min)), 0.0f, 255.0f)); }
+};
+
+// Rows of a frame as they are, or as 16-bit cells, one for each sample.
+class CRowReader {
+public:
+    // bits: what the cells are scaled to; 0: as the frame has them.
+    explicit CRowReader(const shared_ptr<IImageFrame>& frame, uint8_t bits = 0);
+    // What these return is the caller's until the next row.
+    uint8_t* readBytes();
+    uint16_t* readCells();
+
+private:
+    shared_ptr<IImageFrame> m_frame;
+    CEDLBuffer m_bytes;
+    CEDLVector<uint16_t> m_cells;
+    shared_ptr<IBitSampleReader> m_reader;
+    shared_ptr<IBitScaler> m_scaler; // null: nothing to scale
+};
+
+void packCells(const uint16_t* cells, uint32_t count, uint8_t bits, uint8_t* row);
+
+// A frame with the source's properties, which the filter's constructor changes, and rows of its own.
+class CFilterFrame : public CImageFrameReader {
+public:
+    explicit CFilterFrame(const shared_ptr<IImageFrame>& source);
+
+    void readScanLine(uint8_t* buffer, uint64_t size) final {
+        checkBuffer(buffer, size);
+        checkRow(m_nextRow);
+        makeRow(buffer);
+        ++m_nextRow;
+    }
+    // Skips as many rows of the source, unless skipRows does otherwise.
+    void skipScanLines(uint32_t count) override;
+    bool isRandomAccess() override { return m_source->isRandomAccess(); }
+
+protected:
+    virtual void makeRow(uint8_t* buffer) = 0;
+    virtual void skipRows(uint32_t count) { m_source->skipScanLines(count); }
+
+    shared_ptr<IImageFrame> m_source;
+    uint32_t m_nextRow = 0;
+};
+
+// For filters that change rows in place, or not at all: their rows are as long as the source's.
+class CInPlaceFilterFrame : public CFilterFrame {
+public:
+    using CFilterFrame::CFilterFrame;
+    uint32_t getRowBytes() override { return m_source->getRowBytes(); }
+
+protected:
+    void makeRow(uint8_t* buffer) override { m_source->readScanLine(buffer, getRowBytes()); }
+};
+
+// For filters that make samples of as many bits. Filter::convert(const T* in, T* out) gets a row of them: bytes where
+// they have 8 bits, else 16-bit cells.
+template<class Filter> class CSampleFilterFrame : public CFilterFrame {
+public:
+    explicit CSampleFilterFrame(const shared_ptr<IImageFrame>& source) : CFilterFrame(source), m_rows(source) {}
+
+protected:
+    // Whether the row comes from the same row of the source as the one before.
+    virtual bool repeatsRow() const { return false; }
+
+    void makeRow(uint8_t* buffer) override {
+        auto& filter = static_cast<Filter&>(*this);
+        if (m_info.bits == 8) {
+            if (!repeatsRow())
+                m_bytes = m_rows.readBytes();
+            filter.convert(m_bytes, buffer);
+            return;
+        }
+        if (!repeatsRow())
+            m_cells = m_rows.readCells();
+        uint32_t count = samplesPerRow(m_info.width, m_info.channels());
+        m_result.resize(count);
+        filter.convert(m_cells, m_result.data());
+        packCells(m_result.data(), count, m_info.bits, buffer);
+    }
+
+private:
+    CRowReader m_rows;
+    const uint8_t* m_bytes = nullptr;
+    const uint16_t* m_cells = nullptr;
+    CEDLVector<uint16_t> m_result;
+};
+
+} // namespace DIZ

@@ -1,0 +1,126 @@
+#include "common/libpack/pdfimage.h"
+
+#include "common/libpack/imageframe.h"
+#include "controller/edlbuffer.h"
+#include "dom/domimagefilter.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+class CPDFImageFrame : public CImageFrameReader {
+public:
+    CPDFImageFrame(const shared_ptr<IPDFImageDecompressor>& decompressor, const IDOMPDFImage::Data& image)
+        : m_decompressor(decompressor) {
+        static constexpr eExtraChannelType alphaKinds[] = {eECNone, eECAlpha, eECPremultipliedAlpha};
+        if (image.width <= 0 || image.height <= 0 || image.sMaskInData < 0 || image.sMaskInData > 2 ||
+            (!image.space && image.imageType != eImageJPX))
+            throwError(errImageDecode, "The image's description isn't complete");
+        m_info = {uint32_t(image.width),
+                  uint32_t(image.height),
+                  decompressor->getBitsPerComponent(),
+                  alphaKinds[image.sMaskInData],
+                  96,
+                  96,
+                  decompressor->getColorSpace()};
+        const uint8_t bits = m_info.bits;
+        if ((bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 12 && bits != 16) ||
+            (hasExtra() && bits != 8 && bits != 16))
+            throwError(errImageDecode, "Images of so many bits aren't supported");
+    }
+    ~CPDFImageFrame() override {
+        if (m_stream)
+            m_stream->close();
+    }
+    bool isRandomAccess() override {
+        openStreams();
+        return dynamicCast<IRAInputStream>(m_stream) && (!hasExtra() || dynamicCast<IRAInputStream>(m_alpha));
+    }
+
+    void readScanLine(uint8_t* buffer, uint64_t size) override {
+        checkBuffer(buffer, size);
+        checkRow(m_nextRow);
+        openStreams();
+        if (!hasExtra()) {
+            readRow(*m_stream, buffer, getRowBytes());
+        } else {
+            m_colorRow.resize(colorRowBytes());
+            m_alphaRow.resize(m_info.rowBytes(1));
+            readRow(*m_stream, m_colorRow.data(), m_colorRow.length());
+            readRow(*m_alpha, m_alphaRow.data(), m_alphaRow.length());
+            const uint32_t sample = m_info.bits / 8u, color = sample * m_info.space->getNumComponents();
+            const uint8_t *in = m_colorRow.data(), *alpha = m_alphaRow.data();
+            for (uint32_t x = 0; x < m_info.width; ++x, in += color, alpha += sample)
+                buffer = std::copy_n(alpha, sample, std::copy_n(in, color, buffer));
+        }
+        ++m_nextRow;
+    }
+    void skipScanLines(uint32_t count) override {
+        if (count > m_info.height - m_nextRow)
+            throwError(errImageDecode, "Attempted to skip beyond the end of an image");
+        openStreams();
+        skip(*m_stream, int64_t(count) * colorRowBytes());
+        if (hasExtra())
+            skip(*m_alpha, int64_t(count) * m_info.rowBytes(1));
+        m_nextRow += count;
+    }
+
+private:
+    uint32_t colorRowBytes() const { return m_info.rowBytes(m_info.space->getNumComponents()); }
+
+    void openStreams() {
+        if (!m_stream)
+            m_stream = opened(m_decompressor->getDecompressedStream());
+        if (hasExtra() && !m_alpha)
+            m_alpha = opened(m_decompressor->getSMaskInDataStream());
+    }
+    static shared_ptr<IInputStream> opened(const shared_ptr<IInputStream>& stream) {
+        if (!stream || !stream->tryOpen())
+            throwError(errIO);
+        return stream;
+    }
+
+    // Damaged files show what they have.
+    static void readRow(IInputStream& stream, uint8_t* row, uint32_t size) {
+        bool complete = false;
+        try {
+            complete = stream.completeRead(row, int32_t(size));
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errDeflate)
+                throw;
+        }
+        if (!complete)
+            std::fill_n(row, size, uint8_t(0));
+    }
+    static void skip(IInputStream& stream, int64_t count) {
+        try {
+            stream.skip(count);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errDeflate)
+                throw;
+        }
+    }
+
+    const shared_ptr<IPDFImageDecompressor> m_decompressor;
+    shared_ptr<IInputStream> m_stream, m_alpha; // opened when first needed
+    CEDLBuffer m_colorRow, m_alphaRow;
+    uint32_t m_nextRow = 0;
+};
+
+} // namespace
+
+shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPDFImage::Data& image) {
+    auto* cache = dynamic_cast<IPDFImageCache*>(factory);
+    if (!cache)
+        throwError(errBadArguments, "PDF images need the SDK's root object as factory");
+    shared_ptr<IImageFrame> frame(new CRCObjectSingle<CPDFImageFrame>(cache->getImageDecompressor(image), image));
+    if (!image.colorKeys.empty())
+        frame = IDOMImageColorKeyFilter::create(factory, image.colorKeys)->createFilteredFrame(factory, frame);
+    if (!image.decode.empty())
+        frame = IDOMImageDecodeFilter::create(factory, image.decode)->createFilteredFrame(factory, frame);
+    return frame;
+}
+
+} // namespace DIZ

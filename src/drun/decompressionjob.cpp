@@ -1,0 +1,159 @@
+// The engine's filters for the SDK: streams go in, what they decode to comes out.
+#include "drun/druninstance.h"
+
+#include "controller/edlbuffer.h"
+#include "controller/edlerror.h"
+#include "dom/domcolorspace.h"
+#include "dom/domiccprofile.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/names.h"
+
+namespace DIZ {
+
+namespace {
+
+// Leaves the engine as it was found, but for errors of its own.
+class COperands {
+public:
+    explicit COperands(rip::rip_context* context) : m_context(context), m_count(rip::ps_operand_count(context)) {}
+    ~COperands() {
+        if (const int extra = rip::ps_operand_count(m_context) - m_count; extra > 0)
+            rip::ps_pop(m_context, extra);
+    }
+    rip::ps_value top() const {
+        if (!rip::ps_has_operands(m_context, m_count + 1))
+            throwError(errUndefined);
+        return *m_context->op;
+    }
+
+private:
+    rip::rip_context* m_context;
+    const int m_count;
+};
+
+} // namespace
+
+void CDrunInstance::beginDecompressionJob() { startDrun(eDrunJobDecompression); }
+
+CEDLString CDrunInstance::addDecompressionStream(const shared_ptr<IInputStream>& stream) {
+    if (!stream || m_job != eDrunJobDecompression)
+        throwError(errUndefined);
+    const CEDLString name = "decompressionstream" + std::to_string(m_decompressionStreams++) + ".bin";
+    m_files.setStreamForFile(stream, name);
+    return "%diz%" + name;
+}
+
+// The last operand is then the file that decodes the stream.
+void CDrunInstance::openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters) {
+    if (!stream || m_job != eDrunJobDecompression)
+        throwError(errUndefined);
+    claim();
+    m_messages.clear();
+    m_files.setStreamForFile(stream, "inputstream.bin");
+    CEDLString program = "(%diz%inputstream.bin) (r) file\n";
+    for (const CFilterStage& filter : filters) {
+        program += filter.parameters;
+        program += ' ';
+        program += filter.name;
+        program += " filter\n";
+    }
+    runPostScript(program);
+}
+
+shared_ptr<IEDLTempStoreObject> CDrunInstance::decodeStream(const shared_ptr<IInputStream>& stream,
+                                                            const std::vector<CFilterStage>& filters,
+                                                            int64_t expectedLength) {
+    COperands operands(m_context);
+    openFilters(stream, filters);
+    const rip::ps_value file = operands.top();
+    if (!rip::ps_is_file(file))
+        throwError(errUndefined);
+    const auto result = m_session->getTempStore()->createTempObject();
+    const auto writer = result->createWriter();
+    writer->open();
+    CEDLBuffer buffer(1 << 16);
+    int64_t length = 0, count;
+    while ((count = rip::ps_file_read_some(m_context, rip::ps_as_file(file), buffer.data(), buffer.length())) > 0) {
+        writer->completeWriteOrThrow(buffer.data(), int32_t(count));
+        length += count;
+    }
+    // What is wrong behind the last row doesn't matter.
+    if (count < 0 && length < expectedLength)
+        throwError(errIO);
+    writer->close();
+    m_files.removeAllFiles();
+    return result;
+}
+
+namespace {
+
+std::string_view textOf(rip::ps_value value) {
+    if (!rip::ps_is_string(value))
+        throwError(errBadColorSpace, "Invalid type of JPX color space");
+    return value.as<rip::ps_string>()->text();
+}
+
+shared_ptr<IDOMColorSpace> readColorSpace(IEDLClassFactory* factory, rip::ps_value space) {
+    using namespace rip;
+    if (space.is_name()) {
+        switch (space.literal()) {
+        case ps_word("DeviceGray"_n):
+        case ps_word("Gray"_n):
+            return IDOMColorSpaceDeviceGray::create(factory);
+        case ps_word("DeviceRGB"_n):
+            return IDOMColorSpaceDeviceRGB::create(factory);
+        case ps_word("DeviceCMYK"_n):
+            return IDOMColorSpaceDeviceCMYK::create(factory);
+        default:
+            throwError(errUnsupported);
+        }
+    }
+    const ps_array* array = ps_is_array(space) ? space.as<ps_array>() : nullptr;
+    if (!array || array->length < 2)
+        throwError(errBadColorSpace, "Could not determine JPX image color space");
+    if (array->items[0].literal() != "ICCBased"_n)
+        return IDOMColorSpaceLAB::create(factory, 0.9505f, 1, 1.089f, 0, 0, 0, -128, 127, -128, 127);
+    if (!ps_is_dict(array->items[1]))
+        throwError(errBadColorSpace, "Invalid type of JPX color space");
+    const std::string_view profile = textOf(ps_dict_get(array->items[1].as<ps_dict>(), "P"_n));
+    const auto stream = IInputStream::createFromMemory(factory, profile.data(), int64_t(profile.size()), true, false);
+    return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, int64_t(profile.size())));
+}
+
+} // namespace
+
+CDrunInstance::CJPXInfo CDrunInstance::analyseJPXStream(const shared_ptr<IInputStream>& stream,
+                                                        const std::vector<CFilterStage>& filters, int32_t sMaskInData,
+                                                        const shared_ptr<IOutputStream>& mask) {
+    using namespace rip;
+    COperands operands(m_context);
+    openFilters(stream, filters);
+    CEDLString program = "<< ";
+    if (mask)
+        program += "/SMaskInData " + std::to_string(sMaskInData);
+    program += " >> dup 3 -1 roll exch /JPXDecode filter pop /JPXVals get\n";
+    runPostScript(program);
+    const ps_value values = operands.top();
+    if (!ps_is_dict(values))
+        throwError(errImageDecode);
+    const ps_dict* dict = values.as<ps_dict>();
+    const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n);
+    if (!bits.is_int() || bits.integer() < 1 || bits.integer() > 255)
+        throwError(errImageDecode);
+    CJPXInfo info{readColorSpace(m_session->getFactory(), ps_dict_get(dict, "ColorSpace"_n)), uint8_t(bits.integer())};
+    if (mask) {
+        const ps_value softMask = ps_dict_get(dict, "SMask"_n);
+        if (!ps_is_dict(softMask))
+            throwError(errImageDecode);
+        const std::string_view samples = textOf(ps_dict_get(softMask.as<ps_dict>(), "DataSource"_n));
+        mask->open();
+        mask->completeWriteOrThrow(samples.data(), int32_t(samples.size()));
+        mask->close();
+    }
+    m_files.removeAllFiles();
+    return info;
+}
+
+} // namespace DIZ

@@ -1,0 +1,280 @@
+// Colour spaces as the engine has them. Each is made once for a page.
+#include "dom/domcolorspace.h"
+
+#include "common/libcmm/colormanager.h"
+#include "controller/edlbuffer.h"
+#include "controller/edlstream.h"
+#include "dom/domdevicen.h"
+#include "dom/domfunction.h"
+#include "dom/domiccprofile.h"
+#include "drun/domadapter/functions.h"
+#include "drun/domadapter/painter.h"
+#include "rip/colour/cms.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace DIZ::domadapter {
+namespace {
+
+constexpr ps_value deviceNames[] = {{}, "DeviceGray"_n, {}, "DeviceRGB"_n, "DeviceCMYK"_n}; // by components
+
+// Containers in the making. The caller gives references away, also when this throws.
+struct CArrayBuilder {
+    rip_context* ctx;
+    ps_array* array;
+
+    CArrayBuilder(rip_context* context, size_t length)
+        : ctx(context), array(ps_array_new(context, length, attr_global)) {
+        if (!array)
+            throw CEngineFailure{rip_status::VMerror};
+    }
+    ~CArrayBuilder() { ps_unref(ctx, array); }
+    CArrayBuilder(const CArrayBuilder&) = delete;
+    CArrayBuilder& operator=(const CArrayBuilder&) = delete;
+    void set(size_t index, ps_value value) { array->items[index] = value; }
+    ps_value release() { return std::exchange(array, nullptr); }
+};
+
+struct CDictBuilder {
+    rip_context* ctx;
+    ps_dict* dict;
+
+    explicit CDictBuilder(rip_context* context) : ctx(context), dict(ps_dict_new(context, 4, attr_global)) {
+        if (!dict)
+            throw CEngineFailure{rip_status::VMerror};
+    }
+    ~CDictBuilder() { ps_unref(ctx, dict); }
+    CDictBuilder(const CDictBuilder&) = delete;
+    CDictBuilder& operator=(const CDictBuilder&) = delete;
+    void put(ps_value key, ps_value value) {
+        if (const rip_status status = ps_dict_put(ctx, dict, key, value); failed(status)) {
+            ps_unref(ctx, value);
+            throw CEngineFailure{status};
+        }
+    }
+    bool isEmpty() const { return dict->count == 0; }
+    ps_value release() { return std::exchange(dict, nullptr); }
+};
+
+ps_value engineName(rip_context* ctx, const CEDLString& text) {
+    const ps_value name = ps_name_intern(ctx, std::string_view(text));
+    if (name.is_error())
+        throw CEngineFailure{name.status()};
+    return name;
+}
+
+ps_value nameArray(rip_context* ctx, const CEDLVector<CEDLString>& names) {
+    CArrayBuilder array(ctx, names.size());
+    for (size_t i = 0; i < names.size(); ++i)
+        array.set(i, engineName(ctx, names[i]));
+    return array.release();
+}
+
+} // namespace
+
+const CEngineColorSpace* CPainter::findColorSpace(const shared_ptr<IDOMColorSpace>& space) {
+    static constexpr CEngineColorSpace gray{"DeviceGray"_n}, rgb{"DeviceRGB"_n}, cmyk{"DeviceCMYK"_n};
+    switch (space->getColorSpaceType()) {
+    case eColorSpaceDeviceGray:
+        return &gray;
+    case eColorSpaceDeviceRGB:
+        return &rgb;
+    case eColorSpaceDeviceCMYK:
+        return &cmyk;
+    default:
+        break;
+    }
+    if (space != m_lastSpace) {
+        const auto known = m_page.colorSpaces.find(space->hashOrThrow());
+        if (known == m_page.colorSpaces.end())
+            return nullptr;
+        m_lastSpace = space;
+        m_lastEngineSpace = known->second;
+    }
+    return &m_lastEngineSpace;
+}
+
+CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
+    CEngineColorSpace made;
+    const uint8_t n = space->getNumComponents();
+    switch (space->getColorSpaceType()) {
+    case eColorSpaceIndexed:
+        co_await makeIndexedSpace(static_cast<const IDOMColorSpaceIndexed&>(*space), made);
+        break;
+    case eColorSpaceDeviceN:
+        co_await makeDeviceNSpace(static_cast<const IDOMColorSpaceDeviceN&>(*space), made);
+        break;
+    case eColorSpaceLAB:
+        co_await makeLabSpace(static_cast<const IDOMColorSpaceLAB&>(*space), made);
+        break;
+    default:
+        if (n != 1 && n != 3 && n != 4)
+            throw CEngineFailure{rip_status::rangecheck};
+        makeICCSpace(space, made);
+        break;
+    }
+    m_page.colorSpaces.emplace(space->hashOrThrow(), made);
+}
+
+CPaintTask CPainter::setColorSpace(const shared_ptr<IDOMColorSpace>& space) {
+    if (!findColorSpace(space))
+        co_await makeColorSpace(space);
+    const CEngineColorSpace known = *findColorSpace(space);
+    co_await engine(colour_set_space(m_ctx, known.space));
+    state().colour.icc_index = known.profile;
+}
+
+// [ /DeviceRGB << /ICCIndex i >> ]: the colour device converts by the profile that it was introduced to.
+void CPainter::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made) {
+    const uint8_t n = space->getNumComponents();
+    const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
+    made.space = deviceNames[n];
+    // What the device spaces stand for anyway is drawn as them.
+    if (!(m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n)) {
+        const shared_ptr<IDOMColorSpace> standard = n == 1   ? manager->getDefaultGraySpace()
+                                                    : n == 3 ? manager->getDefaultRGBSpace()
+                                                             : manager->getDefaultCMYKSpace();
+        if (standard && standard->hashOrThrow() == space->hashOrThrow())
+            return;
+    }
+    const shared_ptr<IDOMICCProfile> profile = manager->getICCProfile(space);
+    if (!profile)
+        return;
+    CEDLBuffer bytes;
+    if (!IInputStream::readAllToBuffer(profile->getStream(), bytes))
+        throw CEngineFailure{rip_status::ioerror};
+    icc_registration request{bytes.data(), static_cast<int32_t>(bytes.size()), n, -1};
+    check(dev_control(m_ctx, control::icc_register, &request));
+    CArrayBuilder array(m_ctx, 2);
+    CDictBuilder entry(m_ctx);
+    if (request.index >= 0)
+        entry.put("ICCIndex"_n, ps_value::of_int(request.index));
+    array.set(0, deviceNames[n]);
+    array.set(1, entry.release());
+    made = {array.release(), request.index};
+}
+
+// [ /Indexed base hival lookup ]
+CPaintTask CPainter::makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made) {
+    const shared_ptr<IDOMColorSpace> base = space.getBaseSpace();
+    const shared_ptr<IDOMFunction> lookup = space.getLookupFunction();
+    if (!findColorSpace(base))
+        co_await makeColorSpace(base);
+    const CEngineColorSpace engineBase = *findColorSpace(base);
+
+    constexpr float mostEntries = 4096;
+    float low, high;
+    lookup->getDomain(0, low, high);
+    if (lookup->getNumInputs() != 1 || lookup->getNumOutputs() != base->getNumComponents() || !(high < mostEntries))
+        throw CEngineFailure{rip_status::typecheck};
+    const auto last = static_cast<int32_t>(std::ceil(std::max(high, 0.0f)));
+    CArrayBuilder array(m_ctx, 4);
+    array.set(0, "Indexed"_n);
+    array.set(1, ps_ref(engineBase.space));
+    array.set(2, ps_value::of_int(last));
+    if (base->getColorSpaceType() == eColorSpaceLAB) {
+        array.set(3, functionProcedure(m_ctx, lookup));
+    } else {
+        const auto function = engineFunction(lookup, base.get());
+        const size_t n = base->getNumComponents();
+        ps_string* table = ps_string_new(m_ctx, (static_cast<size_t>(last) + 1) * n, attr_global);
+        if (!table)
+            throw CEngineFailure{rip_status::VMerror};
+        array.set(3, table);
+        std::vector<float> entry(n);
+        uint8_t* to = table->bytes;
+        for (int32_t i = 0; i <= last; ++i) {
+            const auto index = static_cast<float>(i);
+            check((*function)(&index, entry.data()));
+            for (const float v : entry)
+                *to++ = static_cast<uint8_t>(std::clamp(v, 0.0f, 1.0f) * 255 + 0.5f);
+        }
+    }
+    made = {array.release(), engineBase.profile};
+}
+
+// [ /Separation name alternate tint ] or [ /DeviceN names alternate tint attributes ]
+CPaintTask CPainter::makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made) {
+    const shared_ptr<IDOMColorSpace> alternate = space.getAlternateSpace();
+    const uint8_t n = space.getNumComponents();
+
+    // What else is known about the colorants.
+    CDictBuilder attributes(m_ctx), colorants(m_ctx), hints(m_ctx), solidities(m_ctx), gains(m_ctx);
+    CArrayBuilder names(m_ctx, n);
+    for (uint8_t i = 0; i < n; ++i) {
+        const shared_ptr<IDOMDeviceNColorant> colorant = space.getColorant(i);
+        const CEDLString text = colorant->getName();
+        const ps_value name = engineName(m_ctx, text);
+        names.set(i, std::ranges::find(m_page.spotNamesToRename, text) == m_page.spotNamesToRename.end()
+                         ? name
+                         : engineName(m_ctx, text + "_VEXASpot"));
+        if (const shared_ptr<IDOMFunction> tint = colorant->getTintTransform()) {
+            const shared_ptr<IDOMColorSpace> own = colorant->getAlternateSpace();
+            if (!own)
+                throw CEngineFailure{rip_status::typecheck};
+            if (!findColorSpace(own))
+                co_await makeColorSpace(own);
+            CArrayBuilder separation(m_ctx, 4);
+            separation.set(0, "Separation"_n);
+            separation.set(1, name);
+            separation.set(2, ps_ref(findColorSpace(own)->space));
+            separation.set(3, functionProcedure(m_ctx, tint, own.get()));
+            colorants.put(name, separation.release());
+        }
+        if (float solidity; colorant->getSolidity(solidity))
+            solidities.put(name, ps_value::of_real(solidity));
+        if (const shared_ptr<IDOMFunction> gain = colorant->getDotGain())
+            gains.put(name, functionProcedure(m_ctx, gain));
+    }
+    if (space.isNChannel())
+        attributes.put("Subtype"_n, "NChannel"_n);
+    if (const shared_ptr<IDOMColorSpace> process = space.getProcessColorSpace()) {
+        if (!findColorSpace(process))
+            co_await makeColorSpace(process);
+        CDictBuilder entry(m_ctx);
+        entry.put("ColorSpace"_n, ps_ref(findColorSpace(process)->space));
+        entry.put("Components"_n, nameArray(m_ctx, space.getProcessComponentNames()));
+        attributes.put("Process"_n, entry.release());
+    }
+    if (!colorants.isEmpty())
+        attributes.put("Colorants"_n, colorants.release());
+    const bool mixes = !space.getPrintingOrder().empty() || !solidities.isEmpty() || !gains.isEmpty();
+    if (mixes) {
+        hints.put("PrintingOrder"_n, nameArray(m_ctx, space.getPrintingOrder()));
+        if (!solidities.isEmpty())
+            hints.put("Solidities"_n, solidities.release());
+        if (!gains.isEmpty())
+            hints.put("DotGain"_n, gains.release());
+        attributes.put("MixingHints"_n, hints.release());
+    }
+
+    if (!findColorSpace(alternate))
+        co_await makeColorSpace(alternate);
+    const CEngineColorSpace engineAlternate = *findColorSpace(alternate);
+    const bool plain = attributes.isEmpty(), single = plain && n == 1;
+    CArrayBuilder array(m_ctx, plain ? 4 : 5);
+    array.set(0, single ? "Separation"_n : "DeviceN"_n);
+    array.set(1, single ? names.array->items[0] : names.release());
+    array.set(2, ps_ref(engineAlternate.space));
+    array.set(3, functionProcedure(m_ctx, space.getTintTransform(), alternate.get()));
+    if (!plain)
+        array.set(4, attributes.release());
+    made = {array.release(), engineAlternate.profile};
+}
+
+CPaintTask CPainter::makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made) {
+    float v[10];
+    space.getRange(v[0], v[1], v[2], v[3]);
+    space.getWhitePoint(v[4], v[5], v[6]);
+    space.getBlackPoint(v[7], v[8], v[9]);
+    check(ps_ostack_reserve(m_ctx, static_cast<int>(std::size(v))));
+    for (const float number : v)
+        *++m_ctx->op = ps_value::of_real(number);
+    co_await engine(ps_exec(m_ctx, "dommakelabcsa"_xn));
+    if (!ps_has_operands(m_ctx, 1) || !ps_is_array(*m_ctx->op))
+        throw CEngineFailure{rip_status::typecheck};
+    made.space = *m_ctx->op--;
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,45 @@
+#include "drun/drunpool.h"
+
+#include <algorithm>
+#include <thread>
+
+namespace DIZ {
+
+shared_ptr<CDrunInstance> CDrunPool::take(const shared_ptr<ISession>& session) {
+    static const unsigned most = std::max(1u, std::thread::hardware_concurrency());
+    std::unique_lock lock(m_lock);
+    m_returned.wait(lock, [this] { return m_lent < most; });
+    ++m_lent;
+    if (!m_idle.empty()) {
+        shared_ptr<CDrunInstance> instance = m_idle.back();
+        m_idle.pop_back();
+        return instance;
+    }
+    lock.unlock();
+    try {
+        shared_ptr<CDrunInstance> instance = CDrunInstance::create(session);
+        instance->beginDecompressionJob();
+        return instance;
+    } catch (...) {
+        giveBack(nullptr);
+        throw;
+    }
+}
+
+void CDrunPool::giveBack(const shared_ptr<CDrunInstance>& instance) {
+    {
+        std::lock_guard lock(m_lock);
+        --m_lent;
+        if (instance)
+            m_idle.push_back(instance);
+    }
+    m_returned.notify_one();
+}
+
+void CDrunPool::clear() {
+    std::vector<shared_ptr<CDrunInstance>> dead;
+    std::lock_guard lock(m_lock);
+    dead.swap(m_idle);
+}
+
+} // namespace DIZ

@@ -1,0 +1,92 @@
+// PDF images through the SDK's own filters and the engine's, and images whose rows are kept.
+#include "drunvexa/drunvexa.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlbuffer.h"
+#include "controller/edlerror.h"
+#include "dom/domcolorspace.h"
+#include "dom/domimage.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+
+namespace {
+
+class PDFImages : public testing::Test {
+protected:
+    shared_ptr<IInputStream> stream(std::string_view bytes) {
+        return IInputStream::createFromMemory(root.get(), bytes.data(), int64_t(bytes.size()), true, false);
+    }
+    static CEDLString rowsOf(IImageFrame& frame) {
+        CEDLString rows;
+        CEDLBuffer row(frame.getRowBytes());
+        for (uint32_t y = 0; y < frame.getHeight(); ++y) {
+            frame.readScanLine(row.data(), row.length());
+            rows.append(reinterpret_cast<const char*>(row.data()), row.length());
+        }
+        return rows;
+    }
+    // Two rows of three pixels.
+    shared_ptr<IDOMPDFImage> image(std::string_view data, const IDOMPDFImage::FilterKinds& kinds,
+                                   const IDOMPDFImage::DecodeParams& parameters = {},
+                                   const CEDLVector<float>& decode = {}, const IDOMPDFImage::ColorKeys& keys = {}) {
+        return IDOMPDFImage::create(root.get(), stream(data), kinds, parameters, gray, 3, 2, 8, decode, keys);
+    }
+    CEDLString rowsOf(const shared_ptr<IDOMImage>& image) { return rowsOf(*image->getImageFrame(root.get())); }
+
+    shared_ptr<DrunVexa::IDrunVexa> owner = DrunVexa::IDrunVexa::create();
+    shared_ptr<DrunVexa::CDrunVexa> root = DrunVexa::getRoot(owner);
+    shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+};
+
+TEST_F(PDFImages, plainData) {
+    EXPECT_EQ(rowsOf(image("abcdef", {})), "abcdef");
+    EXPECT_EQ(rowsOf(image("abcd", {})), CEDLString("abc\0\0\0", 6)) << "what is missing is zero";
+    EXPECT_EQ(rowsOf(image("abcdef", {}, {}, {1, 0})), "\x9e\x9d\x9c\x9b\x9a\x99");
+    EXPECT_EQ(rowsOf(image("abcdef", {}, {}, {}, {'b', 'c'})), CEDLString("a\xff"
+                                                                          "b\0c\0d\xff"
+                                                                          "e\xff"
+                                                                          "f\xff",
+                                                                          12));
+}
+
+TEST_F(PDFImages, filtersOfTheEngine) {
+    // The run, and a literal.
+    EXPECT_EQ(rowsOf(image("\xfe"
+                           "a\x02"
+                           "bcd\x80",
+                           {eImageRunLength})),
+              "aaabcd");
+    const char lzw[] = "\x80\x0b\x60\x50\x22\x0c\x0c\x85\x01"; // -----A---B
+    auto parameters = shared_ptr<IDOMPDFImage::IDecodeParams>(new CRCObjectSingle<IDOMPDFImage::FlateLZWParams>);
+    EXPECT_EQ(rowsOf(image({lzw, 9}, {eImageLZW}, {parameters})), "-----A");
+    EXPECT_EQ(rowsOf(image({lzw, 9}, {eImageLZW}, {parameters})), "-----A") << "from the cache";
+    EXPECT_NE(0, [&] {
+        try {
+            rowsOf(image("\x02zz", {eImageLZW, eImageRunLength}));
+        } catch (const IEDLError& error) {
+            return error.getErrorCode();
+        }
+        return 0;
+    }());
+    // The engine is as good as before.
+    EXPECT_EQ(rowsOf(image("\xfb*\x80", {eImageRunLength})), "******");
+    root->clearCaches();
+    EXPECT_EQ(rowsOf(image("\xfb+\x80", {eImageRunLength})), "++++++");
+}
+
+TEST_F(PDFImages, cachedRows) {
+    auto cached = IDOMCachedImage::create(root.get(), image("abcdef", {}), true, true);
+    auto frame = cached->getImageFrame(root.get());
+    frame->skipScanLines(1);
+    CEDLBuffer row(3);
+    frame->readScanLine(row.data(), 3);
+    EXPECT_EQ(CEDLString(row.begin(), row.end()), "def");
+    EXPECT_EQ(rowsOf(cached), "abcdef");
+    EXPECT_EQ(rowsOf(cached), "abcdef");
+    root->evictSourceImages(7);
+    EXPECT_EQ(rowsOf(cached), "abcdef");
+}
+
+} // namespace

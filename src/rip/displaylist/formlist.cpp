@@ -1,0 +1,387 @@
+// "@formdisplaylist" and "@patterndisplaylist": record what a form's or a pattern cell's procedure marks. And the way
+// back: such a list drawn at another place.
+#include "rip/colour/colour.h"
+#include "rip/displaylist/devices.h"
+#include "rip/displaylist/player.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+display_list* list_of(const dev_node* node) { return static_cast<display_list*>(node->data); }
+
+// The cell takes the colour in force where it is painted.
+bool uncoloured(const dev_node* node) { return node->flags & dev_no_transfer; }
+
+rip_status form_open(rip_context* ctx, dev_node* node) {
+    rip_status error = rip_status::ok;
+    display_list* list = dl_list_new(ctx, ctx->config->display_list_spill_file, &error);
+    if (!list)
+        return error;
+    node->data = list;
+    list->play = dl_list_play;
+    dl_store& s = *list->store;
+    const uint64_t limit = ctx->params.disp_list_spill_bytes > 0
+                               ? static_cast<uint64_t>(ctx->params.disp_list_spill_bytes)
+                               : mem_reserved(ctx) / 4;
+    s.budget.limit = limit;
+    // The state in which the procedure starts is that of whoever draws the list.
+    gstate* gs = ctx->gs;
+    s.line = *gs;
+    s.halftone = reinterpret_cast<ps_object*>(gs->halftone);
+    s.transfer = gs->transfer_samples;
+    s.keep(s.halftone);
+    s.keep(s.transfer);
+    ps_ref(gs->clip);
+    s.clips[0] = {gs->clip, gs->state_flags & state_clip_evenodd, {}};
+    s.next_clip = 1;
+    list->clip = gs->clip;
+    ps_ref(list->clip);
+    return rip_status::ok;
+}
+
+rip_status form_colour(rip_context*, int32_t, dev_node* node) {
+    if (!uncoloured(node) && list_of(node))
+        list_of(node)->store->colour_due = true;
+    return rip_status::ok;
+}
+
+rip_status form_overprint(rip_context*, int32_t, dev_node* node) {
+    if (list_of(node))
+        list_of(node)->flags |= dl_has_overprint;
+    return rip_status::ok;
+}
+
+// The state is compared when a mark needs it.
+rip_status form_screen(rip_context*, int32_t, dev_node* node) {
+    return uncoloured(node) ? rip_status::undefined : rip_status::ok;
+}
+
+rip_status form_clip(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
+
+rip_status form_font(rip_context*, int32_t, dev_node* node) {
+    if (list_of(node))
+        list_of(node)->flags |= dl_font_changed;
+    return rip_status::ok;
+}
+
+rip_status form_set_path(rip_context*, rip_path* path, fill_rule rule, dev_node* node) {
+    if (list_of(node))
+        dl_set_path(list_of(node), path, rule);
+    return rip_status::ok;
+}
+
+rip_status form_set_region(rip_context*, region* shape, dev_node* node) {
+    return list_of(node) ? dl_set_region(list_of(node), shape) : rip_status::ok;
+}
+
+rip_status form_fill(rip_context* ctx, dev_node* node) {
+    return list_of(node) ? dl_record_paint(ctx, list_of(node), paint_fill) : rip_status::ok;
+}
+
+rip_status form_stroke(rip_context* ctx, dev_node* node) {
+    return list_of(node) ? dl_record_paint(ctx, list_of(node), paint_stroke) : rip_status::ok;
+}
+
+rip_status form_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
+    return list_of(node) ? dl_record_glyphs(ctx, list_of(node), run) : rip_status::ok;
+}
+
+rip_status form_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    if (!list_of(node))
+        return rip_status::ok;
+    if (uncoloured(node) && image->kind != image_kind::stencil)
+        return rip_status::undefined;
+    return dl_record_image_begin(ctx, list_of(node), image);
+}
+
+rip_status form_image_end(rip_context* ctx, dev_node* node) {
+    return list_of(node) ? dl_record_image_end(ctx, list_of(node)) : rip_status::ok;
+}
+
+rip_status form_image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    return list_of(node) ? dl_record_image_data(ctx, list_of(node), image) : rip_status::ok;
+}
+
+// Patterns are painted into the list: their matrix belongs to this form.
+rip_status form_pattern(rip_context* ctx, int32_t reason, pattern_record* pattern, dev_node* node) {
+    return pattern ? dev_push_pattern(ctx, pattern, false, reason, node) : rip_status::ok;
+}
+
+rip_status form_blend(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return blend_render(ctx, params, node);
+}
+
+rip_status form_blend_shaped(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return blend_render_shaped(ctx, params, 1.0F, node);
+}
+
+rip_status form_event(rip_context* ctx, int32_t event, dev_node* node) {
+    return list_of(node) ? dl_record_marker(ctx, list_of(node), event) : rip_status::ok;
+}
+
+bool passes_on(control request) {
+    const int32_t code = to_int(request), family = code & ~0xFF;
+    switch (request) {
+    case control::operator_override:
+    case control::form_list_begin:
+    case control::pattern_list_begin:
+    case control::pattern_shrink_box:
+    case control::pattern_cie_colour:
+    case control::icc_register:
+    case control::icc_make_default:
+    case control::colorant_painted:
+    case control::replay_elements:
+    case control::colorant_has_plate:
+    case control::image_colour_rewritable:
+    case control::image_converter_stop:
+    case control::translator_state:
+    case control::softmask_handled:
+        return true;
+    default:
+        break;
+    }
+    if (family == 0x10A00)
+        return request != control::colour_in_use;
+    if (family == 0x10500)
+        return request != control::set_option_blob && request != control::set_plate_mask;
+    if (family == 0x10900)
+        return (code & 0xC0) == 0x80;
+    return (code >= 0x14016 && code <= 0x14019) || (code >= 0x1401C && code <= 0x14021);
+}
+
+bool swallows(control request) {
+    const int32_t code = to_int(request), family = code & ~0xFF;
+    return (code < 0x100 && request != control::initial_clip) || family == 0x10200 || family == 0x10400 ||
+           (family == 0x10900 && (code & 0xC0) == 0x40) || request == control::replay_grestore_begin ||
+           request == control::replay_grestore_end;
+}
+
+rip_status form_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
+    if (passes_on(request))
+        return dev_control_next(ctx, request, data, argument, node->next);
+    display_list* list = list_of(node);
+    if (swallows(request) || !list)
+        return rip_status::ok;
+    dl_store& s = *list->store;
+    switch (request) {
+    case control::initial_clip:
+        ps_ref(list->clip);
+        *static_cast<rip_path**>(data) = list->clip;
+        return rip_status::ok;
+    case control::list_clip: {
+        auto* clip = static_cast<rip_path*>(data);
+        ps_ref(clip);
+        ps_unref(ctx, std::exchange(list->clip, clip));
+        list->marks_inside_clip = true;
+        return rip_status::ok;
+    }
+    case control::list_is_pattern:
+        list->is_pattern_cell = true;
+        return rip_status::ok;
+    case control::takes_patterns:
+        *static_cast<int32_t*>(data) = list->is_pattern_cell;
+        return rip_status::ok;
+    case control::list_identity:
+        list->id = *static_cast<const int32_t*>(data);
+        return rip_status::ok;
+    case control::form_list_end:
+    case control::pattern_list_end:
+        *static_cast<display_list**>(data) = list; // with the node's reference
+        node->data = nullptr;
+        list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
+        return rip_status::ok;
+    case control::colour_in_use:
+        list->flags |= dl_has_controls;
+        return dl_record_second_colour(ctx, list, data);
+    case control::pattern_colour:
+        s.colour_due = true;
+        return rip_status::ok;
+    case control::transparency_params:
+        if (argument > 2 && static_cast<const uint8_t*>(data)[2] & 3)
+            list->flags |= dl_has_transparency;
+        break;
+    case control::softmasked_image:
+        list->flags |= dl_has_transparency;
+        break;
+    case control::image_matte:
+        list->flags |= dl_has_matte;
+        break;
+    default:
+        break;
+    }
+    return dl_record_control(ctx, list, request, data, argument);
+}
+
+constexpr dev_class recorder(const char* name) {
+    return {
+        .name = name,
+        .flags = dev_recorder | dev_data_object | dev_base | dev_filter,
+        .state = 0,
+        .colour = form_colour,
+        .overprint = form_overprint,
+        .halftone = form_screen,
+        .transfer = form_screen,
+        .set_path = form_set_path,
+        .set_region = form_set_region,
+        .fill = form_fill,
+        .stroke = form_stroke,
+        .clip = form_clip,
+        .glyphs = form_glyphs,
+        .image_begin = form_image_begin,
+        .image_end = form_image_end,
+        .image_data = form_image_data,
+        .open = form_open,
+        .font = form_font,
+        .pattern = form_pattern,
+        .blend = form_blend,
+        .blend_shaped = form_blend_shaped,
+        .control = form_control,
+        .gstate_event = form_event,
+    };
+}
+
+// ----- drawing a list
+
+struct list_frame {
+    enum class stage : uint8_t { draw, unset_pattern, restore, restored };
+    dl_player* player; // owned
+    dev_node* node;
+    stage at;
+    rip_status result;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        rip_status status;
+        switch (at) {
+        case stage::draw:
+            result = player->run();
+            if (result == rip_status::again)
+                return result;
+            at = stage::unset_pattern;
+            [[fallthrough]];
+        case stage::unset_pattern:
+            at = stage::restore;
+            status = dev_control_next(ctx, control::replay_grestore_begin, nullptr, 0, node);
+            if (failed(status))
+                return status;
+            [[fallthrough]];
+        case stage::restore:
+            at = stage::restored;
+            status = gs_restore_to(ctx, node, saved_kind::replay);
+            if (status != rip_status::ok)
+                return status;
+            [[fallthrough]];
+        case stage::restored:
+            status = dev_control_next(ctx, control::replay_grestore_end, nullptr, 0, node);
+            return failed(status) ? status : result;
+        }
+        return rip_status::ok;
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return true;
+        if (reason == cleanup_reason::popped && at < stage::restored)
+            static_cast<void>(gs_restore_to(frame.ctx, node, saved_kind::replay));
+        delete std::exchange(player, nullptr);
+        return true;
+    }
+};
+
+int32_t offset_of(float to, float from) {
+    const float by = std::round(to - from);
+    return static_cast<int32_t>(std::clamp(by, -1e9F, 1e9F));
+}
+
+} // namespace
+
+const dev_class form_list_device = recorder("@formdisplaylist");
+const dev_class pattern_list_device = recorder("@patterndisplaylist");
+
+void dl_place(const gstate* gs, const rip_matrix& m, line_state& placement) {
+    placement = *gs;
+    placement.scaled_font = nullptr;
+    mtx_concat(placement.ctm, m, gs->ctm);
+    const rip_matrix& ctm = placement.ctm;
+    placement.paint_flags &= ~paint_ctm_conformal;
+    if (mtx_is_conformal(ctm))
+        placement.paint_flags |= paint_ctm_conformal;
+    const double det = static_cast<double>(ctm.a) * ctm.d - static_cast<double>(ctm.b) * ctm.c;
+    placement.ctm_inv_det = det != 0 ? static_cast<float>(1 / det) : 0;
+}
+
+rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,
+                        decltype(dev_class::paint_object) fallback, dev_node* node) {
+    uint32_t compared = list->flags & dl_has_stroke ? 0x47FF : 0x6291;
+    if (list->flags & dl_has_glyphs && !(list->flags & dl_font_changed))
+        compared |= diff_scaled_font;
+    if (gs_param_diff(*current, *recorded, compared))
+        return rip_status::ok;
+    const int32_t dx = offset_of(current->ctm.tx, recorded->ctm.tx), dy = offset_of(current->ctm.ty, recorded->ctm.ty);
+    const auto fx = static_cast<float>(dx), fy = static_cast<float>(dy);
+    gstate* gs = ctx->gs;
+    const bool culls = node && node->flags & dev_culls;
+    path_stroke_outline(ctx, gs->clip);
+    path_stroke_outline(ctx, list->clip);
+    const device_box outer = gs->clip->box, inner = list->clip->box;
+    if (culls && (inner.x0 + fx > outer.x1 || inner.x1 + fx < outer.x0 || inner.y0 + fy > outer.y1 ||
+                  inner.y1 + fy < outer.y0))
+        return rip_status::handled;
+    if (fallback)
+        if (const rip_status status = fallback(ctx, list, recorded, current, node); status != rip_status::ok)
+            return status;
+
+    if (const rip_status status = gs_push(ctx); failed(status))
+        return status;
+    gs->saved->kind = saved_kind::replay;
+    auto* frame = ps_push_frame<list_frame>(ctx, 0, "@displaylist"_n);
+    if (!frame) {
+        static_cast<void>(gs_restore_to(ctx, node, saved_kind::replay));
+        return rip_status::execstackoverflow;
+    }
+    frame->node = node;
+    const auto prepare = [&]() -> rip_status {
+        auto* player = frame->player = new dl_player(ctx, list, node);
+        player->dx = dx;
+        player->dy = dy;
+        player->culls = culls;
+        player->y0 = static_cast<int32_t>(std::clamp(std::floor(outer.y0), -1e9F, 1e9F)) - 1;
+        player->y1 = static_cast<int32_t>(std::clamp(std::ceil(outer.y1), -1e9F, 1e9F)) + 1;
+        font_instance* font = gs->scaled_font;
+        const int32_t params_serial = gs->params_serial;
+        static_cast<line_state&>(*gs) = *recorded;
+        gs->scaled_font = font;
+        gs->params_serial = params_serial;
+        gs->ctm.tx += fx;
+        gs->ctm.ty += fy;
+        gs_stroke_margin(gs);
+        if (list->marks_inside_clip)
+            return rip_status::ok;
+        rip_path* clip = list->clip;
+        if (dx || dy) {
+            clip = path_copy(ctx, clip, true);
+            if (!clip)
+                return rip_status::VMerror;
+        } else {
+            ps_ref(clip);
+        }
+        ps_holder held(ctx, clip);
+        rip_status status = dx || dy ? path_bbox_add(ctx, clip, fx, fy) : rip_status::ok;
+        if (status == rip_status::ok)
+            status = gs_clip_with_path(ctx, clip, fill_rule::nonzero);
+        return status == rip_status::ok ? dev_fwd_shape(ctx, clip, fill_rule::nonzero, node) : status;
+    };
+    const rip_status status = prepare();
+    if (failed(status)) {
+        ps_pop_frame(ctx);
+        return status;
+    }
+    return rip_status::again;
+}
+
+} // namespace rip

@@ -1,0 +1,268 @@
+// execform. A form's procedure runs once, into a display list, which is then drawn, and kept for the next time.
+#include "rip/displaylist/devices.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/displaylist/store.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rip {
+namespace {
+
+using cache = std::vector<display_list_globals::cache_entry>;
+
+cache::iterator find(cache& forms, const ps_object* key) {
+    return std::find_if(forms.begin(), forms.end(), [key](const auto& e) { return e.key == key; });
+}
+
+void drop(rip_context* ctx, cache::iterator entry) {
+    display_list* list = entry->list;
+    ctx->system->cur_form_cache -= static_cast<int32_t>(entry->bytes);
+    ctx->lists->forms.erase(entry);
+    ps_unref(ctx, list);
+}
+
+void remember(rip_context* ctx, form_record* form, display_list* list) {
+    cache& forms = ctx->lists->forms;
+    const int64_t size = list->bytes, item_limit = ctx->params.max_form_item, limit = ctx->system->max_form_cache;
+    if ((item_limit && size > item_limit) || (limit > 0 && size > limit))
+        return;
+    while (!forms.empty() && limit > ctx->system->cur_form_cache && limit - ctx->system->cur_form_cache < size)
+        drop(ctx, forms.end() - 1);
+    ps_ref(list);
+    forms.insert(forms.begin(), {form, list, size});
+    ctx->system->cur_form_cache += static_cast<int32_t>(size);
+}
+
+bool is_document(const gstate* gs) { return gs->state_flags & state_document_content; }
+bool may_record(const rip_context* ctx) { return !ctx->params.disable_ps_form_cache || is_document(ctx->gs); }
+
+rip_status draw_list(rip_context* ctx, const form_record* form, display_list* list) {
+    dl_place(ctx->gs, form->matrix, list->replayed);
+    return dev_paint_object_current(ctx, list);
+}
+
+struct form_frame {
+    enum class step : uint8_t { start, recorded, drawn, finished };
+    form_record* form;
+    ps_dict* dictionary; // counted
+    display_list* list;  // counted
+    step at;
+    bool restore_due, cacheable, records;
+    rip_matrix pattern_base;
+
+    ps_value run(cont_frame& frame);
+    bool cleanup(cont_frame& frame, cleanup_reason reason);
+    rip_status take_list(rip_context* ctx);
+};
+
+// The list leaves the recorder, and the graphics state is that of the operator again.
+rip_status form_frame::take_list(rip_context* ctx) {
+    const gstate* below = ctx->gs;
+    while (below && below->kind != saved_kind::recording)
+        below = below->saved;
+    if (!below)
+        return rip_status::limitcheck;
+    auto id = static_cast<int32_t>(form->id);
+    RETURN_IF_FAILED(dev_control_next(ctx, control::list_identity, &id, 0, below->device_chain));
+    RETURN_IF_FAILED(dev_control_next(ctx, control::form_list_end, &list, 0, below->device_chain));
+    if (!list)
+        return rip_status::limitcheck;
+    restore_due = false;
+    const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
+    if (!failed(status) && cacheable)
+        remember(ctx, form, list);
+    return status;
+}
+
+ps_value form_frame::run(cont_frame& frame) {
+    rip_context* ctx = frame.ctx;
+    gstate* gs = ctx->gs;
+    switch (at) {
+    case step::start:
+        at = may_record(ctx) ? step::recorded : step::finished;
+        RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
+        gs->colour.flags |= colour_force_update;
+        gs->procedure_use = (gs->procedure_use | 1) & ~2U;
+        pattern_base = std::exchange(ctx->graphics->pattern_base, gs->ctm);
+        return ps_ref(ps_dict_get(dictionary, "PaintProc"_n));
+    case step::recorded: {
+        gs->colour.flags &= ~uint32_t{colour_force_update};
+        gs->procedure_use &= ~1U;
+        ctx->graphics->pattern_base = pattern_base;
+        if (!records) {
+            at = step::finished;
+            restore_due = false;
+            return gs_pop(ctx);
+        }
+        at = step::drawn;
+        const rip_status status = take_list(ctx);
+        if (status != rip_status::ok)
+            return status;
+        [[fallthrough]];
+    }
+    case step::drawn: {
+        at = step::finished;
+        const rip_status status = draw_list(ctx, form, list);
+        return status == rip_status::handled ? rip_status::ok : status;
+    }
+    case step::finished:
+        if (std::exchange(restore_due, false)) {
+            gs->colour.flags &= ~uint32_t{colour_force_update};
+            ctx->graphics->pattern_base = pattern_base;
+            return gs_pop(ctx);
+        }
+        return rip_status::ok;
+    }
+    return rip_status::ok;
+}
+
+bool form_frame::cleanup(cont_frame& frame, cleanup_reason reason) {
+    rip_context* ctx = frame.ctx;
+    if (reason == cleanup_reason::restore)
+        return vm_object_survives_restore(ctx, dictionary);
+    if (reason == cleanup_reason::popped && restore_due) {
+        if (at != step::start)
+            ctx->graphics->pattern_base = pattern_base;
+        static_cast<void>(records ? gs_restore_to(ctx, nullptr, saved_kind::recording) : gs_pop(ctx));
+    }
+    ps_unref(ctx, list);
+    ps_unref(ctx, dictionary);
+    return true;
+}
+
+rip_status form_draw(rip_context* ctx, form_record* form) {
+    cache& forms = ctx->lists->forms;
+    const bool recording = ctx->gs->device_flags & dev_recorder;
+    bool cacheable = !recording;
+    auto entry = recording ? forms.end() : find(forms, form);
+    if (entry != forms.end()) {
+        std::rotate(forms.begin(), entry, entry + 1);
+        entry = forms.begin();
+    }
+    const auto unusable = [&] { // another holder still needs the list: leave it there, and keep no second one
+        if (entry->list->refs == 1)
+            drop(ctx, entry);
+        else
+            cacheable = false;
+    };
+    if (is_document(ctx->gs)) {
+        const rip_status offer = dev_control(ctx, control::form_cached, form);
+        if (offer == rip_status::handled || failed(offer))
+            return offer == rip_status::handled ? rip_status::ok : offer;
+        if (entry != forms.end())
+            unusable();
+    } else if (entry != forms.end()) {
+        const rip_status status = draw_list(ctx, form, entry->list);
+        if (status != rip_status::ok)
+            return status == rip_status::handled ? rip_status::ok : status;
+        unusable();
+    }
+
+    auto* frame = ps_push_frame<form_frame>(ctx, 0, "@form"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->form = form;
+    frame->dictionary = form->dictionary;
+    ps_ref(frame->dictionary);
+    frame->cacheable = cacheable;
+    const auto prepare = [&]() -> rip_status {
+        gstate* gs = ctx->gs;
+        rip_matrix m;
+        mtx_concat(m, form->matrix, gs->ctm);
+        rip_path* box = nullptr;
+        RETURN_IF_FAILED(path_make_rect(ctx, m, form->bbox[0], form->bbox[1], form->bbox[2], form->bbox[3], box));
+        if (!recording && may_record(ctx)) {
+            RETURN_IF_FAILED(dev_push_display_list(ctx, "@formdisplaylist", box, false, m));
+            frame->records = frame->restore_due = true;
+            return dev_control(ctx, control::form_list_begin, form);
+        }
+        ps_holder held(ctx, box);
+        RETURN_IF_FAILED(gs_push(ctx));
+        frame->restore_due = true;
+        if (!may_record(ctx)) {
+            const rip_status clipped = gs_clip_with_path(ctx, box, fill_rule::nonzero);
+            RETURN_IF_FAILED(clipped);
+            if (clipped == rip_status::ok)
+                RETURN_IF_FAILED(dev_fwd_shape_current(ctx, box, fill_rule::nonzero));
+        }
+        gs_set_ctm(ctx, m);
+        return rip_status::ok;
+    };
+    const rip_status status = prepare();
+    if (failed(status)) {
+        ps_pop_frame(ctx);
+        return status;
+    }
+    return rip_status::again;
+}
+
+void sort_box(float (&box)[4]) {
+    if (box[0] > box[2])
+        std::swap(box[0], box[2]);
+    if (box[1] > box[3])
+        std::swap(box[1], box[3]);
+}
+
+rip_status form_new(rip_context* ctx, ps_dict* dict) {
+    int32_t type;
+    float box[4], matrix[6];
+    if (!ps_get_int(ps_dict_get(dict, "FormType"_n), &type) || type != 1)
+        return rip_status::rangecheck;
+    if (!ps_get_float_array(ps_dict_get(dict, "BBox"_n), box, 4) ||
+        !ps_get_float_array(ps_dict_get(dict, "Matrix"_n), matrix, 6) ||
+        !ps_is_procedure(ps_dict_get(dict, "PaintProc"_n)))
+        return rip_status::typecheck;
+    sort_box(box);
+    auto* form = vm_new<form_record>(ctx, type_form, dict->attributes & attr_global);
+    if (!form)
+        return rip_status::VMerror;
+    form->id = ++ctx->lists->last_form_id;
+    form->matrix = {matrix[0], matrix[1], matrix[2], matrix[3], matrix[4], matrix[5]};
+    std::copy_n(box, 4, form->bbox);
+    if (const rip_status status = ps_dict_put(ctx, dict, "Implementation"_n, ps_true); status != rip_status::ok) {
+        ps_unref(ctx, form);
+        return status;
+    }
+    form->dictionary = dict;
+    dict->represents = form;
+    dict->attributes &= ~attr_write;
+    return rip_status::ok;
+}
+
+rip_status op_execform(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    auto* dict = ctx->op->as<ps_dict>();
+    if (!dict->represents)
+        RETURN_IF_FAILED(form_new(ctx, dict));
+    if (dict->represents->type != type_form)
+        return rip_status::typecheck;
+    const rip_status status = form_draw(ctx, static_cast<form_record*>(dict->represents));
+    if (!failed(status))
+        ps_pop(ctx);
+    return status;
+}
+
+} // namespace
+
+bool form_record_release(rip_context* ctx, ps_object* object) {
+    if (!ctx->lists)
+        return true;
+    cache& forms = ctx->lists->forms;
+    if (const auto entry = find(forms, object); entry != forms.end())
+        drop(ctx, entry);
+    return true;
+}
+
+const operator_row display_list_operators[] = {
+    {"execform", op_execform},
+    {},
+};
+
+} // namespace rip

@@ -1,0 +1,382 @@
+#include "rip/shading/calculator.h"
+
+#include "rip/kernel/angles.h"
+#include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+// In the order of `rows`, then what the compiler adds.
+enum class operation : uint8_t {
+    abs,
+    add,
+    and_,
+    atan,
+    bitshift,
+    ceiling,
+    copy,
+    cos,
+    cvi,
+    cvr,
+    div,
+    dup,
+    eq,
+    exch,
+    exp,
+    false_,
+    floor,
+    ge,
+    gt,
+    idiv,
+    index,
+    le,
+    ln,
+    log,
+    lt,
+    mod,
+    mul,
+    ne,
+    neg,
+    not_,
+    or_,
+    pop,
+    roll,
+    round,
+    sin,
+    sqrt,
+    sub,
+    true_,
+    truncate,
+    xor_,
+    push,   // value
+    branch, // when false, to `target`
+    jump,   // to `target`
+    refuse, // with the error
+};
+
+struct operation_row {
+    ps_value name;
+    int8_t operands;
+};
+// clang-format off: in the order of the names
+constexpr operation_row rows[] = {
+    {"abs"_n, 1},  {"add"_n, 2},  {"and"_n, 2},      {"atan"_n, 2},  {"bitshift"_n, 2}, {"ceiling"_n, 1},
+    {"copy"_n, 1}, {"cos"_n, 1},  {"cvi"_n, 1},      {"cvr"_n, 1},   {"div"_n, 2},      {"dup"_n, 1},
+    {"eq"_n, 2},   {"exch"_n, 2}, {"exp"_n, 2},      {"false"_n, 0}, {"floor"_n, 1},    {"ge"_n, 2},
+    {"gt"_n, 2},   {"idiv"_n, 2}, {"index"_n, 1},    {"le"_n, 2},    {"ln"_n, 1},       {"log"_n, 1},
+    {"lt"_n, 2},   {"mod"_n, 2},  {"mul"_n, 2},      {"ne"_n, 2},    {"neg"_n, 1},      {"not"_n, 1},
+    {"or"_n, 2},   {"pop"_n, 1},  {"roll"_n, 2},     {"round"_n, 1}, {"sin"_n, 1},      {"sqrt"_n, 1},
+    {"sub"_n, 2},  {"true"_n, 0}, {"truncate"_n, 1}, {"xor"_n, 2},
+};
+// clang-format on
+static_assert(std::size(rows) == static_cast<size_t>(operation::push));
+
+struct instruction {
+    operation code;
+    uint32_t target = 0; // or the error
+    double value = 0;
+};
+
+// Booleans are -1 and 0, so that `and`, `or`, `xor` and `not` need no types.
+constexpr double as_bool(bool b) { return b ? -1 : 0; }
+int64_t as_int(double v) {
+    constexpr double most = 9e18;
+    return v > -most && v < most ? static_cast<int64_t>(v) : 0; // NaN: 0
+}
+// The operators work on integers of 32 bits.
+double as_int32(uint64_t v) { return static_cast<int32_t>(static_cast<uint32_t>(v)); }
+
+class calculator_function final : public function {
+public:
+    static constexpr size_t room = 100;
+    std::vector<instruction> code;
+
+    std::span<const std::byte> program() const override { return std::as_bytes(std::span(code)); }
+
+protected:
+    rip_status evaluate(const float* in, float* out) const override {
+        std::array<double, room> stack;
+        std::copy_n(in, domain.size(), stack.begin());
+        size_t n = domain.size();
+        for (size_t at = 0; at < code.size(); ++at) {
+            const instruction& i = code[at];
+            switch (i.code) {
+            case operation::push:
+                if (n == room)
+                    return rip_status::stackoverflow;
+                stack[n++] = i.value;
+                break;
+            case operation::jump:
+                at = i.target - 1;
+                break;
+            case operation::refuse:
+                return static_cast<rip_status>(i.target);
+            case operation::branch:
+                if (n == 0)
+                    return rip_status::stackunderflow;
+                --n;
+                if (stack[n] != 0 && stack[n] != -1)
+                    return rip_status::typecheck;
+                if (stack[n] == 0)
+                    at = i.target - 1;
+                break;
+            default:
+                if (n < static_cast<size_t>(rows[static_cast<size_t>(i.code)].operands))
+                    return rip_status::stackunderflow;
+                if (rip_status status = run(i.code, stack.data(), n); failed(status))
+                    return status;
+            }
+        }
+        if (n < static_cast<size_t>(outputs))
+            return rip_status::stackunderflow;
+        std::copy_n(stack.begin(), outputs, out);
+        return rip_status::ok;
+    }
+
+private:
+    static rip_status run(operation code, double* stack, size_t& n);
+};
+
+rip_status calculator_function::run(operation code, double* stack, size_t& n) {
+    double* top = stack + n - 1; // the operand
+    const double b = n > 0 ? *top : 0;
+    double* const left = n > 1 ? top - 1 : top;
+    const double a = *left;
+    const auto is_whole = [](double v) { return v == std::floor(v); };
+    // One result in place of two operands.
+    const auto result = [&](double v) {
+        *left = v;
+        --n;
+        return rip_status::ok;
+    };
+    switch (code) {
+    case operation::abs:
+        *top = std::abs(b);
+        break;
+    case operation::add:
+        return result(a + b);
+    case operation::sub:
+        return result(a - b);
+    case operation::mul:
+        return result(a * b);
+    case operation::div:
+        return b == 0 ? rip_status::undefinedresult : result(a / b);
+    case operation::idiv:
+        return b == 0 ? rip_status::undefinedresult : result(std::trunc(a / b));
+    case operation::mod:
+        if (!is_whole(a) || !is_whole(b))
+            return rip_status::typecheck;
+        return b == 0 ? rip_status::undefinedresult : result(std::fmod(a, b));
+    case operation::neg:
+        *top = -b;
+        break;
+    case operation::ceiling:
+        *top = std::ceil(b);
+        break;
+    case operation::floor:
+        *top = std::floor(b);
+        break;
+    case operation::round:
+        *top = std::floor(b + 0.5);
+        break;
+    case operation::truncate:
+    case operation::cvi:
+        *top = std::trunc(b);
+        break;
+    case operation::cvr:
+        break;
+    case operation::sqrt:
+        if (b < 0)
+            return rip_status::rangecheck;
+        *top = std::sqrt(b);
+        break;
+    case operation::ln:
+    case operation::log:
+        if (b <= 0)
+            return rip_status::rangecheck;
+        *top = code == operation::ln ? std::log(b) : std::log10(b);
+        break;
+    case operation::exp:
+        return a < 0 && !is_whole(b) ? rip_status::undefinedresult : result(std::pow(a, b));
+    case operation::sin:
+        *top = sin_deg(static_cast<float>(b));
+        break;
+    case operation::cos:
+        *top = cos_deg(static_cast<float>(b));
+        break;
+    case operation::atan:
+        return result(atan2_deg(static_cast<float>(a), static_cast<float>(b), true));
+    case operation::and_:
+        return result(static_cast<double>(as_int(a) & as_int(b)));
+    case operation::or_:
+        return result(static_cast<double>(as_int(a) | as_int(b)));
+    case operation::xor_:
+        return result(static_cast<double>(as_int(a) ^ as_int(b)));
+    case operation::not_:
+        *top = static_cast<double>(~as_int(b));
+        break;
+    case operation::bitshift: {
+        const auto bits = static_cast<uint32_t>(as_int(a));
+        return result(std::abs(b) >= 32 ? 0
+                      : b >= 0          ? as_int32(uint64_t{bits} << as_int(b))
+                                        : as_int32(bits >> as_int(-b)));
+    }
+    case operation::eq:
+        return result(as_bool(a == b));
+    case operation::ne:
+        return result(as_bool(a != b));
+    case operation::gt:
+        return result(as_bool(a > b));
+    case operation::ge:
+        return result(as_bool(a >= b));
+    case operation::lt:
+        return result(as_bool(a < b));
+    case operation::le:
+        return result(as_bool(a <= b));
+    case operation::true_:
+    case operation::false_:
+        if (n == room)
+            return rip_status::stackoverflow;
+        stack[n++] = as_bool(code == operation::true_);
+        break;
+    case operation::dup:
+        if (n == room)
+            return rip_status::stackoverflow;
+        stack[n++] = b;
+        break;
+    case operation::exch:
+        std::swap(*left, *top);
+        break;
+    case operation::pop:
+        --n;
+        break;
+    case operation::copy:
+    case operation::index: {
+        if (!is_whole(b))
+            return rip_status::typecheck;
+        if (b < 0)
+            return rip_status::rangecheck;
+        const size_t below = n - 1;
+        if (b > static_cast<double>(below) || (code == operation::index && b == static_cast<double>(below)))
+            return rip_status::stackunderflow;
+        const auto count = static_cast<size_t>(b);
+        if (code == operation::index) {
+            *top = stack[below - 1 - count];
+            break;
+        }
+        if (below + count > room)
+            return rip_status::stackoverflow;
+        std::copy_n(stack + below - count, count, stack + below);
+        n = below + count;
+        break;
+    }
+    case operation::roll: {
+        if (!is_whole(a) || !is_whole(b))
+            return rip_status::typecheck;
+        if (a < 0)
+            return rip_status::rangecheck;
+        if (a > static_cast<double>(n - 2))
+            return rip_status::stackunderflow;
+        n -= 2;
+        if (const auto count = static_cast<size_t>(a); count > 0) {
+            double up = std::fmod(b, a); // by how many places
+            if (up < 0)
+                up += a;
+            std::rotate(stack + n - count, stack + n - static_cast<size_t>(up), stack + n);
+        }
+        break;
+    }
+    default:
+        break;
+    }
+    return rip_status::ok;
+}
+
+// ----- compiling
+
+constexpr size_t most_code = 1 << 20;
+constexpr int deepest = 100;
+
+struct compiler {
+    std::vector<instruction>& code;
+
+    // False: too much. Procedures wait in two slots for the `if` or `ifelse` that runs them.
+    bool add(const ps_array& program, int depth) {
+        if (depth > deepest)
+            return false;
+        const ps_array* waiting[2] = {};
+        for (ps_value v : program) {
+            if (code.size() > most_code)
+                return false;
+            if (ps_is_array(v) && v.object()->executable()) {
+                waiting[waiting[0] ? 1 : 0] = v.as<ps_array>();
+            } else if (v.is_name()) {
+                const ps_value name = v.literal();
+                if (name == "if"_n || name == "ifelse"_n) {
+                    if (!branch(waiting[0], waiting[1], name == "ifelse"_n, depth))
+                        return false;
+                    waiting[0] = waiting[1] = nullptr;
+                    continue;
+                }
+                const auto* row = std::ranges::find(rows, name, &operation_row::name);
+                if (row == std::end(rows))
+                    refuse(rip_status::undefined);
+                else
+                    code.push_back({static_cast<operation>(row - rows)});
+            } else if (v.is_bool()) {
+                code.push_back({operation::push, 0, as_bool(v.is_true())});
+            } else if (float number; ps_get_float(v, &number)) {
+                code.push_back({operation::push, 0, v.is_int() ? static_cast<double>(v.integer()) : number});
+            } else {
+                refuse(rip_status::typecheck);
+            }
+        }
+        return true;
+    }
+
+    void refuse(rip_status error) { code.push_back({operation::refuse, static_cast<uint32_t>(error)}); }
+    uint32_t here() const { return static_cast<uint32_t>(code.size()); }
+
+    bool branch(const ps_array* yes, const ps_array* no, bool has_else, int depth) {
+        if (!yes || (has_else && !no)) {
+            refuse(rip_status::stackunderflow);
+            return true;
+        }
+        const size_t condition = code.size();
+        code.push_back({operation::branch});
+        if (!add(*yes, depth + 1))
+            return false;
+        if (has_else) {
+            const size_t skip = code.size();
+            code.push_back({operation::jump});
+            code[condition].target = here();
+            if (!add(*no, depth + 1))
+                return false;
+            code[skip].target = here();
+        } else {
+            code[condition].target = here();
+        }
+        return true;
+    }
+};
+
+} // namespace
+
+rip_status calculator_compile(const ps_array& program, std::vector<float_range> domain, std::vector<float_range> range,
+                              std::shared_ptr<const function>& result) {
+    auto f = std::make_shared<calculator_function>();
+    f->domain = std::move(domain);
+    f->range = std::move(range);
+    f->outputs = static_cast<int32_t>(f->range.size());
+    if (std::max(f->domain.size(), f->range.size()) > calculator_function::room || !compiler{f->code}.add(program, 0))
+        return rip_status::limitcheck;
+    result = std::move(f);
+    return rip_status::ok;
+}
+
+} // namespace rip
