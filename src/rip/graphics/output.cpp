@@ -17,10 +17,14 @@ rip_status pd_install_device(rip_context* ctx, ps_dict* request) {
     const std::string options(wanted.as<ps_string>()->text());
     const std::string name = options.substr(0, options.find(';'));
     const output_type* type = nullptr;
-    for (const output_type* const* table = output_type_tables; *table && !type; ++table)
-        for (const output_type* row = *table; row->name && !type; ++row)
+    const auto find_in = [&](const output_type* row) {
+        for (; row && row->name && !type; ++row)
             if (name == row->name)
                 type = row;
+    };
+    find_in(ctx->config->output_types);
+    for (const output_type* const* table = output_type_tables; *table; ++table)
+        find_in(*table);
     if (!type)
         return page_key_error(ctx, "OutputDevice"_n, wanted);
 

@@ -11,6 +11,7 @@ namespace rip {
 
 struct rip_context;
 struct dev_class;    // rip/graphics/device.h
+struct output_type;  // rip/graphics/page.h
 struct param_device; // rip/kernel/filesystem.h
 struct pdf_document; // rip/pdf/document.h
 
@@ -52,6 +53,7 @@ struct rip_config {
     std::string default_rendering_intent = "RelativeColorimetric";
 
     const dev_class* const* device_classes = nullptr; // the host's own, ended by null
+    const output_type* output_types = nullptr;        // the host's own, ended by an empty row
     const param_device* param_devices = nullptr;      // null: %stdio% alone
 
     int32_t disp_list_spill_bytes = 0;

@@ -35,7 +35,8 @@ struct shading_globals;
 struct pdf_globals;
 struct distiller_globals;
 struct translator_globals;
-struct dom_globals; // the page adapter's
+struct dom_globals;     // the page adapter's
+struct capture_globals; // the DOM device's
 
 // Passwords, names and cache sizes behind `currentsystemparams`.
 struct system_params {
@@ -135,6 +136,7 @@ struct rip_context : ps_object {
     distiller_globals* distiller;
     translator_globals* translator;
     dom_globals* dom;
+    capture_globals* capture;
 };
 
 // ----- operand stack

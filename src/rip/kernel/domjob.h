@@ -25,4 +25,20 @@ struct dom_globals {
     const char* compliance_note = nullptr;              // static text; the last thing that the PDF writer objected to
 };
 
+// What control::encryption tells of a document's security handler.
+struct pdf_encryption_details {
+    ps_value filter; // name of the handler
+    uint32_t flags;  // 0x1: public-key handler, else the standard one; 0x2: an option of the standard one
+    int32_t numbers[4];
+    int32_t option;
+};
+
+// Of jobs that build SDK pages from marks (ctx->capture, null outside them). The host derives its own record from it.
+struct capture_globals {
+    bool transformed_form_capture = true; // forms are kept under the transformation that they are drawn with
+    // Fonts that stand in for the 35 standard ones. Null: none do.
+    ps_value (*base35_substitute)(rip_context*, ps_value font) = nullptr; // ps_no_value: keep it
+    bool (*base35_names_match)(rip_context*, ps_value base, ps_value font) = nullptr;
+};
+
 } // namespace rip
