@@ -123,6 +123,8 @@ void CDrunInstance::claim() {
         throwError(errUndefined);
 }
 
+void CDrunInstance::startDrun(eDrunJob job) { startDrun(job, nullptr); }
+
 void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord) {
     if (m_job != eDrunJobNone)
         throwError(errUndefined);

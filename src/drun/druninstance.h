@@ -102,9 +102,9 @@ private:
         shared_ptr<IInputStream> stream;
     };
 
-    void startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord = nullptr);
+    void startDrun(eDrunJob job);
+    void startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord);
     rip::pdf_document* getDocument() const;
-    rip::ps_value getPageObject(uint32_t page);
     void claim();
     void openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters);
     void checkForErrors(bool strict);

@@ -77,19 +77,18 @@ CEDLString hexEncode(const CEDLString& bytes) {
 }
 
 // Whatever corners it names, times the user unit; absent when it is no box.
-Rect readBox(rip::rip_context* ctx, rip::pdf_document* document, rip::ps_value value, double unit) {
-    double corners[4];
-    const rip::ps_array* array = value.is_object(rip::type_array) ? value.as<rip::ps_array>() : nullptr;
-    if (!array || array->length != 4)
+Rect readBox(rip::rip_context* ctx, rip::pdf_document* document, rip::ps_value value, float unit) {
+    float corners[4];
+    if (!rip::ps_is_array(value) || value.as<rip::ps_array>()->length != 4)
         return absentBox;
     for (uint32_t i = 0; i < 4; ++i) {
-        const rip::ps_value item = rip::pdf_resolve(ctx, document, array->items()[i]);
-        if (!item.is_number())
+        const rip::ps_holder item(ctx, rip::pdf_resolve(ctx, document, value.as<rip::ps_array>()->items[i]));
+        if (!rip::ps_get_float(item.get(), &corners[i]))
             return absentBox;
-        corners[i] = item.number() * unit;
+        corners[i] *= unit;
     }
-    const double x = std::min(corners[0], corners[2]), y = std::min(corners[1], corners[3]);
-    return {x, y, std::abs(corners[2] - corners[0]), std::abs(corners[3] - corners[1])};
+    return {std::min(corners[0], corners[2]), std::min(corners[1], corners[3]), std::abs(corners[2] - corners[0]),
+            std::abs(corners[3] - corners[1])};
 }
 
 } // namespace
@@ -131,12 +130,12 @@ uint32_t CDrunInstance::beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMon
         throwError(m_hostRecord->openFailedForSecurity ? errEncryptedPDF : errOpenPDF);
     }
     runPostScript("dup PDFpagecount\n");
-    const rip::ps_value count = *m_context->op;
-    if (!count.is_int() || count.integer() < 0 || count.integer() > INT32_MAX)
+    int32_t count;
+    if (!rip::ps_get_int(*m_context->op, &count) || count < 0)
         throwError(errOpenPDF);
     rip::ps_pop(m_context);
     getDocument();
-    return uint32_t(count.integer());
+    return uint32_t(count);
 }
 
 // The open file is the top operand for the whole job.
@@ -146,52 +145,41 @@ rip::pdf_document* CDrunInstance::getDocument() const {
     return m_context->op->as<rip::pdf_document>();
 }
 
-// A counted dictionary.
-rip::ps_value CDrunInstance::getPageObject(uint32_t page) {
-    const rip::ps_value object = rip::pdf_page_lookup(m_context, getDocument(), int32_t(page) + 1);
-    if (!object.is_object(rip::type_dictionary))
-        throwError(errPageNotFound);
-    return object;
-}
-
 DrunVexa::CPageBoxes CDrunInstance::getPageInfo(uint32_t page) {
     using namespace rip;
     claim();
     pdf_document* document = getDocument();
-    const ps_value object = getPageObject(page);
-    ps_dict* dictionary = object.as<ps_dict>();
+    const ps_holder object(m_context, pdf_page_lookup(m_context, document, int32_t(page) + 1));
+    if (!ps_is_dict(object.get()))
+        throwError(errPageNotFound);
+    ps_dict* dictionary = object.get().as<ps_dict>();
+    const auto inherited = [&](ps_value key) {
+        return ps_holder(m_context, pdf_page_inherited(m_context, document, dictionary, key));
+    };
     DrunVexa::CPageBoxes boxes;
     boxes.userUnit = pdf_page_user_unit(m_context, document, dictionary);
-    const auto inherited = [&](ps_value key, auto&& use) {
-        const ps_value value = pdf_page_inherited(m_context, document, dictionary, key);
-        use(value);
-        ps_unref(m_context, value);
+    float rotate;
+    if (ps_get_float(inherited("Rotate"_n).get(), &rotate))
+        boxes.rotate = int32_t(rotate);
+    const auto box = [&](ps_value key) {
+        return readBox(m_context, document, inherited(key).get(), boxes.userUnit);
     };
-    inherited("Rotate"_n, [&](ps_value value) {
-        if (value.is_number())
-            boxes.rotate = int32_t(value.number());
-    });
-    const struct {
-        ps_value key;
-        Rect& box;
-    } keys[] = {{"MediaBox"_n, boxes.mediaBox}, {"CropBox"_n, boxes.cropBox}, {"BleedBox"_n, boxes.bleedBox},
-                {"TrimBox"_n, boxes.trimBox},   {"ArtBox"_n, boxes.artBox}};
-    for (const auto& [key, box] : keys)
-        inherited(key, [&, &target = box](ps_value value) {
-            target = readBox(m_context, document, value, boxes.userUnit);
-        });
+    boxes.mediaBox = box("MediaBox"_n);
     if (!(boxes.mediaBox.width > 0 && boxes.mediaBox.height > 0))
         boxes.mediaBox = {0, 0, 612 * boxes.userUnit, 792 * boxes.userUnit};
-    ps_unref(m_context, object);
+    boxes.cropBox = box("CropBox"_n);
+    boxes.bleedBox = box("BleedBox"_n);
+    boxes.trimBox = box("TrimBox"_n);
+    boxes.artBox = box("ArtBox"_n);
     return boxes;
 }
 
 DrunVexa::CPDFReference CDrunInstance::getPageReference(uint32_t page) {
     claim();
-    const rip::ps_value object = getPageObject(page);
-    const DrunVexa::CPDFReference reference = rip::pdf_dict_reference(object.as<rip::ps_dict>());
-    rip::ps_unref(m_context, object);
-    return reference;
+    int32_t number, generation;
+    if (failed(rip::pdf_page_reference(m_context, getDocument(), int32_t(page) + 1, number, generation)))
+        throwError(errPageNotFound);
+    return {uint32_t(number), uint32_t(generation)};
 }
 
 shared_ptr<IDOMFixedPage> CDrunInstance::getPage(uint32_t page) {

@@ -1,5 +1,6 @@
 #include "drunvexa/pdfin/pdfinput.h"
 
+#include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfin/pdfsource.h"
 
 #include "controller/edlstream.h"
