@@ -28,19 +28,10 @@ public:
     bool isPoint() const override { return false; }
 };
 
-class Layers : public DrunVexa::IOptionalContentDetails {
-public:
-    shared_ptr<IOptionalContentDetails> clone() override { return this; }
-    bool isVisible(int32_t, const shared_ptr<DrunVexa::IOptionalContent>&) const override { return true; }
-    void addGroup(const shared_ptr<DrunVexa::IOptionalContentGroupReference>&) override {}
-    CEDLVector<shared_ptr<DrunVexa::IOptionalContentGroupReference>> getGroups() const override { return {}; }
-    void updateHash(uint64_t&) override {}
-};
-
 TEST_F(GroupTest, aGroupIsMarkedOrInALayerNotBoth) {
     shared_ptr<IDOMGroup> group = IDOMGroup::create(factory);
     shared_ptr<DrunVexa::IMarkedContentDetails> marks = new CRCObjectSingle<Marks>;
-    shared_ptr<DrunVexa::IOptionalContentDetails> layers = new CRCObjectSingle<Layers>;
+    shared_ptr<DrunVexa::IOptionalContentDetails> layers = DrunVexa::IOptionalContentDetails::create({});
     group->setOptionalContentDetails(layers);
     EXPECT_EQ(errorOf([&] { group->setMarkedContentDetails(marks); }), errUndefined);
     group->setMarkedContentDetails(nullptr);

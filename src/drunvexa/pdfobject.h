@@ -5,6 +5,8 @@
 #include "controller/edlstring.h"
 #include "controller/edlvector.h"
 
+#include <compare>
+
 namespace DIZ {
 class IInputStream;
 class IOutputStream;
@@ -67,7 +69,7 @@ public:
 struct CPDFReference {
     uint32_t objectNumber = 0xffffffff;
     uint32_t generation = 0xffffffff;
-    bool operator==(const CPDFReference&) const = default;
+    auto operator<=>(const CPDFReference&) const = default;
 };
 
 // An object of a family of stores.
@@ -75,7 +77,7 @@ struct CPDFFarReference {
     int64_t sourceId = 0;
     int64_t allocatorId = 0;
     CPDFReference reference;
-    bool operator==(const CPDFFarReference&) const = default;
+    auto operator<=>(const CPDFFarReference&) const = default;
 };
 
 class IPDFInteger : public IPDFObject {

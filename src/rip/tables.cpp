@@ -10,6 +10,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/raster/backend.h"
 #include "rip/shading/function.h"
+#include "rip/shading/shading.h"
 
 namespace rip {
 
@@ -77,6 +78,7 @@ const dev_class* const device_classes[] = {
     &page_list_device,
     &form_list_device,
     &pattern_list_device,
+    &pattern_device,
     &pagefront_device,
     &plates_device,
     nullptr,

@@ -356,12 +356,18 @@ constexpr filter_row rows[] = {
     {"NullEncode"_n, null_encode_create},
     {"PFBDecode"_n, pfb_decode_create},
     {"ReusableStreamDecode"_n, reusable_stream_create},
-    // The codecs of pictures (CCITTFax, DCT, JBIG2, JPX, TIFF) add their rows here.
+    {"CCITTFaxDecode"_n, ccitt_decode_create},
+    {"CCITTFaxEncode"_n, ccitt_encode_create},
+    {"DCTDecode"_n, dct_decode_create},
+    {"DCTEncode"_n, dct_encode_create},
+    // The codecs of pictures (JBIG2, JPX, TIFF) add their rows here.
     {"AHx"_n, ascii_hex_decode_create},
     {"A85"_n, ascii85_decode_create},
     {"LZW"_n, lzw_decode_create},
     {"Fl"_n, flate_decode_create},
     {"RL"_n, run_length_decode_create},
+    {"CCF"_n, ccitt_decode_create},
+    {"DCT"_n, dct_decode_create},
 };
 
 } // namespace

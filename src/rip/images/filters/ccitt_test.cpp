@@ -1,0 +1,201 @@
+// Facsimile data: our encoder and libtiff's read by our decoder, and the other way round.
+#include "rip/images/filters/ccitt.h"
+#include "rip/images/filters/filter.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/vm.h"
+
+#include "platform/paths.h"
+
+#include <gtest/gtest.h>
+#include <mutex>
+#include <random>
+#include <tiffio.h>
+
+namespace rip {
+namespace {
+
+using bytes = std::vector<uint8_t>;
+
+struct fax_mode {
+    int k;
+    bool end_of_line, byte_align, end_of_block, black_is_1;
+};
+
+class FaxFilters : public testing::Test {
+protected:
+    void SetUp() override {
+        static std::once_flag once;
+        std::call_once(once, [] {
+            rip_start_record record;
+            (void)rip_init(&record);
+        });
+        ctx = rip_instance_new(
+            [](rip_config& config, void*) {
+                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
+            },
+            nullptr);
+        ASSERT_TRUE(ctx);
+        const fs_device* none = nullptr;
+        ASSERT_EQ(rip_start(ctx, none), 0);
+    }
+    void TearDown() override { rip_instance_destroy(&ctx); }
+
+    // Runs of all lengths.
+    static bytes picture(int columns, int rows, uint32_t seed, bool black_is_1 = false) {
+        std::mt19937 random(seed);
+        const size_t row_bytes = (static_cast<size_t>(columns) + 7) / 8;
+        bytes data;
+        fax_row row;
+        for (int y = 0; y < rows; ++y) {
+            if (y % 3 == 0 || row.empty()) {
+                row.clear();
+                for (int32_t x = static_cast<int32_t>(random() % 70); x < columns;
+                     x += 1 + static_cast<int32_t>(random() % (random() % 5 ? 9 : 3000)))
+                    row.push_back(x);
+            } else {
+                for (size_t i = 0; i < row.size(); ++i)
+                    if (row[i] + 1 < (i + 1 < row.size() ? row[i + 1] : columns))
+                        row[i] += static_cast<int32_t>(random() % 2);
+            }
+            data.resize(data.size() + row_bytes);
+            fax_paint(row, columns, black_is_1, std::span(data).last(row_bytes));
+        }
+        return data;
+    }
+
+    ps_dict* dict(const fax_mode& mode, int columns, int rows) {
+        ps_dict* params = ps_dict_new(ctx, 8, 0);
+        const auto put = [&](ps_value key, ps_value value) {
+            EXPECT_EQ(ps_dict_put(ctx, params, key, value), rip_status::ok);
+        };
+        put("K"_n, ps_value::of_int(mode.k));
+        put("Columns"_n, ps_value::of_int(columns));
+        put("Rows"_n, ps_value::of_int(rows));
+        put("EndOfLine"_n, ps_value::of_bool(mode.end_of_line));
+        put("EncodedByteAlign"_n, ps_value::of_bool(mode.byte_align));
+        put("EndOfBlock"_n, ps_value::of_bool(mode.end_of_block));
+        put("BlackIs1"_n, ps_value::of_bool(mode.black_is_1));
+        return params;
+    }
+    bytes encoded(const bytes& samples, ps_dict* params) {
+        ps_string* target = ps_string_new(ctx, 1 << 20, 0);
+        ps_ref(target);
+        ps_value encoder = filter_create_by_name(ctx, target, "CCITTFaxEncode"_n, params);
+        EXPECT_EQ(ps_file_write(ctx, ps_as_file(encoder), samples.data(), static_cast<int64_t>(samples.size())),
+                  rip_status::ok);
+        EXPECT_EQ(ps_file_close(ctx, ps_as_file(encoder), false), rip_status::ok);
+        const file_body* written = ps_as_file(ps_as_file(encoder)->body->underlying)->body;
+        bytes packed(written->base, written->ptr);
+        ps_unref(ctx, encoder);
+        ps_unref(ctx, target);
+        return packed;
+    }
+    bytes decoded(const bytes& data, ps_value params, std::string_view rest = {}, size_t limit = 1 << 24) {
+        ps_value source = ps_file_of_bytes(ctx, data);
+        ps_ref(source);
+        ps_value filter = filter_create_by_name(ctx, source, "CCITTFaxDecode"_n, params);
+        bytes out, buffer(777);
+        int64_t got;
+        while (out.size() < limit &&
+               (got = ps_file_read_some(ctx, ps_as_file(filter), buffer.data(), std::ssize(buffer))) > 0)
+            out.insert(out.end(), buffer.begin(), buffer.begin() + got);
+        ps_unref(ctx, filter);
+        if (!rest.empty()) {
+            std::string left(rest.size(), ' ');
+            (void)ps_file_read_some(ctx, ps_as_file(source), left.data(), std::ssize(left));
+            EXPECT_EQ(left, rest);
+        }
+        ps_unref(ctx, source);
+        return out;
+    }
+
+    rip_context* ctx = nullptr;
+};
+
+TEST_F(FaxFilters, imagesComeBack) {
+    for (int columns : {1, 8, 30, 1728, 6001})
+        for (const fax_mode& mode : {fax_mode{-1, false, false, true, false},
+                                     {-1, false, true, false, true},
+                                     {0, false, false, true, false},
+                                     {0, true, true, true, true},
+                                     {0, false, false, false, false},
+                                     {4, true, false, true, false},
+                                     {4, false, false, true, false},
+                                     {2, true, true, false, true}}) {
+            const bytes samples = picture(columns, 40, static_cast<uint32_t>(columns), mode.black_is_1);
+            ps_dict* params = dict(mode, columns, 40);
+            bytes packed = encoded(samples, params);
+            packed.insert(packed.end(), {'n', 'e', 'x', 't'});
+            EXPECT_TRUE(decoded(packed, params, "next") == samples) << mode.k << ", " << columns << " columns";
+            ps_unref(ctx, params);
+        }
+}
+
+TEST_F(FaxFilters, agreesWithLibtiff) {
+    const int columns = 2000, rows = 60;
+    const bytes samples = picture(columns, rows, 5);
+    const std::string path = platform::join_path(platform::temp_folder(), "vexa-fax-test.tif");
+    for (int k : {-1, 0, 4}) {
+        TIFF* tiff = TIFFOpen(path.c_str(), "w");
+        ASSERT_TRUE(tiff);
+        TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, columns);
+        TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, rows);
+        TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 1);
+        TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
+        TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, rows);
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
+        TIFFSetField(tiff, TIFFTAG_COMPRESSION, k < 0 ? COMPRESSION_CCITTFAX4 : COMPRESSION_CCITTFAX3);
+        if (k > 0)
+            TIFFSetField(tiff, TIFFTAG_GROUP3OPTIONS, GROUP3OPT_2DENCODING);
+        bytes ones = samples;
+        for (uint8_t& byte : ones)
+            byte = static_cast<uint8_t>(~byte);
+        EXPECT_GT(TIFFWriteEncodedStrip(tiff, 0, ones.data(), std::ssize(ones)), 0);
+        TIFFClose(tiff);
+
+        tiff = TIFFOpen(path.c_str(), "r");
+        bytes packed(static_cast<size_t>(TIFFRawStripSize(tiff, 0)));
+        TIFFReadRawStrip(tiff, 0, packed.data(), std::ssize(packed));
+        TIFFClose(tiff);
+        ps_dict* params = dict({k, false, false, true, false}, columns, rows);
+        EXPECT_TRUE(decoded(packed, params) == samples) << k;
+        ps_unref(ctx, params);
+    }
+    std::remove(path.c_str());
+}
+
+TEST_F(FaxFilters, codes) {
+    ps_dict* params = dict({0, false, false, false, false}, 8, 1);
+    EXPECT_EQ(encoded({0xff}, params), (bytes{0x98}));
+    ps_unref(ctx, params);
+    // Uncompressed mode: five white pixels, a black one, and out with one more white.
+    params = dict({0, false, false, false, false}, 8, 1);
+    const bytes plain{0x00, 0xf0, 0x60, 0x21, 0xc0}; // 000000001111 000001 1 00000001 0 000111
+    const bytes row = decoded(plain, params);
+    ASSERT_EQ(row.size(), 1u);
+    EXPECT_EQ(row[0], 0xfb);
+    ps_unref(ctx, params);
+}
+
+TEST_F(FaxFilters, damagedDataEnd) {
+    std::mt19937 random(6);
+    for (int k : {-1, 0, 3}) {
+        ps_dict* params = dict({k, k > 0, false, true, false}, 500, 0);
+        const bytes packed = encoded(picture(500, 60, 9), params);
+        for (int i = 0; i < 500; ++i) {
+            ASSERT_EQ(ps_dict_put(ctx, params, "DamagedRowsBeforeError"_n, ps_value::of_int(i % 3)), rip_status::ok);
+            bytes damaged = packed;
+            if (i % 4 == 0)
+                damaged.resize(random() % damaged.size());
+            for (uint32_t n = 1 + random() % 5; n > 0 && !damaged.empty(); --n)
+                damaged[random() % damaged.size()] = static_cast<uint8_t>(random());
+            EXPECT_LE(decoded(damaged, params).size(), 63 * damaged.size() * 8 + 63);
+        }
+        ps_unref(ctx, params);
+    }
+}
+
+} // namespace
+} // namespace rip

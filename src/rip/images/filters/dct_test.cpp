@@ -1,0 +1,215 @@
+// JPEG images written by the encoder and by libjpeg, read by the decoder.
+#include "rip/images/filters/filter.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/vm.h"
+
+#include <cmath>
+#include <cstdio>
+#include <gtest/gtest.h>
+#include <jpeglib.h>
+#include <mutex>
+#include <random>
+
+namespace rip {
+namespace {
+
+using bytes = std::vector<uint8_t>;
+
+class DCTFilters : public testing::Test {
+protected:
+    void SetUp() override {
+        static std::once_flag once;
+        std::call_once(once, [] {
+            rip_start_record record;
+            (void)rip_init(&record);
+        });
+        ctx = rip_instance_new(
+            [](rip_config& config, void*) {
+                config.message = config.error_output = [](rip_context*, const char*, size_t) {};
+            },
+            nullptr);
+        ASSERT_TRUE(ctx);
+        const fs_device* none = nullptr;
+        ASSERT_EQ(rip_start(ctx, none), 0);
+    }
+    void TearDown() override { rip_instance_destroy(&ctx); }
+
+    // Smooth, so that little is lost.
+    static bytes picture(int width, int height, int colours) {
+        bytes samples;
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x)
+                for (int c = 0; c < colours; ++c)
+                    samples.push_back(static_cast<uint8_t>(128 + 100 * std::sin((x * (c + 1) + y) / 25.0)));
+        return samples;
+    }
+
+    ps_dict* dict(std::initializer_list<std::pair<ps_value, int>> entries) {
+        ps_dict* params = ps_dict_new(ctx, 8, 0);
+        for (auto [key, value] : entries)
+            EXPECT_EQ(ps_dict_put(ctx, params, key, ps_value::of_int(value)), rip_status::ok);
+        return params;
+    }
+    bytes encoded(const bytes& samples, ps_dict* params) {
+        ps_string* target = ps_string_new(ctx, 1 << 20, 0);
+        ps_ref(target);
+        ps_value encoder = filter_create_by_name(ctx, target, "DCTEncode"_n, params);
+        if (!ps_is_file(encoder))
+            return {};
+        EXPECT_EQ(ps_file_write(ctx, ps_as_file(encoder), samples.data(), static_cast<int64_t>(samples.size())),
+                  rip_status::ok);
+        EXPECT_EQ(ps_file_close(ctx, ps_as_file(encoder), false), rip_status::ok);
+        const file_body* written = ps_as_file(ps_as_file(encoder)->body->underlying)->body;
+        bytes packed(written->base, written->ptr);
+        ps_unref(ctx, encoder);
+        ps_unref(ctx, target);
+        return packed;
+    }
+
+    // In pieces of up to `piece` bytes on both sides.
+    bytes decoded(const bytes& data, ps_value params, std::string_view rest = {}, int64_t piece = 5000) {
+        static constexpr char digits[] = "0123456789abcdef";
+        bytes hex;
+        for (uint8_t byte : data) {
+            hex.push_back(static_cast<uint8_t>(digits[byte >> 4]));
+            hex.push_back(static_cast<uint8_t>(digits[byte & 15]));
+        }
+        ps_value source = ps_file_of_bytes(ctx, piece == 5000 ? data : hex);
+        if (piece != 5000) {
+            ps_value text = filter_create_by_name(ctx, source, "ASCIIHexDecode"_n, rip_status::ok);
+            source = text;
+        }
+        ps_ref(source);
+        ps_value filter = filter_create_by_name(ctx, source, "DCTDecode"_n, params);
+        bytes out;
+        bytes buffer(static_cast<size_t>(piece));
+        int64_t got;
+        while ((got = ps_file_read_some(ctx, ps_as_file(filter), buffer.data(), piece)) > 0)
+            out.insert(out.end(), buffer.begin(), buffer.begin() + got);
+        ps_unref(ctx, filter);
+        if (!rest.empty()) {
+            std::string left(rest.size(), ' ');
+            EXPECT_EQ(ps_file_read_some(ctx, ps_as_file(source), left.data(), std::ssize(left)), std::ssize(left));
+            EXPECT_EQ(left, rest);
+        }
+        ps_unref(ctx, source);
+        return out;
+    }
+    static void expect_near(const bytes& a, const bytes& b, int tolerance) {
+        ASSERT_EQ(a.size(), b.size());
+        for (size_t i = 0; i < a.size(); ++i)
+            ASSERT_NEAR(a[i], b[i], tolerance) << "sample " << i;
+    }
+
+    rip_context* ctx = nullptr;
+};
+
+TEST_F(DCTFilters, imagesComeBack) {
+    for (int colours : {1, 2, 3, 4})
+        for (int transform : {0, 1}) {
+            ps_dict* params = dict({{"Columns"_n, 70},
+                                    {"Rows"_n, 45},
+                                    {"Colors"_n, colours},
+                                    {"ColorTransform"_n, transform},
+                                    {"QFactor"_n, 0}});
+            const bytes samples = picture(70, 45, colours);
+            bytes packed = encoded(samples, params);
+            ASSERT_FALSE(packed.empty());
+            expect_near(decoded(packed, rip_status::ok), samples, 4);
+            packed.insert(packed.end(), {'n', 'e', 'x', 't'});
+            expect_near(decoded(packed, rip_status::ok, "next"), samples, 4);
+            expect_near(decoded(packed, rip_status::ok, "next", 7), samples, 4);
+            ps_unref(ctx, params);
+        }
+}
+
+TEST_F(DCTFilters, progressiveImages) {
+    const bytes samples = picture(40, 30, 3);
+    jpeg_compress_struct jpeg;
+    jpeg_error_mgr errors;
+    jpeg.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&jpeg);
+    uint8_t* memory = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&jpeg, &memory, &size);
+    jpeg.image_width = 40;
+    jpeg.image_height = 30;
+    jpeg.input_components = 3;
+    jpeg.in_color_space = JCS_RGB;
+    jpeg_set_defaults(&jpeg);
+    jpeg_set_quality(&jpeg, 100, TRUE);
+    jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;
+    jpeg_simple_progression(&jpeg);
+    jpeg_start_compress(&jpeg, TRUE);
+    while (jpeg.next_scanline < jpeg.image_height) {
+        JSAMPROW row = const_cast<uint8_t*>(samples.data()) + jpeg.next_scanline * 120;
+        jpeg_write_scanlines(&jpeg, &row, 1);
+    }
+    jpeg_finish_compress(&jpeg);
+    const bytes packed(memory, memory + size);
+    jpeg_destroy_compress(&jpeg);
+    free(memory);
+    expect_near(decoded(packed, rip_status::ok), samples, 4);
+    expect_near(decoded(packed, rip_status::ok, {}, 3), samples, 4);
+    EXPECT_EQ(decoded(bytes(packed.begin(), packed.end() - 100), rip_status::ok).size(), samples.size());
+}
+
+TEST_F(DCTFilters, colourTransform) {
+    ps_dict* params = dict({{"Columns"_n, 8}, {"Rows"_n, 8}, {"Colors"_n, 3}, {"QFactor"_n, 0}});
+    ASSERT_EQ(ps_dict_put(ctx, params, "NoMarker"_n, ps_true), rip_status::ok);
+    const bytes red = [] {
+        bytes samples;
+        for (int i = 0; i < 64; ++i)
+            samples.insert(samples.end(), {255, 0, 0});
+        return samples;
+    }();
+    const bytes packed = encoded(red, params);
+    expect_near(decoded(packed, rip_status::ok), red, 2);
+    ps_dict* plain = dict({{"ColorTransform"_n, 0}});
+    const bytes as_stored = decoded(packed, plain);
+    ASSERT_EQ(as_stored.size(), red.size());
+    EXPECT_NEAR(as_stored[0], 76, 2);
+    EXPECT_NEAR(as_stored[2], 255, 2);
+    ps_unref(ctx, plain);
+    ps_unref(ctx, params);
+}
+
+TEST_F(DCTFilters, parameters) {
+    const auto refused = [&](std::initializer_list<std::pair<ps_value, int>> entries) {
+        ps_dict* params = dict(entries);
+        const bool empty = encoded({}, params).empty();
+        ps_unref(ctx, params);
+        return empty;
+    };
+    EXPECT_TRUE(refused({{"Rows"_n, 1}, {"Colors"_n, 1}}));
+    EXPECT_TRUE(refused({{"Columns"_n, 1}, {"Rows"_n, 1}, {"Colors"_n, 5}}));
+    EXPECT_FALSE(refused({{"Columns"_n, 1}, {"Rows"_n, 1}, {"Colors"_n, 4}}));
+}
+
+TEST_F(DCTFilters, damagedImagesEnd) {
+    std::mt19937 random(4);
+    ps_dict* params = dict({{"Columns"_n, 50}, {"Rows"_n, 40}, {"Colors"_n, 3}, {"Resync"_n, 3}});
+    const bytes packed = encoded(picture(50, 40, 3), params);
+    for (int i = 0; i < 600; ++i) {
+        bytes damaged = packed;
+        if (i % 3 == 0)
+            damaged.resize(random() % damaged.size());
+        for (uint32_t n = 1 + random() % 5; n > 0 && !damaged.empty(); --n)
+            damaged[random() % (i % 2 ? damaged.size() : std::min<size_t>(damaged.size(), 700))] =
+                static_cast<uint8_t>(random());
+        ps_value source = ps_file_of_bytes(ctx, damaged);
+        ps_value filter = filter_create_by_name(ctx, source, "DCTDecode"_n, rip_status::ok);
+        bytes buffer(1 << 20);
+        int64_t total = 0, got;
+        while (total < 20'000'000 &&
+               (got = ps_file_read_some(ctx, ps_as_file(filter), buffer.data(), std::ssize(buffer))) > 0)
+            total += got;
+        ps_unref(ctx, filter);
+    }
+    ps_unref(ctx, params);
+}
+
+} // namespace
+} // namespace rip
