@@ -79,7 +79,8 @@ shared_ptr<CDrunInstance> CDrunInstance::create(const shared_ptr<ISession>& sess
 }
 
 CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
-    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session) {
+    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session),
+      m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
@@ -141,6 +142,7 @@ void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecor
                  rip::rom_device("%tounicode%"),
                  m_files.getDevice("%temp%"),
                  m_files.getDevice("%diz%"),
+                 m_fontFiles.getDevice("%tscfont%"),
                  {.name = "%ram%", .mount = rip::ram_mount},
                  {}};
     m_job = job;
@@ -216,6 +218,8 @@ void CDrunInstance::checkForErrors(bool strict) {
         if (!strict || !m_lastEngineError)
             return;
     }
+    if (m_hostRecord && m_hostRecord->failure)
+        std::rethrow_exception(std::exchange(m_hostRecord->failure, nullptr));
     CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});

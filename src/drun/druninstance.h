@@ -120,7 +120,8 @@ private:
     const shared_ptr<ISession> m_session;
     shared_ptr<IColorManager> m_colorManager;
     rip::rip_context* m_context = nullptr;
-    CEDLFS m_files; // of %diz% and %temp%
+    CEDLFS m_files;     // of %diz% and %temp%
+    CEDLFS m_fontFiles; // of %tscfont%
     std::vector<rip::fs_device> m_devices;
     eDrunJob m_job = eDrunJobNone;
     bool m_started = false; // the interpreter has run: the next job starts it afresh

@@ -9,6 +9,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/progressmonitor.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ constexpr const char* jobSetUp = R"(<<
    /OutputDevice
    (domdv)
 >> setpagedevice
-0 setcachelimit
+{ 0 setcachelimit } stopped { pop } if
 << /UseFauxFonts false >> setuserparams
 <<
    /EnableDownsampling false
@@ -189,6 +190,7 @@ shared_ptr<IDOMFixedPage> CDrunInstance::getPage(uint32_t page) {
     const DrunVexa::CPDFReference reference = getPageReference(page);
     m_hostRecord->pageObjectNumber = int32_t(reference.objectNumber);
     m_hostRecord->pageGeneration = int32_t(reference.generation);
+    m_hostRecord->failure = nullptr;
     runPostScript("3 dict begin\n  dup /File exch def\n  /PageNum " + std::to_string(page + 1) + " def" +
                   pageProcedure);
     if (!m_hostRecord->page)
