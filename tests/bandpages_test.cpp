@@ -103,14 +103,17 @@ TEST_F(BandPages, Forms) {
         {"0 0 100 20 rectfill 30 30 moveto 50 49 lineto 5 setlinewidth stroke",
          "f execform 50 100 translate f execform 0 0 20 20 rectclip 10 3 translate f execform", 1},
         // clips of its own, one after the other, and the colour that the program had
-        {"gsave 30 25 20 0 360 arc clip newpath 0 0 30 60 rectfill grestore gsave 10 10 8 30 rectclip 0 0 60 60 rectfill "
+        {"gsave 30 25 20 0 360 arc clip newpath 0 0 30 60 rectfill grestore gsave 10 10 8 30 rectclip 0 0 60 60 "
+         "rectfill "
          "grestore 40 5 10 10 rectfill",
          "0.5 setgray f execform 70 80 translate 0.2 setgray f execform", 1},
-        {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill", "f execform 60 60 translate f execform", 1},
+        {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill", "f execform 60 60 translate f execform",
+         1},
         // another scale: the list doesn't fit
         {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
         // a form in a form
-        {"/g << /FormType 1 /BBox [0 0 10 10] /Matrix [2 0 0 2 0 0] /PaintProc { pop 1 1 5 5 rectfill } >> def g execform "
+        {"/g << /FormType 1 /BBox [0 0 10 10] /Matrix [2 0 0 2 0 0] /PaintProc { pop 1 1 5 5 rectfill } >> def g "
+         "execform "
          "25 10 translate g execform",
          "f execform 50 100 translate f execform", 1},
     };
@@ -122,10 +125,54 @@ TEST_F(BandPages, Forms) {
         EXPECT_EQ(page("filepage", "", cached), plain) << program;
         EXPECT_EQ(page("fileband", ";bandsize=1600", cached), plain) << program;
         EXPECT_GT(std::count_if(plain.begin(), plain.end(), [](uint8_t v) { return v < 200; }), 100) << program;
-        instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice " + cached +
-                        " runs =");
+        instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice " +
+                        cached + " runs =");
         EXPECT_EQ(instance.takeOutput(), std::to_string(c.runs) + "\n") << program;
     }
+}
+
+// A pattern shows what its cell would show if it were drawn at each step within the mark.
+TEST_F(BandPages, TilingPatterns) {
+    struct {
+        int x0, y0, x1, y1, x_step, y_step;
+        const char* cell;
+        bool coloured;
+    } cases[] = {
+        {0, 0, 12, 9, 12, 9, "0.5 setgray 1 1 moveto 11 2 lineto 6 8 lineto closepath fill", true},
+        {0, 0, 12, 9, 17, 20, "2 setlinewidth 1 1 moveto 11 8 lineto stroke 0 0 4 4 rectfill", true},
+        {0, 0, 12, 9, 12, 9, "gsave 2 2 4 4 rectclip 0 0 9 9 rectfill grestore 8 0 2 99 rectfill", false},
+        {-3, -3, 20, 15, 12, 9, "0 0 5 5 rectfill 0.7 setgray 4 4 14 3 rectfill", true}, // cells overlap
+        {0, 0, 3, 2, 3, 2, "0 0 1 1 rectfill", true},
+    };
+    struct {
+        const char* path;
+        bool stroked;
+    } marks[] = {
+        {"10 10 moveto 110 10 lineto 110 160 lineto 10 160 lineto closepath", false},
+        {"40 100 30 0 360 arc", false},
+        {"9 setlinewidth 10 10 moveto 140 200 lineto", true},
+    };
+    for (const auto& c : cases)
+        for (const auto& m : marks) {
+            char text[1500];
+            snprintf(text, sizeof text,
+                     "%s << /PatternType 1 /PaintType %d /TilingType 1 /BBox [%d %d %d %d] /XStep %d /YStep %d "
+                     "/PaintProc { pop %s } >> [1 0 0 1 5 7] makepattern setcolor %s %s",
+                     c.coloured ? "/Pattern setcolorspace" : "[/Pattern /DeviceGray] setcolorspace 0.3",
+                     c.coloured ? 1 : 2, c.x0, c.y0, c.x1, c.y1, c.x_step, c.y_step, c.cell, m.path,
+                     m.stroked ? "stroke" : "fill");
+            const std::string patterned = text;
+            snprintf(text, sizeof text,
+                     "%s %s clip newpath %s 5 7 translate 110 -1 -5 { -5 1 55 { gsave %d mul 1 index %d mul translate "
+                     "%d %d %d %d rectclip %s grestore } for pop } for",
+                     m.path, m.stroked ? "strokepath" : "", c.coloured ? "" : "0.3 setgray", c.x_step, c.y_step, c.x0,
+                     c.y0, c.x1 - c.x0, c.y1 - c.y0, c.cell);
+            const std::string drawn = text;
+            const Pixels expected = page("filepage", "", drawn);
+            EXPECT_GT(std::count_if(expected.begin(), expected.end(), [](uint8_t v) { return v < 200; }), 100) << drawn;
+            EXPECT_EQ(page("filepage", "", patterned), expected) << patterned;
+            EXPECT_EQ(page("fileband", ";bandsize=1600", patterned), expected) << patterned;
+        }
 }
 
 // The text with which a host asks for a page in its own memory.

@@ -1,7 +1,6 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
 #include "rip/colour/screens.h"
-#include "rip/displaylist/devices.h"
-#include "rip/displaylist/list.h"
+#include "rip/displaylist/pattern.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -34,7 +33,7 @@ object_release* const object_releases[type_count] = {
     nullptr,              // 15 lock
     nullptr,              // 16 condition
     halftone_release,     // 17 halftone
-    nullptr,              // 18 pattern
+    pattern_record_release, // 18 pattern
     form_record_release,  // 19 form
     nullptr,              // 20 transfer
     display_list_release, // 21 display_list

@@ -6,11 +6,13 @@
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
+#include "rip/images/image.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
 #include "rip/shading/function.h"
+#include "rip/shading/shading.h"
 
 namespace rip {
 
@@ -42,6 +44,7 @@ const operator_row* const operator_tables[] = {
     device_operators,
     object_output_operators,
     filter_operators,
+    image_operators,
     matrix_operators,
     gstate_operators,
     path_operators,
@@ -91,6 +94,7 @@ const dev_class* const device_classes[] = {
     &page_list_device,
     &form_list_device,
     &pattern_list_device,
+    &pattern_device,
     &pagefront_device,
     &plates_device,
     &pdf_optional_content_device,

@@ -7,6 +7,8 @@
 #include "dom/domtypes.h"
 #include "rip/kernel/domjob.h"
 
+#include <exception>
+
 namespace DIZ {
 class IDOMFixedPage;
 class IInputStream;
@@ -45,6 +47,7 @@ struct CHostRecord : rip::capture_globals {
     bool openFailedForSecurity = false;
     bool encrypted = false;
     rip::pdf_encryption_details security{};
+    std::exception_ptr failure; // the first SDK error: tells more than the engine's that came of it
 };
 
 inline CHostRecord* getHostRecord(const rip::rip_context* ctx) { return static_cast<CHostRecord*>(ctx->capture); }
@@ -52,8 +55,8 @@ inline CHostRecord* getHostRecord(const rip::rip_context* ctx) { return static_c
 // The rows of rip_config::output_types, set when the instance is configured: OutputDevice (domdv).
 extern const rip::output_type domOutputTypes[];
 
-// Puts the device's classes before the engine's recorders of forms, pattern cells and Type 3 glyphs, and takes them away
-// again. Between the instance's start and `<< /OutputDevice (domdv) >> setpagedevice`.
+// Puts the device's classes before the engine's recorders of forms, pattern cells and Type 3 glyphs, and takes them
+// away again. Between the instance's start and `<< /OutputDevice (domdv) >> setpagedevice`.
 rip::rip_status registerDOMDevices(rip::rip_context* ctx);
 void unregisterDOMDevices(rip::rip_context* ctx);
 

@@ -329,8 +329,8 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
     path_stroke_outline(ctx, gs->clip);
     path_stroke_outline(ctx, list->clip);
     const device_box outer = gs->clip->box, inner = list->clip->box;
-    if (culls && (inner.x0 + fx > outer.x1 || inner.x1 + fx < outer.x0 || inner.y0 + fy > outer.y1 ||
-                  inner.y1 + fy < outer.y0))
+    if (culls &&
+        (inner.x0 + fx > outer.x1 || inner.x1 + fx < outer.x0 || inner.y0 + fy > outer.y1 || inner.y1 + fy < outer.y0))
         return rip_status::handled;
     if (fallback)
         if (const rip_status status = fallback(ctx, list, recorded, current, node); status != rip_status::ok)

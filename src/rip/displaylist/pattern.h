@@ -61,4 +61,10 @@ struct pattern_record : ps_object { // type_pattern
     shading_record* shading;
 };
 
+// The pattern of a dictionary and a matrix (ps_no_value: none), as the instance dictionary that stands for it: counted,
+// and written to `instance`, which has to stay in place. `again`: it is complete when the frames pushed have ended.
+rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance);
+bool pattern_record_release(rip_context* ctx, ps_object* object);
+bool form_record_release(rip_context* ctx, ps_object* object);
+
 } // namespace rip

@@ -23,6 +23,21 @@ rip_status done(rip_status status) { return status == rip_status::handled ? rip_
 
 } // namespace
 
+rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all) {
+    all = region_empty(ctx);
+    for (const placed_glyph& g : run) {
+        if (!g.glyph || !g.glyph->width || !g.glyph->height)
+            continue;
+        region* one = glyph_to_region(ctx, g.glyph, g.x, g.y);
+        region* joined = one && all ? region_union(ctx, all, one, region_result::owned) : nullptr;
+        ps_unref(ctx, one);
+        ps_unref(ctx, std::exchange(all, joined));
+        if (!joined)
+            break;
+    }
+    return all ? rip_status::ok : rip_status::VMerror;
+}
+
 dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
     : ctx(context), list(played), node(target), store(*played->store), pattern_base(context->graphics->pattern_base) {
     ps_ref(list);
@@ -36,6 +51,7 @@ dl_player::~dl_player() {
         ps_unref(ctx, c.clip);
     ps_unref(ctx, start_clip);
     ps_unref(ctx, page_region);
+    ps_unref(ctx, tile_clip);
     ctx->graphics->pattern_base = pattern_base;
     ps_unref(ctx, list);
 }
@@ -141,7 +157,7 @@ rip_status dl_player::apply_items() {
 rip_status dl_player::apply(dl_item item, dl_position at) {
     gstate* gs = ctx->gs;
     if (item == item_clip)
-        return page_region ? apply_page_clip(at) : apply_clip(at);
+        return tiles ? apply_tile_clip(at) : page_region ? apply_page_clip(at) : apply_clip(at);
     if (!at)
         return rip_status::ok; // as the list found it
     rip_status error = rip_status::ok;
@@ -246,53 +262,54 @@ rip_status dl_player::apply_clip(dl_position at) {
     return error == rip_status::ok ? dev_fwd_shape(ctx, path, rule, node) : error;
 }
 
+// The clip's pixels within a region that is ours to name.
+rip_status dl_player::clip_region(dl_position at, region* within, region*& result) {
+    rip_status error = rip_status::ok;
+    const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
+    if (!record)
+        return error;
+    const auto* bytes = reinterpret_cast<const uint8_t*>(record + 1);
+    region* shape = nullptr;
+    if (record->is_region) {
+        shape = get_region(ctx, bytes, 0, 0);
+        error = shape ? rip_status::ok : rip_status::VMerror;
+    } else {
+        rip_path* path = nullptr;
+        error = get_path(ctx, bytes, 0, 0, path);
+        if (error == rip_status::ok)
+            error = path_to_region(ctx, path, static_cast<fill_rule>(record->bits), within, within, shape);
+        ps_unref(ctx, path);
+    }
+    ps_holder held(ctx, shape);
+    if (error != rip_status::ok)
+        return error;
+    result = region_intersect(ctx, shape, within, region_result::owned);
+    if (result && !result->empty() && result->refs > 1) { // its rule would be everybody's
+        region* copy = region_copy(ctx, result);
+        ps_unref(ctx, std::exchange(result, copy));
+    }
+    if (!result)
+        return rip_status::VMerror;
+    if (!result->empty())
+        result->rule = fill_rule::any;
+    return rip_status::ok;
+}
+
 rip_status dl_player::apply_page_clip(dl_position at) {
-    rip_path* clip = nullptr;
+    rip_path* clip = at ? nullptr : start_clip;
     for (const page_clip& c : page_clips)
         if (c.clip && c.at == at)
             clip = c.clip;
-    if (!at) {
-        clip = start_clip;
-    } else if (!clip) {
-        rip_status error = rip_status::ok;
-        const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
-        if (!record)
-            return error;
-        const auto* bytes = reinterpret_cast<const uint8_t*>(record + 1);
+    if (!clip) {
         region* shape = nullptr;
-        if (record->is_region) {
-            shape = get_region(ctx, bytes, 0, 0);
-            error = shape ? rip_status::ok : rip_status::VMerror;
-        } else {
-            rip_path* path = nullptr;
-            error = get_path(ctx, bytes, 0, 0, path);
-            if (error == rip_status::ok)
-                error =
-                    path_to_region(ctx, path, static_cast<fill_rule>(record->bits), page_region, page_region, shape);
-            ps_unref(ctx, path);
-        }
-        ps_holder held(ctx, shape);
-        if (error != rip_status::ok)
-            return error;
+        if (const rip_status status = clip_region(at, page_region, shape); status != rip_status::ok)
+            return status;
         clip = path_new(ctx, 0);
-        if (!clip)
-            return rip_status::VMerror;
-        clip->region = region_intersect(ctx, shape, page_region, region_result::owned);
-        if (!clip->region) {
-            ps_unref(ctx, clip);
+        if (!clip) {
+            ps_unref(ctx, shape);
             return rip_status::VMerror;
         }
-        if (region* r = clip->region; !r->empty()) {
-            if (r == shape || r == page_region) { // its rule would be everybody's
-                clip->region = region_copy(ctx, r);
-                ps_unref(ctx, r);
-                if (!clip->region) {
-                    ps_unref(ctx, clip);
-                    return rip_status::VMerror;
-                }
-            }
-            clip->region->rule = fill_rule::any;
-        }
+        clip->region = shape;
         path_stroke_outline(ctx, clip);
         page_clip& kept = page_clips[next_page_clip];
         next_page_clip = (next_page_clip + 1) % static_cast<uint32_t>(std::size(page_clips));
@@ -302,6 +319,11 @@ rip_status dl_player::apply_page_clip(dl_position at) {
     set_clip(ctx, clip, at ? 0 : start_clip_rule);
     ctx->gs->serial = gs_new_serial(ctx);
     return dev_fwd_slot8(ctx, reason_setgstate, node);
+}
+
+rip_status dl_player::apply_tile_clip(dl_position at) {
+    ps_unref(ctx, std::exchange(tile_clip, nullptr));
+    return at ? clip_region(at, tiles->cell, tile_clip) : rip_status::ok;
 }
 
 colour_record dl_colour_of(const dl_colour* record) {
@@ -348,6 +370,8 @@ rip_status dl_player::apply_second_colour(const dl_colour* record) {
 // ----- marks
 
 rip_status dl_player::play_mark(const dl_mark* mark) {
+    if (tiles)
+        return play_in_tiles(mark);
     switch (mark->kind) {
     case dl_record::path:
     case dl_record::same_path:
@@ -397,27 +421,62 @@ rip_status dl_player::play_shape(const dl_mark* mark) {
             return status;
         return paint == paint_fill ? dev_fwd_slot6(ctx, node) : dev_fwd_slot7(ctx, node);
     }
-    const dl_position at = mark->kind == dl_record::same_path ? static_cast<const dl_same_path*>(mark)->at
-                                                              : dl_position{block, offset - mark->size};
+    const dl_mark paint = *mark; // reading the path may move the record
+    rip_path* path = nullptr;
+    const rip_status status = read_path_of(mark, path);
+    return status == rip_status::ok ? play_path(path, &paint) : status;
+}
+
+// Borrowed: it is read again for the mark after the next.
+rip_status dl_player::read_path_of(const dl_mark* mark, rip_path*& path) {
+    const bool repeats = mark->kind == dl_record::same_path;
+    const dl_position at =
+        repeats ? static_cast<const dl_same_path*>(mark)->at : dl_position{block, offset - mark->size};
     if (!paths[last_path].path || !(paths[last_path].at == at)) {
-        const dl_mark* source = mark;
-        const dl_mark paint = *mark;
         rip_status error = rip_status::ok;
-        if (mark->kind == dl_record::same_path)
-            source = reinterpret_cast<const dl_mark*>(store.records.at(ctx, at, &error));
-        if (!source)
+        if (repeats)
+            mark = reinterpret_cast<const dl_mark*>(store.records.at(ctx, at, &error));
+        if (!mark)
             return error;
         last_path ^= 1;
         read_path& p = paths[last_path];
         p.at = {};
-        error = get_path(ctx, reinterpret_cast<const uint8_t*>(source + 1), static_cast<float>(dx),
+        error = get_path(ctx, reinterpret_cast<const uint8_t*>(mark + 1), static_cast<float>(dx),
                          static_cast<float>(dy), p.path);
         if (error != rip_status::ok)
             return error;
         p.at = at;
-        return play_path(p.path, &paint);
     }
-    return play_path(paths[last_path].path, mark);
+    path = paths[last_path].path;
+    return rip_status::ok;
+}
+
+// The mark as a region within the cell, then that region in all cells.
+rip_status dl_player::play_in_tiles(const dl_mark* mark) {
+    region* const limit = tile_clip ? tile_clip : tiles->cell;
+    region* shape = nullptr;
+    rip_status status = rip_status::ok;
+    if (mark->kind == dl_record::region) {
+        shape = get_region(ctx, reinterpret_cast<const uint8_t*>(mark + 1), 0, 0);
+        status = shape ? status : rip_status::VMerror;
+    } else if (mark->kind == dl_record::glyphs) {
+        const auto* glyphs = reinterpret_cast<const placed_glyph*>(mark + 1);
+        status = region_of_glyphs(ctx, {glyphs, (mark->size - sizeof *mark) / sizeof *glyphs}, shape);
+    } else if (mark->kind == dl_record::path || mark->kind == dl_record::same_path) {
+        const fill_rule rule = mark->code == paint_stroke ? fill_rule::stroke : static_cast<fill_rule>(mark->bits);
+        rip_path* path = nullptr;
+        status = read_path_of(mark, path);
+        if (status == rip_status::ok)
+            status = path_to_region(ctx, path, rule, limit, limit, shape);
+    } else {
+        return rip_status::ioerror;
+    }
+    ps_holder held(ctx, shape);
+    if (status != rip_status::ok)
+        return status;
+    region* inside = region_intersect(ctx, shape, limit, region_result::owned);
+    ps_holder held_inside(ctx, inside);
+    return inside ? tiles->fill(ctx, inside, node) : rip_status::VMerror;
 }
 
 rip_status dl_player::play_path(rip_path* path, const dl_mark* mark) {

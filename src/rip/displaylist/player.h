@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/displaylist/store.h"
+#include "rip/displaylist/tiles.h"
 
 #include <memory>
 #include <vector>
@@ -30,8 +31,9 @@ public:
     bool culls = false;
     int32_t y0 = INT32_MIN, y1 = INT32_MAX;
     // Clips of a page become regions within this one; those of other lists are paths that narrow the clip in force.
-    region* page_region = nullptr; // counted
-    int32_t dx = 0, dy = 0;        // how far the list is moved
+    region* page_region = nullptr;   // counted
+    int32_t dx = 0, dy = 0;          // how far the list is moved
+    const dl_tiles* tiles = nullptr; // each mark is drawn in all cells at once: fills, strokes and text only
 
 private:
     friend class image_player;
@@ -45,9 +47,13 @@ private:
     rip_status apply_line(const dl_line* record);
     rip_status apply_clip(dl_position at);
     rip_status apply_page_clip(dl_position at);
+    rip_status apply_tile_clip(dl_position at);
+    rip_status clip_region(dl_position at, region* within, region*& result);
+    rip_status read_path_of(const dl_mark* mark, rip_path*& path);
     rip_status apply_colour(const dl_colour* record);
     rip_status apply_second_colour(const dl_colour* record);
     rip_status play_mark(const dl_mark* mark);
+    rip_status play_in_tiles(const dl_mark* mark);
     rip_status play_shape(const dl_mark* mark);
     rip_status play_path(rip_path* path, const dl_mark* mark);
     rip_status play_list(const dl_mark* mark);
@@ -77,6 +83,7 @@ private:
     rip_path* start_clip = nullptr; // counted
     uint32_t start_clip_rule = 0;
     bool clip_saved = false;
+    region* tile_clip = nullptr; // within a cell; counted, or null: the cell
 
     rip_matrix pattern_base;
     std::vector<uint64_t> scratch; // of the last control request

@@ -5,11 +5,13 @@ rip_folder(displaylist
     forms.cpp
     imageplayer.cpp
     pagelist.cpp
+    patterns.cpp
     player.cpp
     record.cpp
     shapes.cpp
     store.cpp
     stream.cpp
+    tiles.cpp
   TESTS
   LIBS
 )

@@ -35,7 +35,7 @@ struct pdf_encryption_details {
 
 // Of jobs that build SDK pages from marks (ctx->capture, null outside them). The host derives its own record from it.
 struct capture_globals {
-    bool transformed_form_capture = true; // forms are kept under the transformation that they are drawn with
+    bool transformed_form_capture = false; // forms are kept under the transformation that they are drawn with
     // Fonts that stand in for the 35 standard ones. Null: none do.
     ps_value (*base35_substitute)(rip_context*, ps_value font) = nullptr; // ps_no_value: keep it
     bool (*base35_names_match)(rip_context*, ps_value base, ps_value font) = nullptr;

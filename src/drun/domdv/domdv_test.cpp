@@ -1,0 +1,79 @@
+// PostScript and PDF marks become nodes of the page model.
+#include "drun/domdv/domdvtest.h"
+
+namespace DrunVexa {
+namespace {
+
+using namespace DIZ;
+
+using DOMDeviceTest = CDOMDeviceTest;
+
+TEST_F(DOMDeviceTest, makesPageOfItsSize) {
+    const shared_ptr<IDOMFixedPage> page = draw("10 10 moveto 110 10 lineto 110 60 lineto 10 60 lineto closepath fill");
+    ASSERT_TRUE(page) << m_messages;
+    EXPECT_EQ(page->getWidth(), 816);
+    EXPECT_EQ(page->getHeight(), 1056);
+    const auto group = dynamicCast<IDOMGroup>(page->getFirstChild());
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->getRenderTransform(), (Matrix{96.0 / 72, 0, 0, -96.0 / 72, 0, 1056}));
+    const auto path = dynamicCast<IDOMPathNode>(group->getFirstChild());
+    ASSERT_TRUE(path);
+    EXPECT_EQ(path->getEdgeMode(), eEdgeAliased);
+    EXPECT_EQ(path->getRenderingIntent(), eIntentRelativeColorimetric);
+    Point corner, opposite;
+    bool horizontal, closed;
+    ASSERT_TRUE(path->getGeometry()->isRectangle(corner, opposite, horizontal, closed));
+    EXPECT_NEAR(corner.x, 10, 1e-4);
+    EXPECT_NEAR(opposite.y, 60, 1e-4);
+    EXPECT_TRUE(horizontal && closed);
+}
+
+// Numbers are in points, y upward.
+TEST_F(DOMDeviceTest, keepsWhatMarksSay) {
+    const struct {
+        const char *program, *page;
+    } cases[] = {
+        {"0.5 setgray 1 1 moveto 9 1 lineto 5 9 lineto fill", "fill Gray(0.5) M1,1 L9,1 5,9"},
+        {"1 1 moveto 9 1 lineto 5 9 lineto closepath eofill", "fill Gray(0) evenodd M1,1 L9,1 5,9 Z"},
+        {"1 0 0 setrgbcolor 0 0 moveto 0 5 5 5 5 0 curveto fill", "fill RGB(1 0 0) M0,0 C0,5 5,5 5,0"},
+        {"0 1 0 1 setcmykcolor 2 setlinewidth [6 2] 1 setdash 1 setlinecap 2 setlinejoin 3 setmiterlimit "
+         "1 1 moveto 9 1 lineto stroke",
+         "stroke CMYK(0 1 0 1) width 2 cap 2 join 1 miter 3 dash 3 1 at 0.5 M1,1 L9,1"},
+        {"2 0 0 3 0 0 matrix astore concat 1 1 moveto 9 1 lineto stroke", "stroke Gray(0) [2 0 0 3 0 0] M1,1 L9,1"},
+        {"0 0 moveto 1 0 lineto 0 1 lineto stroke 0 0 0 0 0 0 matrix astore concat 1 1 moveto 2 2 lineto stroke",
+         "stroke Gray(0) M0,0 L1,0 0,1"},
+        {"gsave 0 0 4 4 rectclip 1 1 8 8 rectfill grestore 2 2 1 1 rectfill",
+         "clip R0,0 4,4 {fill Gray(0) R1,1 9,9} fill Gray(0) R2,2 3,3"},
+        {"0 0 4 4 rectclip 1 1 moveto 5 1 lineto 1 5 lineto eoclip newpath 0 0 2 2 rectfill",
+         "clip R0,0 4,4 {clip evenodd M1,1 L5,1 1,5 {fill Gray(0) R0,0 2,2}}"},
+        // Clips without marks leave nothing, and neither do marks without a clip's area.
+        {"gsave 0 0 4 4 rectclip grestore gsave newpath clip 0 0 9 9 rectfill grestore", ""},
+        {"1 1 1 1 rectclip gsave 0 0 4 4 rectclip 1 1 8 8 rectfill grestore gsave 3 setlinewidth grestore",
+         "clip R1,1 2,2 {fill Gray(0) R1,1 9,9}"},
+        {"save 0.5 setgray 0 0 1 1 rectclip restore 2 2 1 1 rectfill", "fill Gray(0) R2,2 3,3"},
+        {"clipsave 0 0 1 1 rectclip 0 0 5 5 rectfill cliprestore 2 2 1 1 rectfill",
+         "clip R0,0 1,1 {fill Gray(0) R0,0 5,5} fill Gray(0) R2,2 3,3"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = draw(c.program);
+        EXPECT_EQ(page ? describe(*page) : m_messages, c.page) << c.program;
+    }
+}
+
+TEST_F(DOMDeviceTest, sharesBrushesOfAColour) {
+    const shared_ptr<IDOMFixedPage> page =
+        draw("0.25 setgray 0 0 1 1 rectfill 1 setgray 0 0 1 1 rectfill 0.25 setgray 0 0 1 1 rectfill");
+    ASSERT_TRUE(page) << m_messages;
+    const auto first = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
+    const auto last = dynamicCast<IDOMPathNode>(page->getFirstChild()->getLastChild());
+    EXPECT_EQ(first->getFill(), last->getFill());
+}
+
+TEST_F(DOMDeviceTest, erasedPagesAreEmptyAndPagesFollowEachOther) {
+    EXPECT_EQ(describe(*draw("")), "");
+    EXPECT_EQ(describe(*draw("erasepage 0 0 1 1 rectfill")), "fill Gray(0) R0,0 1,1");
+    EXPECT_EQ(describe(*draw("")), "");
+}
+
+} // namespace
+} // namespace DrunVexa

@@ -1,0 +1,208 @@
+#include "drun/domdv/domdvdevice.h"
+
+#include "drun/domdv/domdvform.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlhash.h"
+#include "controller/hostservices.h"
+#include "dom/domform.h"
+#include "dom/dommaskedbrush.h"
+#include "drunvexa/drunvexa.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/dict.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/exec_state.h"
+
+namespace DrunVexa {
+
+using namespace DIZ;
+using rip::operator""_n;
+
+// Forms captured in the job, by object, generation and graphics state. The root may clear it from any thread.
+class CDomDevice::CCachedFormCache : public IFormCache {
+public:
+    explicit CCachedFormCache(CDrunVexa* root) : m_root(root) {
+        int32_t limit = 0;
+        m_forms.prune(dizGetEnvInt("D3_PDF_FORMCACHE_COUNT", limit) && limit >= 2 ? uint64_t(limit) : 500);
+        if (m_root)
+            m_root->registerFormCache(this);
+    }
+    ~CCachedFormCache() override {
+        if (m_root)
+            m_root->unregisterFormCache(this);
+    }
+    void clearForms() override { m_forms.clear(); }
+
+    CEDLCache<shared_ptr<IDOMForm>> m_forms;
+
+private:
+    CDrunVexa* const m_root;
+};
+
+CDomDevice::CDomDevice(rip::rip_context* ctx) : m_context(ctx), m_factory(getHost().factory) {
+    auto* root = dynamic_cast<CDrunVexa*>(m_factory);
+    if (!root || !getHost().objectStoreId)
+        throwError(errUndefined);
+    m_gray = IDOMColorSpaceDeviceGray::create(m_factory);
+    m_rgb = IDOMColorSpaceDeviceRGB::create(m_factory);
+    m_cmyk = IDOMColorSpaceDeviceCMYK::create(m_factory);
+    m_forms = std::make_unique<CCachedFormCache>(root);
+}
+
+CDomDevice::~CDomDevice() { rip::ps_unref(m_context, m_lastSpace); }
+
+shared_ptr<CDomDevice> CDomDevice::create(rip::rip_context* ctx) { return new CRCObjectSingle<CDomDevice>(ctx); }
+
+CHostRecord& CDomDevice::getHost() const {
+    CHostRecord* host = getHostRecord(m_context);
+    if (!host)
+        throwError(errUndefined);
+    return *host;
+}
+
+float CDomDevice::getPdfVersion() const {
+    const rip::pdf_exec_state* state = rip::pdf_current_exec(m_context);
+    return state && state->document ? state->document->version : 0;
+}
+
+// ----- transparency
+
+void CDomDevice::resetTransparency() {
+    m_alphaIsShape = false;
+    m_textKnockout = true;
+    m_blendMode = eBlendNormal;
+    m_fillAlpha = m_strokeAlpha = 1;
+    m_softMask.reset();
+}
+
+bool CDomDevice::hasTransparency() const {
+    return m_blendMode != eBlendNormal || m_fillAlpha != 1 || m_strokeAlpha != 1 || m_softMask;
+}
+
+void CDomDevice::setTransparencyState(const rip::tr_params& state) {
+    static constexpr uint8_t modes[] = {
+        eBlendNormal,
+        eBlendMultiply,
+        eBlendScreen,
+        eBlendDifference,
+        eBlendDarken,
+        eBlendLighten,
+        eBlendColorDodge,
+        eBlendColorBurn,
+        eBlendExclusion,
+        eBlendHardLight,
+        eBlendOverlay,
+        eBlendSoftLight,
+        eBlendLuminosity,
+        eBlendHue,
+        eBlendSaturation,
+        eBlendColor,
+        0,
+        0,
+        eBlendNormal,
+    };
+    const auto mode = size_t(state.mode);
+    if (mode >= std::size(modes) || !modes[mode])
+        throwError(errUndefined);
+    m_blendMode = modes[mode];
+    m_fillAlpha = std::clamp(state.fill_alpha, 0.0F, 1.0F);
+    m_strokeAlpha = std::clamp(state.stroke_alpha, 0.0F, 1.0F);
+    m_textKnockout = state.text_knockout;
+    m_alphaIsShape = state.alpha_is_shape;
+    if (!state.soft_mask) {
+        m_softMask.reset();
+    } else if (m_pendingSoftMask) {
+        if (!m_pendingSignature)
+            throwError(errGeneral, "Invalid soft mask signature");
+        m_softMask = m_softMasks[m_pendingSignature] = std::exchange(m_pendingSoftMask, nullptr);
+        m_pendingSignature = 0;
+    } else {
+        const auto known = m_softMasks.find(state.soft_mask);
+        if (known == m_softMasks.end())
+            throwError(errUndefined);
+        m_softMask = known->second;
+    }
+}
+
+void CDomDevice::setPendingSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, int32_t signature) {
+    if (!mask || !signature)
+        throwError(errBadArguments);
+    m_pendingSoftMask = mask;
+    m_pendingSignature = signature;
+}
+
+void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {
+    if (mode == "Default"_n)
+        m_blackPointCompensation = eBPCDefault;
+    else if (mode == "ON"_n)
+        m_blackPointCompensation = eBPCOn;
+    else if (mode == "OFF"_n)
+        m_blackPointCompensation = eBPCOff;
+}
+
+// ----- forms
+
+uint64_t CDomDevice::hashGStateForForm() {
+    const rip::gstate& gs = *m_context->gs;
+    uint64_t state = hashColour(gs.colour);
+    const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
+    if (content && content->gs)
+        for (const rip::colour_record* colour : {&content->gs->fill.colour, &content->gs->stroke.colour})
+            if (colour->space)
+                hashValue(hashColour(*colour), state);
+    hashValue(gs.paint_flags & ~uint32_t{rip::paint_ctm_conformal}, state);
+    for (float value : {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness, m_fillAlpha, m_strokeAlpha})
+        hashValue(value, state);
+    if (gs.dash) {
+        hashValue(gs.dash->offset, state);
+        hashBytes(gs.dash->lengths, uint32_t(gs.dash->count) * uint32_t(sizeof(float)), state);
+    }
+    hashValue(m_blendMode, state);
+    hashValue(reinterpret_cast<uintptr_t>(m_softMask.get()), state);
+    hashValue(gs.rendering_intent.bits, state);
+    for (rip::ps_value function : gs.transfer)
+        hashValue(function.bits, state);
+    hashValue(gs.black_generation.bits, state);
+    hashValue(gs.undercolor_removal.bits, state);
+    hashValue(reinterpret_cast<uintptr_t>(gs.font), state);
+    return state ? state : 1;
+}
+
+namespace {
+
+uint64_t formKey(int32_t object, int32_t generation, uint64_t hash) {
+    hashValue(object, hash);
+    hashValue(generation, hash);
+    return hash;
+}
+
+} // namespace
+
+shared_ptr<IDOMForm> CDomDevice::getCachedForm(int32_t object, int32_t generation, uint64_t hash) {
+    return m_forms->m_forms.get(formKey(object, generation, hash));
+}
+
+void CDomDevice::addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<IDOMForm>& form) {
+    m_forms->m_forms.insert(formKey(object, generation, hash), form);
+}
+
+void CDomDevice::setRecordedForm(int32_t id, const shared_ptr<IDOMForm>& form) { m_recordedForms[id] = form; }
+
+shared_ptr<IDOMForm> CDomDevice::takeRecordedForm(int32_t id) {
+    const auto found = m_recordedForms.find(id);
+    if (found == m_recordedForms.end())
+        return nullptr;
+    shared_ptr<IDOMForm> form = std::move(found->second);
+    m_recordedForms.erase(found);
+    return form;
+}
+
+CDomFormDvInstance* CDomDevice::exchangeFormCaptureContext(CDomFormDvInstance* context) {
+    return std::exchange(m_formCapture, context);
+}
+
+Matrix CDomDevice::mapMatrixByFormCapture(const Matrix& matrix) const {
+    return m_formCapture ? m_formCapture->mapMatrix(matrix) : matrix;
+}
+
+} // namespace DrunVexa

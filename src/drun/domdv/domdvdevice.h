@@ -1,0 +1,109 @@
+// CDomDevice: what all pages and captured objects of a job share: colour spaces, caches, and the transparency that the
+// graphics state asks for.
+#pragma once
+
+#include "drun/domdv/hostrecord.h"
+
+#include "controller/edlcache.h"
+#include "controller/geometry.h"
+#include "dom/dombrush.h"
+#include "dom/domcolorspace.h"
+#include "rip/colour/colour.h"
+#include "rip/transparency/marks.h"
+
+#include <map>
+
+namespace DIZ {
+class IDOMForm;
+class IDOMSoftMaskBrush;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+using DIZ::IEDLClassFactory;
+using DIZ::Matrix;
+
+class CDomFormDvInstance;
+
+// Used by the engine's thread alone, but for the form cache.
+class CDomDevice : public DIZ::IRCObject {
+public:
+    // Throws errUndefined when the context has no host record.
+    static shared_ptr<CDomDevice> create(rip::rip_context* ctx);
+    explicit CDomDevice(rip::rip_context* ctx);
+    ~CDomDevice() override;
+
+    rip::rip_context* getEngineContext() const { return m_context; }
+    IEDLClassFactory* getClassFactory() const { return m_factory; }
+    CHostRecord& getHost() const; // throws errUndefined outside a job
+    // Of the document whose content is running; 0 for PostScript.
+    float getPdfVersion() const;
+
+    // ----- transparency, as the next marks have it
+    void resetTransparency();
+    void setTransparencyState(const rip::tr_params& state);
+    void setPendingSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, int32_t signature);
+    void setBlackPointCompensation(rip::ps_value mode);
+    bool hasTransparency() const;
+    float getFillAlpha() const { return m_fillAlpha; }
+    float getStrokeAlpha() const { return m_strokeAlpha; }
+    int32_t getBlendMode() const { return m_blendMode; }
+    bool getAlphaIsShape() const { return m_alphaIsShape; }
+    bool getTextKnockout() const { return m_textKnockout; }
+    int32_t getBlackPointCompensation() const { return m_blackPointCompensation; }
+    const shared_ptr<DIZ::IDOMSoftMaskBrush>& getSoftMask() const { return m_softMask; } // or null
+
+    // ----- colours
+    // A name, array or reference. Never null: throws errBadColorSpace or errUndefined.
+    shared_ptr<DIZ::IDOMColorSpace> getColourSpace(rip::ps_value space);
+    shared_ptr<DIZ::IDOMColorSpace> getColourSpaceForColour(const rip::colour_record& colour);
+    // Null for other names and for what is no name.
+    shared_ptr<DIZ::IDOMColorSpace> getDeviceColourSpace(rip::ps_value space) const;
+    // Opaque, and shared by all that is painted in the colour: never change it.
+    shared_ptr<DIZ::IDOMSolidColorBrush> getBrush(const rip::colour_record& colour);
+    // Of what the record paints with.
+    uint64_t hashColour(const rip::colour_record& colour);
+
+    // ----- forms
+    // Of all that a form takes over from the graphics state in which it is drawn; never 0.
+    uint64_t hashGStateForForm();
+    shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // or null
+    void addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<DIZ::IDOMForm>& form);
+    // Between the end of a form's capture and its first drawing, by the engine's id of the form.
+    void setRecordedForm(int32_t id, const shared_ptr<DIZ::IDOMForm>& form);
+    shared_ptr<DIZ::IDOMForm> takeRecordedForm(int32_t id);
+    // The innermost form that is being captured; null on a page. Installs the new one and answers the one before.
+    CDomFormDvInstance* exchangeFormCaptureContext(CDomFormDvInstance* context);
+    // Maps a matrix given in a form that is being captured to the space of the page's marks.
+    Matrix mapMatrixByFormCapture(const Matrix& matrix) const;
+
+private:
+    class CCachedFormCache;
+
+    rip::rip_context* const m_context;
+    IEDLClassFactory* m_factory = nullptr;
+
+    bool m_alphaIsShape = false;
+    bool m_textKnockout = true;
+    int32_t m_blendMode = DIZ::eBlendNormal;
+    float m_fillAlpha = 1;
+    float m_strokeAlpha = 1;
+    int32_t m_blackPointCompensation = DIZ::eBPCDefault;
+    shared_ptr<DIZ::IDOMSoftMaskBrush> m_softMask;
+    shared_ptr<DIZ::IDOMSoftMaskBrush> m_pendingSoftMask; // made since the last transparency state
+    int32_t m_pendingSignature = 0;
+    std::map<int32_t, shared_ptr<DIZ::IDOMSoftMaskBrush>> m_softMasks; // by signature
+
+    shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
+    std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces; // by digest of the array
+    // The array that was converted last: mostly, the next colour is in it, too. Counted.
+    rip::ps_value m_lastSpace = rip::rip_status::ok;
+    shared_ptr<DIZ::IDOMColorSpace> m_lastDOMSpace;
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
+
+    std::unique_ptr<CCachedFormCache> m_forms;
+    std::map<int32_t, shared_ptr<DIZ::IDOMForm>> m_recordedForms;
+    CDomFormDvInstance* m_formCapture = nullptr;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,133 @@
+#include "drun/domdv/domdvform.h"
+
+#include "controller/edlerror.h"
+#include "dom/domform.h"
+#include "dom/dommaskedbrush.h"
+#include "drunvexa/pdfobject.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/displaylist/store.h"
+#include "rip/graphics/gstate.h"
+#include "rip/pdf/objects.h"
+
+namespace DrunVexa {
+
+using namespace DIZ;
+using rip::operator""_n;
+
+namespace {
+
+// The stream that a form of a PDF document was made from: the third element of its procedure. Null: another program's.
+const rip::pdf_stream* getFormStream(const rip::form_record& form) {
+    const rip::ps_value procedure = rip::ps_dict_get(form.dictionary, "PaintProc"_n);
+    if (!rip::ps_is_array(procedure) || procedure.as<rip::ps_array>()->length < 3)
+        return nullptr;
+    const rip::ps_value stream = procedure.as<rip::ps_array>()->items[2];
+    return stream.is_object(rip::type_pdf_stream) ? stream.as<rip::pdf_stream>() : nullptr;
+}
+
+} // namespace
+
+// ----- placing
+
+bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
+    const rip::pdf_stream* stream = getFormStream(form);
+    if (!stream || stream->number < 0)
+        return false;
+    const shared_ptr<IDOMForm> known =
+        m_device->getCachedForm(stream->number, stream->generation, m_device->hashGStateForForm());
+    if (known)
+        placeForm(known);
+    return bool(known);
+}
+
+void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
+    if (m_states.empty())
+        throwError(errUndefined);
+    getTarget().appendChild(IDOMFormInstance::create(m_factory, form, getCurrentMatrix()));
+}
+
+// ----- capturing
+
+shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomDevice>& device,
+                                                          CDomDvInstance* enclosing) {
+    shared_ptr<CDomFormDvInstance> instance = new CRCObjectSingle<CDomFormDvInstance>(device);
+    const rip::gstate& gs = *device->getEngineContext()->gs;
+    if (gs.ctm_inv_det != 0)
+        instance->setDefaultMatrix(gs.ctm);
+    // From the form's space to that of the marks around it.
+    const Matrix placement =
+        enclosing ? concat(instance->m_defaultMatrix, enclosing->getDeviceToPageMatrix()) : Matrix();
+    if (!device->getHost().transformed_form_capture) {
+        instance->m_parent = device->exchangeFormCaptureContext(instance.get());
+        instance->m_chained = true;
+        instance->m_chainMatrix = placement;
+    }
+    instance->m_form = IDOMForm::create(instance->m_factory, Matrix(), emptyRect);
+    instance->m_root = instance->m_form;
+    instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
+    instance->setBlack();
+    instance->m_hash = device->hashGStateForForm();
+    if (device->getSoftMask()) {
+        if (!enclosing)
+            throwError(errGeneral, "Internal Error: Enclosing context for a form missing even though a soft mask is "
+                                   "already present");
+        if (placement != Matrix()) {
+            instance->m_inheritedSoftMask = device->getSoftMask();
+            instance->m_softMaskMatrix = placement;
+        }
+    }
+    return instance;
+}
+
+CDomFormDvInstance::~CDomFormDvInstance() {
+    if (m_chained)
+        m_device->exchangeFormCaptureContext(m_parent);
+}
+
+Matrix CDomFormDvInstance::mapMatrix(const Matrix& matrix) const {
+    const Matrix mapped = concat(matrix, m_chainMatrix);
+    return m_parent ? m_parent->mapMatrix(mapped) : mapped;
+}
+
+void CDomFormDvInstance::setFormDetails(const rip::form_record& form) {
+    const rip::rip_matrix& m = form.matrix;
+    m_form->setMatrix({m.a, m.b, m.c, m.d, m.tx, m.ty});
+    const float(&box)[4] = form.bbox;
+    m_form->setBoundingBox({box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]});
+    m_formId = int32_t(form.id);
+    if (const rip::pdf_stream* stream = getFormStream(form)) {
+        m_object = stream->number;
+        m_generation = stream->generation;
+    }
+}
+
+namespace {
+
+rip::rip_status placeRecordedForm(rip::rip_context* ctx, rip::display_list* list, const rip::line_state*,
+                                  rip::line_state*, decltype(rip::dev_class::paint_object), rip::dev_node*) {
+    return rip::dev_control(ctx, rip::control::dom_form, &list->id, sizeof list->id);
+}
+
+} // namespace
+
+rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
+    rip::rip_status status = rip::rip_status::ok;
+    list = rip::dl_list_new(m_context, m_context->config->display_list_spill_file, &status);
+    if (!list)
+        return status;
+    list->id = m_formId;
+    list->play = placeRecordedForm;
+    m_device->setRecordedForm(m_formId, m_form);
+    return rip::rip_status::ok;
+}
+
+void CDomFormDvInstance::finish() {
+    while (!m_states.empty())
+        popState();
+    if (std::exchange(m_chained, false))
+        m_device->exchangeFormCaptureContext(m_parent);
+    if (m_object >= 0)
+        m_device->addCachedForm(m_object, m_generation, m_hash, m_form);
+}
+
+} // namespace DrunVexa

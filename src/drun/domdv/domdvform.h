@@ -1,0 +1,38 @@
+// Captures a form: its content is kept once in an IDOMForm, which instances place.
+#pragma once
+
+#include "drun/domdv/domdvinstance.h"
+
+namespace rip {
+struct display_list;
+}
+
+namespace DrunVexa {
+
+class CDomFormDvInstance : public CDomDvInstance {
+public:
+    // The engine's state is that in which the form is recorded; the enclosing instance is the one that will place it.
+    static shared_ptr<CDomFormDvInstance> create(const shared_ptr<CDomDevice>& device, CDomDvInstance* enclosing);
+    explicit CDomFormDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
+    ~CDomFormDvInstance() override;
+
+    eKind getInstanceKind() const override { return eForm; }
+    void setFormDetails(const rip::form_record& form);
+    // What the engine draws where the form was asked for: a list that places the captured form.
+    rip::rip_status takeRecording(rip::display_list*& list);
+    void finish() override;
+
+    // A matrix given in this form, as the page's marks see it.
+    Matrix mapMatrix(const Matrix& matrix) const;
+
+private:
+    shared_ptr<DIZ::IDOMForm> m_form;
+    int32_t m_formId = -1;
+    int32_t m_object = -1, m_generation = -1; // of the form's stream; -1: it has none
+    uint64_t m_hash = 0;                      // of the graphics state when the capture began
+    bool m_chained = false;                   // it is in the device's chain of captures
+    CDomFormDvInstance* m_parent = nullptr;   // the capture around this one
+    Matrix m_chainMatrix;
+};
+
+} // namespace DrunVexa

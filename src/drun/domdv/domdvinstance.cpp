@@ -1,0 +1,223 @@
+#include "drun/domdv/domdvinstance.h"
+
+#include "controller/edlerror.h"
+#include "dom/domclassid.h"
+#include "dom/dombrush.h"
+#include "dom/domcharpathgroup.h"
+#include "dom/domcolor.h"
+#include "dom/domgeometry.h"
+#include "dom/domimage.h"
+#include "dom/domglyphs.h"
+#include "dom/domfont.h"
+#include "dom/dommaskedbrush.h"
+#include "dom/dompage.h"
+#include "dom/domproperties.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+
+namespace DrunVexa {
+
+using namespace DIZ;
+using rip::operator""_n;
+
+namespace {
+
+constexpr double unitsPerPoint = 96.0 / 72;
+
+Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
+
+template<class T> shared_ptr<T> cloneOf(T& object, IEDLClassFactory* factory) {
+    shared_ptr<IEDLObject> copy;
+    if (!object.clone(copy, factory) || !dynamicCast<T>(copy))
+        throwError(errUndefined);
+    return dynamicCast<T>(copy);
+}
+
+} // namespace
+
+CDomDvInstance::CDomDvInstance(const shared_ptr<CDomDevice>& device)
+    : m_device(device), m_context(device->getEngineContext()), m_factory(device->getClassFactory()) {}
+
+CDomDvInstance::~CDomDvInstance() {
+    while (!m_states.empty())
+        m_states.pop_back();
+}
+
+void CDomDvInstance::setDefaultMatrix(const rip::rip_matrix& matrix) {
+    m_defaultMatrix = toMatrix(matrix);
+    if (!invertMatrix(m_defaultMatrix, m_inverseDefaultMatrix))
+        throwError(errUndefined);
+}
+
+void CDomDvInstance::setBlack() {
+    const float black[3] = {0, 0, 0};
+    m_brush = IDOMSolidColorBrush::createFromValues(m_factory, IDOMColorSpaceDeviceRGB::create(m_factory), 1, black);
+}
+
+shared_ptr<CDomDvInstance> CDomDvInstance::createPageInstance(const shared_ptr<CDomDevice>& device) {
+    const rip::gstate* gs = device->getEngineContext()->gs;
+    if (!gs->page_device)
+        throwError(errUndefined);
+    shared_ptr<CDomDvInstance> instance = new CRCObjectSingle<CDomDvInstance>(device);
+    instance->setDefaultMatrix(gs->page_device->default_matrix);
+    const double width = gs->page_device->requested_size[0] * unitsPerPoint;
+    const double height = gs->page_device->requested_size[1] * unitsPerPoint;
+    instance->m_page = IDOMFixedPage::create(instance->m_factory, width, height);
+    instance->m_root = IDOMGroup::create(instance->m_factory, Matrix{unitsPerPoint, 0, 0, -unitsPerPoint, 0, height});
+    instance->m_page->appendChild(instance->m_root);
+    instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, *gs));
+    instance->setBlack();
+    return instance;
+}
+
+void CDomDvInstance::finish() {
+    // Clips may last to the end of the page. Groups and text must have been closed.
+    while (!m_states.empty()) {
+        const eDomDvState kind = m_states.back()->getStateKind();
+        if (kind != eStateGState && kind != eStateClip && kind != eStateMarkedContent)
+            throwError(errUndefined);
+        popState();
+    }
+}
+
+// ----- paint
+
+void CDomDvInstance::setColour(const rip::colour_record& colour) {
+    m_brush = m_device->getBrush(colour);
+    m_paintsNothing = false;
+}
+
+shared_ptr<IDOMBrush> CDomDvInstance::withOpacity(const shared_ptr<IDOMBrush>& brush, float opacity) const {
+    if (brush->getOpacity() == opacity)
+        return brush;
+    shared_ptr<IDOMBrush> copy = cloneOf(*brush, m_factory);
+    copy->setOpacity(opacity);
+    return copy;
+}
+
+shared_ptr<IDOMBrush> CDomDvInstance::getAdjustedSoftMask(const Matrix& nodeMatrix) const {
+    shared_ptr<IDOMBrush> mask = m_device->getSoftMask();
+    if (!mask)
+        return nullptr;
+    if (mask == m_inheritedSoftMask)
+        mask = mask->getInverseTransformedBrush(m_factory, m_softMaskMatrix);
+    return mask->getInverseTransformedBrush(m_factory, nodeMatrix);
+}
+
+// ----- what the graphics state says about a mark
+
+Matrix CDomDvInstance::getCurrentMatrix() const { return concat(toMatrix(m_context->gs->ctm), m_inverseDefaultMatrix); }
+
+void CDomDvInstance::applyPathTransparency(IDOMPathNode& node) {
+    const CDomDevice& device = *m_device;
+    if (!device.hasTransparency() && !device.getAlphaIsShape())
+        return;
+    if (shared_ptr<IDOMBrush> fill = node.getFill())
+        node.setFill(withOpacity(fill, device.getFillAlpha()));
+    if (shared_ptr<IDOMBrush> stroke = node.getStroke())
+        node.setStroke(withOpacity(stroke, device.getStrokeAlpha()));
+    node.setBlendMode(device.getBlendMode());
+    if (device.getAlphaIsShape())
+        node.setProperty("AlphaIsShape", PValue(true));
+    if (shared_ptr<IDOMBrush> mask = getAdjustedSoftMask(node.getRenderTransform()))
+        node.setOpacityMask(mask);
+}
+
+void CDomDvInstance::applyOverprint(IDOMPathNode& node) {
+    const rip::gstate& gs = *m_context->gs;
+    if (!gs.overprint())
+        return;
+    node.setFillOverprint(true);
+    node.setStrokeOverprint(true);
+    node.setOverprintMode(gs.overprint_mode());
+}
+
+void CDomDvInstance::applyGraphicsStateParameters(IDOMPathNode& node) {
+    const rip::gstate& gs = *m_context->gs;
+    const rip::ps_value name = gs.rendering_intent ? gs.rendering_intent : m_context->params.default_rendering_intent;
+    if (!(name == m_intentName)) {
+        m_intentName = name;
+        m_intent = name == "AbsoluteColorimetric"_n   ? eIntentAbsoluteColorimetric
+                   : name == "RelativeColorimetric"_n ? eIntentRelativeColorimetric
+                   : name == "Perceptual"_n           ? eIntentPerceptual
+                   : name == "Saturation"_n           ? eIntentSaturation
+                                                      : eIntentNone;
+    }
+    if (m_intent != eIntentNone)
+        node.setRenderingIntent(m_intent);
+    if (m_device->getPdfVersion() >= 2)
+        node.setBlackPointCompensation(m_device->getBlackPointCompensation());
+    if (gs.flatness != 1)
+        node.setProperty("Flatness", PValue(double(gs.flatness)));
+    if (gs.smoothness != 0.01F)
+        node.setProperty("Smoothness", PValue(double(gs.smoothness)));
+}
+
+// ----- marks
+
+void CDomDvInstance::setPath(rip::rip_path* path, rip::fill_rule rule) {
+    if (!m_path.hasPath() || path != &m_path.getEnginePath())
+        m_lastFill = nullptr;
+    m_path.set(m_context, path, rule);
+}
+
+void CDomDvInstance::fillPath() {
+    if (!m_path.hasPath() || m_states.empty())
+        throwError(errUndefined);
+    if (m_paintsNothing)
+        return;
+    const CPath path = m_path.convert(m_factory, m_inverseDefaultMatrix);
+    shared_ptr<IDOMPathNode> node = IDOMPathNode::create(m_factory, path.geometry, m_brush, Matrix(), nullptr, 1,
+                                                         eBlendNormal, path.isRectangle ? eEdgeAliased : eEdgeNormal);
+    applyPathTransparency(*node);
+    applyOverprint(*node);
+    applyGraphicsStateParameters(*node);
+    getTarget().appendChild(node);
+    m_lastFill = node.get();
+}
+
+void CDomDvInstance::paintPath() {
+    if (!m_path.hasPath() || m_states.empty())
+        throwError(errUndefined);
+    const IDOMNode* lastFill = std::exchange(m_lastFill, nullptr);
+    const Matrix ctm = getCurrentMatrix();
+    Matrix inverse;
+    if (m_paintsNothing || !invertMatrix(ctm, inverse))
+        return;
+
+    // Fill and stroke of one path are composited together.
+    IDOMNode* target = &getTarget();
+    if (lastFill && lastFill == target->lastChild() && m_device->hasTransparency()) {
+        shared_ptr<IDOMNode> group =
+            IDOMTransparencyGroup::create(m_factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, false, true);
+        group->appendChild(target->extractChild(target->getLastChild()));
+        target->appendChild(group);
+        target = group.get();
+    }
+
+    const CPath path = m_path.convert(m_factory, concat(m_inverseDefaultMatrix, inverse));
+    static constexpr int32_t joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
+    static constexpr int32_t caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
+    const rip::gstate& gs = *m_context->gs;
+    const double thickness = 2 * double(gs.half_line_width);
+    const int32_t cap = caps[int(gs.cap()) & 3];
+    CEDLVector<double> dashes;
+    double dashOffset = 0;
+    if (gs.dash) { // measured in thicknesses
+        const double unit = thickness > 0 ? thickness : 1;
+        dashOffset = gs.dash->offset / unit;
+        for (float length : gs.dash->all())
+            dashes.push_back(length / unit);
+    }
+    const shared_ptr<IDOMBrush> brush = m_brush->getInverseTransformedBrush(m_factory, ctm);
+    shared_ptr<IDOMPathNode> node =
+        IDOMPathNode::createStroked(m_factory, path.geometry, brush, ctm, nullptr, thickness, gs.miter_limit,
+                                    joins[int(gs.join()) & 3], cap, cap, cap, eMiterBeveled, dashOffset, dashes, true);
+    node->setStrokeAdjust(gs.stroke_adjust());
+    applyOverprint(*node);
+    applyGraphicsStateParameters(*node);
+    applyPathTransparency(*node);
+    target->appendChild(node);
+}
+
+} // namespace DrunVexa

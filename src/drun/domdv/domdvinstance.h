@@ -1,0 +1,98 @@
+// CDomDvInstance: turns the engine's marks into the nodes of one page. Forms, pattern cells and Type 3 glyphs are
+// captured by classes derived from it.
+#pragma once
+
+#include "drun/domdv/domdvdevice.h"
+#include "drun/domdv/domdvpath.h"
+#include "drun/domdv/domdvstate.h"
+
+#include "dom/dompath.h"
+
+#include <memory>
+#include <vector>
+
+namespace rip {
+struct form_record;
+}
+
+namespace DrunVexa {
+
+class CDomDvInstance : public DIZ::IRCObject {
+public:
+    enum eKind { ePage = 0, ePattern = 1, eForm = 2, eType3Glyph = 3 };
+
+    // Of the size that the page device has. Throws errUndefined when its matrix can't be inverted.
+    static shared_ptr<CDomDvInstance> createPageInstance(const shared_ptr<CDomDevice>& device);
+    explicit CDomDvInstance(const shared_ptr<CDomDevice>& device);
+    ~CDomDvInstance() override;
+
+    virtual eKind getInstanceKind() const { return ePage; }
+    // All marks have arrived.
+    virtual void finish();
+    const shared_ptr<DIZ::IDOMFixedPage>& getPage() const { return m_page; }
+    const shared_ptr<CDomDevice>& getDevice() const { return m_device; }
+
+    // ----- marks
+    void setPath(rip::rip_path* path, rip::fill_rule rule);
+    void fillPath();
+    void paintPath(); // strokes
+    void clip();
+    virtual void setColour(const rip::colour_record& colour);
+
+    // ----- the engine's stack of graphics states
+    void gsave();
+    // Closes what was opened since the state that is current again. full: for good; else marked content goes on.
+    void grestore(bool full);
+
+    // ----- forms
+    // True: placed, the engine needn't run it.
+    bool reuseCachedForm(const rip::form_record& form);
+    void placeForm(const shared_ptr<DIZ::IDOMForm>& form);
+
+    // ----- for states and captures
+    // From the engine's user space to the space of the marks.
+    Matrix getCurrentMatrix() const;
+    const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
+    DIZ::IDOMNode& getRoot() const { return *m_root; }
+    DIZ::IDOMNode& getTarget() const { return m_states.back()->getTarget(); }
+    IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
+
+protected:
+    void setDefaultMatrix(const rip::rip_matrix& matrix);
+    void setBlack();
+    void popState();
+    CDomDvGState& getTopGState() const;
+    void synchronise(const rip::gstate* gs);
+
+    // What the graphics state says about the next marks.
+    virtual void applyPathTransparency(DIZ::IDOMPathNode& node);
+    void applyGraphicsStateParameters(DIZ::IDOMPathNode& node);
+    void applyOverprint(DIZ::IDOMPathNode& node);
+    // The brush with that opacity: a copy, when it has another one.
+    shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;
+    shared_ptr<DIZ::IDOMBrush> getAdjustedSoftMask(const Matrix& nodeMatrix) const;
+
+    const shared_ptr<CDomDevice> m_device;
+    rip::rip_context* const m_context;
+    IEDLClassFactory* const m_factory;
+
+    shared_ptr<DIZ::IDOMFixedPage> m_page;
+    shared_ptr<DIZ::IDOMNode> m_root; // what the lowest level writes into
+    std::vector<std::unique_ptr<IDomDvState>> m_states;
+    Matrix m_defaultMatrix, m_inverseDefaultMatrix;
+
+    CPathConverter m_path;
+    shared_ptr<DIZ::IDOMBrush> m_brush;
+    bool m_paintsNothing = false; // the current paint is a pattern that marks nothing
+    // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
+    const DIZ::IDOMNode* m_lastFill = nullptr;
+
+    shared_ptr<DIZ::IDOMSoftMaskBrush> m_inheritedSoftMask;
+    Matrix m_softMaskMatrix;
+
+private:
+    rip::ps_value m_intentName = rip::rip_status::ok; // for which m_intent was found
+    int32_t m_intent = DIZ::eIntentNone;
+};
+
+} // namespace DrunVexa

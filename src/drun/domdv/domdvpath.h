@@ -1,0 +1,48 @@
+// The engine's paths as geometries of the page model.
+#pragma once
+
+#include "controller/edlvector.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/domglyphs.h"
+#include "dom/domtypes.h"
+#include "rip/graphics/path.h"
+
+namespace DrunVexa {
+
+using DIZ::shared_ptr;
+
+// A path as marks use it.
+struct CPath {
+    shared_ptr<DIZ::IDOMPathGeometry> geometry;
+    DIZ::CEDLVector<shared_ptr<DIZ::IDOMGlyphs>> glyphs; // of text that was turned into outlines
+    bool isEmpty = false;                                // as a clip it hides everything
+    bool isRectangle = false;                            // an upright one
+};
+
+// Converts the paths of one instance. Fill and stroke of the same path share its points.
+class CPathConverter {
+public:
+    CPathConverter() = default;
+    ~CPathConverter();
+    CPathConverter(const CPathConverter&) = delete;
+    CPathConverter& operator=(const CPathConverter&) = delete;
+
+    // The path stays as it is, at least until the next one is set.
+    void set(rip::rip_context* ctx, rip::rip_path* path, rip::fill_rule rule);
+    bool hasPath() const { return m_path != nullptr; }
+    const rip::rip_path& getEnginePath() const { return *m_path; }
+    // The transform maps device space to that of the marks. Throws errUndefined for a damaged path.
+    CPath convert(DIZ::IEDLClassFactory* factory, const DIZ::Matrix& transform);
+
+private:
+    void readPoints();
+    bool findRectangle(DIZ::CDOMRectPathGeometryData& rect) const;
+
+    rip::rip_context* m_context = nullptr;
+    rip::rip_path* m_path = nullptr; // counted
+    rip::fill_rule m_rule = rip::fill_rule::nonzero;
+    bool m_pointsRead = false;
+    DIZ::CDOMPointsList m_points;
+};
+
+} // namespace DrunVexa

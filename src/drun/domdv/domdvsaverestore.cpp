@@ -1,0 +1,85 @@
+// Keeps the instance's levels in step with the engine's stack of graphics states.
+#include "drun/domdv/domdvinstance.h"
+
+#include "controller/edlerror.h"
+#include "rip/graphics/gstate.h"
+
+#include <algorithm>
+
+namespace DrunVexa {
+
+using namespace DIZ;
+
+namespace {
+
+bool isGState(const IDomDvState& state) {
+    return state.getStateKind() == eStateGState || state.getStateKind() == eStateClip;
+}
+
+} // namespace
+
+CDomDvGState& CDomDvInstance::getTopGState() const {
+    for (size_t i = m_states.size(); i-- > 0;)
+        if (isGState(*m_states[i]))
+            return static_cast<CDomDvGState&>(*m_states[i]);
+    throwError(errUndefined);
+}
+
+// One level for each state between the last known one and this one.
+void CDomDvInstance::synchronise(const rip::gstate* gs) {
+    const uint32_t known = getTopGState().identifier;
+    if (gs->save_counts > known && gs->saved && gs->saved->save_counts == known) {
+        m_states.push_back(std::make_unique<CDomDvGState>(*this, *gs));
+        return;
+    }
+    std::vector<const rip::gstate*> missing;
+    for (; gs && gs->save_counts > known; gs = gs->saved)
+        if (missing.empty() || missing.back()->save_counts != gs->save_counts)
+            missing.push_back(gs);
+    if (!gs || gs->save_counts != known)
+        throwError(errUndefined);
+    for (size_t i = missing.size(); i-- > 0;)
+        m_states.push_back(std::make_unique<CDomDvGState>(*this, *missing[i]));
+}
+
+void CDomDvInstance::gsave() { synchronise(m_context->gs); }
+
+void CDomDvInstance::popState() {
+    if (m_states.empty())
+        throwError(errUndefined);
+    m_states.back()->popState();
+    m_states.pop_back();
+}
+
+void CDomDvInstance::grestore(bool /*full*/) {
+    const rip::gstate& gs = *m_context->gs;
+    size_t i = m_states.size();
+    while (i > 0 &&
+           !(isGState(*m_states[i - 1]) && static_cast<CDomDvGState&>(*m_states[i - 1]).identifier == gs.save_counts))
+        --i;
+    if (i == 0)
+        throwError(errUndefined);
+    --i;
+    // A saved state that stays on the engine's stack comes back as a copy with a new serial.
+    static_cast<CDomDvGState&>(*m_states[i]).saveLevel = gs.serial;
+    while (m_states[i]->getStateKind() != eStateGState &&
+           !(m_states[i]->getStateKind() == eStateClip &&
+             static_cast<CDomDvClipState&>(*m_states[i]).getEngineClip() == gs.clip))
+        if (i-- == 0)
+            throwError(errUndefined);
+    // Brackets that were opened right at this level stay open.
+    size_t first = i + 1;
+    while (first < m_states.size() && !isGState(*m_states[first]))
+        ++first;
+    while (m_states.size() > first)
+        popState();
+}
+
+void CDomDvInstance::clip() {
+    if (!m_path.hasPath() || m_states.empty() || !m_context->gs->clip)
+        throwError(errUndefined);
+    const rip::gstate& gs = *m_context->gs;
+    m_states.push_back(std::make_unique<CDomDvClipState>(*this, gs, m_path.convert(m_factory, m_inverseDefaultMatrix)));
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,81 @@
+// The levels of a page that is being built: graphics states, clips, groups and other brackets, each inside the one
+// before.
+#pragma once
+
+#include "drun/domdv/domdvpath.h"
+
+#include "dom/domgroup.h"
+#include "rip/graphics/path.h"
+
+namespace rip {
+struct gstate;
+}
+
+namespace DrunVexa {
+
+class CDomDvInstance;
+
+enum eDomDvState : int32_t {
+    eStateGState = 0,
+    eStateClip = 1,
+    eStateTransGroup = 2,
+    eStatePageGroup = 3,
+    eStateText = 4,
+    eStateType3Glyph = 5,
+    eStateAnnotation = 6,
+    eStateMarkedContent = 7,
+};
+
+class IDomDvState {
+public:
+    IDomDvState(CDomDvInstance& instance, eDomDvState kind);
+    virtual ~IDomDvState() = default;
+    IDomDvState(const IDomDvState&) = delete;
+    IDomDvState& operator=(const IDomDvState&) = delete;
+
+    eDomDvState getStateKind() const { return m_kind; }
+    // What marks are appended to. A level without a node of its own answers that of the level below.
+    virtual DIZ::IDOMNode& getTarget();
+    // The level ends: its result goes to the level below.
+    virtual void popState() {}
+
+protected:
+    DIZ::IDOMNode& getTargetBelow() const;
+
+    CDomDvInstance& m_instance;
+
+private:
+    IDomDvState* const m_below; // null: the instance's root
+    const eDomDvState m_kind;
+};
+
+// A graphics state of the engine. What is drawn in it goes to the level below.
+class CDomDvGState : public IDomDvState {
+public:
+    CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs) : CDomDvGState(instance, gs, eStateGState) {}
+
+    // The engine's serial of the state, and its number in the order of nesting.
+    int32_t saveLevel;
+    const uint32_t identifier;
+
+protected:
+    CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs, eDomDvState kind);
+};
+
+// A clip, which lasts until the engine is back at the clip before. Its group is made when something is drawn in it.
+class CDomDvClipState : public CDomDvGState {
+public:
+    CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path);
+    ~CDomDvClipState() override;
+
+    DIZ::IDOMNode& getTarget() override;
+    // The engine's clip that this one led to.
+    const rip::rip_path* getEngineClip() const { return m_engineClip; }
+
+private:
+    CPath m_path;
+    rip::rip_path* const m_engineClip; // counted
+    shared_ptr<DIZ::IDOMNode> m_target;
+};
+
+} // namespace DrunVexa

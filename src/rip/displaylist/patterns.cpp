@@ -1,0 +1,375 @@
+// makepattern. A tiling pattern's cell is recorded once; a shading pattern's dictionary is read into a record.
+#include "rip/displaylist/devices.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/displaylist/store.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/shading/shading.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+using cache = std::vector<display_list_globals::cache_entry>;
+
+// The cache only counts: a cell belongs to its pattern.
+void forget(rip_context* ctx, const ps_object* pattern) {
+    cache& all = ctx->lists->patterns;
+    const auto entry = std::find_if(all.begin(), all.end(), [pattern](const auto& e) { return e.key == pattern; });
+    if (entry == all.end())
+        return;
+    ctx->system->cur_pattern_cache -= static_cast<int32_t>(entry->bytes);
+    all.erase(entry);
+}
+
+void account(rip_context* ctx, pattern_record* pattern) {
+    const int64_t size = pattern->tiling->cell->bytes, item_limit = ctx->params.max_pattern_item,
+                  limit = ctx->system->max_pattern_cache;
+    if ((item_limit && size > item_limit) || (limit > 0 && size > limit))
+        return;
+    cache& all = ctx->lists->patterns;
+    while (!all.empty() && limit > ctx->system->cur_pattern_cache && limit - ctx->system->cur_pattern_cache < size)
+        forget(ctx, all.back().key);
+    all.insert(all.begin(), {pattern, nullptr, size});
+    ctx->system->cur_pattern_cache += static_cast<int32_t>(size);
+}
+
+// The dictionary that stands for the pattern: the given one, or a copy when others could change it. Counted.
+rip_status attach(rip_context* ctx, ps_dict* given, pattern_record* pattern, ps_value& instance) {
+    ps_dict* dict = given;
+    if (given->refs != 1 || !given->writable()) {
+        dict = ps_dict_new(ctx, given->count + 1, ctx->vm_mode);
+        if (!dict)
+            return rip_status::VMerror;
+        if (const rip_status status = ps_dict_copy_into(ctx, given, dict); status != rip_status::ok) {
+            ps_unref(ctx, dict);
+            return status;
+        }
+    } else {
+        ps_ref(dict);
+    }
+    if (const rip_status status = ps_dict_put(ctx, dict, "Implementation"_n, ps_true); status != rip_status::ok) {
+        ps_unref(ctx, dict);
+        return status;
+    }
+    ps_unref(ctx, std::exchange(dict->represents, nullptr)); // a copy of a pattern's dictionary becomes another pattern
+    dict->represents = pattern;
+    pattern->dictionary = dict;
+    dict->attributes &= ~attr_write;
+    instance = dict;
+    return rip_status::ok;
+}
+
+pattern_record* record_new(rip_context* ctx, int type, const rip_matrix& m) {
+    auto* pattern = vm_new<pattern_record>(ctx, type_pattern, ctx->vm_mode & attr_global);
+    if (!pattern)
+        return nullptr;
+    pattern->id = ++ctx->lists->last_pattern_id;
+    pattern->pattern_type = type;
+    mtx_concat_inverse(pattern->matrix, ctx->graphics->pattern_base, m);
+    return pattern;
+}
+
+// ----- the cell of a tiling pattern
+
+struct cell_frame {
+    enum class step : uint8_t { start, recorded, restored };
+    pattern_record* pattern;
+    ps_dict* dictionary; // counted
+    step at;
+    bool restore_due;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        gstate* gs = ctx->gs;
+        if (at == step::start) {
+            at = step::recorded;
+            RETURN_IF_FAILED(ps_push(ctx, ps_mark));
+            RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
+            gs->procedure_use = (gs->procedure_use | 1) & ~2U;
+            return ps_ref(ps_dict_get(dictionary, "PaintProc"_n));
+        }
+        if (at == step::restored)
+            return rip_status::ok;
+        at = step::restored;
+        while (ps_has_operands(ctx, 1) && !ctx->op->is_mark())
+            ps_pop(ctx);
+        if (!ps_has_operands(ctx, 1))
+            return rip_status::unmatchedmark;
+        ps_pop(ctx);
+        gs->procedure_use &= ~1U;
+        const gstate* below = gs;
+        while (below && below->kind != saved_kind::recording)
+            below = below->saved;
+        display_list* cell = nullptr;
+        if (below)
+            RETURN_IF_FAILED(dev_control_next(ctx, control::pattern_list_end, &cell, 0, below->device_chain));
+        if (!cell)
+            return rip_status::limitcheck;
+        pattern->tiling->cell = cell;
+        pattern->tiling->marks_inside_list_clip = pattern->tiling->marks_inside_clip = cell->marks_inside_clip;
+        restore_due = false;
+        const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
+        if (!failed(status))
+            account(ctx, pattern);
+        return status;
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        rip_context* ctx = frame.ctx;
+        if (reason == cleanup_reason::restore)
+            return vm_object_survives_restore(ctx, dictionary);
+        if (reason == cleanup_reason::popped && restore_due)
+            static_cast<void>(gs_restore_to(ctx, nullptr, saved_kind::recording));
+        ps_unref(ctx, dictionary);
+        return true;
+    }
+};
+
+// One step becomes a whole number of pixels, unless nothing would be left of it.
+void snap_steps(float& x, float& y, float step) {
+    for (float* v : {&x, &y})
+        if (const float whole = std::floor(*v * step + 0.5F); whole != 0)
+            *v = whole / step;
+}
+
+rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance) {
+    int32_t paint, tiling;
+    float box[4], x_step, y_step;
+    if (!ps_get_int(ps_dict_get(dict, "PaintType"_n), &paint) ||
+        !ps_get_int(ps_dict_get(dict, "TilingType"_n), &tiling))
+        return rip_status::typecheck;
+    if (paint < 1 || paint > 2 || tiling < 1 || tiling > 3)
+        return rip_status::rangecheck;
+    if (!ps_get_float_array(ps_dict_get(dict, "BBox"_n), box, 4) ||
+        !ps_get_float(ps_dict_get(dict, "XStep"_n), &x_step) || !ps_get_float(ps_dict_get(dict, "YStep"_n), &y_step))
+        return rip_status::typecheck;
+    if (x_step == 0 || y_step == 0)
+        return rip_status::rangecheck;
+    if (!ps_is_procedure(ps_dict_get(dict, "PaintProc"_n)))
+        return rip_status::typecheck;
+    if (box[0] > box[2])
+        std::swap(box[0], box[2]);
+    if (box[1] > box[3])
+        std::swap(box[1], box[3]);
+    x_step = std::fabs(x_step);
+    y_step = std::fabs(y_step);
+
+    gstate* gs = ctx->gs;
+    rip_matrix m;
+    mtx_concat(m, given, gs->ctm);
+    if (tiling != 2) {
+        snap_steps(m.a, m.b, x_step);
+        snap_steps(m.c, m.d, y_step);
+        if (gs->device_flags & dev_takes_regions) {
+            m.tx = std::round(m.tx);
+            m.ty = std::round(m.ty);
+        }
+    }
+    pattern_record* pattern = record_new(ctx, 1, m);
+    if (!pattern)
+        return rip_status::VMerror;
+    auto* t = pattern->tiling = new tiling_data{};
+    t->paint_type = static_cast<uint8_t>(paint);
+    t->tiling_type = static_cast<uint8_t>(tiling);
+    t->one_step = x_step == box[2] - box[0] && y_step == box[3] - box[1];
+    dl_place(gs, identity_matrix, t->cell_state);
+    t->cell_state.ctm = m;
+    t->x_step = x_step;
+    t->y_step = y_step;
+    t->matrix = given;
+    std::copy_n(box, 4, pattern->bbox);
+    rip_status status = path_make_rect(ctx, m, box[0], box[1], box[2], box[3], pattern->box_path);
+    if (status == rip_status::ok)
+        status = attach(ctx, dict, pattern, instance);
+    if (status != rip_status::ok) {
+        ps_unref(ctx, pattern);
+        return status;
+    }
+
+    // From here on the dictionary owns the record.
+    auto* frame = ps_push_frame<cell_frame>(ctx, 0, "@pattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->pattern = pattern;
+    frame->dictionary = pattern->dictionary;
+    ps_ref(frame->dictionary);
+    const auto record = [&]() -> rip_status {
+        mark_context_guard guard(ctx->gs);
+        ps_ref(pattern->box_path);
+        RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, paint == 2, m));
+        frame->restore_due = true;
+        RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
+        return paint == 1 ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
+    };
+    status = record();
+    if (failed(status)) {
+        ps_pop_frame(ctx);
+        return status;
+    }
+    return rip_status::again;
+}
+
+// ----- shadings
+
+struct shading_frame { // while procedures compute the background
+    pattern_record* pattern;
+    ps_dict* dictionary; // counted
+
+    ps_value run(cont_frame&) {
+        pattern->shading->background = 1;
+        return rip_status::ok;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return vm_object_survives_restore(frame.ctx, dictionary);
+        ps_unref(frame.ctx, dictionary);
+        return true;
+    }
+};
+
+rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance) {
+    const ps_value shading = ps_dict_get(dict, "Shading"_n);
+    if (!ps_is_dict(shading)) {
+        ps_set_errorinfo(ctx, "Shading"_n, shading == ps_no_value ? ps_null : shading);
+        return rip_status::typecheck;
+    }
+    rip_matrix m;
+    mtx_concat(m, given, ctx->gs->ctm);
+    pattern_record* pattern = record_new(ctx, 2, m);
+    if (!pattern)
+        return rip_status::VMerror;
+    if (const rip_status status = attach(ctx, dict, pattern, instance); status != rip_status::ok) {
+        ps_unref(ctx, pattern);
+        return status;
+    }
+    // Beneath the frames that the set-up may push.
+    auto* frame = ps_push_frame<shading_frame>(ctx, 0, "@pattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->pattern = pattern;
+    frame->dictionary = pattern->dictionary;
+    ps_ref(frame->dictionary);
+    const rip_status status = shading_setup(ctx, pattern, shading.as<ps_dict>(), m);
+    if (status != rip_status::again)
+        ps_pop_frame(ctx);
+    return status;
+}
+
+// ----- the operator
+
+struct makepattern_frame {
+    enum class step : uint8_t { start, set_space, tell, restore, make, finished };
+    ps_value dictionary, matrix; // counted
+    ps_value instance;           // counted
+    step at;
+    bool restore_due;
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const bool last = at == step::finished;
+            const rip_status status = next(frame.ctx);
+            if (status != rip_status::ok || last)
+                return status;
+        }
+    }
+
+    rip_status next(rip_context* ctx) {
+        auto* dict = dictionary.as<ps_dict>();
+        switch (at) {
+        case step::start: {
+            int32_t type;
+            if (!ps_get_int(ps_dict_get(dict, "PatternType"_n), &type))
+                return rip_status::typecheck;
+            at = step::make;
+            if (type != 2)
+                return rip_status::ok;
+            const ps_value shading = ps_dict_get(dict, "Shading"_n);
+            if (!ps_is_dict(shading) || ps_dict_get(shading.as<ps_dict>(), "ColorSpace"_n) == ps_no_value)
+                return rip_status::typecheck;
+            RETURN_IF_FAILED(gs_push(ctx));
+            restore_due = true;
+            at = step::set_space;
+            return rip_status::ok;
+        }
+        case step::set_space: { // every device sees the space before the shading is built
+            at = step::tell;
+            const ps_value space = ps_dict_get(ps_dict_get(dict, "Shading"_n).as<ps_dict>(), "ColorSpace"_n);
+            return space.is_object() ? colour_set_space(ctx, space) : rip_status::ok;
+        }
+        case step::tell: {
+            at = step::restore;
+            const rip_status status = dev_control(ctx, control::shading_space_set);
+            return status == rip_status::handled ? rip_status::ok : status;
+        }
+        case step::restore:
+            at = step::make;
+            restore_due = false;
+            return gs_pop(ctx);
+        case step::make:
+            at = step::finished;
+            return pattern_make(ctx, dict, matrix, instance);
+        case step::finished:
+            return ps_push(ctx, std::exchange(instance, rip_status::ok));
+        }
+        return rip_status::ok;
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        rip_context* ctx = frame.ctx;
+        if (reason == cleanup_reason::restore)
+            return vm_object_survives_restore(ctx, dictionary) && vm_object_survives_restore(ctx, matrix);
+        if (reason == cleanup_reason::popped && restore_due)
+            static_cast<void>(gs_pop(ctx));
+        ps_unref(ctx, dictionary);
+        ps_unref(ctx, matrix);
+        ps_unref(ctx, instance);
+        return true;
+    }
+};
+
+} // namespace
+
+rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance) {
+    float v[6] = {1, 0, 0, 1, 0, 0};
+    if (!(matrix == ps_no_value) && !ps_get_float_array(matrix, v, 6))
+        return rip_status::typecheck;
+    if (std::all_of(v, v + 6, [](float x) { return x == 0; }))
+        return rip_status::undefinedresult;
+    const rip_matrix m{v[0], v[1], v[2], v[3], v[4], v[5]};
+    int32_t type;
+    if (!ps_get_int(ps_dict_get(dictionary, "PatternType"_n), &type) || type < 1 || type > 2)
+        return rip_status::typecheck;
+    return type == 1 ? tiling_new(ctx, dictionary, m, instance) : shading_new(ctx, dictionary, m, instance);
+}
+
+rip_status op_makepattern(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(ctx->op[-1]))
+        return rip_status::typecheck;
+    auto* frame = ps_push_frame<makepattern_frame>(ctx, 0, "makepattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->matrix = *ctx->op--;
+    frame->dictionary = *ctx->op--;
+    return rip_status::again;
+}
+
+bool pattern_record_release(rip_context* ctx, ps_object* object) {
+    auto* pattern = static_cast<pattern_record*>(object);
+    if (ctx->lists)
+        forget(ctx, pattern);
+    if (pattern->tiling)
+        ps_unref(ctx, pattern->tiling->cell);
+    delete pattern->tiling;
+    shading_free(ctx, pattern->shading);
+    ps_unref(ctx, pattern->box_path);
+    return true;
+}
+
+} // namespace rip

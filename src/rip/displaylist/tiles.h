@@ -1,0 +1,26 @@
+// The cells of a tiling pattern that are to be painted.
+#pragma once
+
+#include "rip/graphics/device.h"
+#include "rip/graphics/path.h"
+
+#include <cstdint>
+
+namespace rip {
+
+struct dl_tiles {
+    float a, b, c, d;       // the steps between columns and between rows, in pixels
+    int32_t i0, i1, j0, j1; // columns and rows, ends included
+    region* cell;           // what the cell at (0, 0) may show; counted
+
+    int32_t dx(int32_t i, int32_t j) const;
+    int32_t dy(int32_t i, int32_t j) const;
+    // Fills the shape in all cells.
+    rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
+};
+
+// The pixels of a run of glyphs; counted.
+rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all);
+bool dl_box_misses_clip(rip_context* ctx, rip_path* box, int32_t dx, int32_t dy);
+
+} // namespace rip

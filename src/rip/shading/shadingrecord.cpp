@@ -1,0 +1,379 @@
+// Reading shading dictionaries.
+#include "rip/shading/shading.h"
+
+#include "rip/colour/cie.h"
+#include "rip/colour/colourinternal.h"
+#include "rip/graphics/overprint.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rip {
+namespace {
+
+rip_status wrong(rip_context* ctx, ps_value key, ps_value value, rip_status error = rip_status::typecheck) {
+    ps_set_errorinfo(ctx, key, value == ps_no_value ? ps_null : value);
+    return error;
+}
+
+// Looks up a key; errors name it.
+struct entry {
+    rip_context* ctx;
+    ps_value key, value;
+
+    entry(rip_context* context, const ps_dict* dict, ps_value name)
+        : ctx(context), key(name), value(ps_dict_get(dict, name)) {}
+    bool absent() const { return value == ps_no_value; }
+    rip_status wrong(rip_status error = rip_status::typecheck) const { return rip::wrong(ctx, key, value, error); }
+    // Absent: the defaults stay.
+    template<size_t n> rip_status numbers(float (&to)[n], int count = n) const {
+        return absent() || ps_get_float_array(value, to, count) ? rip_status::ok : wrong();
+    }
+    rip_status integer(int32_t& to) const { return ps_get_int(value, &to) ? rip_status::ok : wrong(); }
+};
+
+void output_ranges(const function& f, ps_value dict, std::vector<float_scale>& ranges) {
+    std::vector<float> pairs(static_cast<size_t>(f.outputs) * 2);
+    for (const float_range& r : f.range)
+        ranges.push_back({r.lo, r.hi - r.lo});
+    bool found = !f.range.empty();
+    for (const ps_value key : {"Range"_n, "Decode"_n})
+        if (!found && ps_is_dict(dict) &&
+            ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), key), pairs.data(), f.outputs * 2)) {
+            found = true;
+            for (size_t i = 0; i < pairs.size(); i += 2)
+                ranges.push_back({pairs[i], pairs[i + 1] - pairs[i]});
+        }
+    if (!found)
+        ranges.insert(ranges.end(), static_cast<size_t>(f.outputs), {0, 1});
+}
+
+rip_status read_functions(rip_context* ctx, const ps_dict* dict, shading_record& s) {
+    const entry given(ctx, dict, "Function"_n);
+    if (given.absent())
+        return s.type >= 4 ? rip_status::ok : given.wrong();
+    const int inputs = s.type == 1 ? 2 : 1;
+    const auto take = [&](ps_value source, int outputs) {
+        std::shared_ptr<const function> made;
+        if (failed(function_create(ctx, source, made)) || made->inputs() != inputs || made->outputs != outputs)
+            return false;
+        output_ranges(*made, source, s.ranges);
+        s.functions.push_back(std::move(made));
+        return true;
+    };
+    if (!ps_is_array(given.value))
+        return take(given.value, s.ncomps) ? rip_status::ok : given.wrong();
+    const auto* all = given.value.as<ps_array>();
+    if (all->length != static_cast<uint32_t>(s.ncomps))
+        return given.wrong();
+    for (const ps_value one : *all)
+        if (!take(one, 1))
+            return given.wrong();
+    return rip_status::ok;
+}
+
+rip_status read_function_based(rip_context* ctx, const ps_dict* dict, const shading_record& s, shading_data& d) {
+    float box[4] = {0, 1, 0, 1}, m[6] = {1, 0, 0, 1, 0, 0};
+    const entry domain(ctx, dict, "Domain"_n);
+    RETURN_IF_FAILED(domain.numbers(box));
+    for (int i = 0; i < 4; i += 2) {
+        d.domain[i] = box[i];
+        d.domain[i + 1] = box[i + 1] - box[i];
+    }
+    constexpr float tolerance = 0x1p-23F;
+    for (const std::shared_ptr<const function>& f : s.functions)
+        if (box[0] < f->domain[0].lo || box[2] < f->domain[1].lo || box[1] > f->domain[0].hi + tolerance ||
+            box[3] > f->domain[1].hi + tolerance)
+            return domain.wrong();
+    RETURN_IF_FAILED(entry(ctx, dict, "Matrix"_n).numbers(m));
+    d.matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
+    return rip_status::ok;
+}
+
+rip_status read_axial_radial(rip_context* ctx, const ps_dict* dict, const shading_record& s, shading_data& d) {
+    float domain[2] = {0, 1};
+    RETURN_IF_FAILED(entry(ctx, dict, "Domain"_n).numbers(domain));
+    d.domain[0] = domain[0];
+    d.domain[1] = domain[1] - domain[0];
+    if (const entry extend(ctx, dict, "Extend"_n); !extend.absent()) {
+        if (!ps_is_array(extend.value) || extend.value.as<ps_array>()->length != 2)
+            return extend.wrong();
+        for (int i = 0; i < 2; ++i) {
+            const ps_value v = extend.value.as<ps_array>()->items[i];
+            if (!v.is_bool())
+                return extend.wrong();
+            d.extend[i] = v.is_true();
+        }
+    }
+    const entry coords(ctx, dict, "Coords"_n);
+    const bool radial = s.type == 3;
+    if (coords.absent() || !ps_get_float_array(coords.value, d.coords, radial ? 6 : 4) ||
+        (radial && (d.coords[2] < 0 || d.coords[5] < 0)))
+        return coords.wrong();
+    return rip_status::ok;
+}
+
+// ----- meshes
+
+// How many numbers or bits a patch has: those that share an edge with the last one leave four points and two colours.
+struct patch_shape {
+    int points, values;
+};
+patch_shape patch_of(int type, int flag, int values) {
+    const int points = type == 6 ? 12 : 16;
+    return flag ? patch_shape{points - 4, 2 * values} : patch_shape{points, 4 * values};
+}
+
+rip_status check_numbers(const shading_record& s, const shading_data& d) {
+    const size_t n = d.numbers.size(), v = static_cast<size_t>(d.values);
+    if (s.type == 4)
+        return n % (v + 3) == 0 && (!n || d.numbers[0] == 0) ? rip_status::ok : rip_status::rangecheck;
+    if (s.type == 5)
+        return n % (v + 2) == 0 ? rip_status::ok : rip_status::rangecheck;
+    size_t at = 0;
+    while (at < n) {
+        const float flag = d.numbers[at];
+        if (!(flag >= 0 && flag <= 3) || flag != static_cast<float>(static_cast<int>(flag)) || (at == 0 && flag != 0))
+            return rip_status::rangecheck;
+        const patch_shape p = patch_of(s.type, static_cast<int>(flag), d.values);
+        at += static_cast<size_t>(1 + 2 * p.points + p.values);
+    }
+    return at == n ? rip_status::ok : rip_status::rangecheck;
+}
+
+// `whole`: bytes of a string must end with a vertex or patch; files may have more.
+rip_status check_bytes(const shading_record& s, const shading_data& d) {
+    const size_t n = d.bytes.size();
+    const auto flag_at = [&](size_t at) { return d.bytes[at] >> (8 - d.bits_per_flag); };
+    if (s.type < 6) {
+        const auto bits =
+            static_cast<size_t>(2 * d.bits_per_coordinate + d.bits_per_flag + d.values * d.bits_per_component);
+        const size_t size = (bits + 7) / 8;
+        if (n % size)
+            return rip_status::rangecheck;
+        if (s.type == 4)
+            for (size_t at = 0; at < n; at += size)
+                if (flag_at(at) > 2 || (at == 0 && flag_at(at)))
+                    return rip_status::rangecheck;
+        return rip_status::ok;
+    }
+    size_t at = 0;
+    while (at < n) {
+        const int flag = flag_at(at);
+        if (flag > 3 || (at == 0 && flag))
+            return rip_status::rangecheck;
+        const patch_shape p = patch_of(s.type, flag, d.values);
+        at += static_cast<size_t>(d.bits_per_flag + 2 * p.points * d.bits_per_coordinate +
+                                  p.values * d.bits_per_component + 7) /
+              8;
+    }
+    return at == n ? rip_status::ok : rip_status::rangecheck;
+}
+
+bool is_one_of(int32_t v, std::initializer_list<int32_t> allowed) {
+    return std::find(allowed.begin(), allowed.end(), v) != allowed.end();
+}
+
+rip_status read_mesh(rip_context* ctx, const ps_dict* dict, shading_record& s, shading_data& d) {
+    d.values = s.functions.empty() ? s.ncomps : 1;
+    const entry source(ctx, dict, "DataSource"_n);
+    const bool numbers = ps_is_array(source.value);
+    if (numbers) {
+        for (const ps_value v : *source.value.as<ps_array>()) {
+            float number;
+            if (!ps_get_float(v, &number))
+                return source.wrong();
+            d.numbers.push_back(number);
+        }
+    } else if (ps_is_string(source.value)) {
+        const auto* string = source.value.as<ps_string>();
+        d.bytes.assign(string->bytes, string->bytes + string->length);
+    } else if (ps_is_file(source.value) && source.value.object()->readable()) {
+        ps_file* file = ps_as_file(source.value);
+        if ((*file)->can_seek)
+            RETURN_IF_FAILED(ps_file_rewind(ctx, file));
+        file_step step;
+        do
+            step = ps_file_gather(ctx, file, d.bytes);
+        while (step == file_step::ready);
+        if (step != file_step::end)
+            return source.wrong(rip_status::ioerror);
+    } else {
+        return source.wrong();
+    }
+
+    if (s.type == 5) {
+        const entry row(ctx, dict, "VerticesPerRow"_n);
+        RETURN_IF_FAILED(row.integer(d.vertices_per_row));
+        if (d.vertices_per_row < 2)
+            return row.wrong();
+    }
+    if (!numbers) {
+        const entry coordinate(ctx, dict, "BitsPerCoordinate"_n), component(ctx, dict, "BitsPerComponent"_n);
+        RETURN_IF_FAILED(component.integer(d.bits_per_component));
+        RETURN_IF_FAILED(coordinate.integer(d.bits_per_coordinate));
+        if (!is_one_of(d.bits_per_coordinate, {1, 2, 4, 8, 12, 16, 24, 32}))
+            return coordinate.wrong();
+        if (!is_one_of(d.bits_per_component, {1, 2, 4, 8, 12, 16}))
+            return component.wrong();
+        if (s.type != 5) {
+            const entry flag(ctx, dict, "BitsPerFlag"_n);
+            RETURN_IF_FAILED(flag.integer(d.bits_per_flag));
+            if (!is_one_of(d.bits_per_flag, {2, 4, 8}))
+                return flag.wrong();
+        }
+        const entry decode(ctx, dict, "Decode"_n);
+        std::vector<float> pairs(static_cast<size_t>(2 * d.values + 4));
+        if (!ps_get_float_array(decode.value, pairs.data(), static_cast<int>(pairs.size())))
+            return decode.wrong();
+        for (size_t i = 0; i < pairs.size(); i += 2)
+            d.decode.push_back({pairs[i], pairs[i + 1] - pairs[i]});
+        if (s.functions.empty())
+            s.ranges.assign(d.decode.begin() + 2, d.decode.end());
+    }
+    const rip_status sound = numbers ? check_numbers(s, d) : check_bytes(s, d);
+    return sound == rip_status::ok ? sound : source.wrong(sound);
+}
+
+// ----- the whole record
+
+rip_status read_space(rip_context* ctx, const ps_dict* dict, shading_record& s) {
+    const entry given(ctx, dict, "ColorSpace"_n);
+    const int code = given.absent() ? -1 : cspace_classify(ctx, given.value);
+    if (code < 0 || code & cspace_pattern)
+        return given.wrong();
+    colour_record& c = s.colour;
+    c.colorant = ps_null;
+    c.icc_index = -1;
+    if (const ps_value profile = ps_dict_get(dict, "ICCBased"_n); profile.is_int())
+        c.icc_index = static_cast<int32_t>(profile.integer());
+    ps_value space = given.value;
+    c.flags = static_cast<uint32_t>(code);
+    const page_params* page = ctx->gs->page_device;
+    if (const auto n = c.flags & cspace_ncomps;
+        page && c.flags == n && n < page->default_spaces.size() && page->default_spaces[n]) {
+        space = page->default_spaces[n];
+        c.flags = page->default_codes[n];
+    }
+    RETURN_IF_FAILED(cspace_validate(ctx, space, static_cast<int>(c.flags)));
+    c.space = ps_ref(space);
+    if (c.flags & cspace_separation)
+        RETURN_IF_FAILED(colour_separation_setup(ctx, c));
+    if (c.flags & cspace_devicen)
+        RETURN_IF_FAILED(colour_devicen_setup(ctx, c));
+    return dev_control(ctx, control::pattern_cie_colour, &c);
+}
+
+rip_status read_ranges(rip_context* ctx, shading_record& s) {
+    const colour_record& c = s.colour;
+    if (c.flags & cspace_cie && !(c.flags & (cspace_indexed | cspace_separation | cspace_devicen))) {
+        float pairs[8] = {0, 1, 0, 1, 0, 1, 0, 1};
+        cie_component_ranges(ctx, c.space, static_cast<int>(c.flags & 0xFF), pairs);
+        for (int i = 0; i < std::min(s.ncomps, 4); ++i)
+            s.ranges.push_back({pairs[2 * i], pairs[2 * i + 1] - pairs[2 * i]});
+    } else {
+        s.ranges.assign(static_cast<size_t>(std::max(s.ncomps, 4)), {0, 1});
+    }
+    if (c.flags & cspace_indexed)
+        if (const ps_array* space = colour_special_space(c, cspace_indexed); space && space->length > 1) {
+            const int base = cspace_classify(ctx, space->items[1]);
+            if (base < 0)
+                return rip_status::typecheck;
+            s.base_colour.flags = static_cast<uint32_t>(base);
+            s.base_colour.colorant = ps_null;
+            s.base_colour.icc_index = -1;
+            s.base_colour.space = ps_ref(space->items[1]);
+            if (s.base_colour.flags & cspace_devicen)
+                return colour_devicen_setup(ctx, s.base_colour);
+            if (s.base_colour.flags & cspace_separation)
+                return colour_separation_setup(ctx, s.base_colour);
+        }
+    return rip_status::ok;
+}
+
+// The shading's own colour keeps the background.
+rip_status read_background(rip_context* ctx, const ps_dict* dict, shading_record& s) {
+    const entry given(ctx, dict, "Background"_n);
+    if (given.absent())
+        return rip_status::ok;
+    if (!ps_is_array(given.value) || given.value.as<ps_array>()->length != static_cast<uint32_t>(s.ncomps))
+        return given.wrong();
+    for (const ps_value v : *given.value.as<ps_array>())
+        RETURN_IF_FAILED(ps_push_ref(ctx, v));
+    s.background = 1;
+    const gstate* gs = ctx->gs;
+    rip_status status;
+    if (s.colour.flags & cspace_indexed) {
+        int32_t index = 0;
+        if (!ps_get_int(*ctx->op, &index))
+            return given.wrong();
+        ps_pop(ctx);
+        status = colour_set_indexed(ctx, s.colour, index, gs->overprint(), gs->overprint_mode());
+    } else {
+        status = colour_set_components(ctx, s.colour, gs->overprint(), gs->overprint_mode());
+    }
+    if (status == rip_status::again)
+        s.background = 2;
+    return status;
+}
+
+} // namespace
+
+rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dict, const rip_matrix& to_device) {
+    auto* record = pattern->shading = new shading_record{};
+    shading_record& s = *record;
+    s.matrix = to_device;
+    RETURN_IF_FAILED(read_space(ctx, dict, s));
+    s.ncomps = colour_ncomps(s.colour);
+    const entry kind(ctx, dict, "ShadingType"_n);
+    int32_t type = 0;
+    RETURN_IF_FAILED(kind.integer(type));
+    if (type < 1 || type > 7 || (type < 4 && s.colour.flags & cspace_indexed))
+        return kind.wrong();
+    s.type = static_cast<uint8_t>(type);
+    if (ctx->params.simulate_overprint)
+        s.colour.flags |= gs_separation_hook(ctx, s.colour, true);
+    RETURN_IF_FAILED(read_ranges(ctx, s));
+    auto* data = s.data = new shading_data;
+    RETURN_IF_FAILED(read_functions(ctx, dict, s));
+    if (!s.functions.empty() && s.colour.flags & cspace_indexed)
+        return wrong(ctx, "Function"_n, ps_dict_get(dict, "Function"_n));
+    RETURN_IF_FAILED(type == 1  ? read_function_based(ctx, dict, s, *data)
+                     : type < 4 ? read_axial_radial(ctx, dict, s, *data)
+                                : read_mesh(ctx, dict, s, *data));
+    if (const entry alias(ctx, dict, "AntiAlias"_n); !alias.absent()) {
+        if (!alias.value.is_bool())
+            return alias.wrong();
+        s.anti_alias = alias.value.is_true();
+    }
+    RETURN_IF_FAILED(dev_control(ctx, control::shading_new, record));
+    pattern->bbox[0] = pattern->bbox[1] = 0;
+    pattern->bbox[2] = pattern->bbox[3] = -1;
+    if (const entry box(ctx, dict, "BBox"_n); !box.absent()) {
+        float(&b)[4] = pattern->bbox;
+        RETURN_IF_FAILED(box.numbers(b));
+        if (b[0] > b[2])
+            std::swap(b[0], b[2]);
+        if (b[1] > b[3])
+            std::swap(b[1], b[3]);
+        RETURN_IF_FAILED(path_make_rect(ctx, to_device, b[0], b[1], b[2], b[3], pattern->box_path));
+    }
+    RETURN_IF_FAILED(colour_copy(ctx, s.start_colour, false, s.colour));
+    return read_background(ctx, dict, s);
+}
+
+void shading_free(rip_context* ctx, shading_record* s) {
+    if (!s)
+        return;
+    for (colour_record* c : {&s->colour, &s->start_colour, &s->base_colour})
+        colour_release(ctx, *c);
+    delete s->data;
+    delete s;
+}
+
+} // namespace rip
