@@ -1,4 +1,5 @@
-// PDF input: the engine's PDF reader interprets pages into the DOM device, which leaves them as pages of the page model.
+// PDF input: the engine's PDF reader interprets pages into the DOM device, which leaves them as pages of the page
+// model.
 #include "drun/druninstance.h"
 
 #include "drun/domdv/hostrecord.h"
@@ -162,9 +163,7 @@ DrunVexa::CPageBoxes CDrunInstance::getPageInfo(uint32_t page) {
     float rotate;
     if (ps_get_float(inherited("Rotate"_n).get(), &rotate))
         boxes.rotate = int32_t(rotate);
-    const auto box = [&](ps_value key) {
-        return readBox(m_context, document, inherited(key).get(), boxes.userUnit);
-    };
+    const auto box = [&](ps_value key) { return readBox(m_context, document, inherited(key).get(), boxes.userUnit); };
     boxes.mediaBox = box("MediaBox"_n);
     if (!(boxes.mediaBox.width > 0 && boxes.mediaBox.height > 0))
         boxes.mediaBox = {0, 0, 612 * boxes.userUnit, 792 * boxes.userUnit};

@@ -11,8 +11,8 @@ namespace DrunVexa {
 
 namespace {
 
-template<class T> shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root,
-                                            const shared_ptr<IProgressMonitor>& monitor) {
+template<class T>
+shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
     return T::create(root, monitor);
 }
 

@@ -29,9 +29,8 @@ constexpr std::string_view header = "%PDF-";
 Rect toPageUnits(const Rect& box, const Rect& media) {
     if (isAbsent(box))
         return absentBox;
-    return {(box.x - media.x) * pointsToPageUnits,
-            (media.height - (box.y - media.y + box.height)) * pointsToPageUnits, box.width * pointsToPageUnits,
-            box.height * pointsToPageUnits};
+    return {(box.x - media.x) * pointsToPageUnits, (media.height - (box.y - media.y + box.height)) * pointsToPageUnits,
+            box.width * pointsToPageUnits, box.height * pointsToPageUnits};
 }
 
 } // namespace
@@ -159,8 +158,8 @@ CPageBoxes CPDFSource::getPageBoxes(uint32_t document, uint32_t page) {
             return m_pages[page]->boxes;
     }
     CPageBoxes boxes = withEngine([page](CDrunInstance& engine) { return engine.getPageInfo(page); });
-    for (Rect CPageBoxes::*box : {&CPageBoxes::cropBox, &CPageBoxes::bleedBox, &CPageBoxes::trimBox,
-                                  &CPageBoxes::artBox})
+    for (Rect CPageBoxes::*box :
+         {&CPageBoxes::cropBox, &CPageBoxes::bleedBox, &CPageBoxes::trimBox, &CPageBoxes::artBox})
         boxes.*box = toPageUnits(boxes.*box, boxes.mediaBox);
     return boxes;
 }
@@ -180,8 +179,7 @@ shared_ptr<IDOMFixedPage> CPDFSource::getFixedPage(uint32_t document, uint32_t p
 
 uint64_t CPDFSource::getPageId(uint32_t document, uint32_t page) {
     checkPage(document, page);
-    const CPDFReference reference =
-        withEngine([page](CDrunInstance& engine) { return engine.getPageReference(page); });
+    const CPDFReference reference = withEngine([page](CDrunInstance& engine) { return engine.getPageReference(page); });
     const uint64_t id = m_catalog->lookupReference(reference.objectNumber, reference.generation, true);
     if (!id)
         throwError(errUndefined);

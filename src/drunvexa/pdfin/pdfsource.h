@@ -57,7 +57,7 @@ private:
     shared_ptr<CDocumentLevelMetadata> m_documentMetadata;
     std::vector<shared_ptr<CPageLevelMetadata>> m_pages;
 
-    DIZ::CEDLCriticalSection m_engineLock; // held around every call into the engine
+    DIZ::CEDLCriticalSection m_engineLock;   // held around every call into the engine
     shared_ptr<DIZ::CDrunInstance> m_engine; // null after a failure: the next call opens the file again
 };
 
