@@ -59,9 +59,7 @@ struct install_frame {
                 return status;
             gs->colour.flags &= ~uint32_t{colour_announced};
             if (!same_overprint(*gs, *state->gs, paint)) {
-                gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-                gs->paint_flags |=
-                    (paint.overprint ? paint_overprint : 0) | (state->gs->overprint_mode ? paint_overprint_mode : 0);
+                pdf_set_overprint(*gs, paint.overprint, state->gs->overprint_mode);
                 if (rip_status status = accepted(dev_fwd_slot1_current(ctx, reason_setup)); status != rip_status::ok)
                     return status;
             }

@@ -163,6 +163,8 @@ private:
 
 // Numbers count from 1. The page's dictionary is the caller's reference.
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page);
+// The number of the page's own object; -1 when it is none.
+rip_status pdf_page_reference(rip_context* ctx, pdf_document* doc, int32_t page, int32_t& number, int32_t& generation);
 // From the page or, while it has none, its ancestors.
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key);
 rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key);
@@ -194,7 +196,7 @@ struct pdf_xref_result {
     std::vector<xref_entry> table;
     ps_value trailer{rip_status::ok}; // the caller's reference
     int64_t start = 0;                // of the newest section
-    bool from_stream = false;
+    bool from_stream = false, repaired = false;
 };
 // From the file's position on. With `ends`, collects where the older revisions end, oldest first.
 rip_status pdf_xref_read(rip_context* ctx, ps_file* file, pdf_xref_result& result, std::vector<int64_t>* ends);

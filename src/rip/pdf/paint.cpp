@@ -231,9 +231,7 @@ private:
             gstate* gs = ctx->gs;
             const pdf_gstate& own = *state->gs;
             if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
-                gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-                gs->paint_flags |=
-                    (own.fill.overprint ? paint_overprint : 0) | (own.overprint_mode ? paint_overprint_mode : 0);
+                pdf_set_overprint(*gs, own.fill.overprint, own.overprint_mode);
                 if (rip_status status = dev_fwd_slot1_current(ctx, reason_setup); failed(status))
                     return status;
             }
