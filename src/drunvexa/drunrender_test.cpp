@@ -100,6 +100,8 @@ TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
     const shared_ptr<IDOMColorSpace> calibrated = IDOMColorSpaceICCBased::create(
         factory, manager->createCalRGBProfile({0.9505, 1, 1.089}, {1.8, 1.8, 1.8}, {}, {}));
     const shared_ptr<IDOMColorSpace> scrgb = IDOMColorSpaceICCBased::create(factory, manager->getScRGBProfile());
+    const shared_ptr<IDOMColorSpace> lab =
+        IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -100, 100, -100, 100);
     const struct {
         shared_ptr<IDOMColorSpace> space;
         std::vector<float> values;
@@ -115,6 +117,8 @@ TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
         {cmyk, {0.1f, 0.5f, 0.9f, 0.2f}},
         {scrgb, {0.2f, 0.4f, 0.1f}},
         {calibrated, {0.3f, 0.5f, 0.7f}},
+        {lab, {60, 30, -40}},
+        {lab, {20, -10, 5}},
     };
     for (const auto& target : {gray, rgb, cmyk})
         for (size_t i = 0; i < std::size(colours); ++i) {
