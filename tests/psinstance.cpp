@@ -85,6 +85,7 @@ bool PsInstance::start() {
         rip::rom_device("%lib%"),
         rip::rom_device("%font%"),
         rip::rom_device("%resource%"),
+        {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
         {.name = "%ram%", .mount = rip::ram_mount},
         {.name = "%temp%", .mount = rip::ram_mount},
         {},

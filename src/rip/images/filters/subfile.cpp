@@ -34,9 +34,9 @@ public:
     file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
         if (keeps_position) {
             if (source_position < 0)
-                source_position = ps_file_tell(source_file());
-            else if (ps_file_tell(source_file()) != source_position &&
-                     ps_file_seek(ctx, source_file(), source_position) != rip_status::ok)
+                source_position = base_pos; // where the source was when this filter was made
+            if (ps_file_tell(source_file()) != source_position &&
+                ps_file_seek(ctx, source_file(), source_position) != rip_status::ok)
                 return fail(ctx, "");
         }
         file_step step = marker.empty() ? copy(ctx, room, made) : search(ctx, room, made);
