@@ -6,6 +6,7 @@
 #include "dom/domform.h"
 #include "dom/dompage.h"
 #include "drunvexa/drunvexa.h"
+#include "rip/colour/cms.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
@@ -248,6 +249,21 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
     case control::black_point_mode:
         record.device->setBlackPointCompensation(*static_cast<const rip::ps_value*>(data));
         return rip_status::ok;
+
+    case control::icc_register: {
+        auto& request = *static_cast<rip::icc_registration*>(data);
+        request.index = record.device->registerICCProfile(request.bytes, request.length);
+        return rip_status::ok;
+    }
+    case control::lab_profile: { // does the profile's space have ranges of its own?
+        auto& word = *static_cast<int32_t*>(data);
+        const shared_ptr<IDOMColorSpace> space = record.device->getICCBasedSpaceForProfile(word);
+        if (!space)
+            return rip_status::ok;
+        float min = 0, max = 1;
+        word = space->getNumComponents() == 3 && space->getComponentRange(0, min, max) && (min != 0 || max != 1);
+        return rip_status::handled;
+    }
 
     // transparency
     case control::transparency_params:

@@ -75,5 +75,29 @@ TEST_F(DOMDeviceTest, erasedPagesAreEmptyAndPagesFollowEachOther) {
     EXPECT_EQ(describe(*draw("")), "");
 }
 
+TEST_F(DOMDeviceTest, takesColoursOfEverySpace) {
+    const struct {
+        const char *space, *colour, *expected;
+    } cases[] = {
+        {"/DeviceCMYK", "0 1 0 0.5 sc", "CMYK(0 1 0 0.5)"},
+        {"[/Indexed /DeviceRGB 1 <000000ff8000>]", "1 sc", "Indexed(1)"},
+        {"[/Separation /Spot /DeviceCMYK 6 0 R]", "0.25 scn", "DeviceN(0.25)"},
+        {"[/DeviceN [/Cyan /Spot] /DeviceCMYK 7 0 R]", "0.5 1 scn", "DeviceN(0.5 1)"},
+        {"[/CalGray <</WhitePoint [0.9505 1 1.089] /Gamma 2.2>>]", "0.5 sc", "ICC(0.5)"},
+        {"[/CalRGB <</WhitePoint [0.9505 1 1.089] /Gamma [2.2 2.2 2.2]>>]", "0.5 0 1 sc", "ICC(0.5 0 1)"},
+        {"[/Lab <</WhitePoint [0.9505 1 1.089] /Range [-50 50 -60 60]>>]", "50 10 -20 sc", "Lab(50 10 -20)"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf(std::string("/C cs ") + c.colour + " 0 0 9 9 re f",
+                    {std::string("<</ColorSpace<</C ") + c.space + ">>>>",
+                     "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>",
+                     "stream /FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]\n{ dup 0 exch 0 exch pop 0 }"});
+        EXPECT_EQ(page ? describe(*page) : m_messages,
+                  std::string("clip R0,0 612,792 {fill ") + c.expected + " R0,0 9,9}")
+            << c.space;
+    }
+}
+
 } // namespace
 } // namespace DrunVexa

@@ -60,9 +60,14 @@ CHostRecord& CDomDevice::getHost() const {
     return *host;
 }
 
-float CDomDevice::getPdfVersion() const {
+rip::pdf_document* CDomDevice::getPdfDocument() const {
     const rip::pdf_exec_state* state = rip::pdf_current_exec(m_context);
-    return state && state->document ? state->document->version : 0;
+    return state ? state->document : nullptr;
+}
+
+float CDomDevice::getPdfVersion() const {
+    const rip::pdf_document* document = getPdfDocument();
+    return document ? document->version : 0;
 }
 
 // ----- transparency

@@ -12,11 +12,18 @@
 #include "rip/transparency/marks.h"
 
 #include <map>
+#include <string>
+#include <vector>
 
 namespace DIZ {
 class IDOMForm;
 class IDOMSoftMaskBrush;
 } // namespace DIZ
+
+namespace rip {
+struct pdf_document;
+struct ps_dict;
+} // namespace rip
 
 namespace DrunVexa {
 
@@ -59,10 +66,31 @@ public:
     shared_ptr<DIZ::IDOMColorSpace> getColourSpaceForColour(const rip::colour_record& colour);
     // Null for other names and for what is no name.
     shared_ptr<DIZ::IDOMColorSpace> getDeviceColourSpace(rip::ps_value space) const;
+    // With the page's default spaces in place of device spaces.
+    shared_ptr<DIZ::IDOMColorSpace> applyDefaultColourSpaces(const shared_ptr<DIZ::IDOMColorSpace>& space);
     // Opaque, and shared by all that is painted in the colour: never change it.
     shared_ptr<DIZ::IDOMSolidColorBrush> getBrush(const rip::colour_record& colour);
     // Of what the record paints with.
     uint64_t hashColour(const rip::colour_record& colour);
+
+    // Profiles that the engine names by number, from 1.
+    int32_t registerICCProfile(const uint8_t* bytes, int32_t length);
+    // Null when no space can be made of the profile.
+    shared_ptr<DIZ::IDOMColorSpace> getICCBasedSpaceForProfile(int32_t index) const;
+    // The space read through a registered profile.
+    shared_ptr<DIZ::IDOMColorSpace> applyICCProfile(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t index);
+
+    // ----- functions: a dictionary, stream, reference, or a procedure that evaluates one
+    shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
+    // Also an array of them, one for each output.
+    shared_ptr<DIZ::IDOMFunction> getDomFunctions(rip::ps_value functions);
+
+    // ----- the engine's objects. Values are given with a reference; null stands for what is absent.
+    rip::pdf_document* getPdfDocument() const; // whose content is running, or null
+    rip::ps_value resolve(rip::ps_value value) const;
+    rip::ps_value getEntry(const rip::ps_dict* dictionary, rip::ps_value key) const;
+    rip::ps_value readStream(rip::ps_value stream) const; // decoded, as a string
+    DIZ::CEDLVector<float> getFloatArray(rip::ps_value array) const;
 
     // ----- forms
     // Of all that a form takes over from the graphics state in which it is drawn; never 0.
@@ -79,6 +107,11 @@ public:
 
 private:
     class CCachedFormCache;
+    class CColourSpaceReader;
+
+    shared_ptr<DIZ::IDOMICCProfile> makeICCProfile(const uint8_t* bytes, size_t length);
+    shared_ptr<DIZ::IDOMColorSpace> replaceAlternate(DIZ::IDOMColorSpaceDeviceN& space,
+                                                     const shared_ptr<DIZ::IDOMColorSpace>& alternate) const;
 
     rip::rip_context* const m_context;
     IEDLClassFactory* m_factory = nullptr;
@@ -99,6 +132,10 @@ private:
     // The array that was converted last: mostly, the next colour is in it, too. Counted.
     rip::ps_value m_lastSpace = rip::rip_status::ok;
     shared_ptr<DIZ::IDOMColorSpace> m_lastDOMSpace;
+    int m_spaceDepth = 0; // of spaces being converted inside one another
+    std::vector<shared_ptr<DIZ::IDOMColorSpace>> m_profiles; // that the engine registered; null: useless
+    std::map<uint64_t, int32_t> m_profileNumbers;            // by hash of their bytes
+    std::map<uint64_t, shared_ptr<DIZ::IDOMColorSpace>> m_profiledSpaces;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
 
     std::unique_ptr<CCachedFormCache> m_forms;

@@ -57,7 +57,9 @@ protected:
         run("\n");
         ASSERT_EQ(registerDOMDevices(m_context), rip::rip_status::ok);
         run("<< /OutputDevice (domdv) >> setpagedevice\n"
-            "<< /BeginPage { pop 1 setflat false setstrokeadjust } >> setpagedevice\n");
+            "<< /BeginPage { pop 1 setflat false setstrokeadjust } >> setpagedevice\n"
+            "<< /PreserveImageSamples true /DisablePDFFormCache false /PDFClipBoxName /MediaBox /VexaOCMode true "
+            "/FloatingPointPDFBBoxes true /DisablePSXObjects true /Transparency true >> setuserparams\n");
     }
     void TearDown() override {
         m_host.page.reset();
@@ -71,6 +73,64 @@ protected:
         m_messages.clear();
         m_host.page.reset();
         run("<< /PageSize [612 792] >> setpagedevice\n" + program + "\nshowpage\n");
+        return std::exchange(m_host.page, nullptr);
+    }
+
+    // One page with this content. `objects` come after the content, numbered from 5; the page's resources are object 5.
+    // A text that begins with "stream" is a stream with the given dictionary entries: "stream /Type ... \n data".
+    static std::string makePdf(const std::string& content, const std::vector<std::string>& objects) {
+        std::vector<std::string> all = {
+            "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources 5 0 R>>", "stream \n" + content};
+        all.insert(all.end(), objects.begin(), objects.end());
+        if (objects.empty())
+            all.push_back("<<>>");
+        std::string text = "%PDF-1.7\n", table;
+        for (size_t i = 0; i < all.size(); ++i) {
+            char entry[30];
+            snprintf(entry, sizeof entry, "%010zu 00000 n \n", text.size());
+            table += entry;
+            text += std::to_string(i + 1) + " 0 obj\n";
+            if (all[i].starts_with("stream")) {
+                const size_t split = all[i].find('\n');
+                const std::string data = all[i].substr(split + 1);
+                text += "<<" + all[i].substr(6, split - 6) + "/Length " + std::to_string(data.size()) + ">>stream\n" +
+                        data + "\nendstream";
+            } else {
+                text += all[i];
+            }
+            text += "\nendobj\n";
+        }
+        const size_t start = text.size();
+        const std::string count = std::to_string(all.size() + 1);
+        return text + "xref\n0 " + count + "\n0000000000 65535 f \n" + table + "trailer<</Size " + count +
+               "/Root 1 0 R>>\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
+    }
+
+    shared_ptr<DIZ::IDOMFixedPage> drawPdf(const std::string& content, const std::vector<std::string>& objects = {}) {
+        const std::string pdf = makePdf(content, objects);
+        std::string program = "(%ram%in.pdf) (w) file dup <";
+        static const char digits[] = "0123456789abcdef";
+        for (const char c : pdf) {
+            program += digits[uint8_t(c) >> 4];
+            program += digits[c & 15];
+        }
+        m_messages.clear();
+        m_host.page.reset();
+        m_host.failure = nullptr;
+        m_host.pageObjectNumber = 3;
+        m_host.pageGeneration = 0;
+        run(program + "> writestring closefile\n"
+                      "<< /PageSize [612 792] >> setpagedevice\n"
+                      "(%ram%in.pdf) <> cvn PDFfile /File exch def gsave mark File 1 PDFpage cleartomark grestore "
+                      "showpage\n");
+        if (m_host.failure) {
+            try {
+                std::rethrow_exception(m_host.failure);
+            } catch (const std::exception& error) {
+                m_messages += error.what();
+            }
+        }
         return std::exchange(m_host.page, nullptr);
     }
 
