@@ -11,6 +11,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
+#include "rip/shading/function.h"
 
 #include <new>
 
@@ -269,6 +270,28 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
     case control::transparency_params:
         record.device->setTransparencyState(*static_cast<const rip::tr_params*>(data));
         return rip_status::ok;
+
+    case control::group_begin:
+        if (instance)
+            instance->beginTransparencyGroup(*static_cast<const rip::tr_group_params*>(data));
+        return rip_status::ok;
+    case control::group_end:
+        if (instance)
+            instance->endTransparencyGroup(*static_cast<const int32_t*>(data));
+        return rip_status::ok;
+    case control::group_colour:
+        if (instance)
+            instance->setGroupColourSpace(
+                record.device->getColourSpaceForColour(*static_cast<const rip::colour_record*>(data)));
+        return rip_status::ok;
+    case control::softmask_transfer_function:
+        if (instance)
+            instance->setSoftMaskTransfer(*static_cast<const rip::function_record*>(data)->body);
+        return rip_status::ok;
+    case control::group_backdrop_done:
+        if (instance)
+            instance->setSoftMaskBackdrop();
+        return rip_status::handled;
 
     // forms
     case control::form_cached:

@@ -21,6 +21,7 @@ class IDOMSoftMaskBrush;
 } // namespace DIZ
 
 namespace rip {
+class function;
 struct pdf_document;
 struct ps_dict;
 } // namespace rip
@@ -66,6 +67,10 @@ public:
     shared_ptr<DIZ::IDOMColorSpace> getColourSpaceForColour(const rip::colour_record& colour);
     // Null for other names and for what is no name.
     shared_ptr<DIZ::IDOMColorSpace> getDeviceColourSpace(rip::ps_value space) const;
+    // The device space of 1, 3 or 4 components; null for other numbers.
+    shared_ptr<DIZ::IDOMColorSpace> getSpaceOfComponents(int32_t count) const {
+        return count == 1 ? m_gray : count == 3 ? m_rgb : count == 4 ? m_cmyk : nullptr;
+    }
     // With the page's default spaces in place of device spaces.
     shared_ptr<DIZ::IDOMColorSpace> applyDefaultColourSpaces(const shared_ptr<DIZ::IDOMColorSpace>& space);
     // Opaque, and shared by all that is painted in the colour: never change it.
@@ -84,6 +89,9 @@ public:
     shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
     // Also an array of them, one for each output.
     shared_ptr<DIZ::IDOMFunction> getDomFunctions(rip::ps_value functions);
+
+    // One with one input and one output, from 0 to 1.
+    shared_ptr<DIZ::IDOMFunction> sampleFunction(const rip::function& function) const;
 
     // ----- the engine's objects. Values are given with a reference; null stands for what is absent.
     rip::pdf_document* getPdfDocument() const; // whose content is running, or null

@@ -11,6 +11,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
+#include "rip/shading/function.h"
 
 namespace DrunVexa {
 
@@ -286,6 +287,27 @@ shared_ptr<IDOMFunction> CDomDevice::getDomFunctions(ps_value functions) {
     for (ps_value part : *list)
         data.functions.push_back(getDomFunction(part));
     return IDOMGroupingFunction::create(m_factory, data);
+}
+
+shared_ptr<IDOMFunction> CDomDevice::sampleFunction(const rip::function& function) const {
+    if (function.inputs() != 1 || function.outputs != 1)
+        throwError(errBadArguments);
+    constexpr uint32_t count = 257;
+    IDOMSampledFunction::Data data;
+    data.numInputs = data.numOutputs = 1;
+    data.domain = data.range = data.decode = {0, 1};
+    data.size = {count};
+    data.bitsPerSample = 16;
+    for (uint32_t i = 0; i < count; ++i) {
+        const float in = float(i) / (count - 1);
+        float out = 0;
+        if (failed(function(&in, &out)))
+            throwError(errUndefined);
+        const auto sample = uint32_t(std::clamp(out, 0.0F, 1.0F) * 65535 + 0.5F);
+        data.samples.push_back(uint8_t(sample >> 8));
+        data.samples.push_back(uint8_t(sample));
+    }
+    return IDOMSampledFunction::create(m_factory, data);
 }
 
 // ----- reading the engine's objects

@@ -12,10 +12,13 @@
 #include <vector>
 
 namespace rip {
+class function;
 struct form_record;
-}
+} // namespace rip
 
 namespace DrunVexa {
+
+class CDomDvTransGroupState;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
@@ -44,6 +47,15 @@ public:
     // Closes what was opened since the state that is current again. full: for good; else marked content goes on.
     void grestore(bool full);
 
+    // ----- transparency groups
+    void beginTransparencyGroup(const rip::tr_group_params& params);
+    void endTransparencyGroup(int32_t signature); // 0: not a soft mask
+    void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    void setSoftMaskTransfer(const rip::function& function);
+    void setSoftMaskBackdrop(); // to the engine's current colour
+    // What the graphics state says about the next mark, for a group that is drawn in its place.
+    virtual void applyGroupTransparency(DIZ::IDOMTransparencyGroup& group, bool fills);
+
     // ----- forms
     // True: placed, the engine needn't run it.
     bool reuseCachedForm(const rip::form_record& form);
@@ -63,6 +75,7 @@ protected:
     void popState();
     CDomDvGState& getTopGState() const;
     void synchronise(const rip::gstate* gs);
+    CDomDvTransGroupState& getSoftMaskGroup() const;
 
     // What the graphics state says about the next marks.
     virtual void applyPathTransparency(DIZ::IDOMPathNode& node);

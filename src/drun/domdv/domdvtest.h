@@ -11,6 +11,7 @@
 #include "dom/domcompactgeometry.h"
 #include "dom/domform.h"
 #include "dom/domgroup.h"
+#include "dom/dommaskedbrush.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "drunvexa/idrunvexa.h"
@@ -203,6 +204,11 @@ protected:
     static void describeNode(const DIZ::IDOMNode& node, std::string& text) {
         using namespace DIZ;
         if (const auto* path = dynamic_cast<const IDOMPathNode*>(&node)) {
+            if (const auto mask = dynamicCast<IDOMSoftMaskBrush>(path->getOpacityMask())) {
+                text += "mask {";
+                describeChildren(*mask->getTransparencyGroup(), text);
+                text += "} ";
+            }
             if (path->getFill())
                 text += "fill " + describe(*path->getFill()) + " ";
             if (path->getStroke()) {
