@@ -23,13 +23,10 @@ public:
 
     struct Fields {
         CEDLString firstId, secondId;     // of the trailer
-        int64_t crossReferenceOffset = 0; // of the newest section
-        int32_t objectCount = 0;
-        CPDFReference root;
-        CPDFReference info;
-        CPDFReference metadata;
-        CPDFReference encrypt;
-        std::vector<CPDFReference> pages;
+        int64_t crossReferenceOffset = 0; // of the newest section; 0: there was no good one
+        bool crossReferenceIsStream = false;
+        int32_t firstFreeObject = 0; // new objects are numbered from here
+        CPDFReference root, info, encrypt, pages;
     } fields;
 };
 

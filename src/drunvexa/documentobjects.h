@@ -41,24 +41,47 @@ public:
     virtual shared_ptr<IForm> clone() = 0;
 };
 
-// Article threads.
+// Article threads: kept as they are.
 class IThreads : public DIZ::IRCObject {
 public:
+    static shared_ptr<IThreads> create(const shared_ptr<IPDFObjectStore>& store);
     virtual shared_ptr<IThreads> clone() = 0;
+    virtual const shared_ptr<IPDFObjectStore>& getObjectStore() const = 0;
 };
 
 class IEmbeddedFiles : public DIZ::IRCObject {
 public:
+    // The store's root is the top of a name tree. Without a store: no files yet.
+    static shared_ptr<IEmbeddedFiles> create(DIZ::IEDLClassFactory* factory,
+                                             const shared_ptr<IPDFObjectStore>& store = nullptr);
+
     virtual shared_ptr<IEmbeddedFiles> clone() = 0;
     virtual DIZ::CEDLVector<shared_ptr<DIZ::IFileSpecAsEmbeddedData>> getFiles() = 0;
     virtual void addFile(const shared_ptr<DIZ::IFileSpecAsEmbeddedData>& file) = 0;
+    virtual shared_ptr<IPDFObjectStore> getUpdatedObjectStore() = 0; // a copy
+    // Fills in names, types and relationships that are missing.
+    virtual void normalizeFileSpecifications() = 0;
 };
 
+// Never changes.
 class INamedDestination : public DIZ::IRCObject {
 public:
+    // The name as it stands in the file: a text string, which may begin with the mark of UTF-8, or a name. The store's
+    // root is the destination; a text may do without when there is a target.
+    static shared_ptr<INamedDestination> createFromText(DIZ::IEDLClassFactory* factory, const CEDLString& rawName,
+                                                        const shared_ptr<IPDFObjectStore>& store,
+                                                        const shared_ptr<DIZ::IDOMPageRectTarget>& target,
+                                                        bool allowUtf8Mark);
+    static shared_ptr<INamedDestination> createFromName(DIZ::IEDLClassFactory* factory, const CEDLString& rawName,
+                                                        const shared_ptr<IPDFObjectStore>& store,
+                                                        const shared_ptr<DIZ::IDOMPageRectTarget>& target);
+
     virtual shared_ptr<INamedDestination> clone() = 0;
     virtual const CEDLString& getName() const = 0;
     virtual shared_ptr<DIZ::IDOMPageRectTarget> getTarget() const = 0; // or null
+    virtual bool isNameText() const = 0;
+    virtual const CEDLString& getRawName() const = 0;
+    virtual shared_ptr<IPDFObjectStore> getObjectStoreCopy() const = 0;
 };
 
 } // namespace DrunVexa

@@ -32,9 +32,6 @@ namespace rip {
 
 // ----- images, blends and fonts
 
-[[gnu::weak]] rip_status image_colour_install(rip_context*, ps_value, bool, colour_record*, colour_record&) {
-    return rip_status::ok;
-}
 [[gnu::weak]] rip_status image_merge_decide(rip_context*, image_record*, dev_node*) { return rip_status::ok; }
 [[gnu::weak]] rip_status blend_render(rip_context*, const blend_params&, dev_node*) { return rip_status::ok; }
 [[gnu::weak]] rip_status blend_render_shaped(rip_context*, const blend_params&, float, dev_node*) {

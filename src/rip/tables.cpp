@@ -6,6 +6,7 @@
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
+#include "rip/images/image.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
@@ -43,6 +44,7 @@ const operator_row* const operator_tables[] = {
     device_operators,
     object_output_operators,
     filter_operators,
+    image_operators,
     matrix_operators,
     gstate_operators,
     path_operators,

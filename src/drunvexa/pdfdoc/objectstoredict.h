@@ -5,6 +5,7 @@
 
 #include "controller/edllock.h"
 
+#include <functional>
 #include <vector>
 
 namespace DrunVexa {
@@ -61,6 +62,16 @@ public:
                                                   const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
     shared_ptr<IPDFArray> getArrayEntry(const CEDLString& key,
                                         const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
+
+    // Trees of names and numbers below a node: every pair once, in order. Values are resolved; what is malformed is
+    // passed over.
+    using NameCallback = std::function<void(const CEDLString& key, const shared_ptr<IPDFObject>& value)>;
+    using NumberCallback = std::function<void(int32_t key, const shared_ptr<IPDFObject>& value)>;
+    void walkNameTree(const shared_ptr<IPDFDictionary>& node, const NameCallback& callback) const;
+    void walkNumberTree(const shared_ptr<IPDFDictionary>& node, const NumberCallback& callback) const;
+    // Replaces the value of an equal key. The value becomes a numbered object.
+    void insertNameTreeEntry(const shared_ptr<IPDFDictionary>& node, const CEDLString& key,
+                             const shared_ptr<IPDFObject>& value);
 
 protected:
     // Null for a reference that leads nowhere.

@@ -70,7 +70,7 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
     if (pattern->pattern_type == 2) {
         if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))
             return status;
-        const rip_status prepared = image_colour_install(ctx, {}, false, nullptr, pattern->shading->colour);
+        const rip_status prepared = image_colour_install(ctx, pattern->shading->colour);
         if (prepared != rip_status::ok)
             return prepared;
     }

@@ -27,7 +27,8 @@ bool any_flag(const dev_node* node, uint32_t flags) {
 }
 
 rip_status insert(rip_context* ctx, const char* name, dev_node* node) {
-    return dev_push_colour_chain(ctx, dev_find_class(ctx, name), node);
+    const dev_class& device = dev_find_class(ctx, name);
+    return device.flags & dev_null ? rip_status::ok : dev_push_colour_chain(ctx, device, node);
 }
 
 // ----- converters

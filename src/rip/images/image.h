@@ -13,6 +13,7 @@ namespace rip {
 
 struct colour_record;
 struct dev_node;
+struct operator_row;
 struct rip_path;
 
 enum class image_kind : uint8_t {
@@ -83,9 +84,10 @@ rip_status image_merge_decide(rip_context* ctx, image_record* image, dev_node* n
 // Answers `again`: the pump that reads and delivers the rows was pushed.
 rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled);
 
-// Prepares the chain's converters for a colour: the tables of its Decode array (0: none), Indexed lookup and CIE-based
-// procedures. `again` when procedures have to run first. `target`: where a converted colour goes, or null.
-rip_status image_colour_install(rip_context* ctx, ps_value decode, bool probe, colour_record* target,
-                                colour_record& colour);
+// Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
+// removal. `again` when procedures have to run first; the record must stay where it is until then.
+rip_status image_colour_install(rip_context* ctx, colour_record& colour);
+
+extern const operator_row image_operators[]; // image, imagemask, colorimage
 
 } // namespace rip

@@ -18,6 +18,9 @@ rip_folder(images
     filters/rowdecoder.cpp
     filters/sources.cpp
     filters/subfile.cpp
+    imagecolour.cpp
+    imagejob.cpp
+    imageops.cpp
   TESTS
     filters/ccitt_test.cpp
     filters/dct_test.cpp

@@ -1,0 +1,92 @@
+// Embedded files and page labels, read and written.
+#include "drunvexa/documentobjects.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdoc/pagelabels.h"
+#include "drunvexa/pdfdoc/testobjects.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class DocumentObjects : public PDFObjectTest {
+protected:
+    shared_ptr<IFileSpecAsEmbeddedData> file(const CEDLString& name) {
+        IFileSpecAsEmbeddedData::Data data;
+        data.fileName = name;
+        data.subtype = "text/plain";
+        data.relationship = IFileSpecAsEmbeddedData::relationshipSource;
+        data.stream = IInputStream::createFromMemory(factory, name.data(), int64_t(name.size()), true, false);
+        return createInstance<IFileSpecAsEmbeddedData>(factory, IFileSpecAsEmbeddedData::classID, &data);
+    }
+    static CEDLString namesOf(IEmbeddedFiles& files) {
+        CEDLString names;
+        for (const auto& embedded : files.getFiles())
+            names += embedded->getFileName() + ' ';
+        return names;
+    }
+    // The store's root.
+    shared_ptr<IPDFObjectStore> storeOf(std::string_view text) {
+        const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::create(factory, 5);
+        static_cast<CObjectStore&>(*store).setRoot(parse(text), store->newReference());
+        return store;
+    }
+};
+
+} // namespace
+
+TEST_F(DocumentObjects, embeddedFilesStaySorted) {
+    const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(factory);
+    for (const char* name : {"m", "b", "z", "a", "n", "m", "r\xc3\xa9sum\xc3\xa9"})
+        files->addFile(file(name));
+    EXPECT_EQ(namesOf(*files->clone()), "a b m n r\xc3\xa9sum\xc3\xa9 z ");
+    const auto read = files->getFiles()[4];
+    EXPECT_EQ(read->getSubtype(), "text/plain");
+    EXPECT_EQ(read->getRelationship(), IFileSpecAsEmbeddedData::relationshipSource);
+    CEDLString data;
+    IInputStream::readAllToString(dynamicCast<IInputStream>(read->getStream()), data);
+    EXPECT_EQ(data, read->getFileName());
+}
+
+TEST_F(DocumentObjects, fileSpecificationsAreCompleted) {
+    const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(
+        factory, storeOf("<< /Names [(x) << /UF (notes) /EF << /F << >> stream(1) >> /AFRelationship /Odd >> "
+                         "(y) << /F (plain) >> (z) << /EF << /UF << >> stream(2) >> >>] >>"));
+    EXPECT_EQ(namesOf(*files), "notes ");
+    files->normalizeFileSpecifications();
+    EXPECT_EQ(namesOf(*files), "notes embeddedfile ");
+    const auto completed = files->getFiles()[0];
+    EXPECT_EQ(completed->getSubtype(), "application/octet-stream");
+    EXPECT_EQ(completed->getRelationship(), IFileSpecAsEmbeddedData::relationshipUnspecified);
+}
+
+TEST_F(DocumentObjects, labelsAreWrittenInAsFewRangesAsTheyNeed) {
+    struct {
+        struct {
+            uint32_t page, style;
+            const char* prefix;
+            int32_t start;
+        } labels[2];
+        const char* written; // null: nothing
+    } cases[] = {
+        {{{0, 1, "", 1}, {10, 1, "", 11}}, nullptr},
+        {{{0, 1, "", 1}, {10, 1, "", 1}}, "<< /Nums [0 << /S /D >> 10 << /S /D >>] >>"},
+        {{{0, 0, "A-", 1}, {3, 0, "A-", 7}}, "<< /Nums [0 << /P (A-) >>] >>"},
+        {{{5, 3, "", 4}, {6, 3, "", 5}}, "<< /Nums [0 << /S /D >> 5 << /S /r /St 4 >>] >>"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPageLabels> labels = IPageLabels::create(factory, nullptr);
+        for (const auto& given : c.labels) {
+            const shared_ptr<IPageLabel> label = IPageLabel::create();
+            label->setStyle(given.style);
+            label->setPrefix(given.prefix);
+            label->setStartValue(given.start);
+            labels->setPageLabel(given.page, label);
+        }
+        const shared_ptr<IPDFDictionary> written = labels->getPageLabelsDictionary();
+        if (c.written && written)
+            EXPECT_EQ(written->hash(), parse(c.written)->hash()) << c.written;
+        else
+            EXPECT_FALSE(c.written || written);
+    }
+}

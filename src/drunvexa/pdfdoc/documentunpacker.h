@@ -1,0 +1,59 @@
+// Takes out of an open PDF file what the document has besides its pages.
+#pragma once
+
+#include "drunvexa/pdfdoc/objectunpacker.h"
+#include "drunvexa/pdfdoc/pagelabels.h"
+
+#include <functional>
+
+namespace DIZ {
+class IDOMCatalog;
+}
+
+namespace DrunVexa {
+
+class CDocumentLevelMetadata;
+
+// In two steps, since pages are drawn without the second. A part that is damaged is left out; the others go on.
+class CDocumentObjectUnpacker : public CObjectStoreUnpackerCommon {
+public:
+    CDocumentObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
+                            const shared_ptr<IPdfObjectSource>& source, const shared_ptr<DIZ::IDOMCatalog>& domCatalog,
+                            int64_t documentIdentity);
+    ~CDocumentObjectUnpacker() override;
+
+    // The layers and the output intents.
+    void unpackForDrawing(CDocumentLevelMetadata& metadata);
+    // The rest. The source may be another one by now.
+    void unpackRest(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
+    const shared_ptr<IPageLabels>& getPageLabels() const { return m_pageLabels; } // null: none
+
+private:
+    // Annotations get stores of their own.
+    shared_ptr<IPDFObjectStore> selectTargetStore(const shared_ptr<IPDFObject>& object,
+                                                  const shared_ptr<IPDFObjectStore>& target) override;
+
+    shared_ptr<IOptionalContent> unpackOptionalContent(const shared_ptr<IPDFObject>& value);
+    shared_ptr<IPDFObjectStore> unpackGroup(const shared_ptr<IPDFReference>& reference, CObjectStoreList& usages);
+    shared_ptr<IPDFFarReference> unpackConfiguration(const shared_ptr<IPDFObject>& value,
+                                                     IOptionalContent::CStores& stores);
+    shared_ptr<IPDFFarReference> unpackOnce(const shared_ptr<IPDFObject>& value, CObjectStoreList& stores,
+                                            const Descriptor& rules);
+    void copyByRules(IPDFDictionary& target, const IPDFDictionary& source, const shared_ptr<IPDFObjectStore>& store,
+                     const Descriptor& rules, std::string_view exception);
+
+    void unpackNames(const shared_ptr<IPDFObject>& value, CDocumentLevelMetadata& metadata,
+                     class CTargetReader& targets);
+    void unpackNamedDestination(const CEDLString& key, const shared_ptr<IPDFObject>& value, bool isName, bool isUTF8,
+                                CDocumentLevelMetadata& metadata, class CTargetReader& targets);
+    void unpackFileInformation(CDocumentLevelMetadata& metadata);
+
+    const shared_ptr<DIZ::IDOMCatalog> m_domCatalog;
+    shared_ptr<IPDFDictionary> m_catalog; // of the file; null: it has none
+    shared_ptr<IPDFObjectStore> m_catalogStore;
+    shared_ptr<IPDFDictionary> m_catalogCopy; // the store's root
+    CObjectStoreList m_annotationStores;
+    shared_ptr<IPageLabels> m_pageLabels;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,112 @@
+#include "drunvexa/pdfdoc/filespecreader.h"
+
+#include "controller/edlclassfactory.h"
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// In the order of preference.
+constexpr const char* fileNameKeys[] = {"UF", "F", "DOS", "Unix", "Mac"};
+
+struct CReader {
+    const PDFResolver& resolve;
+
+    template<class T> shared_ptr<T> get(const IPDFDictionary& dictionary, const char* key) const {
+        return dynamicCast<T>(resolve(dictionary.get(key)));
+    }
+    CEDLString getBytes(const IPDFDictionary& dictionary, const char* key) const {
+        const auto string = get<IPDFString>(dictionary, key);
+        return string ? string->getValue() : CEDLString();
+    }
+    CEDLString getFileName(const IPDFDictionary& specification) const {
+        CEDLString name;
+        for (const char* key : fileNameKeys) {
+            if (name.empty())
+                name = key == fileNameKeys[0] ? readText(get<IPDFString>(specification, key))
+                                              : getBytes(specification, key);
+        }
+        return name;
+    }
+};
+
+} // namespace
+
+CEDLString readText(const shared_ptr<IPDFObject>& object) {
+    try {
+        const auto string = dynamicCast<IPDFString>(object);
+        return string ? string->getTextString() : CEDLString();
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errInvalidUnicode)
+            throw;
+        return {};
+    }
+}
+
+shared_ptr<IFileSpecAsEmbeddedData> readEmbeddedFile(IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value,
+                                                     const PDFResolver& resolve) {
+    const CReader reader{resolve};
+    const auto specification = dynamicCast<IPDFDictionary>(resolve(value));
+    const auto files = specification ? reader.get<IPDFDictionary>(*specification, "EF") : nullptr;
+    if (!files)
+        return nullptr;
+    shared_ptr<IPDFStream> file;
+    for (const char* key : fileNameKeys) {
+        if (!file)
+            file = reader.get<IPDFStream>(*files, key);
+    }
+    if (!file)
+        return nullptr;
+
+    IFileSpecAsEmbeddedData::Data data;
+    data.fileName = reader.getFileName(*specification);
+    data.description = readText(reader.get<IPDFString>(*specification, "Desc"));
+    if (const auto relationship = reader.get<IPDFName>(*specification, "AFRelationship")) {
+        for (int32_t i = 1; i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i) {
+            const auto known = IFileSpecAsEmbeddedData::Relationship(i);
+            if (relationship->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(known))
+                data.relationship = known;
+        }
+    }
+    if (const auto subtype = reader.get<IPDFName>(*file, "Subtype"))
+        data.subtype = subtype->getValue();
+    if (const auto parameters = reader.get<IPDFDictionary>(*file, "Params")) {
+        if (const auto size = reader.get<IPDFInteger>(*parameters, "Size"))
+            data.size = size->getValue();
+        data.creationDate = reader.getBytes(*parameters, "CreationDate");
+        data.modDate = reader.getBytes(*parameters, "ModDate");
+        const CEDLString checkSum = reader.getBytes(*parameters, "CheckSum");
+        if (checkSum.size() == 16)
+            data.checkSum = checkSum;
+    }
+    data.stream = file->getRAInputStream();
+    return createInstance<IFileSpecAsEmbeddedData>(factory, IFileSpecAsEmbeddedData::classID, &data);
+}
+
+shared_ptr<IFileSpec> readFileSpec(IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value,
+                                   const PDFResolver& resolve) {
+    const CReader reader{resolve};
+    const auto specification = dynamicCast<IPDFDictionary>(resolve(value));
+    if (!specification)
+        return nullptr;
+    const auto system = reader.get<IPDFName>(*specification, "FS");
+    if (system && system->getValue() == "URL") {
+        const auto url = reader.get<IPDFString>(*specification, "F");
+        if (!url)
+            return nullptr;
+        IFileSpecAsUrl::Data data;
+        data.url = url->getValue();
+        return createInstance<IFileSpecAsUrl>(factory, IFileSpecAsUrl::classID, &data);
+    }
+    if (specification->get("EF"))
+        return readEmbeddedFile(factory, specification, resolve);
+    IFileSpecAsFileReference::Data data;
+    data.fileName = reader.getFileName(*specification);
+    return createInstance<IFileSpecAsFileReference>(factory, IFileSpecAsFileReference::classID, &data);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,25 @@
+// File specifications of PDF as the SDK's own.
+#pragma once
+
+#include "drunvexa/pdfobject.h"
+
+#include "controller/filespec.h"
+
+#include <functional>
+
+namespace DrunVexa {
+
+// Follows references into wherever the objects come from; null for what leads nowhere.
+using PDFResolver = std::function<shared_ptr<IPDFObject>(const shared_ptr<IPDFObject>&)>;
+
+// A URL, an embedded file or the name of a file. Null for what is no file specification.
+shared_ptr<DIZ::IFileSpec> readFileSpec(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value,
+                                        const PDFResolver& resolve);
+// Null when no file is embedded. Its name may be missing.
+shared_ptr<DIZ::IFileSpecAsEmbeddedData>
+readEmbeddedFile(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
+
+// Empty for what is no string or no valid text.
+CEDLString readText(const shared_ptr<IPDFObject>& string);
+
+} // namespace DrunVexa

@@ -1,0 +1,258 @@
+#include "drunvexa/pdfdoc/targets.h"
+
+#include "drunvexa/pdfdoc/filespecreader.h"
+
+#include "controller/edlclassfactory.h"
+#include "controller/edlerror.h"
+#include "controller/textencoding.h"
+#include "dom/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+#include "dom/domoutline.h"
+#include "dom/domtarget.h"
+
+#include <optional>
+#include <set>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Target = IDOMPageRectTarget;
+
+// The places of the edges in the destination's array; 0: not used.
+constexpr struct {
+    const char* name;
+    uint32_t type;
+    uint8_t left, top, right, bottom;
+} fits[] = {
+    {"XYZ", Target::eFitXYZ, 2, 3, 0, 0},  {"Fit", Target::eFit, 0, 0, 0, 0},     {"FitH", Target::eFitH, 0, 2, 0, 0},
+    {"FitV", Target::eFitV, 2, 0, 0, 0},   {"FitR", Target::eFitR, 2, 5, 4, 3},   {"FitB", Target::eFitB, 0, 0, 0, 0},
+    {"FitBH", Target::eFitBH, 0, 2, 0, 0}, {"FitBV", Target::eFitBV, 2, 0, 0, 0},
+};
+
+constexpr size_t longestActionChain = 1000;
+
+// A file name as a URI reference. Names of PDF have slashes, too.
+CEDLString toFileURI(const CEDLString& name) {
+    CEDLString uri = !name.empty() && name.front() == '/' ? "file://" : "";
+    for (const char c : name) {
+        const auto byte = uint8_t(c);
+        if (std::isalnum(byte) || (c && std::string_view("/-._~").find(c) != std::string_view::npos)) {
+            uri += c;
+        } else {
+            uri += '%';
+            uri += "0123456789ABCDEF"[byte >> 4];
+            uri += "0123456789ABCDEF"[byte & 15];
+        }
+    }
+    return uri;
+}
+
+} // namespace
+
+CTargetReader::CTargetReader(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog,
+                             const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity)
+    : m_factory(factory), m_catalog(catalog), m_source(source), m_documentIdentity(documentIdentity) {
+    if (!factory || !catalog || !source)
+        throwError(errBadArguments);
+}
+CTargetReader::~CTargetReader() = default;
+
+const CTargetReader::CPageSpace& CTargetReader::getPageSpace(const CPDFReference& page) {
+    const auto [found, isNew] = m_pageSpaces.try_emplace(page);
+    CPageSpace& space = found->second;
+    const shared_ptr<IPDFDictionary> dictionary = isNew ? m_source->getPageDictionary(page) : nullptr;
+    const auto box = dictionary ? m_source->get<IPDFArray>(*dictionary, "MediaBox") : nullptr;
+    if (!box || box->getLength() < 4)
+        return space;
+    double corners[4];
+    for (uint32_t i = 0; i < 4; ++i) {
+        const shared_ptr<IPDFObject> corner = m_source->resolve(box->get(i));
+        if (!corner || !corner->getDouble(corners[i]))
+            return space;
+    }
+    double unit = 1;
+    if (const shared_ptr<IPDFObject> value = m_source->get(*dictionary, "UserUnit"))
+        value->getDouble(unit);
+    space = {true, std::min(corners[0], corners[2]), std::max(corners[1], corners[3]), unit * 96 / 72};
+    return space;
+}
+
+shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<IPDFObject>& destination) {
+    if (const auto string = dynamicCast<IPDFString>(destination)) {
+        const auto found = namedTargets.find(string->getValue());
+        return found == namedTargets.end() ? nullptr : found->second;
+    }
+    if (const auto name = dynamicCast<IPDFName>(destination)) {
+        const auto found = catalogTargets.find(name->getValue());
+        return found == catalogTargets.end() ? nullptr : found->second;
+    }
+    const auto array = dynamicCast<IPDFArray>(destination);
+    if (!array || array->getLength() < 2)
+        return nullptr;
+    const shared_ptr<IPDFObject> first = array->get(0);
+    CPDFReference page;
+    if (const auto reference = dynamicCast<IPDFReference>(first))
+        page = reference->getValue();
+    else if (const auto far = dynamicCast<IPDFFarReference>(first);
+             far && far->getValue().sourceId == m_documentIdentity)
+        page = far->getValue().reference;
+    else
+        return nullptr;
+    const auto fitName = dynamicCast<IPDFName>(m_source->resolve(array->get(1)));
+    const auto fit = std::find_if(std::begin(fits), std::end(fits),
+                                  [&](const auto& known) { return fitName && fitName->getValue() == known.name; });
+    if (fit == std::end(fits) || !m_source->isPage(page))
+        return nullptr;
+    const CPageSpace& space = getPageSpace(page);
+    if (!space.valid)
+        return nullptr;
+
+    const auto numberAt = [&](uint32_t index) -> std::optional<double> {
+        double number;
+        const shared_ptr<IPDFObject> value =
+            index && index < array->getLength() ? m_source->resolve(array->get(index)) : nullptr;
+        return value && value->getDouble(number) ? std::optional(number) : std::nullopt;
+    };
+    const auto across = [&](uint32_t index) {
+        std::optional<double> x = numberAt(index);
+        return x ? std::optional((*x - space.left) * space.scale) : x;
+    };
+    const auto down = [&](uint32_t index) {
+        std::optional<double> y = numberAt(index);
+        return y ? std::optional((space.top - *y) * space.scale) : y;
+    };
+    const auto target = createInstance<IDOMPageRectTarget>(m_factory, classid::CDOMPageRectTarget);
+    target->setPageID(m_catalog->lookupReference(page.objectNumber, page.generation, true));
+    target->setFitType(fit->type);
+    target->setLeft(across(fit->left));
+    target->setRight(across(fit->right));
+    target->setTop(down(fit->top));
+    target->setBottom(down(fit->bottom));
+    if (fit->type == Target::eFitXYZ)
+        target->setZoom(numberAt(4).value_or(0));
+    return target;
+}
+
+shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDictionary& action) {
+    const auto type = m_source->get<IPDFName>(action, "S");
+    if (!type)
+        return nullptr;
+    CEDLString uri;
+    bool isMap = false;
+    if (type->getValue() == "GoTo") {
+        return createDestinationTarget(m_source->get(action, "D"));
+    } else if (type->getValue() == "URI") {
+        const auto text = m_source->get<IPDFString>(action, "URI");
+        if (!text)
+            return nullptr;
+        uri = text->getValue();
+        if (uri.find(':') == uri.npos)
+            uri.insert(0, "http://");
+        const auto map = m_source->get<IPDFBoolean>(action, "IsMap");
+        isMap = map && map->getValue();
+    } else if (type->getValue() == "Launch") {
+        const auto file = m_source->get<IPDFDictionary>(action, "F");
+        if (!file)
+            return nullptr;
+        CEDLString name = readText(m_source->get(*file, "UF"));
+        if (const auto plain = m_source->get<IPDFString>(*file, "F"); name.empty() && plain) {
+            name = plain->getValue();
+            std::erase_if(name, [](char c) { return c <= 0; });
+        }
+        uri = toFileURI(name);
+    }
+    if (uri.empty())
+        return nullptr;
+    const auto target = createInstance<IDOMExternalTarget>(m_factory, classid::CDOMExternalTarget);
+    target->setURI(uri);
+    target->setIsMap(isMap);
+    return target;
+}
+
+shared_ptr<IDOMTarget> CTargetReader::createActionTarget(const shared_ptr<IPDFDictionary>& first) {
+    if (!first)
+        throwError(errBadArguments);
+    if (!m_source->get<IPDFDictionary>(*first, "Next"))
+        return createSingleActionTarget(*first);
+    const auto chain = createInstance<IDOMActionArray>(m_factory, classid::CDOMActionArray);
+    shared_ptr<IPDFDictionary> action = first;
+    for (size_t i = 0; action && i < longestActionChain; ++i) { // one that comes back to itself ends here
+        const shared_ptr<IDOMTarget> target = createSingleActionTarget(*action);
+        if (!target)
+            return nullptr;
+        if (!chain->appendTarget(target))
+            throwError(errUndefined);
+        action = m_source->get<IPDFDictionary>(*action, "Next");
+    }
+    return chain;
+}
+
+shared_ptr<IDOMPageRectTarget> CTargetReader::unpackDestination(const shared_ptr<IPDFObject>& value) {
+    shared_ptr<IPDFObject> destination = value;
+    if (const auto dictionary = dynamicCast<IPDFDictionary>(value))
+        destination = m_source->get(*dictionary, "D");
+    if (!dynamicCast<IPDFArray>(destination))
+        return nullptr;
+    return dynamicCast<IDOMPageRectTarget>(createDestinationTarget(destination));
+}
+
+shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObject>& value) {
+    const shared_ptr<IPDFDictionary> outlines = m_source->resolveDictionary(value);
+    if (!outlines)
+        return nullptr;
+    const auto outline = createInstance<IDOMOutline>(m_factory, classid::CDOMOutline);
+    outline->setLanguage(u"und");
+    using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+    struct Level {
+        shared_ptr<Node> parent;
+        shared_ptr<IPDFObject> next; // the item that comes next on this level
+    };
+    std::vector<Level> levels{{outline->getTree()->getRoot(), outlines->get("First")}};
+    std::set<CPDFReference> seen; // chains may lead back to where they were
+    while (!levels.empty()) {
+        const auto reference = dynamicCast<IPDFReference>(levels.back().next);
+        shared_ptr<IPDFDictionary> item;
+        if (!reference || seen.insert(reference->getValue()).second)
+            item = m_source->resolveDictionary(levels.back().next);
+        if (!item) {
+            levels.pop_back();
+            continue;
+        }
+        levels.back().next = item->get("Next");
+
+        const auto entry = createInstance<IDOMOutlineEntry>(m_factory, classid::CDOMOutlineEntry);
+        entry->setTitle(dizUtf8ToWideString(readText(m_source->get(*item, "Title"))));
+        if (const auto flags = m_source->get<IPDFInteger>(*item, "F"))
+            entry->setStyleFlags(flags->getValue());
+        if (const auto color = m_source->get<IPDFArray>(*item, "C"); color && color->getLength() == 3) {
+            double values[3] = {};
+            for (uint32_t i = 0; i < 3; ++i) {
+                if (const shared_ptr<IPDFObject> component = m_source->resolve(color->get(i)))
+                    component->getDouble(values[i]);
+            }
+            entry->setColor(IDOMColor::createThreeComponent(m_factory, IDOMColorSpaceDeviceRGB::create(m_factory), 1,
+                                                            values[0], values[1], values[2]));
+        }
+        if (const shared_ptr<IPDFObject> destination = m_source->get(*item, "Dest"))
+            entry->setTarget(createDestinationTarget(destination));
+        else if (const auto action = m_source->get<IPDFDictionary>(*item, "A"))
+            entry->setTarget(createActionTarget(action));
+        if (const auto count = m_source->get<IPDFInteger>(*item, "Count"))
+            entry->setOpen(count->getValue() > 0);
+
+        const auto node = createInstance<Node>(m_factory, classid::CDOMOutlineTreeNode);
+        node->setValue(entry);
+        if (!levels.back().parent->appendChild(node))
+            throwError(errUndefined);
+        if (const shared_ptr<IPDFObject> child = item->get("First"))
+            levels.push_back({node, child});
+    }
+    return outline;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,132 @@
+// Gets the device chain ready for an image's colours: transfer functions, black generation and undercolour removal are
+// procedures, so they are sampled into the tables that images are converted with.
+#include "rip/colour/halftone.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+#include "rip/kernel/frame.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+constexpr uint32_t process_tables = 0x3FF000; // param_transfer_red to param_undercolor_removal
+constexpr int entries = 256;
+
+// Calls each procedure for 0 to 1 and keeps what it answers.
+struct table_frame {
+    colour_record* colour;
+    int32_t position; // the table in work
+    int32_t end;
+    int32_t entry; // that the procedure was called for; -1: none
+    ps_value procedure;
+    bool propagate; // to the saved states with the same procedure
+
+    // ps_no_value: none. `absent`: the page has no use for it.
+    ps_value find_procedure(const gstate& gs, bool& absent) const {
+        const auto asked = [&absent](bool used, ps_value v) {
+            absent = !used;
+            return used && ps_is_procedure(v) ? v : ps_no_value;
+        };
+        const uint8_t models = gs.process_models;
+        const bool inks = models & (model_cmyk | model_rgb_as_cmyk);
+        if (position < int{param_transfer_red} + colorant_cyan) {
+            const int index = position - param_transfer_red;
+            return asked(models & (index == colorant_gray ? model_gray : model_rgb),
+                         halftone_transfer_for_process(gs, index));
+        }
+        if (position <= param_transfer_black)
+            return asked(inks, halftone_transfer_for_process(gs, position - param_transfer_red));
+        if (position == param_black_generation)
+            return asked(inks, gs.black_generation);
+        if (position == param_undercolor_removal)
+            return asked(inks, gs.undercolor_removal);
+        if (position == param_other_colorant)
+            return asked(colour->flags & cspace_separation, halftone_transfer_for_colorant(gs, colour->colorant));
+        return asked(true, halftone_transfer_for_colorant(gs, colour->dn_names[position - param_first_devicen]));
+    }
+
+    ps_value call(rip_context* ctx) const {
+        const ps_value argument = ps_value::of_real(static_cast<float>(entry) / (entries - 1));
+        if (rip_status status = ps_push(ctx, argument); failed(status))
+            return status;
+        return ps_ref(procedure);
+    }
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        gstate* gs = ctx->gs;
+        if (entry >= 0) {
+            if (!ps_has_operands(ctx, 1))
+                return rip_status::stackunderflow;
+            float y;
+            if (!ps_get_float(*ctx->op, &y))
+                return rip_status::typecheck;
+            ps_pop(ctx);
+            const float value = position == param_undercolor_removal ? y * 127.5F + 128 : y * 255;
+            gs->params->entries[position]->bytes()[entry] =
+                static_cast<uint8_t>(std::lround(std::clamp(value, 0.0F, 255.0F)));
+            if (++entry < entries)
+                return call(ctx);
+            gs_params_identity(ctx, gs, position, false);
+            if (position < param_fixed_count)
+                gs->params->valid |= 1U << position;
+            ++position;
+            entry = -1;
+        }
+        for (; position < end; ++position) {
+            if (position < param_fixed_count && gs->params->valid & 1U << position && position != param_other_colorant)
+                continue;
+            bool absent;
+            procedure = find_procedure(*gs, absent);
+            if (!gs_params_set(ctx, position, procedure == ps_no_value ? 0 : entries, propagate))
+                return rip_status::VMerror;
+            if (!(procedure == ps_no_value)) {
+                entry = 0;
+                return call(ctx);
+            }
+        }
+        return rip_status::ok;
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+} // namespace
+
+rip_status image_colour_install(rip_context* ctx, colour_record& colour) {
+    if (rip_status status = dev_control(ctx, control::image_colour_rewritable, &colour);
+        failed(status) || status == rip_status::again)
+        return status;
+    gstate* gs = ctx->gs;
+    const bool devicen = colour.flags & cspace_devicen, named = colour.flags & cspace_separation;
+    if (gs->state_flags & state_default_transfer ||
+        ((gs->params->valid & process_tables) == process_tables && !devicen && !named))
+        return rip_status::ok;
+
+    const int32_t extra = devicen ? colour.dn_count : 0;
+    if (gs->params->refs > 1 || gs->params->extra < extra) {
+        param_cache* own = gs_clone(ctx, gs->params, extra);
+        if (!own)
+            return rip_status::VMerror;
+        gs_free(ctx, gs->params);
+        gs->params = own;
+    } else {
+        gs_params_new_serial(ctx, gs->params);
+    }
+    gs->params_serial = gs->params->serial;
+    auto* frame = ps_push_frame<table_frame>(ctx, 0, "@imagetransfer"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->colour = &colour;
+    frame->position = param_transfer_red;
+    frame->end = param_fixed_count + extra;
+    frame->entry = -1;
+    frame->propagate = true;
+    return rip_status::again;
+}
+
+} // namespace rip

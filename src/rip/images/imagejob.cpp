@@ -1,0 +1,372 @@
+// Reads an image's rows, wherever they come from, and hands them to the device chain.
+#include "rip/images/imagejob.h"
+
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/frame.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+image_job::~image_job() {
+    if (begun)
+        static_cast<void>(dev_fwd_slot11_current(ctx));
+    for (const image_source& s : sources)
+        ps_unref(ctx, s.file);
+    ps_unref(ctx, record.outline);
+    colour_release(ctx, colour);
+}
+
+bool image_job::survives_restore() const {
+    return std::ranges::all_of(sources,
+                               [this](const image_source& s) { return vm_object_survives_restore(ctx, s.file); });
+}
+
+size_t image_job::image_row_bytes() const {
+    const size_t in_pixel = image.multiple_sources ? 1 : components.size() + (interleave == image_interleave::samples);
+    return (static_cast<size_t>(image.width) * in_pixel * static_cast<size_t>(image.bits) + 7) / 8;
+}
+
+// ----- which rows come next
+
+// Images and masks of different heights: each device row gets the rows that fall on it.
+bool image_job::plan_rows() {
+    const int32_t ih = has_image() ? image.height : 0, mh = has_mask() ? mask.height : 0;
+    const bool keyed = !key_low.empty();
+    delivered = 0;
+    for (image_source& s : sources)
+        s.wanted = 0, s.data.clear();
+    if (image_rows >= ih && (mask_rows >= mh || keyed || interleave == image_interleave::samples))
+        return false;
+
+    if (interleave == image_interleave::rows) {
+        block_images = std::max(1, ih / mh);
+        block_masks = std::max(1, mh / ih);
+        sources[0].wanted =
+            static_cast<size_t>(block_masks) * mask_row_bytes() + static_cast<size_t>(block_images) * image_row_bytes();
+        return true;
+    }
+    block_images = ih > 0;
+    block_masks = mh > 0;
+    if (ih > 0 && mh > 0 && ih != mh) {
+        const int32_t less = std::min(ih, mh), more = std::max(ih, mh);
+        balance += less;
+        const bool shorter_too = balance >= more, longer_too = balance <= more;
+        block_images = ih == more ? longer_too : shorter_too;
+        block_masks = mh == more ? longer_too : shorter_too;
+        if (shorter_too)
+            balance -= more;
+    }
+    size_t first = 0;
+    if (mh > 0 && !keyed && interleave == image_interleave::separate) {
+        sources[first++].wanted = block_masks ? mask_row_bytes() : 0;
+        if (ih == 0)
+            return true;
+    }
+    for (; first < sources.size(); ++first)
+        sources[first].wanted = block_images ? image_row_bytes() : 0;
+    return true;
+}
+
+// ----- reading
+
+ps_value image_job::wait(const cont_frame* top) const {
+    return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
+}
+
+// Each source in turn is filled once, so that procedures are called in their order.
+ps_value image_job::read(bool& ended) {
+    for (size_t complete = 0; complete < sources.size();) {
+        image_source& s = sources[source];
+        file_body* f = ps_as_file(s.file)->body;
+        const auto take = [&] {
+            const auto n = std::min(s.wanted - s.data.size(), static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
+            s.data.insert(s.data.end(), f->ptr, f->ptr + n);
+            f->take(static_cast<int64_t>(n));
+        };
+        take();
+        if (s.data.size() < s.wanted) {
+            if (f->error)
+                return rip_status::ioerror;
+            const cont_frame* top = ctx->exec_top;
+            switch (ps_file_fill(ctx, ps_as_file(s.file))) {
+            case file_step::ready:
+                take();
+                break;
+            case file_step::wait:
+                return wait(top);
+            case file_step::failed:
+                return rip_status::ioerror;
+            case file_step::end:
+                ended = true;
+                return rip_status::ok;
+            }
+        }
+        complete = s.data.size() == s.wanted ? complete + 1 : 0;
+        source = (source + 1) % sources.size();
+    }
+    return rip_status::ok;
+}
+
+// ----- samples
+
+namespace {
+
+// The sample at a bit position that is a multiple of its width.
+uint32_t sample_at(const uint8_t* data, size_t index, int32_t bits) {
+    switch (bits) {
+    case 8:
+        return data[index];
+    case 16:
+        return static_cast<uint32_t>(data[2 * index] << 8 | data[2 * index + 1]);
+    case 12: {
+        const uint8_t* p = data + index / 2 * 3;
+        return static_cast<uint32_t>(index % 2 ? (p[1] & 15) << 8 | p[2] : p[0] << 4 | p[1] >> 4);
+    }
+    default: {
+        const size_t bit = index * static_cast<size_t>(bits);
+        return static_cast<uint32_t>(data[bit / 8] >> (8 - bits - static_cast<int32_t>(bit % 8)) & ((1 << bits) - 1));
+    }
+    }
+}
+
+} // namespace
+
+// Samples of one component: every `step`-th from first_sample on, into every out_step-th place.
+void image_job::unpack(const uint8_t* data, size_t component, size_t step, size_t first_sample, size_t count,
+                       uint8_t* out, size_t out_step) const {
+    const image_component& c = components[component];
+    const uint8_t* table = c.table.data();
+    switch (image.bits) {
+    case 1:
+        if (step == 1 && out_step == 1) {
+            const uint8_t off = table[0], on = table[1];
+            size_t i = 0;
+            for (; i < count && (first_sample + i) % 8; ++i)
+                out[i] = table[sample_at(data, first_sample + i, 1)];
+            for (const uint8_t* p = data + (first_sample + i) / 8; i + 8 <= count; i += 8, ++p)
+                for (size_t bit = 0; bit < 8; ++bit)
+                    out[i + bit] = *p & 0x80 >> bit ? on : off;
+            for (; i < count; ++i)
+                out[i] = table[sample_at(data, first_sample + i, 1)];
+            return;
+        }
+        [[fallthrough]];
+    case 2:
+    case 4:
+        for (size_t i = 0; i < count; ++i)
+            out[i * out_step] = table[sample_at(data, first_sample + i * step, image.bits)];
+        return;
+    case 8:
+        data += first_sample;
+        for (size_t i = 0; i < count; ++i)
+            out[i * out_step] = table[data[i * step]];
+        return;
+    default: {
+        auto* wide = reinterpret_cast<uint16_t*>(out);
+        const float most = image.bits == 12 ? 4095 : 65535;
+        const bool index = colour.flags & cspace_indexed;
+        for (size_t i = 0; i < count; ++i) {
+            const uint32_t v = sample_at(data, first_sample + i * step, image.bits);
+            if (c.plain && (image.bits == 16 || index)) {
+                wide[i * out_step] = static_cast<uint16_t>(v);
+                continue;
+            }
+            const float x = c.lo + (c.hi - c.lo) * static_cast<float>(v) / most;
+            const float scaled = index ? x : x * 65535;
+            wide[i * out_step] = static_cast<uint16_t>(std::clamp(scaled, 0.0F, 65535.0F) + 0.5F);
+        }
+    }
+    }
+}
+
+void image_job::take_image_row(const uint8_t* data) {
+    const size_t n = components.size(), sample_bytes = image.bits > 8 ? 2 : 1;
+    const auto first = static_cast<size_t>(first_column), width = static_cast<size_t>(record.width0);
+    const bool masked = interleave == image_interleave::samples, several = image.multiple_sources;
+    if (image.bits == 8 && !masked && !several &&
+        std::ranges::all_of(components, [](const image_component& c) { return c.plain; })) {
+        record.row_data = data + first * n;
+        return;
+    }
+    samples.resize(width * n * sample_bytes + 8);
+    record.row_data = samples.data();
+    if (several) {
+        const size_t before = sources.size() - n; // the mask's source
+        for (size_t c = 0; c < n; ++c)
+            unpack(sources[before + c].data.data(), c, 1, first, width, samples.data() + c * sample_bytes, n);
+        return;
+    }
+    const size_t step = n + masked;
+    if (step == 1) {
+        unpack(data, 0, 1, first, width, samples.data(), 1);
+        return;
+    }
+    for (size_t c = 0; c < n; ++c)
+        unpack(data, c, step, first * step + masked + c, width, samples.data() + c * sample_bytes, n);
+}
+
+void image_job::take_mask_row(const uint8_t* data) {
+    data += mask_first_column / 8;
+    record.mask_row_data = data;
+    if (!mask_paints_zeros)
+        return;
+    const size_t bytes = (static_cast<size_t>(record.mask_width0) + 7) / 8;
+    mask_bits.resize(bytes + 4);
+    for (size_t i = 0; i < bytes; ++i)
+        mask_bits[i] = static_cast<uint8_t>(~data[i]);
+    record.mask_row_data = mask_bits.data();
+}
+
+// The first sample of each pixel is its mask.
+void image_job::take_mask_samples(const uint8_t* data) {
+    const size_t step = components.size() + 1;
+    mask_bits.assign((static_cast<size_t>(record.mask_width0) + 7) / 8 + 4, 0);
+    for (int32_t i = 0; i < record.mask_width0; ++i) {
+        const bool zero = !sample_at(data, static_cast<size_t>(first_column + i) * step, image.bits);
+        if (zero == mask_paints_zeros)
+            mask_bits[static_cast<size_t>(i) / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
+    }
+    record.mask_row_data = mask_bits.data();
+}
+
+// Pixels are left out when each of their samples lies in its component's range.
+void image_job::make_key_mask(const uint8_t* data) {
+    const size_t n = components.size(), before = sources.size() - n;
+    mask_bits.assign((static_cast<size_t>(record.mask_width0) + 7) / 8 + 4, 0);
+    for (int32_t i = 0; i < record.mask_width0; ++i) {
+        const auto column = static_cast<size_t>(first_column + i);
+        for (size_t c = 0; c < n; ++c) {
+            const auto v = static_cast<int32_t>(image.multiple_sources
+                                                    ? sample_at(sources[before + c].data.data(), column, image.bits)
+                                                    : sample_at(data, column * n + c, image.bits));
+            if (v < key_low[c] || v > key_high[c]) {
+                mask_bits[static_cast<size_t>(i) / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
+                break;
+            }
+        }
+    }
+    record.mask_row_data = mask_bits.data();
+}
+
+// ----- delivery
+
+// One row of the block: an image row, a mask row, or both.
+rip_status image_job::deliver() {
+    const int32_t i = delivered++;
+    const bool with_image = i < block_images, with_mask = i < block_masks;
+    const bool rows = interleave == image_interleave::rows;
+    record.width = record.width0;
+    record.height = record.height0;
+    record.mask_width = record.mask_width0;
+    record.mask_height = record.mask_height0;
+    record.has_row = record.has_mask_row = false;
+    const uint8_t* data = sources.back().data.data();
+    if (rows)
+        data += static_cast<size_t>(block_masks) * mask_row_bytes() + static_cast<size_t>(i) * image_row_bytes();
+    if (with_image) {
+        record.row = record.row_count = image_rows++ - first_row;
+        record.has_row = record.row >= 0 && record.row < record.height0;
+    }
+    if (with_mask) {
+        record.mask_row = record.mask_row_count = mask_rows++ - mask_first_row;
+        record.has_mask_row = record.mask_row >= 0 && record.mask_row < record.mask_height0;
+    }
+    if (drops || (!record.has_row && !record.has_mask_row))
+        return rip_status::ok;
+    if (record.has_row)
+        take_image_row(data);
+    if (record.has_mask_row) {
+        if (!key_low.empty())
+            make_key_mask(data);
+        else if (interleave == image_interleave::samples)
+            take_mask_samples(data);
+        else
+            take_mask_row(sources[0].data.data() + (rows ? static_cast<size_t>(i) * mask_row_bytes() : 0));
+    }
+    return dev_fwd_slot12_current(ctx, &record);
+}
+
+// Each stage names the next one before it does anything that may have to wait.
+ps_value image_job::run() {
+    for (;;) {
+        rip_status status = rip_status::ok;
+        switch (next) {
+        case stage::install_colour:
+            next = stage::begin;
+            if (has_image())
+                status = image_colour_install(ctx, colour);
+            break;
+        case stage::begin:
+            next = stage::next_rows;
+            drops = record.skip_data || (record.height0 == 0 && record.mask_height0 == 0);
+            if (drops)
+                break;
+            begun = true;
+            status = dev_fwd_slot10_current(ctx, &record);
+            if (status == rip_status::handled) {
+                begun = false;
+                drops = true;
+                status = rip_status::ok;
+            } else if (failed(status)) {
+                begun = false;
+            }
+            break;
+        case stage::next_rows:
+            drops |= std::exchange(record.skip_data, false);
+            next = plan_rows() ? stage::read : stage::end;
+            if (from_document && (drops || (image_rows - first_row >= record.height0 &&
+                                            mask_rows - mask_first_row >= record.mask_height0)))
+                next = stage::end;
+            break;
+        case stage::read: {
+            bool ended = false;
+            if (const ps_value result = read(ended); !(result == rip_status::ok))
+                return result;
+            next = ended ? stage::end : stage::deliver;
+            break;
+        }
+        case stage::deliver:
+            if (delivered >= std::max(block_images, block_masks))
+                next = stage::next_rows;
+            else
+                status = deliver();
+            break;
+        case stage::end:
+            next = from_document ? stage::done : stage::drain;
+            source = 0;
+            if (std::exchange(begun, false))
+                status = dev_fwd_slot11_current(ctx);
+            break;
+        case stage::drain: // filters are read to their end, so that what follows their data can be read
+            if (source == sources.size()) {
+                next = stage::done;
+                break;
+            }
+            if (const image_source& s = sources[source]; s.file.object()->refs == 1) {
+                ps_file* file = ps_as_file(s.file);
+                if (file->body->kind == file_kind::decoder && ps_file_chain_delimited(file)) {
+                    file->body->take(std::max<int64_t>(file->body->avail, 0));
+                    const cont_frame* top = ctx->exec_top;
+                    const file_step step = ps_file_fill(ctx, file);
+                    if (step == file_step::wait)
+                        return wait(top);
+                    if (step == file_step::ready)
+                        break;
+                }
+            }
+            ++source;
+            break;
+        case stage::done:
+            return rip_status::ok;
+        }
+        if (status == rip_status::again || failed(status))
+            return status;
+    }
+}
+
+} // namespace rip

@@ -1,0 +1,91 @@
+// An image on its way from its data sources to the device chain.
+#pragma once
+
+#include "rip/colour/colour.h"
+#include "rip/images/image.h"
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+struct cont_frame;
+
+// How image and mask share the sources.
+enum class image_interleave : uint8_t {
+    separate, // one of them, or each from sources of its own, the mask's first
+    samples,  // the mask's is the first sample of each pixel
+    rows,     // rows of both in turn, from one source
+};
+
+// The values of a component's source samples as they are delivered.
+struct image_component {
+    std::vector<uint8_t> table; // for up to 8 bits
+    float lo = 0, hi = 1;       // for more: what the ends of the range become
+    bool plain = true;          // nothing but scaled to 8 or 16 bits
+};
+
+struct image_source {
+    ps_value file; // counted
+    std::vector<uint8_t> data;
+    size_t wanted = 0;
+};
+
+// Made by image_setup, then pushed as the frame "@image", which owns it.
+class image_job {
+public:
+    explicit image_job(rip_context* context) : ctx(context) {}
+    ~image_job();
+    image_job(const image_job&) = delete;
+    image_job& operator=(const image_job&) = delete;
+
+    ps_value run();
+    bool survives_restore() const;
+
+    rip_context* ctx;
+    image_record record{};
+    colour_record colour{}; // record.colour, of images
+
+    image_params image{}, mask{}; // of the source; zero sizes for what there is not
+    image_interleave interleave = image_interleave::separate;
+    bool mask_paints_zeros = false;
+    std::vector<image_source> sources;
+    std::vector<image_component> components;
+    std::vector<float> decode;               // record.decode
+    std::vector<int32_t> key_low, key_high;  // in source samples; empty: none
+    std::vector<uint32_t> scaled_key;        // record.key_low and key_range
+    int32_t first_column = 0, first_row = 0; // of the visible part
+    int32_t mask_first_column = 0, mask_first_row = 0;
+    bool from_document = false; // its data may be left unread
+
+private:
+    enum class stage : uint8_t { install_colour, begin, next_rows, read, deliver, end, drain, done };
+
+    bool has_image() const { return image.height > 0 && image.width > 0; }
+    bool has_mask() const { return mask.height > 0 && mask.width > 0; }
+    size_t image_row_bytes() const;
+    size_t mask_row_bytes() const { return (static_cast<size_t>(mask.width) + 7) / 8; }
+
+    bool plan_rows(); // false: there are no more
+    ps_value read(bool& ended);
+    ps_value wait(const cont_frame* top) const;
+    rip_status deliver();
+    void take_image_row(const uint8_t* data);
+    void take_mask_row(const uint8_t* data);
+    void take_mask_samples(const uint8_t* data);
+    void make_key_mask(const uint8_t* data);
+    void unpack(const uint8_t* data, size_t component, size_t step, size_t first_sample, size_t count, uint8_t* out,
+                size_t out_step) const;
+
+    stage next = stage::install_colour;
+    bool begun = false, drops = false;
+    size_t source = 0;                     // that is read next
+    int32_t image_rows = 0, mask_rows = 0; // taken so far
+    int32_t balance = 0;                   // of rows of images and masks of different heights
+    // Of the rows that were read together
+    int32_t block_images = 0, block_masks = 0, delivered = 0;
+    std::vector<uint8_t> samples, mask_bits;
+};
+
+} // namespace rip
