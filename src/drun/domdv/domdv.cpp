@@ -1,6 +1,7 @@
 // The DOM device's classes as the engine sees them: every call goes on to the instance that builds the page or captures
 // the object, and SDK exceptions end here.
 #include "drun/domdv/domdvform.h"
+#include "drun/domdv/domdvpattern.h"
 
 #include "controller/edlerror.h"
 #include "dom/domform.h"
@@ -71,6 +72,10 @@ rip_status takeColour(rip_context* ctx, int32_t, dev_node* node) {
     if (ctx->gs->erasing() || !node->data || nodeOf(node).suppressMarks)
         return rip_status::ok;
     return withInstance(ctx, node, [ctx](CDomDvInstance& instance) { instance.setColour(ctx->gs->colour); });
+}
+
+rip_status takePattern(rip_context* ctx, int32_t, rip::pattern_record* pattern, dev_node* node) {
+    return withInstance(ctx, node, [pattern](CDomDvInstance& instance) { instance.setPattern(pattern); });
 }
 
 rip_status ignoreChange(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
@@ -149,6 +154,16 @@ rip_status openForm(rip_context* ctx, dev_node* node) {
             throwError(errUndefined);
         record.device = enclosing->device;
         record.instance = CDomFormDvInstance::create(record.device, enclosing->instance.get());
+    });
+}
+
+rip_status openPattern(rip_context* ctx, dev_node* node) {
+    return openNode(ctx, node, [&](CDomDvNode& record) {
+        const CDomDvNode* enclosing = findEnclosing(node->next);
+        if (!enclosing)
+            throwError(errUndefined);
+        record.device = enclosing->device;
+        record.instance = CDomPatternDvInstance::create(record.device);
     });
 }
 
@@ -301,17 +316,21 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         if (form())
             form()->setFormDetails(*static_cast<const rip::form_record*>(data));
         return rip_status::ok;
+    case control::pattern_list_begin:
+        if (instance && instance->getInstanceKind() == CDomDvInstance::ePattern)
+            static_cast<CDomPatternDvInstance*>(instance)->beginCell(*static_cast<const rip::pattern_record*>(data));
+        return rip_status::ok;
     case control::form_list_end:
-        return form() ? form()->takeRecording(*static_cast<rip::display_list**>(data)) : rip_status::undefined;
+    case control::pattern_list_end:
+        return instance ? instance->takeRecording(*static_cast<rip::display_list**>(data)) : rip_status::undefined;
     case control::list_identity:
     case control::list_clip:
     case control::list_is_pattern:
         return rip_status::ok;
     case control::dom_form: {
-        const shared_ptr<IDOMForm> captured = record.device->takeRecordedForm(*static_cast<const int32_t*>(data));
-        if (!captured) // the engine draws it anew
-            return rip_status::ok;
-        if (instance)
+        const auto captured =
+            dynamicCast<IDOMForm>(CDomDvInstance::getCaptured(*static_cast<const rip::display_list*>(data)));
+        if (instance && captured)
             instance->placeForm(captured);
         return rip_status::handled;
     }
@@ -342,6 +361,7 @@ constexpr dev_class makeClass(const char* name) {
         .clip = changeClip,
         .glyphs = ignoreGlyphs,
         .image_begin = beginImage,
+        .pattern = takePattern,
         .control = takeControl,
     };
 }
@@ -354,15 +374,16 @@ constexpr dev_class makePageClass() {
     return result;
 }
 
-constexpr dev_class makeFormClass() {
-    dev_class result = makeClass("domformdvclass");
-    result.open = openForm;
+constexpr dev_class makeCaptureClass(const char* name, rip_status (*open)(rip_context*, dev_node*)) {
+    dev_class result = makeClass(name);
+    result.open = open;
     result.close = closeCapture;
     return result;
 }
 
 const dev_class pageClass = makePageClass();
-const dev_class formClass = makeFormClass();
+const dev_class formClass = makeCaptureClass("domformdvclass", openForm);
+const dev_class patternClass = makeCaptureClass("dompatdvclass", openPattern);
 const dev_class passThroughClass = {.name = "@domdvpassthrough", .flags = 0, .state = 0};
 
 CDomDvNode* findEnclosing(const dev_node* node) {
@@ -380,10 +401,12 @@ const struct {
     {"@transparencyfront2", passThroughClass},
     {"@transparency", passThroughClass},
     {"@formdisplaylist", formClass},
+    {"@patterndisplaylist", patternClass},
     {"@frontcie2base", passThroughClass},
     {"@cie2base", passThroughClass},
     {"@csd2base", passThroughClass},
     {"@ind2base", passThroughClass},
+    {"@samples", passThroughClass},
     {"@pdf_optional_content", passThroughClass},
 };
 

@@ -127,5 +127,40 @@ TEST_F(DOMDeviceTest, keepsTransparency) {
     }
 }
 
+TEST_F(DOMDeviceTest, paintsWithPatterns) {
+    const std::vector<std::string> objects = {
+        "<</ColorSpace<</U[/Pattern/DeviceGray]>>/Pattern<</T 6 0 R/U 7 0 R/A 8 0 R/M 9 0 R>>/Shading<</S 10 0 "
+        "R>>/XObject"
+        "<</F 11 0 R>>>>",
+        "stream /PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 5/YStep 5.01/Matrix[1 0 0 1 3 "
+        "0]/Resources<<>>\n0.5 g 0 0 2 2 re f",
+        "stream /PatternType 1/PaintType 2/TilingType 1/BBox[0 0 5 5]/XStep 5/YStep 5/Resources<<>>\n0 0 2 2 re f",
+        "<</PatternType 2/Matrix[2 0 0 2 0 0]/Shading 10 0 R>>",
+        "<</PatternType 2/Shading 12 0 R>>",
+        "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
+        "stream /Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<</Pattern<</T 6 0 R>>>>\n/Pattern cs /T scn 0 0 9 "
+        "9 re f",
+        "stream /ShadingType 4/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag "
+        "8/Decode[0 9 0 9 0 1]\n" +
+            std::string("\0\0\0\0\0\377\0\0\0\0\377\0", 12),
+    };
+    const struct {
+        const char *content, *expected;
+    } cases[] = {
+        {"2 0 0 2 0 0 cm /Pattern cs /T scn 0 0 9 9 re f",
+         "fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 18,18"},
+        {"/U cs 0.25 /U scn 0 0 9 9 re f", "fill tiles [1 0 0 1 0 0] Gray(0.25) {fill brush12 R0,0 2,2} R0,0 9,9"},
+        {"/Pattern cs /A scn 0 0 9 9 re f 0 g 0 0 1 1 re f", "fill brush9[2 0 0 2 0 0] R0,0 9,9 fill Gray(0) R0,0 1,1"},
+        {"3 0 0 3 0 0 cm 0 0 9 9 re W n /S sh", "clip R0,0 27,27 {fill brush9[3 0 0 3 0 0] R-0.12,-0.12 27.12,27.12}"},
+        {"/Pattern cs /M scn 0 0 9 9 re f", "fill brush11[1 0 0 1 0 0] R0,0 9,9"},
+        {"2 0 0 2 0 0 cm /F Do", "form [2 0 0 2 0 0] {fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 9,9}"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
+            << c.content;
+    }
+}
+
 } // namespace
 } // namespace DrunVexa

@@ -280,8 +280,8 @@ private:
         const ps_holder data(m_context, m_device.readStream(stream.get()));
         const auto* bytes = data.get().as<rip::ps_string>();
         const shared_ptr<IDOMICCProfile> profile = m_device.makeICCProfile(bytes->bytes, bytes->length);
-        const ps_holder alternate(
-            m_context, m_device.getEntry(stream.get().as<rip::pdf_stream>()->dictionary, "Alternate"_n));
+        const ps_holder alternate(m_context,
+                                  m_device.getEntry(stream.get().as<rip::pdf_stream>()->dictionary, "Alternate"_n));
         return IDOMColorSpaceICCBased::create(
             m_factory, profile, alternate.get().is_null() ? nullptr : m_device.getColourSpace(alternate.get()));
     }
@@ -326,8 +326,7 @@ private:
 
     shared_ptr<IDOMColorSpace> makeCalGray(double gamma) {
         return IDOMColorSpaceICCBased::create(
-            m_factory,
-            IColorManager::create(m_factory)->createCalGrayProfile(getWhitePoint(), gamma, getBlackPoint()));
+            m_factory, IColorManager::create(m_factory)->createCalGrayProfile(getWhitePoint(), gamma, getBlackPoint()));
     }
 
     shared_ptr<IDOMColorSpace> readCalGray(const rip::ps_dict&) {
@@ -421,16 +420,15 @@ private:
             getNumbers(getEntry("MatrixABC"_n), 9) != Numbers{1, 1, 1, 1, 0, 0, 0, 0, -1})
             return nullptr;
         constexpr double base = 4.0 / 29;
-        const double expected[] = {range[0] / 500 + base, range[1] / 500 + 1, base, 1, base - range[3] / 200,
-                                   1 - range[2] / 200};
+        const double expected[] = {range[0] / 500 + base, range[1] / 500 + 1, base, 1,
+                                   base - range[3] / 200, 1 - range[2] / 200};
         const Numbers outer = getNumbers(getEntry("RangeLMN"_n), 6);
         for (uint32_t i = 0; i < 6; ++i)
             if (outer.empty() || std::abs(outer[i] - expected[i]) > 0.0001)
                 return nullptr;
         std::string decode = "{";
         for (double w : white) {
-            const std::string core =
-                "{dup 6 29 div ge {dup dup mul mul} {4 29 div sub 108 841 div mul} ifelse}";
+            const std::string core = "{dup 6 29 div ge {dup dup mul mul} {4 29 div sub 108 841 div mul} ifelse}";
             char factor[32];
             snprintf(factor, sizeof factor, "%.7g", w);
             if (decode.size() > 1)
@@ -453,8 +451,8 @@ shared_ptr<IDOMColorSpace> CDomDevice::getDeviceColourSpace(ps_value space) cons
     if (!space.is_name())
         return nullptr;
     space = space.literal();
-    return space == "DeviceGray"_n || space == "G"_n     ? m_gray
-           : space == "DeviceRGB"_n || space == "RGB"_n  ? m_rgb
+    return space == "DeviceGray"_n || space == "G"_n      ? m_gray
+           : space == "DeviceRGB"_n || space == "RGB"_n   ? m_rgb
            : space == "DeviceCMYK"_n || space == "CMYK"_n ? m_cmyk
                                                           : nullptr;
 }
@@ -560,8 +558,8 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyICCProfile(const shared_ptr<IDOMColo
     else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space))
         result = replaceAlternate(*deviceN, applyICCProfile(deviceN->getAlternateSpace(), index));
     else if (profiled)
-        result = IDOMColorSpaceICCBased::create(
-            m_factory, dynamicCast<IDOMColorSpaceICCBased>(profiled)->getProfile(), space);
+        result = IDOMColorSpaceICCBased::create(m_factory, dynamicCast<IDOMColorSpaceICCBased>(profiled)->getProfile(),
+                                                space);
     m_profiledSpaces[key] = result;
     return result;
 }

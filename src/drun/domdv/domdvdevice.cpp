@@ -191,17 +191,6 @@ void CDomDevice::addCachedForm(int32_t object, int32_t generation, uint64_t hash
     m_forms->m_forms.insert(formKey(object, generation, hash), form);
 }
 
-void CDomDevice::setRecordedForm(int32_t id, const shared_ptr<IDOMForm>& form) { m_recordedForms[id] = form; }
-
-shared_ptr<IDOMForm> CDomDevice::takeRecordedForm(int32_t id) {
-    const auto found = m_recordedForms.find(id);
-    if (found == m_recordedForms.end())
-        return nullptr;
-    shared_ptr<IDOMForm> form = std::move(found->second);
-    m_recordedForms.erase(found);
-    return form;
-}
-
 CDomFormDvInstance* CDomDevice::exchangeFormCaptureContext(CDomFormDvInstance* context) {
     return std::exchange(m_formCapture, context);
 }

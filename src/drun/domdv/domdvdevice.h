@@ -85,6 +85,9 @@ public:
     // The space read through a registered profile.
     shared_ptr<DIZ::IDOMColorSpace> applyICCProfile(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t index);
 
+    // ----- patterns. Null: the shading is of a kind that the page model doesn't have.
+    shared_ptr<DIZ::IDOMTransformableBrush> getShadingBrush(const rip::pattern_record& pattern);
+
     // ----- functions: a dictionary, stream, reference, or a procedure that evaluates one
     shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
     // Also an array of them, one for each output.
@@ -105,9 +108,6 @@ public:
     uint64_t hashGStateForForm();
     shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // or null
     void addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<DIZ::IDOMForm>& form);
-    // Between the end of a form's capture and its first drawing, by the engine's id of the form.
-    void setRecordedForm(int32_t id, const shared_ptr<DIZ::IDOMForm>& form);
-    shared_ptr<DIZ::IDOMForm> takeRecordedForm(int32_t id);
     // The innermost form that is being captured; null on a page. Installs the new one and answers the one before.
     CDomFormDvInstance* exchangeFormCaptureContext(CDomFormDvInstance* context);
     // Maps a matrix given in a form that is being captured to the space of the page's marks.
@@ -140,14 +140,15 @@ private:
     // The array that was converted last: mostly, the next colour is in it, too. Counted.
     rip::ps_value m_lastSpace = rip::rip_status::ok;
     shared_ptr<DIZ::IDOMColorSpace> m_lastDOMSpace;
-    int m_spaceDepth = 0; // of spaces being converted inside one another
+    int m_spaceDepth = 0;                                    // of spaces being converted inside one another
     std::vector<shared_ptr<DIZ::IDOMColorSpace>> m_profiles; // that the engine registered; null: useless
     std::map<uint64_t, int32_t> m_profileNumbers;            // by hash of their bytes
     std::map<uint64_t, shared_ptr<DIZ::IDOMColorSpace>> m_profiledSpaces;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
 
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // by the pattern's id
+
     std::unique_ptr<CCachedFormCache> m_forms;
-    std::map<int32_t, shared_ptr<DIZ::IDOMForm>> m_recordedForms;
     CDomFormDvInstance* m_formCapture = nullptr;
 };
 

@@ -87,8 +87,7 @@ private:
         ps_holder source(m_context, get("DataSource"_n));
         if (rip::ps_is_string(source.get()))
             return source.release();
-        if (!rip::ps_is_file(source.get()) ||
-            failed(rip::ps_file_rewind(m_context, rip::ps_as_file(source.get()))))
+        if (!rip::ps_is_file(source.get()) || failed(rip::ps_file_rewind(m_context, rip::ps_as_file(source.get()))))
             throwError(errUndefined);
         return rip::pdf_file_read_all(m_context, rip::ps_as_file(source.get()), 0, rip::attr_global);
     }
@@ -261,11 +260,10 @@ shared_ptr<IDOMFunction> CDomDevice::getDomFunction(ps_value function) {
     // { function execfunction }
     if (rip::ps_is_array(function)) {
         const auto* procedure = function.as<rip::ps_array>();
-        const bool evaluates =
-            procedure->length == 2 &&
-            (procedure->items[1] == "execfunction"_xn ||
-             (rip::ps_is_operator(procedure->items[1]) &&
-              procedure->items[1].as<rip::ps_operator>()->name.literal() == "execfunction"_n));
+        const bool evaluates = procedure->length == 2 &&
+                               (procedure->items[1] == "execfunction"_xn ||
+                                (rip::ps_is_operator(procedure->items[1]) &&
+                                 procedure->items[1].as<rip::ps_operator>()->name.literal() == "execfunction"_n));
         if (!evaluates)
             throwError(errBadArguments);
         function = procedure->items[0];

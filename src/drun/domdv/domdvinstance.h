@@ -7,6 +7,7 @@
 #include "drun/domdv/domdvstate.h"
 
 #include "dom/dompath.h"
+#include "rip/displaylist/list.h"
 
 #include <memory>
 #include <vector>
@@ -41,6 +42,8 @@ public:
     void paintPath(); // strokes
     void clip();
     virtual void setColour(const rip::colour_record& colour);
+    // Null: none yet, nothing is painted.
+    virtual void setPattern(const rip::pattern_record* pattern);
 
     // ----- the engine's stack of graphics states
     void gsave();
@@ -61,6 +64,11 @@ public:
     bool reuseCachedForm(const rip::form_record& form);
     void placeForm(const shared_ptr<DIZ::IDOMForm>& form);
 
+    // ----- captures
+    // What the engine keeps in place of recorded marks. Drawn, it places what was captured.
+    virtual rip::rip_status takeRecording(rip::display_list*&) { return rip::rip_status::undefined; }
+    static shared_ptr<DIZ::IEDLObject> getCaptured(const rip::display_list& list); // or null
+
     // ----- for states and captures
     // From the engine's user space to the space of the marks.
     Matrix getCurrentMatrix() const;
@@ -70,6 +78,8 @@ public:
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
 protected:
+    rip::rip_status makeRecording(const shared_ptr<DIZ::IEDLObject>& captured, decltype(rip::display_list::play) play,
+                                  rip::display_list*& list) const;
     void setDefaultMatrix(const rip::rip_matrix& matrix);
     void setBlack();
     void popState();

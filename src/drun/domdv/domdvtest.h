@@ -14,6 +14,7 @@
 #include "dom/dommaskedbrush.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
+#include "dom/domtilingbrush.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfobject.h"
 #include "rip/kernel/engine.h"
@@ -60,7 +61,8 @@ protected:
         run("<< /OutputDevice (domdv) >> setpagedevice\n"
             "<< /BeginPage { pop 1 setflat false setstrokeadjust } >> setpagedevice\n"
             "<< /PreserveImageSamples true /DisablePDFFormCache false /PDFClipBoxName /MediaBox /VexaOCMode true "
-            "/FloatingPointPDFBBoxes true /DisablePSXObjects true /Transparency true >> setuserparams\n");
+            "/FloatingPointPDFBBoxes true /PDFValidateCachedData true /DisablePSXObjects true /Transparency true >> "
+            "setuserparams\n");
     }
     void TearDown() override {
         m_host.page.reset();
@@ -162,9 +164,19 @@ protected:
     }
 
     static std::string describe(const DIZ::IDOMBrush& brush) {
+        if (const auto* tiling = dynamic_cast<const DIZ::IDOMTilingPatternBrush*>(&brush)) {
+            std::string text = "tiles " + matrix(tiling->getTransform());
+            if (tiling->getPatternColor())
+                text += " Gray(" + number(tiling->getPatternColor()->getComponentValue(0)) + ")";
+            text += " {";
+            describeChildren(*tiling->getVisual(), text);
+            return text + "}";
+        }
         const auto* solid = dynamic_cast<const DIZ::IDOMSolidColorBrush*>(&brush);
-        if (!solid)
-            return "brush" + std::to_string(int(brush.getBrushType()));
+        if (!solid) {
+            const auto* placed = dynamic_cast<const DIZ::IDOMTransformableBrush*>(&brush);
+            return "brush" + std::to_string(int(brush.getBrushType())) + (placed ? matrix(placed->getTransform()) : "");
+        }
         static const char* const names[] = {"RGB", "Gray",    "CMYK",    "sRGB", "sGray", "scRGB",
                                             "ICC", "Indexed", "DeviceN", "Lab",  "CMY"};
         const shared_ptr<DIZ::IDOMColorSpace> space = solid->getColor()->getColorSpace();

@@ -457,7 +457,8 @@ private:
         ps_dict* given = pdf_dict_of(object.get());
         if (!given)
             return rip_status::typecheck;
-        if (given->represents && given->represents->type == type_pattern) // made by an earlier pass
+        const bool made = given->represents && given->represents->type == type_pattern;
+        if (made && still_fits(ctx, given)) // by an earlier pass
             return ps_ref(ps_value(given));
         ps_dict* dict = ps_dict_new(ctx, given->capacity + 2, given->attributes & attr_global);
         if (!dict)
@@ -465,6 +466,8 @@ private:
         ps_holder held(ctx, dict);
         if (rip_status status = ps_dict_copy_into(ctx, given, dict); failed(status))
             return status;
+        if (made) // for other content: it lies elsewhere here
+            return make_pattern(ctx, held.release());
         const ps_value type = pdf_dict_resolve_in_place(ctx, doc, dict, "PatternType"_n);
         if (pdf_is_stream(object.get()) && type == ps_value::of_int(1)) {
             const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
