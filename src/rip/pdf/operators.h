@@ -134,12 +134,6 @@ rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
 // Thin solid lines, as content expects them at its start.
 void pdf_plain_lines(rip_context* ctx);
 
-// Not only the operator's name is there.
-inline bool pdf_is_built(rip_context* ctx, ps_value name) {
-    const ps_value found = ps_load(ctx, name);
-    return !ps_is_operator(found) || found.as<ps_operator>()->run != op_unbuilt;
-}
-
 // Replaces a counted slot; takes over the new reference.
 inline void pdf_set(rip_context* ctx, ps_value& slot, ps_value value) {
     const ps_value old = slot;
