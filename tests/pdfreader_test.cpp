@@ -5,7 +5,9 @@
 #include "rip/kernel/file.h"
 
 #include <cstdint>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <random>
 #include <string>
 #include <vector>
@@ -91,6 +93,7 @@ const std::string squarePicture = "........\n..###...\n..###...\n........\n";
 struct PdfReader : testing::Test {
     PsInstance instance{""};
     rip_context* ctx = instance.context;
+    std::string password; // a name, or nothing
 
     void SetUp() override {
         ASSERT_TRUE(instance.runJob("serverdict /params get dup /RepairBrokenPDF true put pop"));
@@ -108,8 +111,8 @@ struct PdfReader : testing::Test {
     // What the program writes. `pdf` is the open document in it.
     std::string run(const std::string& pdf, const std::string& program, const std::string& params = "") {
         store(pdf);
-        instance.runJob("<< /RepairBrokenPDF true " + params + " >> setuserparams /pdf (%ram%test.pdf) PDFfile def " +
-                        program + "\n");
+        instance.runJob("<< /RepairBrokenPDF true " + params + " >> setuserparams /pdf (%ram%test.pdf) " + password +
+                        "PDFfile def " + program + "\n");
         return instance.takeOutput();
     }
 
@@ -193,6 +196,20 @@ TEST_F(PdfReader, repairsDamagedFiles) {
     EXPECT_EQ(run("no such thing", ""), "%%[ Error: ioerror; OffendingCommand: PDFfile ]%%\n"
                                         "%%[ File: %ram%test.pdf; Reason: Not a PDF file ]%%\n"
                                         "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
+}
+
+// Made with qpdf: the square, with the passwords "user" and "owner".
+TEST_F(PdfReader, opensEncryptedFiles) {
+    for (const char* name : {"rc4-40", "rc4-128", "aes-128", "aes-256"}) {
+        std::ifstream file(std::string("tests/pdf/") + name + ".pdf", std::ios::binary);
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        for (const char* given : {"/user ", "/owner "}) {
+            password = given;
+            EXPECT_EQ(draw(text), squarePicture) << name << given;
+        }
+        password = "/wrong ";
+        EXPECT_EQ(draw(text).substr(0, 50), "%%[ Error: invalidaccess; OffendingCommand: PDFfil") << name;
+    }
 }
 
 TEST_F(PdfReader, pagesInheritFromTheTree) {

@@ -230,7 +230,9 @@ rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
         ps_pop_frame(ctx);
         return status;
     }
-    state->flags |= (page.flags & exec_question_88) | (all ? exec_appearance_list | exec_all_annotations : 0);
+    state->flags |= page.flags & exec_question_88;
+    if (all)
+        state->flags |= exec_appearance_list | exec_all_annotations;
     state->user_unit = all ? 1 : page.user_unit;
     state->annotation_list = held.release();
     state->fdf = ps_ref(page.fdf);

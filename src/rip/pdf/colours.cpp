@@ -5,6 +5,7 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 
@@ -59,9 +60,7 @@ struct install_frame {
                 return status;
             gs->colour.flags &= ~uint32_t{colour_announced};
             if (!same_overprint(*gs, *state->gs, paint)) {
-                gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-                gs->paint_flags |=
-                    (paint.overprint ? paint_overprint : 0) | (state->gs->overprint_mode ? paint_overprint_mode : 0);
+                pdf_set_overprint(*gs, paint.overprint, state->gs->overprint_mode);
                 if (rip_status status = accepted(dev_fwd_slot1_current(ctx, reason_setup)); status != rip_status::ok)
                     return status;
             }
@@ -203,8 +202,13 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
     pdf_colour& paint = state->gs->paint(operator_variant(self));
     colour_record& colour = paint.colour;
     colour.flags &= ~uint32_t{colour_marked};
-    if (!colour.is_pattern())
+    if (!colour.is_pattern()) {
+        int32_t index;
+        if (colour.flags & cspace_indexed && ps_has_operands(ctx, 1) && ctx->op->is_real() &&
+            ps_get_int(*ctx->op, &index))
+            *ctx->op = ps_value::of_int(index);
         return colour_push_setcolor(ctx, colour, paint.overprint, state->gs->overprint_mode);
+    }
 
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;

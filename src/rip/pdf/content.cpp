@@ -116,7 +116,7 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage
     ps_ref(doc);
     state->document = doc;
     static const bool lenient = std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS") != nullptr;
-    state->flags = lenient ? 0 : exec_strict_text;
+    state->flags = lenient ? 0U : uint32_t{exec_strict_text};
     state->saved_ignore_dos_chars = ctx->params.ignore_dos_chars;
     state->saved_object_format = ctx->object_format;
     if (kind == content_kind::page || kind == content_kind::annotation) {
@@ -484,7 +484,10 @@ private:
             if (rip_status status = ask(control::icc_for_cie, cie); failed(status))
                 return status;
             state.flags &= ~(exec_device_takes_icc | exec_device_takes_cie);
-            state.flags |= (icc ? exec_device_takes_icc : 0) | (cie ? exec_device_takes_cie : 0);
+            if (icc)
+                state.flags |= exec_device_takes_icc;
+            if (cie)
+                state.flags |= exec_device_takes_cie;
         }
         return is_page() && ctx->params.install_pdfx_dest_output_profile && state.flags & exec_device_takes_icc
                    ? install_output_intent()

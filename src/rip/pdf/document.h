@@ -194,7 +194,7 @@ struct pdf_xref_result {
     std::vector<xref_entry> table;
     ps_value trailer{rip_status::ok}; // the caller's reference
     int64_t start = 0;                // of the newest section
-    bool from_stream = false;
+    bool from_stream = false, repaired = false;
 };
 // From the file's position on. With `ends`, collects where the older revisions end, oldest first.
 rip_status pdf_xref_read(rip_context* ctx, ps_file* file, pdf_xref_result& result, std::vector<int64_t>* ends);

@@ -167,9 +167,7 @@ private:
         gstate* gs = ctx->gs;
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
-        gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-        gs->paint_flags |=
-            (state->gs->fill.overprint ? paint_overprint : 0) | (state->gs->overprint_mode ? paint_overprint_mode : 0);
+        pdf_set_overprint(*gs, state->gs->fill.overprint, state->gs->overprint_mode);
         return accepted(dev_fwd_slot1_current(ctx, reason_setup));
     }
 

@@ -112,7 +112,7 @@ public:
             if (!failed(status))
                 status = pdf_xref_read(ctx, file, xref, nullptr);
             if (!failed(status)) {
-                const ps_value doc = build(std::move(xref), xref.from_stream ? pdf_xref_stream : 0);
+                const ps_value doc = build(std::move(xref));
                 if (!doc.is_error() || doc == rip_status::invalidaccess)
                     return doc;
                 status = doc.status();
@@ -123,7 +123,7 @@ public:
             pdf_xref_result xref;
             status = pdf_xref_rebuild(ctx, file, xref, password, certificate);
             if (!failed(status)) {
-                const ps_value doc = build(std::move(xref), pdf_repaired);
+                const ps_value doc = build(std::move(xref));
                 if (!doc.is_error() || doc == rip_status::invalidaccess)
                     return doc;
                 status = doc.status();
@@ -135,7 +135,7 @@ public:
     }
 
 private:
-    ps_value build(pdf_xref_result xref, uint32_t flags) {
+    ps_value build(pdf_xref_result xref) {
         pdf_document* doc = pdf_document_new(ctx);
         if (!doc) {
             ps_unref(ctx, xref.trailer);
@@ -145,7 +145,10 @@ private:
         ps_ref(file);
         doc->file = file;
         doc->version = version;
-        doc->flags = flags;
+        if (xref.from_stream)
+            doc->flags |= pdf_xref_stream;
+        if (xref.repaired)
+            doc->flags |= pdf_repaired;
         doc->xref = std::move(xref.table);
         doc->xref_start = xref.start;
         doc->trailer = xref.trailer;
@@ -310,7 +313,10 @@ rip_status ask_page_questions(rip_context* ctx, int32_t& value, uint32_t& flags)
         return status;
     if (rip_status status = accepted(dev_control(ctx, control::page_question_89, &question_89, 1)); failed(status))
         return status;
-    flags |= (question_88 ? exec_question_88 : 0) | (question_89 ? exec_question_89 : 0);
+    if (question_88)
+        flags |= exec_question_88;
+    if (question_89)
+        flags |= exec_question_89;
     return rip_status::ok;
 }
 

@@ -1,6 +1,7 @@
 // Between the files of this folder, and its rows for rip/tables.cpp.
 #pragma once
 
+#include "rip/graphics/gstate.h"
 #include "rip/kernel/frame.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/resources.h"
@@ -133,17 +134,19 @@ rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
 // Thin solid lines, as content expects them at its start.
 void pdf_plain_lines(rip_context* ctx);
 
-// Not only the operator's name is there.
-inline bool pdf_is_built(rip_context* ctx, ps_value name) {
-    const ps_value found = ps_load(ctx, name);
-    return !ps_is_operator(found) || found.as<ps_operator>()->run != op_unbuilt;
-}
-
 // Replaces a counted slot; takes over the new reference.
 inline void pdf_set(rip_context* ctx, ps_value& slot, ps_value value) {
     const ps_value old = slot;
     slot = value;
     ps_unref(ctx, old);
+}
+
+inline void pdf_set_overprint(gstate& gs, bool overprint, bool mode) {
+    gs.paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
+    if (overprint)
+        gs.paint_flags |= paint_overprint;
+    if (mode)
+        gs.paint_flags |= paint_overprint_mode;
 }
 
 // Answers of devices: `handled` is as good as ok.

@@ -2,6 +2,7 @@
 //
 // A path-painting operator runs as a frame: installing a colour may need tint transforms, and a device may ask for the
 // same mark again.
+#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/vm.h"
@@ -175,9 +176,11 @@ rip_status op_clip(rip_context* ctx, ps_object* self) {
 // ----- sh: the clip, filled with a pattern made for it
 
 struct shading_frame {
-    enum step : uint8_t { begin, made, set, paint, end };
+    enum step : uint8_t { begin, made, set, paint, end, done };
     pdf_exec_state* state;
-    rip_path* area; // counted
+    ps_dict* pattern;  // counted
+    ps_value instance; // counted: the pattern that was made
+    rip_path* area;    // counted
     step next;
     bool saved;
 
@@ -186,7 +189,7 @@ struct shading_frame {
         rip_status status;
         do
             status = advance(ctx);
-        while (status == rip_status::ok && next != begin);
+        while (status == rip_status::ok && next != done);
         if (failed(status) && saved) {
             saved = false;
             static_cast<void>(gs_pop(ctx));
@@ -195,11 +198,17 @@ struct shading_frame {
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(area, nullptr));
+            release(frame.ctx);
         return true;
     }
 
 private:
+    void release(rip_context* ctx) {
+        ps_unref(ctx, std::exchange(area, nullptr));
+        ps_unref(ctx, std::exchange(pattern, nullptr));
+        ps_unref(ctx, std::exchange(instance, rip_status::ok));
+    }
+
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case begin: {
@@ -209,31 +218,22 @@ private:
             next = made;
             if (rip_status status = gs_set_colour_space(ctx, "Pattern"_n, cspace_pattern); failed(status))
                 return status;
-            // makepattern finds the dictionary on the stack.
-            ps_array* matrix = ps_array_new(ctx, 6, ctx->vm_mode);
-            if (!matrix)
-                return rip_status::VMerror;
-            for (uint32_t i = 0; i < 6; ++i)
-                matrix->items[i] = ps_value::of_int(i == 0 || i == 3);
-            if (rip_status status = ps_push(ctx, matrix); failed(status)) {
-                ps_unref(ctx, matrix);
-                return status;
-            }
-            return ps_exec(ctx, ps_load(ctx, "makepattern"_n));
+            return pattern_make(ctx, pattern, ps_no_value, instance);
         }
-        case made:
+        case made: {
             next = set;
             if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); status != rip_status::ok)
                 return status;
-            return ps_exec(ctx, ps_load(ctx, "setcolor"_n)); // takes the pattern from the stack
+            if (rip_status status = ps_push_ref(ctx, instance); failed(status))
+                return status;
+            return colour_push_setcolor(ctx, ctx->gs->colour, false, false);
+        }
         case set: {
             next = paint;
             gstate* gs = ctx->gs;
             const pdf_gstate& own = *state->gs;
             if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
-                gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-                gs->paint_flags |=
-                    (own.fill.overprint ? paint_overprint : 0) | (own.overprint_mode ? paint_overprint_mode : 0);
+                pdf_set_overprint(*gs, own.fill.overprint, own.overprint_mode);
                 if (rip_status status = dev_fwd_slot1_current(ctx, reason_setup); failed(status))
                     return status;
             }
@@ -254,20 +254,21 @@ private:
             return accepted(dev_fill_current(ctx, area, fill_rule::nonzero));
         }
         case end:
-            next = begin;
+            next = done;
             saved = false;
             return gs_pop(ctx);
+        case done:
+            break;
         }
         return rip_status::ok;
     }
 };
 
-// Puts the pattern's dictionary in place of the shading's name.
 rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shading) {
     ps_dict* pattern = ps_dict_new(ctx, 2, 0);
     if (!pattern)
         return rip_status::VMerror;
-    ps_holder held(ctx, pattern);
+    const ps_holder held(ctx, pattern);
     if (rip_status status = ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)); failed(status))
         return status;
     if (rip_status status = ps_dict_put(ctx, pattern, "Shading"_n, ps_ref(shading)); failed(status)) {
@@ -278,7 +279,9 @@ rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shadin
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
-    replace_operand(ctx, *ctx->op, held.release());
+    frame->pattern = pattern;
+    ps_ref(pattern);
+    ps_pop(ctx);
     return rip_status::again;
 }
 
@@ -303,10 +306,6 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
         if (status == rip_status::handled)
             ps_pop(ctx);
         return accepted(status);
-    }
-    if (!pdf_is_built(ctx, "makepattern"_n)) {
-        ps_pop(ctx);
-        return rip_status::ok;
     }
     auto* source = found.as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))

@@ -228,9 +228,9 @@ struct prepare_frame {
     pdf_exec_state* state;
     tr_params before; // of the content, put back at the end
     step next;
-    uint32_t slot;     // of the category's dictionary
-    ps_value program;  // counted: what the exec loop runs
-    rip_matrix matrix; // the CTM while a pattern is made
+    uint32_t slot;    // of the category's dictionary
+    ps_value program; // counted: what the exec loop runs
+    ps_value made;    // counted: a pattern
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -246,6 +246,7 @@ struct prepare_frame {
             return true;
         state->gs->transparency = before;
         ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
+        ps_unref(frame.ctx, std::exchange(made, rip_status::ok));
         return true;
     }
 
@@ -499,29 +500,22 @@ private:
                memcmp(check.as<ps_string>()->bytes, &ctx->gs->ctm, sizeof(rip_matrix)) == 0;
     }
 
-    // Takes over the dictionary. The pattern is found on the stack afterwards.
+    // Takes over the dictionary.
     ps_value make_pattern(rip_context* ctx, ps_value dict) {
-        if (!pdf_is_built(ctx, "makepattern"_n)) {
-            ps_unref(ctx, dict);
-            return ps_no_value;
-        }
+        const ps_holder held(ctx, dict);
         float values[6] = {1, 0, 0, 1, 0, 0};
         static_cast<void>(ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), "Matrix"_n), values, 6));
         rip_matrix m{values[0], values[1], values[2], values[3], values[4], values[5]};
         if (state->user_unit != 1)
             mtx_concat(m, m, {state->user_unit, 0, 0, state->user_unit, 0, 0});
         ps_array* array = ps_array_new(ctx, 6, 0);
-        if (!array || failed(ps_ostack_reserve(ctx, 2))) {
-            ps_unref(ctx, array);
-            ps_unref(ctx, dict);
+        if (!array)
             return rip_status::VMerror;
-        }
+        const ps_holder matrix(ctx, array);
         const float product[6] = {m.a, m.b, m.c, m.d, m.tx, m.ty};
         std::transform(product, product + 6, array->items, ps_value::of_real);
-        *++ctx->op = dict;
-        *++ctx->op = array;
         next = take_pattern;
-        const rip_status status = ps_exec(ctx, ps_load(ctx, "makepattern"_n));
+        const rip_status status = pattern_make(ctx, dict.as<ps_dict>(), array, made);
         if (failed(status))
             next = patterns;
         return status == rip_status::ok ? rip_status::again : status;
@@ -529,9 +523,9 @@ private:
 
     ps_value finish_pattern(rip_context* ctx) {
         next = patterns;
-        if (!ps_has_operands(ctx, 1) || !ps_is_dict(*ctx->op))
+        const ps_holder instance_held(ctx, std::exchange(made, rip_status::ok));
+        if (!ps_is_dict(instance_held.get()))
             return rip_status::typecheck;
-        const ps_holder made(ctx, *ctx->op--);
         ps_dict* dict = state->resources->category(resource_category::pattern);
         const dict_entry entry = dict->entries[slot - 1];
         const ps_holder reference(ctx, ps_ref(entry.value));
@@ -540,7 +534,7 @@ private:
                 ps_string_from(ctx, {reinterpret_cast<const char*>(&ctx->gs->ctm), sizeof(rip_matrix)}, 0);
             if (!check)
                 return rip_status::VMerror;
-            auto* instance = made.get().as<ps_dict>();
+            auto* instance = instance_held.get().as<ps_dict>();
             const uint32_t access = instance->attributes; // instances are read-only
             instance->attributes |= attr_write;
             const rip_status status = replace(ctx, instance, "PDFValidateCachedData"_n, check);
@@ -549,8 +543,8 @@ private:
                 return status;
         }
         if (state->kind == content_kind::page)
-            static_cast<void>(keep(ctx, reference.get(), made.get()));
-        return replace(ctx, dict, entry.key, ps_ref(made.get()));
+            static_cast<void>(keep(ctx, reference.get(), instance_held.get()));
+        return replace(ctx, dict, entry.key, ps_ref(instance_held.get()));
     }
 };
 

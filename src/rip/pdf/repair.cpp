@@ -227,6 +227,7 @@ private:
 rip_status pdf_xref_rebuild(rip_context* ctx, ps_file* file, pdf_xref_result& result, ps_value password,
                             ps_value certificate) {
     result.table.clear();
+    result.repaired = true;
     const rip_status status = repairer(ctx, file, result).run(password, certificate);
     if (failed(status))
         result.table.clear();

@@ -1,3 +1,6 @@
+find_package(ICU REQUIRED COMPONENTS uc)
+find_package(OpenSSL REQUIRED COMPONENTS Crypto)
+
 rip_folder(pdf
   SOURCES
     annotations.cpp
@@ -18,6 +21,7 @@ rip_folder(pdf
     repair.cpp
     resources.cpp
     security.cpp
+    securityhandler.cpp
     streams.cpp
     textops.cpp
     transparency.cpp
@@ -25,4 +29,6 @@ rip_folder(pdf
     xref.cpp
   TESTS
   LIBS
+    ICU::uc
+    OpenSSL::Crypto
 )

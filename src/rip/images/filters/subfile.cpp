@@ -176,7 +176,6 @@ public:
             request.output_count = 0;
             if (failed(rip_pdf_security_decrypt(ctx, &request)))
                 return fail(ctx, "Bad encrypted data");
-            request.started = true;
             if (request.output_count > 0) {
                 made = std::min(static_cast<size_t>(request.output_count), room.size());
                 return file_step::ready;
@@ -186,7 +185,7 @@ public:
 
     file_step close(rip_context* ctx, bool abandon) override {
         // The host ends what it began.
-        if (request.started && (request.more_input || request.host_pending)) {
+        if (request.decryptor) {
             request.input = nullptr;
             request.output = nullptr;
             request.input_count = request.output_count = request.output_room = 0;
