@@ -1,7 +1,6 @@
 // Plain stand-ins for functions that other folders are still to write: the linker prefers theirs. Each row goes when
 // the real one has come.
 #include "rip/colour/cie.h"
-#include "rip/colour/cms.h"
 #include "rip/displaylist/list.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/glyph.h"
@@ -35,10 +34,6 @@ namespace rip {
 [[gnu::weak]] rip_status image_merge_decide(rip_context*, image_record*, dev_node*) { return rip_status::ok; }
 [[gnu::weak]] rip_status blend_render(rip_context*, const blend_params&, dev_node*) { return rip_status::ok; }
 [[gnu::weak]] rip_status blend_render_shaped(rip_context*, const blend_params&, float, dev_node*) {
-    return rip_status::ok;
-}
-[[gnu::weak]] rip_status cms_setup_from_request(rip_context*, ps_dict*, bool, int32_t& converts) {
-    converts = -1;
     return rip_status::ok;
 }
 

@@ -2,6 +2,7 @@
 #include "rip/tables.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
@@ -98,6 +99,7 @@ const dev_class* const device_classes[] = {
     &pagefront_device,
     &plates_device,
     &pdf_optional_content_device,
+    &colour_manager_device,
     nullptr,
 };
 
