@@ -12,6 +12,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
+#include "rip/pdf/objects.h"
 #include "rip/shading/function.h"
 
 #include <new>
@@ -24,6 +25,7 @@ using rip::dev_class;
 using rip::dev_node;
 using rip::rip_context;
 using rip::rip_status;
+using rip::operator""_n;
 
 namespace {
 
@@ -107,9 +109,16 @@ rip_status changeClip(rip_context* ctx, int32_t reason, dev_node* node) {
     });
 }
 
-rip_status beginImage(rip_context*, rip::image_record* image, dev_node*) {
-    image->skip_data = true;
-    return rip_status::handled;
+rip_status beginImage(rip_context* ctx, rip::image_record* image, dev_node* node) {
+    return withInstance(ctx, node, [image](CDomDvInstance& instance) { instance.beginImage(*image); });
+}
+
+rip_status takeImageRow(rip_context* ctx, rip::image_record* image, dev_node* node) {
+    return withInstance(ctx, node, [image](CDomDvInstance& instance) { instance.addImageRow(*image); });
+}
+
+rip_status endImage(rip_context* ctx, dev_node* node) {
+    return withInstance(ctx, node, [](CDomDvInstance& instance) { instance.endImage(); });
 }
 
 // ----- the nodes' lives
@@ -208,6 +217,12 @@ rip_status eraseForPage(rip_context* ctx, CDomDvNode& record) {
     record.suppressMarks = false;
     return status;
 }
+
+// What control::content_operator tells.
+struct COperatorReport {
+    int32_t name, stream, count;
+    rip::ps_value value;
+};
 
 rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
     CDomDvNode& record = nodeOf(node);
@@ -308,6 +323,21 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
             instance->setSoftMaskBackdrop();
         return rip_status::handled;
 
+    // PDF content
+    case control::content_reports: {
+        auto* words = static_cast<int32_t*>(data);
+        words[0] |= 1;
+        words[2] |= 2 | 4; // BT and ET, Do
+        return rip_status::ok;
+    }
+    case control::content_operator: {
+        const auto& report = *static_cast<const COperatorReport*>(data);
+        if (report.name == int32_t(rip::ps_name_index("Do"_n)) && instance && report.value.is_object(rip::type_pdf_stream))
+            return instance->passthroughImage(*report.value.as<rip::pdf_stream>()) ? rip_status::handled
+                                                                                   : rip_status::ok;
+        return rip_status::ok;
+    }
+
     // forms
     case control::form_cached:
         return instance && instance->reuseCachedForm(*static_cast<const rip::form_record*>(data)) ? rip_status::handled
@@ -361,6 +391,8 @@ constexpr dev_class makeClass(const char* name) {
         .clip = changeClip,
         .glyphs = ignoreGlyphs,
         .image_begin = beginImage,
+        .image_end = endImage,
+        .image_data = takeImageRow,
         .pattern = takePattern,
         .control = takeControl,
     };

@@ -162,5 +162,36 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
     }
 }
 
+TEST_F(DOMDeviceTest, placesImages) {
+    const std::vector<std::string> objects = {
+        "<</XObject<</G 6 0 R/S 7 0 R/M 8 0 R/E 10 0 R>>>>",
+        "stream /Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray"
+        "/Filter/ASCIIHexDecode\n01020304>",
+        "stream /Type/XObject/Subtype/Image/Width 8/Height 1/ImageMask true/Filter/ASCIIHexDecode\nF0>",
+        "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 9 0 R"
+        "/Filter/ASCIIHexDecode\nAABBCC>",
+        "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+        "/Filter/ASCIIHexDecode\n80>",
+        "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 7 0 R"
+        "/Filter[/ASCIIHexDecode/RunLengthDecode]\n007780>",
+    };
+    const struct {
+        const char *content, *expected;
+    } cases[] = {
+        {"10 0 0 20 0 0 cm /G Do", "fill image <0102 0304> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"0.5 g 10 0 0 20 0 0 cm /S Do", "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm /M Do", "fill masked <80> image <aabbcc> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm /E Do", "fill masked <0f> image <77> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI", "fill image <00ff> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"0.5 g 10 0 0 20 0 0 cm BI /W 8 /H 1 /IM true /F /AHx ID F0> EI",
+         "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
+            << c.content;
+    }
+}
+
 } // namespace
 } // namespace DrunVexa

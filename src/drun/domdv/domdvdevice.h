@@ -32,6 +32,7 @@ using DIZ::IEDLClassFactory;
 using DIZ::Matrix;
 
 class CDomFormDvInstance;
+class CPdfObjectAccessor;
 
 // Used by the engine's thread alone, but for the form cache.
 class CDomDevice : public DIZ::IRCObject {
@@ -88,6 +89,13 @@ public:
     // ----- patterns. Null: the shading is of a kind that the page model doesn't have.
     shared_ptr<DIZ::IDOMTransformableBrush> getShadingBrush(const rip::pattern_record& pattern);
 
+    // ----- images: by object and colour space, with the part that shows
+    DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
+    const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare(); // shared: never change it
+
+    // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it.
+    shared_ptr<IOptionalContentDetails> makeOptionalContentDetails(rip::ps_value content);
+
     // ----- functions: a dictionary, stream, reference, or a procedure that evaluates one
     shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
     // Also an array of them, one for each output.
@@ -98,6 +106,7 @@ public:
 
     // ----- the engine's objects. Values are given with a reference; null stands for what is absent.
     rip::pdf_document* getPdfDocument() const; // whose content is running, or null
+    CPdfObjectAccessor& getPdfObjectAccessor();
     rip::ps_value resolve(rip::ps_value value) const;
     rip::ps_value getEntry(const rip::ps_dict* dictionary, rip::ps_value key) const;
     rip::ps_value readStream(rip::ps_value stream) const; // decoded, as a string
@@ -147,6 +156,10 @@ private:
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
 
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // by the pattern's id
+
+    DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
+    shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
+    shared_ptr<CPdfObjectAccessor> m_accessor;
 
     std::unique_ptr<CCachedFormCache> m_forms;
     CDomFormDvInstance* m_formCapture = nullptr;

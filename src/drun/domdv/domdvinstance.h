@@ -15,10 +15,13 @@
 namespace rip {
 class function;
 struct form_record;
+struct image_record;
+struct pdf_stream;
 } // namespace rip
 
 namespace DrunVexa {
 
+class CDomDvImageHandler;
 class CDomDvTransGroupState;
 
 class CDomDvInstance : public DIZ::IRCObject {
@@ -49,6 +52,14 @@ public:
     void gsave();
     // Closes what was opened since the state that is current again. full: for good; else marked content goes on.
     void grestore(bool full);
+
+    // ----- images
+    // False: no image, the engine draws it.
+    bool passthroughImage(const rip::pdf_stream& stream);
+    // Images that the engine decodes: inline ones, and those of PostScript.
+    void beginImage(const rip::image_record& image);
+    void addImageRow(const rip::image_record& image);
+    void endImage();
 
     // ----- transparency groups
     void beginTransparencyGroup(const rip::tr_group_params& params);
@@ -89,7 +100,11 @@ protected:
 
     // What the graphics state says about the next marks.
     virtual void applyPathTransparency(DIZ::IDOMPathNode& node);
-    void applyGraphicsStateParameters(DIZ::IDOMPathNode& node);
+    // intent: a name in place of the graphics state's, or 0.
+    void applyGraphicsStateParameters(DIZ::IDOMPathNode& node, rip::ps_value intent = rip::rip_status::ok);
+    // The brush fills the unit square.
+    void placeImage(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
+                    rip::ps_value intent);
     void applyOverprint(DIZ::IDOMPathNode& node);
     // The brush with that opacity: a copy, when it has another one.
     shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;
@@ -109,6 +124,8 @@ protected:
     bool m_paintsNothing = false; // the current paint is a pattern that marks nothing
     // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
+
+    std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
 
     shared_ptr<DIZ::IDOMSoftMaskBrush> m_inheritedSoftMask;
     Matrix m_softMaskMatrix;

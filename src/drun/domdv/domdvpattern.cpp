@@ -156,14 +156,14 @@ public:
     }
 
 private:
-    CEDLVector<float> getNumbers(rip::ps_value key, uint32_t count) {
+    std::vector<float> getNumbers(rip::ps_value key, uint32_t count) {
         const ps_holder value(m_device.getEngineContext(), m_device.getEntry(m_shading, key));
         if (value.get().is_null())
             return {};
-        CEDLVector<float> numbers = m_device.getFloatArray(value.get());
+        const CEDLVector<float> numbers = m_device.getFloatArray(value.get());
         if (numbers.size() != count)
             throwError(errBadArguments);
-        return numbers;
+        return {numbers.begin(), numbers.end()};
     }
     int32_t getInt(rip::ps_value key) {
         const ps_holder value(m_device.getEngineContext(), m_device.getEntry(m_shading, key));
@@ -184,7 +184,7 @@ private:
 
     void fillCommon(CDOMShadingData& data) {
         data.shadingType = m_record.type;
-        if (const CEDLVector<float> box = getNumbers("BBox"_n, 4); !box.empty()) {
+        if (const std::vector<float> box = getNumbers("BBox"_n, 4); !box.empty()) {
             data.boundingBox = {box[0], box[1], box[2], box[3]};
             data.hasBoundingBox = true;
         }
@@ -198,9 +198,9 @@ private:
     shared_ptr<IDOMTransformableBrush> readFunctionBased() {
         IDOMShadingPatternType1Brush::Data data;
         fillCommon(data);
-        if (const CEDLVector<float> domain = getNumbers("Domain"_n, 4); !domain.empty())
+        if (const std::vector<float> domain = getNumbers("Domain"_n, 4); !domain.empty())
             std::copy_n(domain.begin(), 4, data.domain);
-        if (const CEDLVector<float> m = getNumbers("Matrix"_n, 6); !m.empty())
+        if (const std::vector<float> m = getNumbers("Matrix"_n, 6); !m.empty())
             data.shadingMatrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
         data.function = getFunction();
         if (!data.function || data.function->getNumInputs() != 2)
@@ -208,12 +208,12 @@ private:
         return createFromRecord<IDOMTransformableBrush>(m_factory, classid::CDOMShadingPatternType1Brush, data);
     }
 
-    template<class Data> CEDLVector<float> readGradient(Data& data, uint32_t coordinates) {
+    template<class Data> std::vector<float> readGradient(Data& data, uint32_t coordinates) {
         fillCommon(data);
-        const CEDLVector<float> coords = getNumbers("Coords"_n, coordinates);
+        const std::vector<float> coords = getNumbers("Coords"_n, coordinates);
         if (coords.empty())
             throwError(errBadArguments);
-        if (const CEDLVector<float> domain = getNumbers("Domain"_n, 2); !domain.empty())
+        if (const std::vector<float> domain = getNumbers("Domain"_n, 2); !domain.empty())
             std::copy_n(domain.begin(), 2, data.domain);
         getExtend(data.extendStart, data.extendEnd);
         data.function = getFunction();
@@ -222,7 +222,7 @@ private:
 
     shared_ptr<IDOMTransformableBrush> readAxial() {
         IDOMShadingPatternType2Brush::Data data;
-        const CEDLVector<float> coords = readGradient(data, 4);
+        const std::vector<float> coords = readGradient(data, 4);
         data.startPoint = {coords[0], coords[1]};
         data.endPoint = {coords[2], coords[3]};
         return createFromRecord<IDOMTransformableBrush>(m_factory, classid::CDOMShadingPatternType2Brush, data);
@@ -230,7 +230,7 @@ private:
 
     shared_ptr<IDOMTransformableBrush> readRadial() {
         IDOMShadingPatternType3Brush::Data data;
-        const CEDLVector<float> coords = readGradient(data, 6);
+        const std::vector<float> coords = readGradient(data, 6);
         data.startCenter = {coords[0], coords[1]};
         data.startRadius = coords[2];
         data.endCenter = {coords[3], coords[4]};
@@ -253,7 +253,8 @@ private:
         data.function = getFunction();
         if (m_record.type == 5)
             data.verticesPerRow = getInt("VerticesPerRow"_n);
-        data.decode = getNumbers("Decode"_n, 4 + 2 * (data.function ? 1u : data.colorSpace->getNumComponents()));
+        for (float end : getNumbers("Decode"_n, 4 + 2 * (data.function ? 1u : data.colorSpace->getNumComponents())))
+            data.decode.push_back(end);
         return createFromRecord<IDOMTransformableBrush>(m_factory, classid::CDOMShadingPatternType4567Brush, data);
     }
 

@@ -3,6 +3,7 @@
 
 #include "drun/domdv/hostrecord.h"
 
+#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "dom/dombrush.h"
@@ -11,10 +12,13 @@
 #include "dom/domcompactgeometry.h"
 #include "dom/domform.h"
 #include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "dom/domtilingbrush.h"
+#include "drun/druninstance.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfobject.h"
 #include "rip/kernel/engine.h"
@@ -23,18 +27,12 @@
 
 #include <gtest/gtest.h>
 
-#include <mutex>
-
 namespace DrunVexa {
 
 class CDOMDeviceTest : public testing::Test {
 protected:
     void SetUp() override {
-        static std::once_flag once;
-        std::call_once(once, [] {
-            rip::rip_start_record record;
-            ASSERT_EQ(rip::rip_init(&record), rip::rip_status::ok);
-        });
+        DIZ::CDrunInstance::create(m_root); // the first one starts the engine; images need others, too
         m_context = rip::rip_instance_new(
             [](rip::rip_config& config, void* test) {
                 config.host = test;
@@ -121,10 +119,13 @@ protected:
         m_messages.clear();
         m_host.page.reset();
         m_host.failure = nullptr;
+        m_host.inputStream = DIZ::IInputStream::createFromMemory(m_root.get(), pdf.data(), int64_t(pdf.size()), true,
+                                                                 false);
         m_host.pageObjectNumber = 3;
         m_host.pageGeneration = 0;
         run(program + "> writestring closefile\n"
-                      "<< /PageSize [612 792] >> setpagedevice\n"
+                      // a device of its own, as each document has: it knows objects by number
+                      "<< /OutputDevice (domdv) /PageSize [612 792] >> setpagedevice\n"
                       "(%ram%in.pdf) <> cvn PDFfile /File exch def gsave mark File 1 PDFpage cleartomark grestore "
                       "showpage\n");
         if (m_host.failure) {
@@ -138,13 +139,13 @@ protected:
     }
 
     // What the page's group holds, in points.
-    static std::string describe(const DIZ::IDOMFixedPage& page) {
+    std::string describe(const DIZ::IDOMFixedPage& page) const {
         std::string text;
         describeChildren(*page.firstChild(), text);
         return text;
     }
 
-    static void describeChildren(const DIZ::IDOMNode& node, std::string& text) {
+    void describeChildren(const DIZ::IDOMNode& node, std::string& text) const {
         for (const DIZ::IDOMNode* child = node.firstChild(); child; child = child->nextSibling()) {
             if (child != node.firstChild())
                 text += ' ';
@@ -163,7 +164,24 @@ protected:
                number(m.f) + "]";
     }
 
-    static std::string describe(const DIZ::IDOMBrush& brush) {
+    // The bytes of each row.
+    std::string pixels(DIZ::IDOMImage& image) const {
+        const shared_ptr<DIZ::IImageFrame> frame = image.getImageFrame(m_root.get());
+        std::string text = "<";
+        std::vector<uint8_t> row(frame->getRowBytes());
+        for (uint32_t y = 0; y < frame->getHeight(); ++y) {
+            frame->readScanLine(row.data(), row.size());
+            text += y ? " " : "";
+            for (const uint8_t byte : row) {
+                char digits[3];
+                snprintf(digits, sizeof digits, "%02x", byte);
+                text += digits;
+            }
+        }
+        return text + ">";
+    }
+
+    std::string describe(const DIZ::IDOMBrush& brush) const {
         if (const auto* tiling = dynamic_cast<const DIZ::IDOMTilingPatternBrush*>(&brush)) {
             std::string text = "tiles " + matrix(tiling->getTransform());
             if (tiling->getPatternColor())
@@ -172,6 +190,10 @@ protected:
             describeChildren(*tiling->getVisual(), text);
             return text + "}";
         }
+        if (const auto* masked = dynamic_cast<const DIZ::IDOMMaskedBrush*>(&brush))
+            return "masked " + pixels(*masked->getImageSource()) + " " + describe(*masked->getSubBrush());
+        if (const auto* image = dynamic_cast<const DIZ::IDOMImageBrush*>(&brush))
+            return "image " + pixels(*image->getImageSource());
         const auto* solid = dynamic_cast<const DIZ::IDOMSolidColorBrush*>(&brush);
         if (!solid) {
             const auto* placed = dynamic_cast<const DIZ::IDOMTransformableBrush*>(&brush);
@@ -213,7 +235,7 @@ protected:
         return text;
     }
 
-    static void describeNode(const DIZ::IDOMNode& node, std::string& text) {
+    void describeNode(const DIZ::IDOMNode& node, std::string& text) const {
         using namespace DIZ;
         if (const auto* path = dynamic_cast<const IDOMPathNode*>(&node)) {
             if (const auto mask = dynamicCast<IDOMSoftMaskBrush>(path->getOpacityMask())) {
