@@ -332,7 +332,8 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
     }
     case control::content_operator: {
         const auto& report = *static_cast<const COperatorReport*>(data);
-        if (report.name == int32_t(rip::ps_name_index("Do"_n)) && instance && report.value.is_object(rip::type_pdf_stream))
+        if (report.name == int32_t(rip::ps_name_index("Do"_n)) && instance &&
+            report.value.is_object(rip::type_pdf_stream))
             return instance->passthroughImage(*report.value.as<rip::pdf_stream>()) ? rip_status::handled
                                                                                    : rip_status::ok;
         return rip_status::ok;

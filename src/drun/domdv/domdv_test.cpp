@@ -92,7 +92,8 @@ TEST_F(DOMDeviceTest, takesColoursOfEverySpace) {
             drawPdf(std::string("/C cs ") + c.colour + " 0 0 9 9 re f",
                     {std::string("<</ColorSpace<</C ") + c.space + ">>>>",
                      "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>",
-                     "stream /FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]\n{ dup 0 exch 0 exch pop 0 }"});
+                     "stream /FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]/Filter/ASCIIHexDecode\n"
+                     "7B20706F70203020302030207D>"});
         EXPECT_EQ(page ? describe(*page) : m_messages,
                   std::string("clip R0,0 612,792 {fill ") + c.expected + " R0,0 9,9}")
             << c.space;
@@ -182,7 +183,8 @@ TEST_F(DOMDeviceTest, placesImages) {
         {"0.5 g 10 0 0 20 0 0 cm /S Do", "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm /M Do", "fill masked <80> image <aabbcc> [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm /E Do", "fill masked <0f> image <77> [10 0 0 -20 0 20] R0,0 1,1"},
-        {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI", "fill image <00ff> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI",
+         "fill image <00ff> [10 0 0 -20 0 20] R0,0 1,1"},
         {"0.5 g 10 0 0 20 0 0 cm BI /W 8 /H 1 /IM true /F /AHx ID F0> EI",
          "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
     };
@@ -191,6 +193,16 @@ TEST_F(DOMDeviceTest, placesImages) {
         EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
             << c.content;
     }
+}
+
+TEST_F(DOMDeviceTest, DISABLED_dumps) {
+    const char* path = std::getenv("DUMP");
+    FILE* f = fopen(path, "rb");
+    std::string pdf(1 << 24, 0);
+    pdf.resize(fread(pdf.data(), 1, pdf.size(), f));
+    fclose(f);
+    const shared_ptr<IDOMFixedPage> page = drawPdfFile(pdf);
+    printf("%s\n%s\n", m_messages.c_str(), page ? describe(*page).substr(0, 6000).c_str() : "no page");
 }
 
 } // namespace

@@ -74,8 +74,8 @@ CPdfObjectAccessor& CDomDevice::getPdfObjectAccessor() {
         rip::pdf_document* document = getPdfDocument();
         if (!document)
             throwError(errUndefined);
-        m_accessor = new CRCObjectSingle<CPdfObjectAccessor>(
-            m_factory, m_context, document, dynamicCast<IRAInputStream>(getHost().inputStream));
+        m_accessor = new CRCObjectSingle<CPdfObjectAccessor>(m_factory, m_context, document,
+                                                             dynamicCast<IRAInputStream>(getHost().inputStream));
     }
     return *m_accessor;
 }
@@ -240,9 +240,9 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
                                                                 : eMembershipAnyOn;
         const rip::ps_value expression = rip::ps_dict_get(dictionary, "VE"_n);
         const bool hasExpression = !(expression == rip::ps_no_value) && !expression.is_null();
-        return IOptionalContentDetails::create(
-            reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membership,
-            hasExpression ? reader.readExpression(expression, 0) : nullptr, getHost().optionalContent);
+        return IOptionalContentDetails::create(reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membership,
+                                               hasExpression ? reader.readExpression(expression, 0) : nullptr,
+                                               getHost().optionalContent);
     } catch (const IEDLError&) { // layers that the document doesn't list hide nothing
         return nullptr;
     }

@@ -327,7 +327,8 @@ ps_value CDomDevice::readStream(ps_value stream) const {
     rip::pdf_document* document = getPdfDocument();
     if (!document || !stream.is_object(rip::type_pdf_stream))
         throwError(errUndefined);
-    const ps_value data = rip::pdf_stream_read_string(m_context, document, stream.as<rip::pdf_stream>());
+    const ps_value data =
+        rip::pdf_stream_read_all(m_context, document, stream.as<rip::pdf_stream>(), 0, rip::attr_global);
     if (!rip::ps_is_string(data))
         throwError(errIO);
     return data;

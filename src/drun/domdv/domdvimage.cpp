@@ -80,10 +80,10 @@ void CDomDvImageHandler::addRow(const rip::image_record& image) {
 shared_ptr<IDOMImage> CDomDvImageHandler::makeImage(CPlane& plane, const shared_ptr<IDOMColorSpace>& space) const {
     IEDLClassFactory* factory = m_device.getClassFactory();
     const auto length = int64_t(plane.samples.size());
-    return IDOMPDFImage::create(factory, IInputStream::createFromMemory(factory, plane.samples.data(), length, true, false),
-                                {}, {}, space, plane.width, plane.height, uint8_t(plane.bits),
-                                &plane == &m_image ? m_decode : CEDLVector<float>(), {}, 0, false,
-                                uint64_t(m_device.getHost().objectStoreId));
+    return IDOMPDFImage::create(
+        factory, IInputStream::createFromMemory(factory, plane.samples.data(), length, true, false), {}, {}, space,
+        plane.width, plane.height, uint8_t(plane.bits), &plane == &m_image ? m_decode : CEDLVector<float>(), {}, 0,
+        false, uint64_t(m_device.getHost().objectStoreId));
 }
 
 shared_ptr<IDOMBrush> CDomDvImageHandler::finish(const shared_ptr<IDOMBrush>& currentBrush) {

@@ -32,10 +32,18 @@ constexpr Rect unitSquare{0, 0, 1, 1};
 
 eDOMImageType getFilterKind(ps_value name) {
     static constexpr std::pair<ps_value, eDOMImageType> kinds[] = {
-        {"DCTDecode"_n, eImageJPEG},         {"JBIG2Decode"_n, eImageJBIG2},   {"JPXDecode"_n, eImageJPX},
-        {"CCITTFaxDecode"_n, eImageCCITT},   {"FlateDecode"_n, eImageFlate},   {"LZWDecode"_n, eImageLZW},
-        {"RunLengthDecode"_n, eImageRunLength}, {"DCT"_n, eImageJPEG},         {"CCF"_n, eImageCCITT},
-        {"Fl"_n, eImageFlate},               {"LZW"_n, eImageLZW},             {"RL"_n, eImageRunLength},
+        {"DCTDecode"_n, eImageJPEG},
+        {"JBIG2Decode"_n, eImageJBIG2},
+        {"JPXDecode"_n, eImageJPX},
+        {"CCITTFaxDecode"_n, eImageCCITT},
+        {"FlateDecode"_n, eImageFlate},
+        {"LZWDecode"_n, eImageLZW},
+        {"RunLengthDecode"_n, eImageRunLength},
+        {"DCT"_n, eImageJPEG},
+        {"CCF"_n, eImageCCITT},
+        {"Fl"_n, eImageFlate},
+        {"LZW"_n, eImageLZW},
+        {"RL"_n, eImageRunLength},
     };
     for (const auto& [filter, kind] : kinds)
         if (filter == name)
@@ -74,7 +82,8 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
     while (first > 0 && getFilterKind(names[first - 1]) != eImageNone)
         --first;
     // The data is asked for by the name of the first filter that is to stay.
-    while (first < names.size() && std::find(names.begin(), names.end(), names[first]) != names.begin() + int64_t(first))
+    while (first < names.size() &&
+           std::find(names.begin(), names.end(), names[first]) != names.begin() + int64_t(first))
         ++first;
 
     CFilters result;
@@ -95,8 +104,8 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
         result.kinds.push_back(kind);
         switch (kind) {
         case eImageJPEG:
-            result.params.push_back(new CRCObjectSingle<IDOMPDFImage::DCTParams>(uint32_t(
-                getInt(params, "ColorTransform"_n, space && space->getNumComponents() == 3))));
+            result.params.push_back(new CRCObjectSingle<IDOMPDFImage::DCTParams>(
+                uint32_t(getInt(params, "ColorTransform"_n, space && space->getNumComponents() == 3))));
             break;
         case eImageJBIG2: {
             const ps_holder globals(ctx, params ? m_device.getEntry(params, "JBIG2Globals"_n) : rip::ps_null);
@@ -232,8 +241,8 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
 
     // A plain JPEG file is one to everybody. Those that say something else about their colours aren't.
     CImage result{nullptr, {0, 0, double(width), double(height)}};
-    const bool plainDecode = decode.empty() || decode == CEDLVector<float>{0, 1} ||
-                             decode == CEDLVector<float>{0, 1, 0, 1, 0, 1};
+    const bool plainDecode =
+        decode.empty() || decode == CEDLVector<float>{0, 1} || decode == CEDLVector<float>{0, 1, 0, 1, 0, 1};
     if (filters.kinds.size() == 1 && filters.kinds[0] == eImageJPEG && n != 4 && plainDecode && keys.empty() &&
         !invertsLater &&
         static_cast<const IDOMPDFImage::DCTParams&>(*filters.params[0]).colorTransform == uint32_t(n == 3)) {
@@ -264,12 +273,21 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
 
 // What the page model has no place for travels along.
 shared_ptr<IPDFObject> CPassthroughImage::getExtraKeys(const rip::ps_dict& dictionary) {
-    static constexpr std::string_view known[] = {
-        "Type",       "Subtype",     "Width",      "Height",      "ColorSpace",   "BitsPerComponent", "Intent",
-        "ImageMask",  "Mask",        "Decode",     "Interpolate", "Alternates",   "SMask",            "SMaskInData",
-        "Name",       "StructParent", "Matte",     "OC",          "Length",       "Filter",           "DecodeParms",
-        "F",          "FFilter",     "FDecodeParms", "DL",        "DataSource",   "JPXVals",          "ImageMatrix",
-        "ImageType"};
+    static constexpr std::string_view known[] = {"Type",        "Subtype",
+                                                 "Width",       "Height",
+                                                 "ColorSpace",  "BitsPerComponent",
+                                                 "Intent",      "ImageMask",
+                                                 "Mask",        "Decode",
+                                                 "Interpolate", "Alternates",
+                                                 "SMask",       "SMaskInData",
+                                                 "Name",        "StructParent",
+                                                 "Matte",       "OC",
+                                                 "Length",      "Filter",
+                                                 "DecodeParms", "F",
+                                                 "FFilter",     "FDecodeParms",
+                                                 "DL",          "DataSource",
+                                                 "JPXVals",     "ImageMatrix",
+                                                 "ImageType"};
     shared_ptr<IPDFDictionary> extra;
     CPdfObjectAccessor& accessor = m_device.getPdfObjectAccessor();
     for (const rip::dict_entry& entry : dictionary) {
@@ -329,8 +347,8 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     CImage base = getImage(stream, stencil, false);
     const shared_ptr<IPDFObject> baseExtra = getExtraKeys(dictionary);
     const auto* pdfImage = dynamic_cast<const IDOMPDFImage*>(base.image.get());
-    const bool hasSoftMask = !stencil && rip::pdf_is_stream(softMask.get()) &&
-                             !(pdfImage && pdfImage->getSMaskInData() != 0);
+    const bool hasSoftMask =
+        !stencil && rip::pdf_is_stream(softMask.get()) && !(pdfImage && pdfImage->getSMaskInData() != 0);
     if (!isAlternate)
         m_hasSoftMask = hasSoftMask;
 
@@ -338,8 +356,9 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     if (stencil) {
         if (!m_currentBrush)
             throwError(errUndefined);
-        brush = IDOMMaskedBrush::create(factory, base.image, m_currentBrush->getInverseTransformedBrush(factory, matrix),
-                                        base.viewbox, unitSquare, Matrix(), 1, {}, nullptr, baseExtra);
+        brush =
+            IDOMMaskedBrush::create(factory, base.image, m_currentBrush->getInverseTransformedBrush(factory, matrix),
+                                    base.viewbox, unitSquare, Matrix(), 1, {}, nullptr, baseExtra);
     } else if (hasSoftMask) {
         const auto& maskStream = *softMask.get().as<rip::pdf_stream>();
         const CImage image = getImage(maskStream, false, true);
@@ -354,19 +373,19 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
                 IDOMImageMatteRemoverFilter::create(factory, IDOMColor::createFromVector(factory, space, 1, values),
                                                     image.image));
         }
-        brush = IDOMMaskedBrush::create(
-            factory, image.image,
-            IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(), 1, eTileNone, {}, nullptr,
-                                   baseExtra),
-            image.viewbox, unitSquare, Matrix(), 1, {}, nullptr, getExtraKeys(*maskStream.dictionary));
+        brush = IDOMMaskedBrush::create(factory, image.image,
+                                        IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(),
+                                                               1, eTileNone, {}, nullptr, baseExtra),
+                                        image.viewbox, unitSquare, Matrix(), 1, {}, nullptr,
+                                        getExtraKeys(*maskStream.dictionary));
     } else if (rip::pdf_is_stream(mask.get())) {
         const auto& maskStream = *mask.get().as<rip::pdf_stream>();
         const CImage image = getImage(maskStream, true, false);
-        brush = IDOMMaskedBrush::create(
-            factory, image.image,
-            IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(), 1, eTileNone, {}, nullptr,
-                                   baseExtra),
-            image.viewbox, unitSquare, Matrix(), 1, {}, nullptr, getExtraKeys(*maskStream.dictionary));
+        brush = IDOMMaskedBrush::create(factory, image.image,
+                                        IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(),
+                                                               1, eTileNone, {}, nullptr, baseExtra),
+                                        image.viewbox, unitSquare, Matrix(), 1, {}, nullptr,
+                                        getExtraKeys(*maskStream.dictionary));
     } else {
         brush = IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(), 1, eTileNone, {},
                                        nullptr, baseExtra);
@@ -394,7 +413,8 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
     CPassthroughImage image(*m_device, m_brush);
     const shared_ptr<IDOMImageBrush> brush = image.makeBrush(stream, matrix);
     const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));
-    placeImage(brush, matrix, image.hasSoftMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
+    placeImage(brush, matrix, image.hasSoftMask(),
+               intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
     return true;
 }
 

@@ -109,7 +109,9 @@ protected:
     }
 
     shared_ptr<DIZ::IDOMFixedPage> drawPdf(const std::string& content, const std::vector<std::string>& objects = {}) {
-        const std::string pdf = makePdf(content, objects);
+        return drawPdfFile(makePdf(content, objects));
+    }
+    shared_ptr<DIZ::IDOMFixedPage> drawPdfFile(const std::string& pdf) {
         std::string program = "(%ram%in.pdf) (w) file dup <";
         static const char digits[] = "0123456789abcdef";
         for (const char c : pdf) {
@@ -119,8 +121,8 @@ protected:
         m_messages.clear();
         m_host.page.reset();
         m_host.failure = nullptr;
-        m_host.inputStream = DIZ::IInputStream::createFromMemory(m_root.get(), pdf.data(), int64_t(pdf.size()), true,
-                                                                 false);
+        m_host.inputStream =
+            DIZ::IInputStream::createFromMemory(m_root.get(), pdf.data(), int64_t(pdf.size()), true, false);
         m_host.pageObjectNumber = 3;
         m_host.pageGeneration = 0;
         run(program + "> writestring closefile\n"
