@@ -175,6 +175,54 @@ TEST_F(BandPages, TilingPatterns) {
         }
 }
 
+// Shadings of each type: some pixels, and the same page in bands.
+TEST_F(BandPages, Shadings) {
+    constexpr int none = 255;
+    struct {
+        const char* shading;
+        struct {
+            int x, y, level; // y from the top
+        } pixels[4];
+    } cases[] = {
+        {"/ShadingType 1 /Matrix [100 0 0 100 20 50] /Function << /FunctionType 0 /Domain [0 1 0 1] /Range [0 1] /Size "
+         "[2 2] "
+         "/BitsPerSample 8 /DataSource <00 FF 00 FF> >>",
+         {{10, 100, none}, {21, 100, 4}, {70, 100, 129}, {70, 170, none}}},
+        {"/ShadingType 2 /Coords [20 0 120 0] /Function f",
+         {{10, 100, none}, {21, 5, 4}, {70, 200, 129}, {125, 100, none}}},
+        {"/ShadingType 2 /Coords [20 0 120 0] /Function f /Extend [true true]",
+         {{10, 100, 0}, {21, 5, 4}, {70, 200, 129}, {119, 100, 254}}},
+        {"/ShadingType 2 /Coords [0 11 0 211] /Function f",
+         {{10, 0, 254}, {100, 100, 127}, {3, 198, 2}, {3, 201, none}}},
+        {"/ShadingType 3 /Coords [75 111 20 75 111 70] /Function f",
+         {{75, 100, none}, {97, 99, 10}, {120, 99, 128}, {147, 99, none}}},
+        {"/ShadingType 3 /Coords [75 111 0 75 111 70] /Function f /Extend [true false]",
+         {{75, 99, 3}, {110, 99, 129}, {40, 99, 126}, {3, 3, none}}},
+        {"/ShadingType 4 /DataSource [0 10 11 0 0 140 11 1 0 10 201 0 1 140 201 1]",
+         {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
+        {"/ShadingType 5 /VerticesPerRow 2 /DataSource [10 11 0 140 11 1 10 201 0 140 201 1]",
+         {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
+        {"/ShadingType 6 /Function f /DataSource [0 10 11 10 81 10 141 10 201 60 201 100 201 140 201 140 141 140 81 "
+         "140 11 100 "
+         "11 60 11 0 0 1 1]",
+         {{5, 100, none}, {10, 195, 1}, {75, 100, 124}, {138, 12, 253}}},
+        {"/ShadingType 4 /BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8 /Decode [0 255 0 255 0 1] "
+         "/DataSource <000A0B00 008C0BFF 000AC900 018CC9FF>",
+         {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
+    };
+    for (const auto& c : cases) {
+        const std::string program =
+            std::string("/f << /FunctionType 2 /Domain [0 1] /N 1 >> def /Pattern setcolorspace "
+                        "<< /PatternType 2 /Shading << /ColorSpace /DeviceGray ") +
+            c.shading + " >> >> matrix makepattern setcolor clippath fill";
+        const Pixels plain = page("filepage", "", program);
+        for (const auto& p : c.pixels)
+            EXPECT_NEAR(plain[static_cast<size_t>(p.y * width + p.x)], p.level, p.level == none ? 0 : 3)
+                << p.x << ", " << p.y << ": " << c.shading;
+        EXPECT_EQ(page("fileband", ";bandsize=1600", program), plain) << c.shading;
+    }
+}
+
 // The text with which a host asks for a page in its own memory.
 TEST_F(BandPages, PlanesInTheHostsMemory) {
     constexpr int w = 1240, h = 512;

@@ -40,4 +40,8 @@ public:
     virtual bool getNoHinting() const = 0;
 };
 
+// XPS's obfuscation of embedded fonts, by the GUID in the part's name; the same operation takes it off again. A name
+// without a GUID changes nothing.
+void obfuscateXPSFontHeader(uint8_t header[32], const CEDLString& partName);
+
 } // namespace DIZ

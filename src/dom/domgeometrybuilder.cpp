@@ -5,9 +5,9 @@
 #include "dom/domregister.h"
 
 #include "controller/edlerror.h"
+#include "controller/numbertext.h"
 
-#include <clocale>
-#include <cstdlib>
+#include <cstring>
 
 namespace DIZ {
 
@@ -194,11 +194,10 @@ private:
             ++m_next;
     }
     double readNumber() {
-        static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
         if (*m_next == 11 || *m_next == 12)
             throwBadText();
         char* end;
-        double value = strtod_l(m_next, &end, plain);
+        double value = dizStrtod(m_next, &end);
         if (end == m_next)
             throwError(errBadPath, "Failed to convert coordinate");
         m_next = end;

@@ -9,7 +9,4 @@ namespace DIZ {
 Matrix getGlyphMatrix(const IDOMGlyph::Data& glyph, const Point& pen, double emSize, bool sideways,
                       uint32_t styleSimulations);
 
-// By the font library; null when it has none.
-shared_ptr<IDOMFont> findFontByName(IEDLClassFactory* factory, const CEDLString& name);
-
 } // namespace DIZ

@@ -1,6 +1,7 @@
 #include "dom/domregister.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libfont/fontlibrary.h"
 #include "dom/domclassid.h"
 
 namespace DIZ {
@@ -65,6 +66,7 @@ void registerDOMClasses(IEDLClassFactory& factory) {
     for (const CClassID& id : singletons)
         factory.registerSingleton(id);
     registerColorManager(factory);
+    registerFontLibrary(factory);
 }
 
 bool registerDOMClasses(IEDLMetaFactory* metaFactory) {

@@ -111,8 +111,6 @@ public:
     // needed: there are codes that format 4 can't carry.
     static bool buildFormat12Subtable(const std::map<uint32_t, uint16_t>& glyphs, CEDLBuffer& bytes, int32_t order,
                                       bool& needed);
-    void getUnicodeRanges(uint32_t ranges[4]) const;
-    void getCodePageRanges(uint32_t ranges[2]) const;
 
 private:
     CEDLBuffer m_bytes;

@@ -1,16 +1,20 @@
 // Pages of the page model, drawn through the engine into memory.
 #include "drunvexa/drunrender.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "dom/dombrush.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domgeometry.h"
+#include "dom/domiccprofile.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "drunvexa/documentobjects.h"
 
 #include <gtest/gtest.h>
+
+#include <cmath>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -37,8 +41,9 @@ protected:
         }
         return text;
     }
-    std::vector<std::string> render(const shared_ptr<IDOMColorSpace>& space, const Rect& rect, uint32_t width,
-                                    uint32_t height) {
+    // One plane after another.
+    std::vector<uint8_t> renderPixels(const shared_ptr<IDOMColorSpace>& space, const Rect& rect, uint32_t width,
+                                      uint32_t height) {
         CRenderParameters parameters;
         parameters.colorSpace = space;
         parameters.rectangle = rect;
@@ -51,9 +56,14 @@ protected:
         if (!renderer)
             renderer = IDrunRenderer::create(root);
         renderer->renderToFrameBuffers(page, parameters, planes);
+        return pixels;
+    }
+    std::vector<std::string> render(const shared_ptr<IDOMColorSpace>& space, const Rect& rect, uint32_t width,
+                                    uint32_t height) {
+        const std::vector<uint8_t> pixels = renderPixels(space, rect, width, height);
         std::vector<std::string> pictures;
-        for (const CFrameBufferInfo& plane : planes)
-            pictures.push_back(picture(plane.buffer, width, height));
+        for (size_t at = 0; at < pixels.size(); at += size_t(width) * height)
+            pictures.push_back(picture(&pixels[at], width, height));
         return pictures;
     }
 
@@ -79,6 +89,67 @@ TEST_F(Renderer, inksStayInks) {
     fill({0, 0, 2, 6}, cmyk, {0, 1, 0, 0.4f});
     const std::vector<std::string> planes = render(cmyk, {0, 0, 4, 1}, 4, 1);
     EXPECT_EQ(planes, (std::vector<std::string>{"0000\n", "5500\n", "0000\n", "2200\n"}));
+}
+
+TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory),
+                                     rgb = IDOMColorSpaceDeviceRGB::create(factory),
+                                     cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    const shared_ptr<IDOMColorSpace> calibrated = IDOMColorSpaceICCBased::create(
+        factory, manager->createCalRGBProfile({0.9505, 1, 1.089}, {1.8, 1.8, 1.8}, {}, {}));
+    const shared_ptr<IDOMColorSpace> scrgb = IDOMColorSpaceICCBased::create(factory, manager->getScRGBProfile());
+    const shared_ptr<IDOMColorSpace> lab =
+        IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -100, 100, -100, 100);
+    const struct {
+        shared_ptr<IDOMColorSpace> space;
+        std::vector<float> values;
+    } colours[] = {
+        {gray, {0}},
+        {gray, {0.5f}},
+        {gray, {1}},
+        {rgb, {1, 0, 0}},
+        {rgb, {0.2f, 0.6f, 0.8f}},
+        {rgb, {1, 1, 1}},
+        {cmyk, {0, 0, 0, 0}},
+        {cmyk, {1, 0, 0, 0}},
+        {cmyk, {0.1f, 0.5f, 0.9f, 0.2f}},
+        {scrgb, {0.2f, 0.4f, 0.1f}},
+        {calibrated, {0.3f, 0.5f, 0.7f}},
+        {lab, {60, 30, -40}},
+        {lab, {20, -10, 5}},
+    };
+    for (const auto& target : {gray, rgb, cmyk})
+        for (size_t i = 0; i < std::size(colours); ++i) {
+            const auto& colour = colours[i];
+            page = IDOMFixedPage::create(root.get(), 12, 6);
+            fill({0, 0, 12, 6}, colour.space, colour.values);
+            std::vector<float> expected(target->getNumComponents());
+            manager->convertColors(1, false, colour.space, target, colour.space->getRenderingIntent(), eBPCDefault,
+                                   colour.values.data(), expected.data());
+            std::string told, seen;
+            bool near = true;
+            const std::vector<uint8_t> pixels = renderPixels(target, {0, 0, 12, 6}, 2, 1);
+            for (size_t k = 0; k < expected.size(); ++k) {
+                const int e = int(std::lround(expected[k] * 255)), p = pixels[2 * k];
+                told += std::to_string(e) + " ";
+                seen += std::to_string(p) + " ";
+                near &= std::abs(e - p) <= 1;
+            }
+            EXPECT_TRUE(near) << "colour " << i << " in " << expected.size() << " components: " << told << "/ " << seen;
+        }
+}
+
+TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
+    const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());
+    fill({0, 0, 12, 6}, IDOMColorSpaceDeviceGray::create(root.get()), {0.2f});
+    manager->setConvertGrayToBlack(true);
+    EXPECT_EQ(render(cmyk, {0, 0, 12, 6}, 1, 1), (std::vector<std::string>{"0\n", "0\n", "0\n", "4\n"}));
+    manager->setConvertGrayToBlack(false);
+    renderer = nullptr; // it asks when it starts
+    EXPECT_GT(renderPixels(cmyk, {0, 0, 12, 6}, 1, 1)[0], 100);
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

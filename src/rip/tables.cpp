@@ -2,7 +2,9 @@
 #include "rip/tables.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
+#include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/operators.h"
@@ -100,6 +102,9 @@ const dev_class* const device_classes[] = {
     &pagefront_device,
     &plates_device,
     &pdf_optional_content_device,
+    &colour_manager_device,
+    &sample_converter_device,
+    &sample_reducer_device,
     nullptr,
 };
 

@@ -55,7 +55,7 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
     state().rendering_intent = intents[intent];
     if (std::exchange(m_page.blackPointCompensation, compensation) != compensation) {
         ps_value mode = modes[compensation];
-        check(dev_control(m_ctx, control::black_point_mode, &mode));
+        check(dev_control(m_ctx, control::black_point_mode, &mode, sizeof mode));
     }
 }
 

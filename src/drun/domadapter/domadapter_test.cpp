@@ -1,6 +1,7 @@
 // Pages of the page model, drawn through a whole engine instance.
 #include "dom/dombrush.h"
 #include "dom/domcanvas.h"
+#include "dom/domclassid.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domdevicen.h"
@@ -8,16 +9,22 @@
 #include "dom/domfunction.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
+#include "dom/dommaskedbrush.h"
+#include "common/libpack/imagecodec.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "dom/domtest.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drunvexa/contentdetails.h"
 #include "drunvexa/pdfobject.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/romfs.h"
 
+#include <algorithm>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -170,6 +177,49 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     square(3, spaces[1], 0);
     square(4, spaces[1], 1);
     EXPECT_EQ(draw(page), ".r.rb...\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsImages) {
+    const auto image = [&](const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height, uint8_t bits,
+                           eExtraChannelType extra, std::vector<uint8_t> data) -> shared_ptr<IDOMImage> {
+        IDOMTrivialImage::Data record;
+        record.space = space;
+        record.width = static_cast<uint16_t>(width);
+        record.height = static_cast<uint16_t>(height);
+        record.bitsPerComponent = bits;
+        record.rowBytes = static_cast<uint32_t>(data.size() / height);
+        record.samples.resize(data.size());
+        std::copy(data.begin(), data.end(), record.samples.begin());
+        record.extraChannelType = extra;
+        return createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &record);
+    };
+    const auto place = [&](const shared_ptr<IDOMBrush>& brush, const char* shape) {
+        return IDOMPathNode::create(factory, path(shape), brush);
+    };
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    const shared_ptr<IDOMColorSpace> rgbSpace = IDOMColorSpaceDeviceRGB::create(factory),
+                                     gray = IDOMColorSpaceDeviceGray::create(factory);
+    const auto flag = image(rgbSpace, 2, 2, 8, eECNone, {255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0});
+    page->appendChild(place(IDOMImageBrush::create(factory, flag, Rect{0, 0, 2, 2}, Rect{0, 0, 4, 4}),
+                            "M 0,0 L 4,0 4,3 0,3 Z")); // cuts the last row
+    // Through its own mask, and a stencil in one colour.
+    const auto holes = image(gray, 4, 1, 8, eECMask, {0, 255, 0, 0, 0, 0, 0, 255});
+    page->appendChild(
+        place(IDOMImageBrush::create(factory, holes, Rect{0, 0, 4, 1}, Rect{6, 0, 4, 1}), "M 6,0 L 10,0 10,1 6,1 Z"));
+    const auto stencil = image(gray, 8, 1, 1, eECNone, {0xA5});
+    page->appendChild(place(IDOMMaskedBrush::create(factory, stencil, rgb(0, 0, 1), Rect{0, 0, 8, 1}, Rect{4, 2, 8, 1}),
+                            "M 0,0 L 12,0 12,6 0,6 Z"));
+    const auto indexed = image(IDOMColorSpaceIndexed::createFromTable(factory, rgbSpace, {255, 0, 0, 0, 0, 255}), 8, 1,
+                               1, eECNone, {0x0F});
+    page->appendChild(
+        place(IDOMImageBrush::create(factory, indexed, Rect{0, 0, 8, 1}, Rect{0, 5, 8, 1}), "M 0,5 L 12,5 12,6 0,6 Z"));
+    EXPECT_EQ(draw(page), "rrgg..#..#..\n"
+                          "rrgg........\n"
+                          "bb##b.b..b.b\n"
+                          "............\n"
+                          "............\n"
+                          "rrrrbbbb....\n");
     EXPECT_EQ(m_messages, "");
 }
 

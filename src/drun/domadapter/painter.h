@@ -38,6 +38,8 @@ private:
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds);
 
+    CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management); // imagepainter.cpp
+
     // ----- transparency (transparency.cpp)
     void sendTransparency(bool force = false);
     void resetTransparency();

@@ -1,6 +1,7 @@
 // Path nodes: fills and strokes.
 #include "dom/dombrush.h"
 #include "dom/domgeometry.h"
+#include "dom/domimagebrush.h"
 #include "dom/dompath.h"
 
 #include "common/libstroker/stroker.h"
@@ -122,6 +123,23 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
+    if (const int32_t type = brush.getBrushType(); type == eImageBrush || type == eMaskedBrush)
+        if (auto& image = static_cast<IDOMImageBrush&>(brush); image.getTileMode() == eTileNone) {
+            const bool cuts = clipChanges(*outline);
+            if (cuts) {
+                check(gs_push(m_ctx));
+                clip(outline, geometry.getFillRule());
+            }
+            const tr_params outside = m_page.transparency;
+            m_page.transparency.fill_alpha *= brush.getOpacity();
+            setOverprint(path.getFillOverprint(), path.getOverprintMode());
+            if (!clipIsEmpty())
+                co_await paintImage(image, colorManagementOf(path));
+            m_page.transparency = outside;
+            if (cuts)
+                co_await engine(gs_pop(m_ctx));
+            co_return;
+        }
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)

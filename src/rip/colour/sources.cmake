@@ -1,9 +1,20 @@
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(LCMS2 REQUIRED IMPORTED_TARGET GLOBAL lcms2)
+
 rip_folder(colour
   SOURCES
+    blend.cpp
+    cie.cpp
+    cms.cpp
+    cmssetup.cpp
     colour.cpp
+    colourmanager.cpp
     colourops.cpp
     halftone.cpp
     planes.cpp
+    procedures.cpp
+    profiles.cpp
+    sampleconverter.cpp
     screens.cpp
     transfer.cpp
     values.cpp
@@ -11,4 +22,5 @@ rip_folder(colour
     planes_test.cpp
     screens_test.cpp
   LIBS
+    PkgConfig::LCMS2
 )

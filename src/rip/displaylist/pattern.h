@@ -45,7 +45,7 @@ struct shading_record {
     colour_record colour;                    // worked on
     colour_record start_colour;              // unchanged
     colour_record base_colour;               // of an Indexed space
-    std::vector<float_scale> ranges;         // minimum and width: of the components, then of the functions' outputs
+    std::vector<float_scale> ranges;         // minimum and width of each component
     shading_data* data;                      // owned
 };
 

@@ -127,6 +127,7 @@ bool face_program::draw(rip_context*, uint32_t glyph, outline_builder& out, devi
     return drawn;
 }
 
+std::span<const uint8_t> face_program::data() const { return s->data; }
 float face_program::advance(uint32_t glyph) {
     return s->load(glyph) ? static_cast<float>(s->face->glyph->metrics.horiAdvance) : -1;
 }

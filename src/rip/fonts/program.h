@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -66,7 +67,8 @@ public:
 
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override;
 
-    float advance(uint32_t glyph); // in units; -1 when there is no such glyph
+    std::span<const uint8_t> data() const; // the font file; of OpenType fonts opened by CID: their CFF table
+    float advance(uint32_t glyph);         // in units; -1 when there is no such glyph
     uint32_t glyph_count() const;
     uint32_t glyph_named(std::string_view name); // 0: none
     std::string_view glyph_name(uint32_t glyph); // until the next call; empty: it has none

@@ -7,6 +7,7 @@
 #include "rip/graphics/matrix.h"
 #include "rip/kernel/value.h"
 
+#include <cstddef>
 #include <cstdint>
 
 namespace rip {
@@ -83,6 +84,33 @@ rip_status image_merge_decide(rip_context* ctx, image_record* image, dev_node* n
 // An image or imagemask dictionary of the PDF reader, or (null) the operands. `colour` replaces the current colour.
 // Answers `again`: the pump that reads and delivers the rows was pushed.
 rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled);
+
+// Sample number `index` of a row whose samples have 1, 2, 4, 8, 12 or 16 bits, the highest first.
+inline uint32_t image_sample(const uint8_t* data, size_t index, int32_t bits) {
+    switch (bits) {
+    case 8:
+        return data[index];
+    case 16:
+        return static_cast<uint32_t>(data[2 * index] << 8 | data[2 * index + 1]);
+    case 12: {
+        const uint8_t* p = data + index / 2 * 3;
+        return static_cast<uint32_t>(index % 2 ? (p[1] & 15) << 8 | p[2] : p[0] << 4 | p[1] >> 4);
+    }
+    default: {
+        const size_t bit = index * static_cast<size_t>(bits);
+        return static_cast<uint32_t>(data[bit / 8] >> (8 - bits - static_cast<int32_t>(bit % 8)) & ((1 << bits) - 1));
+    }
+    }
+}
+
+// From samples to device space. Edges that nearly lie on a pixel's are moved there.
+void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t height);
+// The columns and rows of such a grid that the clip shows, and some around them.
+struct image_window {
+    int32_t x0, x1, y0, y1;
+};
+image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int32_t width, int32_t height,
+                                int32_t margin);
 
 // Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
 // removal. `again` when procedures have to run first; the record must stay where it is until then.

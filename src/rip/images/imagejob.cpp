@@ -114,28 +114,6 @@ ps_value image_job::read(bool& ended) {
 
 // ----- samples
 
-namespace {
-
-// The sample at a bit position that is a multiple of its width.
-uint32_t sample_at(const uint8_t* data, size_t index, int32_t bits) {
-    switch (bits) {
-    case 8:
-        return data[index];
-    case 16:
-        return static_cast<uint32_t>(data[2 * index] << 8 | data[2 * index + 1]);
-    case 12: {
-        const uint8_t* p = data + index / 2 * 3;
-        return static_cast<uint32_t>(index % 2 ? (p[1] & 15) << 8 | p[2] : p[0] << 4 | p[1] >> 4);
-    }
-    default: {
-        const size_t bit = index * static_cast<size_t>(bits);
-        return static_cast<uint32_t>(data[bit / 8] >> (8 - bits - static_cast<int32_t>(bit % 8)) & ((1 << bits) - 1));
-    }
-    }
-}
-
-} // namespace
-
 // Samples of one component: every `step`-th from first_sample on, into every out_step-th place.
 void image_job::unpack(const uint8_t* data, size_t component, size_t step, size_t first_sample, size_t count,
                        uint8_t* out, size_t out_step) const {
@@ -147,19 +125,19 @@ void image_job::unpack(const uint8_t* data, size_t component, size_t step, size_
             const uint8_t off = table[0], on = table[1];
             size_t i = 0;
             for (; i < count && (first_sample + i) % 8; ++i)
-                out[i] = table[sample_at(data, first_sample + i, 1)];
+                out[i] = table[image_sample(data, first_sample + i, 1)];
             for (const uint8_t* p = data + (first_sample + i) / 8; i + 8 <= count; i += 8, ++p)
                 for (size_t bit = 0; bit < 8; ++bit)
                     out[i + bit] = *p & 0x80 >> bit ? on : off;
             for (; i < count; ++i)
-                out[i] = table[sample_at(data, first_sample + i, 1)];
+                out[i] = table[image_sample(data, first_sample + i, 1)];
             return;
         }
         [[fallthrough]];
     case 2:
     case 4:
         for (size_t i = 0; i < count; ++i)
-            out[i * out_step] = table[sample_at(data, first_sample + i * step, image.bits)];
+            out[i * out_step] = table[image_sample(data, first_sample + i * step, image.bits)];
         return;
     case 8:
         data += first_sample;
@@ -171,7 +149,7 @@ void image_job::unpack(const uint8_t* data, size_t component, size_t step, size_
         const float most = image.bits == 12 ? 4095 : 65535;
         const bool index = colour.flags & cspace_indexed;
         for (size_t i = 0; i < count; ++i) {
-            const uint32_t v = sample_at(data, first_sample + i * step, image.bits);
+            const uint32_t v = image_sample(data, first_sample + i * step, image.bits);
             if (c.plain && (image.bits == 16 || index)) {
                 wide[i * out_step] = static_cast<uint16_t>(v);
                 continue;
@@ -227,7 +205,7 @@ void image_job::take_mask_samples(const uint8_t* data) {
     const size_t step = components.size() + 1;
     mask_bits.assign((static_cast<size_t>(record.mask_width0) + 7) / 8 + 4, 0);
     for (int32_t i = 0; i < record.mask_width0; ++i) {
-        const bool zero = !sample_at(data, static_cast<size_t>(first_column + i) * step, image.bits);
+        const bool zero = !image_sample(data, static_cast<size_t>(first_column + i) * step, image.bits);
         if (zero == mask_paints_zeros)
             mask_bits[static_cast<size_t>(i) / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
     }
@@ -242,8 +220,8 @@ void image_job::make_key_mask(const uint8_t* data) {
         const auto column = static_cast<size_t>(first_column + i);
         for (size_t c = 0; c < n; ++c) {
             const auto v = static_cast<int32_t>(image.multiple_sources
-                                                    ? sample_at(sources[before + c].data.data(), column, image.bits)
-                                                    : sample_at(data, column * n + c, image.bits));
+                                                    ? image_sample(sources[before + c].data.data(), column, image.bits)
+                                                    : image_sample(data, column * n + c, image.bits));
             if (v < key_low[c] || v > key_high[c]) {
                 mask_bits[static_cast<size_t>(i) / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
                 break;

@@ -15,6 +15,58 @@
 #include <utility>
 
 namespace rip {
+
+// ----- geometry
+
+static void snap(float& scale, int32_t n) {
+    const float length = std::abs(scale * static_cast<float>(n));
+    if (std::trunc(length + 0.05F) != std::trunc(length))
+        scale = std::round(scale * static_cast<float>(n)) / static_cast<float>(n);
+}
+
+void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t height) {
+    rip_matrix& m = image.matrix;
+    image.orientation = image_orientation::general;
+    if (m.b == 0 && m.c == 0) {
+        snap(m.a, width);
+        snap(m.d, height);
+        image.orientation = image_orientation::rows;
+    } else if (m.a == 0 && m.d == 0) {
+        snap(m.b, width);
+        snap(m.c, height);
+        image.orientation = image_orientation::columns;
+    }
+    rip_matrix placed = m;
+    image.outline = path_make_device_rect_snap(ctx, placed, 0, 0, width, height);
+}
+
+image_window image_visible_part(rip_context* ctx, const rip_matrix& m, int32_t width, int32_t height, int32_t margin) {
+    const image_window all{0, width, 0, height};
+    rip_path* clip = ctx->gs->clip;
+    if (!clip || !(ctx->gs->device_chain->flags & dev_culls) || m.a * m.d - m.b * m.c == 0)
+        return all;
+    path_stroke_outline(ctx, clip);
+    const device_box& box = clip->box;
+    rip_matrix inverse;
+    mtx_invert(inverse, m);
+    float x0 = INFINITY, x1 = -INFINITY, y0 = INFINITY, y1 = -INFINITY;
+    for (float x : {box.x0, box.x1})
+        for (float y : {box.y0, box.y1}) {
+            const float u = x * inverse.a + y * inverse.c + inverse.tx, v = x * inverse.b + y * inverse.d + inverse.ty;
+            x0 = std::min(x0, u), x1 = std::max(x1, u), y0 = std::min(y0, v), y1 = std::max(y1, v);
+        }
+    const auto w = static_cast<float>(width), h = static_cast<float>(height);
+    if (x1 < 0 || x0 > w || y1 < 0 || y0 > h)
+        return {};
+    const auto low = [margin](float v, float most) {
+        return std::max(static_cast<int32_t>(std::clamp(v, 0.0F, most)) - margin, 0);
+    };
+    const auto high = [margin](float v, int32_t size) {
+        return std::min(static_cast<int32_t>(std::ceil(std::clamp(v, 0.0F, static_cast<float>(size)))) + margin, size);
+    };
+    return {low(x0, w), high(x1, width), low(y0, h), high(y1, height)};
+}
+
 namespace {
 
 enum image_variant { variant_image, variant_mask, variant_colour };
@@ -383,31 +435,14 @@ rip_status image_reader::check_sizes() const {
     return std::ranges::find(widths, bits) == std::end(widths) ? rip_status::rangecheck : rip_status::ok;
 }
 
-// Edges that miss a device pixel's by less than a twentieth are moved there.
-void snap(float& scale, int32_t n) {
-    const float length = std::abs(scale * static_cast<float>(n));
-    if (std::trunc(length + 0.05F) != std::trunc(length))
-        scale = std::round(scale * static_cast<float>(n)) / static_cast<float>(n);
-}
-
 rip_status image_reader::place() {
     const image_params& params = stencil ? job->mask : job->image;
     image_record& r = job->record;
     mtx_concat_inverse_left(r.matrix, params.image_matrix, ctx->gs->ctm);
-    rip_matrix& m = r.matrix;
-    if (m.b == 0 && m.c == 0) {
-        snap(m.a, params.width);
-        snap(m.d, params.height);
-        r.orientation = image_orientation::rows;
-    } else if (m.a == 0 && m.d == 0) {
-        snap(m.b, params.width);
-        snap(m.c, params.height);
-        r.orientation = image_orientation::columns;
-    }
-    rip_matrix placed = m;
-    r.outline = path_make_device_rect_snap(ctx, placed, 0, 0, params.width, params.height);
+    image_place(ctx, r, params.width, params.height);
     if (!r.outline)
         return rip_status::VMerror;
+    const rip_matrix& m = r.matrix;
 
     r.width = job->image.width;
     r.height = job->image.height;
@@ -415,7 +450,7 @@ rip_status image_reader::place() {
     r.mask_height = job->mask.height;
     if (m.a * m.d - m.b * m.c == 0)
         r.height = r.mask_height = 0;
-    else if (ctx->gs->device_chain->flags & dev_culls)
+    else
         trim();
     r.width0 = r.width;
     r.height0 = r.height;
@@ -429,37 +464,14 @@ void image_reader::trim() {
     image_record& r = job->record;
     const image_params &image = job->image, &mask = job->mask;
     const image_params& params = stencil ? mask : image;
-    path_stroke_outline(ctx, r.outline);
-    device_box box = r.outline->box;
-    if (rip_path* clip = ctx->gs->clip) {
-        path_stroke_outline(ctx, clip);
-        box = {std::max(box.x0, clip->box.x0), std::min(box.x1, clip->box.x1), std::max(box.y0, clip->box.y0),
-               std::min(box.y1, clip->box.y1)};
-    }
-    if (!(box.x0 <= box.x1 && box.y0 <= box.y1)) {
-        r.height = r.mask_height = 0;
-        return;
-    }
-    rip_matrix inverse;
-    mtx_invert(inverse, r.matrix);
-    float x0 = INFINITY, x1 = -INFINITY, y0 = INFINITY, y1 = -INFINITY;
-    for (float x : {box.x0, box.x1})
-        for (float y : {box.y0, box.y1}) {
-            const float u = x * inverse.a + y * inverse.c + inverse.tx, v = x * inverse.b + y * inverse.d + inverse.ty;
-            x0 = std::min(x0, u), x1 = std::max(x1, u), y0 = std::min(y0, v), y1 = std::max(y1, v);
-        }
-    const int32_t margin = params.interpolate ? 3 : 2;
-    const auto limit = [margin](float low, float high, int32_t size, int32_t& from, int32_t& to) {
-        const auto most = static_cast<float>(size);
-        from = std::max(static_cast<int32_t>(std::clamp(low, 0.0F, most)) - margin, 0);
-        to = std::min(static_cast<int32_t>(std::ceil(std::clamp(high, 0.0F, most))) + margin, size);
-    };
+    const image_window seen =
+        image_visible_part(ctx, r.matrix, params.width, params.height, params.interpolate ? 3 : 2);
     const bool both = image.width > 0 && mask.width > 0;
     int32_t c0 = 0, c1 = params.width, r0 = 0, r1 = params.height;
     if (!both || image.width == mask.width)
-        limit(x0, x1, params.width, c0, c1);
+        c0 = seen.x0, c1 = seen.x1;
     if (!both || image.height == mask.height)
-        limit(y0, y1, params.height, r0, r1);
+        r0 = seen.y0, r1 = seen.y1;
     if (mask.width > 0)
         c0 &= ~7; // rows of bits start at a byte
     if (image.width > 0) {

@@ -14,6 +14,7 @@ namespace rip {
 
 pdf_font_data::~pdf_font_data() {
     ps_unref(context, record);
+    ps_unref(context, source);
     ps_unref(context, char_procs);
     ps_unref(context, resources);
 }
@@ -78,7 +79,7 @@ float number(ps_value v, float usual) {
 
 class font_loader {
 public:
-    font_loader(rip_context* c, pdf_document* d, ps_dict* f) : ctx(c), doc(d), font(f) {}
+    font_loader(rip_context* c, pdf_document* d, ps_dict* f, ps_value from) : ctx(c), doc(d), font(f), source(from) {}
 
     ps_value load() {
         const ps_holder subtype(ctx, get(font, "Subtype"_n));
@@ -113,6 +114,9 @@ public:
             load_simple(*data);
         if (failed(status))
             return status;
+        data->source = ps_ref(source);
+        data->name = name;
+        data->embedded = embedded;
         auto* object = vm_new<pdf_font>(ctx, type_pdf_font, 0);
         if (!object)
             return rip_status::VMerror;
@@ -433,6 +437,7 @@ private:
     rip_context* ctx;
     pdf_document* doc;
     ps_dict* font;
+    ps_value source;
     ps_dict* descriptor = nullptr;
     int32_t flags = 0;
     std::string_view name;
@@ -451,7 +456,7 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
         return ps_ref(dict.get());
     if (!ps_is_dict(dict.get()))
         return dict.get().is_error() ? dict.get() : ps_value(rip_status::invalidfont);
-    const ps_value loaded = font_loader(ctx, doc, dict.get().as<ps_dict>()).load();
+    const ps_value loaded = font_loader(ctx, doc, dict.get().as<ps_dict>(), font).load();
     if (!loaded.is_error() && number >= 0)
         doc->fonts.emplace(number, ps_ref(loaded));
     return loaded;

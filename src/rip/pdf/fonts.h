@@ -7,6 +7,8 @@
 
 #include <array>
 #include <memory>
+#include <span>
+#include <string>
 #include <vector>
 
 namespace rip {
@@ -48,7 +50,10 @@ public:
     character next(std::span<const uint8_t> text) const;
 
     rip_context* context;
-    font_record* record; // counted; draws nothing for Type 3 fonts
+    font_record* record;             // counted; draws nothing for Type 3 fonts
+    ps_value source{rip_status::ok}; // the font's dictionary, or a reference to it; counted
+    std::string name;                // BaseFont
+    bool embedded = false;
     std::array<pdf_glyph, 256> simple{};
 
     // Type 0
@@ -69,6 +74,17 @@ struct pdf_font : ps_object { // type_pdf_font
     pdf_font_data* data;      // owned
 };
 bool pdf_font_release(rip_context* ctx, ps_object* object);
+
+// A string on its way to the page, as devices with `text` are told of it: text_frame::argument is its address.
+// `handled`: the device has shown it.
+struct pdf_text_run {
+    const pdf_font_data* font;
+    std::span<const uint8_t> text;
+    rip_matrix matrix;                     // from em space to device space, at the first glyph's origin
+    float character_spacing, word_spacing; // in ems; word_spacing for code 32 of one byte
+    bool invisible;
+    ps_value font_dict; // the font's dictionary, as the document has it now
+};
 
 // The font of a dictionary, or of a reference to it; the caller's reference, or an error.
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);

@@ -27,20 +27,29 @@ struct text_job {
     ps_value font;                   // counted
     std::vector<shown_glyph> glyphs; // their fonts are counted
     std::vector<placed_procedure> procedures;
+    struct run {
+        std::span<const uint8_t> text;
+        device_point at;
+        size_t end; // in `glyphs`
+    };
+    std::vector<run> runs; // one for each string
+    ps_value text;         // counted
     device_point end;
 
-    text_job(rip_context* c, pdf_exec_state& s) : ctx(c), state(s), font(ps_ref(s.gs->text.font)) {}
+    text_job(rip_context* c, pdf_exec_state& s, ps_value t)
+        : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
     ~text_job() {
         for (const shown_glyph& g : glyphs)
             ps_unref(ctx, g.font);
         ps_unref(ctx, font);
+        ps_unref(ctx, text);
     }
     text_job(const text_job&) = delete;
     text_job& operator=(const text_job&) = delete;
 
     const pdf_font_data& data() const { return *font.as<pdf_font>()->data; }
 
-    rip_status lay_out(ps_value text) {
+    rip_status lay_out() {
         font_make_room(ctx);
         end = ctx->gs->current_point;
         if (ps_is_string(text))
@@ -79,10 +88,11 @@ private:
         const bool vertical = font_data.codes && font_data.codes->vertical;
         font_instance* sized = nullptr;
         float stretch = 1;
-        std::span<const uint8_t> text(string->bytes, string->length);
-        while (!text.empty()) {
-            const pdf_font_data::character c = font_data.next(text);
-            text = text.subspan(c.nbytes);
+        std::span<const uint8_t> rest(string->bytes, string->length);
+        runs.push_back({rest, end, 0});
+        while (!rest.empty()) {
+            const pdf_font_data::character c = font_data.next(rest);
+            rest = rest.subspan(c.nbytes);
             if (font_data.type3) {
                 procedures.push_back({c.glyph.glyph, end});
             } else {
@@ -103,6 +113,7 @@ private:
             advance(vertical ? device_point{0, c.advance.y * size + extra}
                              : device_point{c.advance.x * size + extra, 0});
         }
+        runs.back().end = glyphs.size();
         return rip_status::ok;
     }
 };
@@ -146,9 +157,14 @@ private:
             return ctx->gs->list_phase == 2 ? rip_status::finished : rip_status::ok;
         case fill_colour:
             next = fill;
-            return fills && !job->glyphs.empty() ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
+            return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()
+                       ? pdf_mark_colour(ctx, state, 0)
+                       : rip_status::ok;
         case fill: {
-            const rip_status status = fills ? accepted(text_fill(ctx, job->glyphs)) : rip_status::ok;
+            const bool invisible = state.gs->text.render_mode == 3;
+            const rip_status status = state.gs->text.render_mode == 0 || invisible ? fill_runs(ctx, invisible)
+                                      : fills ? accepted(text_fill(ctx, job->glyphs))
+                                              : rip_status::ok;
             if (status == rip_status::again && ctx->gs->list_phase == 1)
                 return status; // the device wants the mark once more
             next = stroke_colour;
@@ -186,6 +202,36 @@ private:
         }
         const rip_status status = path_moveto_dev(ctx, job->end.x, job->end.y);
         return status == rip_status::ok ? rip_status::finished : status;
+    }
+
+    // Devices may take text as such.
+    rip_status fill_runs(rip_context* ctx, bool invisible) const {
+        const std::span<const shown_glyph> glyphs = job->glyphs;
+        if (!dev_text_possible(ctx))
+            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs));
+        const pdf_text_state& own = job->state.gs->text;
+        const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
+        const rip_matrix& m = ctx->gs->ctm;
+        const float size = own.size, spacing = size != 0 ? 1 / size : 0;
+        size_t begin = 0;
+        for (const text_job::run& r : job->runs) {
+            const pdf_text_run run{&job->data(),
+                                   r.text,
+                                   {m.a * size, m.b * size, m.c * size, m.d * size, r.at.x, r.at.y},
+                                   own.character_spacing * spacing,
+                                   own.word_spacing * spacing,
+                                   invisible,
+                                   dict.get()};
+            text_frame frame{};
+            frame.argument = reinterpret_cast<intptr_t>(&run);
+            rip_status status = r.text.empty() ? rip_status::handled : dev_text_frame(ctx, frame);
+            if (status == rip_status::ok && !invisible)
+                status = text_fill(ctx, glyphs.subspan(begin, r.end - begin));
+            if (failed(status))
+                return status;
+            begin = r.end;
+        }
+        return rip_status::ok;
     }
 
     rip_status outlines(rip_context* ctx, rip_path* path) const {
@@ -250,8 +296,8 @@ rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
         return rip_status::invalidfont;
     if (!ctx->gs->has_current_point())
         return rip_status::nocurrentpoint;
-    auto job = std::make_unique<text_job>(ctx, state);
-    if (rip_status status = job->lay_out(text); failed(status))
+    auto job = std::make_unique<text_job>(ctx, state, text);
+    if (rip_status status = job->lay_out(); failed(status))
         return status;
     auto* frame = ps_push_frame<show_op_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)

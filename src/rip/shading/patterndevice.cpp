@@ -453,6 +453,4 @@ const dev_class pattern_device = {
     .control = pattern_control,
 };
 
-shading_painter* const shading_painters[8] = {};
-
 } // namespace rip

@@ -37,22 +37,6 @@ struct entry {
     rip_status integer(int32_t& to) const { return ps_get_int(value, &to) ? rip_status::ok : wrong(); }
 };
 
-void output_ranges(const function& f, ps_value dict, std::vector<float_scale>& ranges) {
-    std::vector<float> pairs(static_cast<size_t>(f.outputs) * 2);
-    for (const float_range& r : f.range)
-        ranges.push_back({r.lo, r.hi - r.lo});
-    bool found = !f.range.empty();
-    for (const ps_value key : {"Range"_n, "Decode"_n})
-        if (!found && ps_is_dict(dict) &&
-            ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), key), pairs.data(), f.outputs * 2)) {
-            found = true;
-            for (size_t i = 0; i < pairs.size(); i += 2)
-                ranges.push_back({pairs[i], pairs[i + 1] - pairs[i]});
-        }
-    if (!found)
-        ranges.insert(ranges.end(), static_cast<size_t>(f.outputs), {0, 1});
-}
-
 rip_status read_functions(rip_context* ctx, const ps_dict* dict, shading_record& s) {
     const entry given(ctx, dict, "Function"_n);
     if (given.absent())
@@ -62,7 +46,6 @@ rip_status read_functions(rip_context* ctx, const ps_dict* dict, shading_record&
         std::shared_ptr<const function> made;
         if (failed(function_create(ctx, source, made)) || made->inputs() != inputs || made->outputs != outputs)
             return false;
-        output_ranges(*made, source, s.ranges);
         s.functions.push_back(std::move(made));
         return true;
     };
@@ -233,8 +216,6 @@ rip_status read_mesh(rip_context* ctx, const ps_dict* dict, shading_record& s, s
             return decode.wrong();
         for (size_t i = 0; i < pairs.size(); i += 2)
             d.decode.push_back({pairs[i], pairs[i + 1] - pairs[i]});
-        if (s.functions.empty())
-            s.ranges.assign(d.decode.begin() + 2, d.decode.end());
     }
     const rip_status sound = numbers ? check_numbers(s, d) : check_bytes(s, d);
     return sound == rip_status::ok ? sound : source.wrong(sound);
@@ -277,7 +258,7 @@ rip_status read_ranges(rip_context* ctx, shading_record& s) {
         for (int i = 0; i < std::min(s.ncomps, 4); ++i)
             s.ranges.push_back({pairs[2 * i], pairs[2 * i + 1] - pairs[2 * i]});
     } else {
-        s.ranges.assign(static_cast<size_t>(std::max(s.ncomps, 4)), {0, 1});
+        s.ranges.assign(static_cast<size_t>(s.ncomps), {0, 1});
     }
     if (c.flags & cspace_indexed)
         if (const ps_array* space = colour_special_space(c, cspace_indexed); space && space->length > 1) {

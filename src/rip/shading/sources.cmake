@@ -2,6 +2,8 @@ rip_folder(shading
   SOURCES
     calculator.cpp
     function.cpp
+    mesh.cpp
+    painters.cpp
     patterndevice.cpp
     shadingrecord.cpp
   TESTS

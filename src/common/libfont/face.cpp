@@ -1,0 +1,381 @@
+#include "common/libfont/face.h"
+
+#include "common/libfont/encoding.h"
+#include "controller/edlcache.h"
+#include "controller/edlerror.h"
+#include "controller/edlhash.h"
+#include "controller/edlstream.h"
+#include "controller/hostservices.h"
+#include "controller/textencoding.h"
+#include "dom/domclassid.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/domfontopentype.h"
+#include "dom/domfonttype3.h"
+
+#include FT_BITMAP_H
+#include FT_OUTLINE_H
+#include FT_SFNT_NAMES_H
+#include FT_TRUETYPE_TABLES_H
+
+#include <unordered_map>
+
+namespace DIZ {
+
+int32_t CFace::getLineHeight() { throwError(errUndefined); }
+void CFace::getAscenderDescender(int32_t&, int32_t&) { throwError(errUndefined); }
+shared_ptr<IDOMPathGeometry> CFace::getGlyphOutline(uint16_t) { throwError(errUndefined); }
+CGlyphBitmap CFace::getGlyphBitmap(uint16_t, double, double, double) { throwError(errUndefined); }
+void CFace::getFontNames(CEDLString&, CEDLString&) { throwError(errUndefined); }
+bool CFace::isGlyphHintable(uint16_t) { throwError(errUndefined); }
+
+CFreeTypeLibrary::CFreeTypeLibrary() {
+    if (FT_Init_FreeType(&handle))
+        throwError(errUndefined);
+}
+CFreeTypeLibrary::~CFreeTypeLibrary() { FT_Done_FreeType(handle); }
+
+namespace {
+
+void check(FT_Error error) {
+    if (error)
+        throwError(errFontProcessing);
+}
+
+// The box of a glyph that is turned to the left by a quarter.
+Rect turned(const Rect& box) { return {box.y, -(box.x + box.width), box.height, box.width}; }
+
+class CFreeTypeFace : public CFace {
+public:
+    ~CFreeTypeFace() override {
+        std::lock_guard lock(m_library->lock);
+        if (m_face)
+            FT_Done_Face(m_face);
+    }
+
+    void open(IEDLClassFactory* factory, const shared_ptr<CFreeTypeLibrary>& library,
+              const shared_ptr<IDOMFontSource>& source, uint32_t faceIndex) {
+        m_factory = factory;
+        m_library = library;
+        // The whole program stays in memory: FreeType reads it in small steps all over.
+        if (!IInputStream::readAllToString(getFontStream(source), m_bytes))
+            throwError(errIO);
+        if (m_bytes.empty())
+            throwError(errFontProcessing);
+        std::lock_guard lock(m_library->lock);
+        check(FT_New_Memory_Face(m_library->handle, reinterpret_cast<const FT_Byte*>(m_bytes.data()),
+                                 FT_Long(m_bytes.size()), FT_Long(faceIndex), &m_face));
+        m_encoding = chooseEncoding(m_face);
+    }
+
+    bool hasGlyphNames() override {
+        std::lock_guard lock(m_lock);
+        return hasNames();
+    }
+    uint32_t getUnitsPerEm() const override { return m_face->units_per_EM ? m_face->units_per_EM : 1000; }
+    uint16_t getNumGlyphs() override { return uint16_t(m_face->num_glyphs); }
+    CDOMIntRect getFontBBox() override {
+        const FT_BBox& box = m_face->bbox;
+        return {int32_t(box.xMin), int32_t(box.yMin), int32_t(box.xMax - box.xMin), int32_t(box.yMax - box.yMin)};
+    }
+    int32_t getLineHeight() override { return m_face->height; }
+    void getAscenderDescender(int32_t& ascender, int32_t& descender) override {
+        ascender = m_face->ascender;
+        descender = m_face->descender;
+    }
+
+    IDOMGlyph::Data getGlyphMetrics(uint16_t glyph, bool sideways) override {
+        Metrics metrics = readMetrics(glyph);
+        const FT_Glyph_Metrics& m = metrics.metrics;
+        double unit = 1.0 / getUnitsPerEm();
+        IDOMGlyph::Data data;
+        data.glyphIndex = glyph;
+        data.glyphName = metrics.name;
+        data.advance = data.nominalAdvance = double(sideways ? metrics.yAdvance : metrics.xAdvance) * unit;
+        data.bounds = {double(m.horiBearingX) * unit, -double(m.horiBearingY) * unit, double(m.width) * unit,
+                       double(m.height) * unit};
+        if (sideways) {
+            data.bounds = turned(data.bounds);
+            data.uOffset = double(m.vertBearingY + m.horiBearingY) * unit;
+            data.vOffset = -double(metrics.xAdvance) * unit / 2;
+            data.advanceAdjusted = true;
+        }
+        return data;
+    }
+
+    shared_ptr<IDOMPathGeometry> getGlyphOutline(uint16_t glyph) override {
+        std::lock_guard lock(m_lock);
+        shared_ptr<IDOMPathGeometry>& outline = m_outlines[glyph];
+        if (!outline) {
+            setOutlineSize();
+            if (m_noHinting || FT_Load_Glyph(m_face, glyph, hintedOutline)) {
+                if (!m_noHinting)
+                    dizDebugMessage("CFreeTypeFace::getGlyphOutline",
+                                    "Failed to load a glyph. Retrying without hinting...");
+                check(FT_Load_Glyph(m_face, glyph, hintedOutline | FT_LOAD_NO_HINTING));
+            }
+            outline = makeGeometry(m_face->glyph->outline);
+        }
+        return outline;
+    }
+
+    CGlyphBitmap getGlyphBitmap(uint16_t glyph, double pixelWidth, double pixelHeight, double emboldening) override {
+        double values[] = {double(glyph), pixelWidth, pixelHeight, emboldening};
+        uint64_t key = 0;
+        hashBytes(values, sizeof values, key);
+        CGlyphBitmap result;
+        if (m_bitmaps.contains(key, result))
+            return result;
+
+        std::lock_guard lock(m_lock);
+        auto pixels = [](double size) { return FT_UInt(std::clamp(size, 0.0, 65535.0)); };
+        check(FT_Set_Pixel_Sizes(m_face, pixels(pixelWidth), pixels(pixelHeight)));
+        check(FT_Load_Glyph(m_face, glyph,
+                            FT_LOAD_RENDER | FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_MONOCHROME | FT_LOAD_TARGET_MONO));
+        FT_GlyphSlot slot = m_face->glyph;
+        int raise = 0;
+        if (emboldening > 0 && slot->bitmap.buffer) {
+            double strength = emboldening * 128;
+            auto x = FT_Pos(pixelWidth * strength), y = FT_Pos(pixelHeight * strength);
+            check(FT_Bitmap_Embolden(slot->library, &slot->bitmap, x, y));
+            raise = int(y / 64);
+        }
+        const FT_Bitmap& bitmap = slot->bitmap;
+        result.pitch = uint32_t(std::abs(bitmap.pitch));
+        result.left = slot->bitmap_left;
+        result.top = slot->bitmap_top + raise;
+        result.width = bitmap.width;
+        result.rows = bitmap.rows;
+        result.bytes.assign(bitmap.buffer, bitmap.buffer ? result.pitch * result.rows : 0);
+        m_bitmaps.insert(key, result, result.bytes.length() + sizeof result);
+        return result;
+    }
+
+    uint16_t getGlyphForUnicode(uint32_t codePoint) override {
+        std::lock_guard lock(m_lock);
+        auto [known, isNew] = m_characters.try_emplace(codePoint);
+        if (isNew)
+            known->second = uint16_t(FT_Get_Char_Index(m_face, m_encoding->mapCode(codePoint)));
+        return known->second;
+    }
+
+    void getFontNames(CEDLString& postScriptName, CEDLString& fullName) override {
+        std::lock_guard lock(m_lock);
+        postScriptName.clear();
+        fullName.clear();
+        FT_UInt count = FT_Get_Sfnt_Name_Count(m_face);
+        for (FT_UInt i = 0; i < count; ++i) {
+            FT_SfntName name;
+            check(FT_Get_Sfnt_Name(m_face, i, &name));
+            CEDLString* target = name.name_id == 6 ? &postScriptName : name.name_id == 4 ? &fullName : nullptr;
+            if (!target || !target->empty())
+                continue;
+            CEDLWString text;
+            if (name.platform_id == 1 && name.encoding_id == 0 && name.language_id == 0)
+                target->assign(reinterpret_cast<const char*>(name.string), name.string_len);
+            else if (name.platform_id == 3 && name.encoding_id == 1 && name.language_id == 0x409 &&
+                     dizUtf16BytesToWide(name.string, name.string_len, text))
+                *target = dizWideToUtf8String(text);
+        }
+        if (fullName.empty()) {
+            if (!m_face->family_name || !m_face->style_name)
+                throwError(errFontProcessing);
+            fullName = CEDLString(m_face->family_name) + m_face->style_name;
+        }
+        const char* name = count == 0 ? FT_Get_Postscript_Name(m_face) : nullptr;
+        if (postScriptName.empty())
+            postScriptName = name ? name : fullName;
+    }
+
+    bool isGlyphHintable(uint16_t glyph) override {
+        std::lock_guard lock(m_lock);
+        auto [known, isNew] = m_hintable.try_emplace(glyph);
+        if (isNew) {
+            setOutlineSize();
+            known->second = FT_Load_Glyph(m_face, glyph, hintedOutline) == 0;
+            if (!known->second && FT_Load_Glyph(m_face, glyph, hintedOutline | FT_LOAD_NO_HINTING)) {
+                m_hintable.erase(glyph);
+                throwError(errFontProcessing);
+            }
+        }
+        return known->second;
+    }
+
+private:
+    struct Metrics {
+        FT_Glyph_Metrics metrics;
+        FT_Fixed xAdvance, yAdvance;
+        shared_ptr<IDOMGlyphName> name;
+    };
+    // So large that hinting hardly moves anything, while a glyph's instructions still run, and can fail.
+    static constexpr int outlineScale = 128;
+    static constexpr FT_Int32 hintedOutline = FT_LOAD_NO_BITMAP | FT_LOAD_PEDANTIC | FT_LOAD_IGNORE_TRANSFORM;
+
+    shared_ptr<IInputStream> getFontStream(const shared_ptr<IDOMFontSource>& source) {
+        switch (source->getSourceKind()) {
+        case eFontSourceStream: {
+            auto* plain = dynamic_cast<IDOMFontSourceFromStream*>(source.get());
+            m_noHinting = plain && plain->getNoHinting();
+            break;
+        }
+        case eFontSourceFont: {
+            auto* font = dynamic_cast<IDOMFontOpenType*>(source.get());
+            m_noHinting = font && font->getFontTypeCode() == IDOMFontOpenType::typeCodePCLDownload;
+            break;
+        }
+        default:
+            break;
+        }
+        shared_ptr<IInputStream> stream = source->getStream();
+        if (!stream)
+            throwError(errFontProcessing);
+        return stream;
+    }
+    bool hasNames() const {
+        auto* post = static_cast<const TT_Postscript*>(FT_Get_Sfnt_Table(m_face, FT_SFNT_POST));
+        return FT_HAS_GLYPH_NAMES(m_face) && !(post && post->FormatType == 0x40000);
+    }
+
+    Metrics readMetrics(uint16_t glyph) {
+        char name[129] = "";
+        Metrics metrics;
+        {
+            std::lock_guard lock(m_lock);
+            auto known = m_metrics.find(glyph);
+            if (known != m_metrics.end())
+                return known->second;
+            check(FT_Load_Glyph(m_face, glyph,
+                                FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_IGNORE_GLOBAL_ADVANCE_WIDTH |
+                                    FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN));
+            FT_GlyphSlot slot = m_face->glyph;
+            metrics = {slot->metrics, slot->linearHoriAdvance, slot->linearVertAdvance, nullptr};
+            if (hasNames() && FT_Get_Glyph_Name(m_face, glyph, name, sizeof name))
+                *name = 0;
+        }
+        if (*name)
+            metrics.name = IFontLibrary::create(m_factory)->getGlyphName(name);
+        std::lock_guard lock(m_lock);
+        m_metrics[glyph] = metrics;
+        return metrics;
+    }
+
+    void setOutlineSize() {
+        FT_Size_RequestRec request{FT_SIZE_REQUEST_TYPE_SCALES, outlineScale << 16, outlineScale << 16, 72, 72};
+        check(FT_Request_Size(m_face, &request));
+    }
+
+    shared_ptr<IDOMPathGeometry> makeGeometry(FT_Outline& outline) const {
+        struct Sink {
+            CDOMPointsList elements;
+            double unit;
+            bool open = false;
+            static Sink& of(void* user) { return *static_cast<Sink*>(user); }
+            void add(eElementKind kind, const FT_Vector* p) {
+                elements.append(kind, true, {double(p->x) * unit, double(p->y) * unit});
+            }
+            void close() {
+                if (std::exchange(open, false))
+                    elements.append(eClosePath, true, {});
+            }
+        } sink{{}, 1.0 / (outlineScale * double(getUnitsPerEm())), false};
+        static constexpr FT_Outline_Funcs functions = {
+            [](const FT_Vector* to, void* user) {
+                Sink::of(user).close();
+                Sink::of(user).add(eMoveTo, to);
+                Sink::of(user).open = true;
+                return 0;
+            },
+            [](const FT_Vector* to, void* user) {
+                Sink::of(user).add(eLineTo, to);
+                return 0;
+            },
+            [](const FT_Vector* control, const FT_Vector* to, void* user) {
+                Sink::of(user).add(eQuadTo, control);
+                Sink::of(user).add(eQuadTo, to);
+                return 0;
+            },
+            [](const FT_Vector* control1, const FT_Vector* control2, const FT_Vector* to, void* user) {
+                Sink::of(user).add(eCurveTo, control1);
+                Sink::of(user).add(eCurveTo, control2);
+                Sink::of(user).add(eCurveTo, to);
+                return 0;
+            },
+            0,
+            0};
+        if (m_face->glyph->format == FT_GLYPH_FORMAT_OUTLINE)
+            check(FT_Outline_Decompose(&outline, &functions, &sink));
+        sink.close();
+        sink.elements.append(eEndPath, true, {});
+        CDOMPointsListPathGeometryData data;
+        data.factory = m_factory;
+        data.elements = std::move(sink.elements);
+        data.fillRule = eFillNonZero;
+        data.dropEmptyFigures = true;
+        return createFromRecord<IDOMPathGeometry>(m_factory, classid::CDOMPointsListPathGeometry, data, errOutOfMemory);
+    }
+
+    IEDLClassFactory* m_factory = nullptr;
+    shared_ptr<CFreeTypeLibrary> m_library;
+    CEDLString m_bytes;
+    bool m_noHinting = false;
+
+    std::mutex m_lock; // guards all below
+    FT_Face m_face = nullptr;
+    std::unique_ptr<CEncoding> m_encoding;
+    std::unordered_map<uint16_t, Metrics> m_metrics;
+    std::unordered_map<uint16_t, shared_ptr<IDOMPathGeometry>> m_outlines;
+    std::unordered_map<uint16_t, bool> m_hintable;
+    std::unordered_map<uint32_t, uint16_t> m_characters;
+    CEDLCache<CGlyphBitmap> m_bitmaps{16 << 20}; // has a lock of its own
+};
+
+// Draws its glyphs as page content.
+class CType3Face : public CFace {
+public:
+    explicit CType3Face(const shared_ptr<IDOMType3Font>& font) : m_font(font) {}
+    uint32_t getUnitsPerEm() const override { return 1000; }
+    uint16_t getNumGlyphs() override { return 0; }
+    CDOMIntRect getFontBBox() override {
+        Rect box = m_font->getBBox();
+        if (box.isEmpty())
+            throwError(errFontProcessing);
+        double left = std::floor(box.x), bottom = std::floor(box.y);
+        return {int32_t(left), int32_t(bottom), int32_t(std::ceil(box.x + box.width) - left),
+                int32_t(std::ceil(box.y + box.height) - bottom)};
+    }
+    IDOMGlyph::Data getGlyphMetrics(uint16_t glyph, bool sideways) override {
+        IDOMGlyph::Data data = m_font->getGlyphForID(glyph)->getData();
+        data.glyphIndex = glyph;
+        data.nominalAdvance = data.advance;
+        data.advanceAdjusted = false;
+        if (!data.bounds.isEmpty())
+            data.bounds.y = -data.bounds.y - data.bounds.height; // y down
+        if (sideways) {
+            if (!data.bounds.isEmpty())
+                data.bounds = turned(data.bounds);
+            data.uOffset = 1;
+            data.vOffset = -0.5 * data.advance;
+            data.advanceAdjusted = true;
+        }
+        return data;
+    }
+    uint16_t getGlyphForUnicode(uint32_t codePoint) override {
+        return m_font->hasGlyphForCharacter(codePoint) ? m_font->getGlyphForCharacter(codePoint)->getGlyphIndex() : 0;
+    }
+
+private:
+    shared_ptr<IDOMType3Font> m_font;
+};
+
+} // namespace
+
+shared_ptr<CFace> openFreeTypeFace(IEDLClassFactory* factory, const shared_ptr<CFreeTypeLibrary>& library,
+                                   const shared_ptr<IDOMFontSource>& source, uint32_t faceIndex) {
+    auto* face = new CRCObjectSingle<CFreeTypeFace>;
+    shared_ptr<CFace> result(face);
+    face->open(factory, library, source, faceIndex);
+    return result;
+}
+
+shared_ptr<CFace> openType3Face(const shared_ptr<IDOMType3Font>& font) { return new CRCObjectSingle<CType3Face>(font); }
+
+} // namespace DIZ

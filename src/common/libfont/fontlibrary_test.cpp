@@ -1,0 +1,250 @@
+#include "common/libfont/fontlibrary.h"
+
+#include "controller/edlstream.h"
+#include "dom/dombrush.h"
+#include "dom/domclassid.h"
+#include "dom/domcolor.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/domfontopentype.h"
+#include "dom/domfonttype3.h"
+#include "dom/domgeometry.h"
+#include "dom/dompath.h"
+#include "dom/domsfnt.h"
+#include "dom/domtarget.h"
+#include "dom/domtest.h"
+#include "drunvexa/pdfobject.h"
+
+#include <random>
+#include <thread>
+
+namespace DIZ {
+
+namespace {
+
+class FontTest : public DOMTest {
+protected:
+    shared_ptr<IDOMFontOpenType> open(const char* file) {
+        return IDOMFontOpenType::create(factory, IInputStream::createFromFile(factory, CEDLString(file)));
+    }
+    IDOMGlyphs::Data makeRun(const char16_t* text, const char* indices = "") {
+        IDOMGlyphs::Data run;
+        run.font = sans;
+        run.unicodeString = text;
+        run.indices = indices;
+        run.fontRenderingEmSize = 10;
+        return run;
+    }
+    shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
+    shared_ptr<IDOMFontOpenType> sans = open("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf");
+};
+
+} // namespace
+
+TEST_F(FontTest, metricsNamesAndOutlines) {
+    EXPECT_EQ(library->getUnitsPerEm(sans, 0), 1000u);
+    EXPECT_EQ(sans->getPostScriptName(factory, 0), "NimbusSans-Regular");
+    EXPECT_EQ(sans->getFileKind(), 2);
+    uint16_t a = library->getGlyphForUnicode(sans, 0, 'A');
+    IDOMGlyph::Data glyph = library->getGlyphMetrics(sans, 0, a);
+    EXPECT_DOUBLE_EQ(glyph.advance, 0.667);
+    EXPECT_EQ(glyph.glyphName->getName(), "A");
+    EXPECT_EQ(glyph.glyphName, library->getGlyphName("A"));
+    // The outline fills the box, y up where that is down.
+    Rect outline = library->getGlyphOutline(sans, 0, a)->getBounds(true);
+    EXPECT_NEAR(outline.height, glyph.bounds.height, 2e-3);
+    EXPECT_NEAR(outline.y + outline.height, -glyph.bounds.y, 2e-3);
+    EXPECT_EQ(library->getGlyphOutline(sans, 0, a),
+              library->getGlyphOutline(open("/usr/share/fonts/opentype/urw-base35/"
+                                            "NimbusSans-Regular.otf"),
+                                       0, a)); // equal data, one face
+    CGlyphBitmap plain = library->getGlyphBitmap(sans, 0, a, 50, 50, 0),
+                 bold = library->getGlyphBitmap(sans, 0, a, 50, 50, 0.02);
+    EXPECT_EQ(bold.width, plain.width + 2);
+    EXPECT_EQ(bold.top, plain.top + 2);
+
+    auto codes = sans->getCodeMap(0);
+    auto found = std::lower_bound(codes.begin(), codes.end(), std::pair<uint32_t, uint16_t>('A', 0));
+    EXPECT_EQ(found->second, a);
+    EXPECT_EQ(sans->getGlyphCount(0), library->getNumGlyphs(sans, 0));
+    EXPECT_EQ(errorOf([&] { library->getUnitsPerEm(sans, 1); }), 2402);
+    EXPECT_EQ(errorOf([&] { sans->getFontOpenTypeTableAccessor(1); }), 511);
+}
+
+TEST_F(FontTest, runsBecomeGlyphs) {
+    auto glyphs = library->makeFlattenedGlyphs(makeRun(u"AB"));
+    ASSERT_EQ(glyphs.size(), 2u);
+    EXPECT_EQ(glyphs[1].characters, U"B");
+    EXPECT_FALSE(glyphs[1].advanceAdjusted);
+
+    glyphs = library->makeFlattenedGlyphs(makeRun(u"fiA", "(2:1)36,50,10,20"));
+    ASSERT_EQ(glyphs.size(), 2u);
+    EXPECT_EQ(glyphs[0].characters, U"fi");
+    EXPECT_EQ(glyphs[0].glyphIndex, 36);
+    EXPECT_DOUBLE_EQ(glyphs[0].advance, 0.5);
+    EXPECT_FLOAT_EQ(float(glyphs[0].vOffset), 0.2f);
+    EXPECT_EQ(glyphs[1].characters, U"A");
+
+    glyphs = library->makeFlattenedGlyphs(makeRun(u"a", "(1:2)5;6"));
+    ASSERT_EQ(glyphs.size(), 2u);
+    EXPECT_TRUE(glyphs[0].characters.empty());
+
+    // From right to left the pen goes back by the advance.
+    IDOMGlyphs::Data run = makeRun(u"A");
+    run.bidiLevel = 1;
+    glyphs = library->makeFlattenedGlyphs(run);
+    EXPECT_DOUBLE_EQ(glyphs[0].advance, -0.667);
+    EXPECT_DOUBLE_EQ(glyphs[0].uOffset, -0.667);
+    run.bidiLevel = 0;
+    run.styleSimulations = IDOMGlyphs::eStyleBold;
+    EXPECT_DOUBLE_EQ(library->makeFlattenedGlyphs(run)[0].advance, 0.687);
+
+    EXPECT_EQ(errorOf([&] { library->makeFlattenedGlyphs(makeRun(u"", "1;;2")); }), 508); // no character to ask for
+    EXPECT_EQ(errorOf([&] { library->validateGlyphs(makeRun(u"A", "1;2;3")); }), 508);
+    EXPECT_EQ(errorOf([&] { library->validateGlyphs(makeRun(u"AB", "(x)1")); }), 508);
+    EXPECT_EQ(errorOf([&] { library->validateGlyphs(makeRun(u"AB", "1;60000")); }), 2402);
+    EXPECT_EQ(errorOf([&] { library->validateGlyphs(makeRun(u"AB", "1;2")); }), 0);
+}
+
+TEST_F(FontTest, glyphNodes) {
+    auto black = IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0), 0.5f);
+    auto run = IDOMGlyphs::create(factory, u"AVA", 10, {100, 50}, black, sans);
+    Rect bounds = run->getBounds(true, true);
+    EXPECT_GT(bounds.x, 99.9);
+    EXPECT_NEAR(bounds.y, 42.7, 0.1);
+    EXPECT_NEAR(bounds.width, 20, 0.3);
+
+    // The path has the same place; so have the parts.
+    Rect path = run->toPathNode()->getBounds(true, true);
+    EXPECT_NEAR(path.x, bounds.x, 0.02);
+    EXPECT_NEAR(path.y, bounds.y, 0.02);
+    EXPECT_NEAR(path.width, bounds.width, 0.04);
+    auto parts = run->split();
+    EXPECT_EQ(parts->getNodeType(), eNodeCanvas); // takes over the fill's opacity
+    Rect together = parts->getBounds(true, true);
+    EXPECT_NEAR(together.width, bounds.width, 1e-6);
+    EXPECT_EQ(static_cast<IDOMGlyphs*>(parts->lastChild())->getUnicodeString(), u"A");
+    EXPECT_EQ(static_cast<IDOMGlyphs*>(parts->lastChild())->getFill()->getOpacity(), 1);
+
+    auto single = IDOMGlyphs::create(factory, u"A", 10, {0, 0}, black, sans);
+    EXPECT_EQ(single->split(), single);
+    single->setIndices("(1:2)5;6");
+    EXPECT_EQ(single->split(), single);
+    EXPECT_NE(single->splitGlyphs(), single);
+
+    run->setOriginX(0);
+    EXPECT_NEAR(run->getBounds(true, true).x, bounds.x - 100, 1e-9);
+    run->setInvisible(true);
+    EXPECT_EQ(run->getOpacity(), 0);
+    EXPECT_EQ(errorOf([&] { run->setStyleSimulations(4); }), 16);
+    EXPECT_EQ(errorOf([&] { run->setFontRenderingEmSize(-1); }), 16);
+    EXPECT_TRUE(run->hasValidGlyphs());
+}
+
+TEST_F(FontTest, type3FontsAnswerFromTheirGlyphs) {
+    IDOMType3Font::Data data;
+    data.factory = factory;
+    data.dictionary = DrunVexa::IPDFDictionary::create(factory);
+    auto box = DrunVexa::IPDFArray::create(0);
+    for (double value : {0.0, -200.5, 900.0, 700.0})
+        box->append(DrunVexa::IPDFObject::createNumber(value));
+    data.dictionary->put("FontBBox", box);
+    auto font = createFromRecord<IDOMType3Font>(factory, classid::CDOMType3Font, data);
+    IDOMGlyph::Data glyph;
+    glyph.glyphIndex = 7;
+    glyph.characters = U"x";
+    glyph.advance = 0.5;
+    glyph.bounds = {0, 0, 0.4, 0.6};
+    font->addGlyph(IDOMGlyph::create(factory, glyph));
+
+    EXPECT_EQ(library->getGlyphForUnicode(font, 0, 'x'), 7);
+    EXPECT_DOUBLE_EQ(library->getGlyphMetrics(font, 0, 7).bounds.y, -0.6);
+    EXPECT_EQ(library->getFontBBox(font, 0).y, -201);
+    EXPECT_EQ(errorOf([&] { library->getGlyphMetrics(font, 0, 8); }), 507);
+    EXPECT_EQ(errorOf([&] { library->getGlyphOutline(font, 0, 7); }), 2);
+    EXPECT_EQ(errorOf([&] { library->getUnitsPerEm(font, 1); }), 16);
+
+    // Engines know it by its identity while it lives.
+    uint64_t identity = font->getIdentity();
+    EXPECT_EQ(IDOMType3Font::find(identity)->getGlyphs().size(), 1u);
+    CEDLString program;
+    ASSERT_TRUE(IInputStream::readAllToString(font->getStream(), program));
+    EXPECT_NE(program.find("/FontBBox [0 -200.5 900 700]"), CEDLString::npos) << program;
+    library->clearFaceCache();
+    font.reset();
+    EXPECT_FALSE(IDOMType3Font::find(identity));
+}
+
+TEST_F(FontTest, cmapTables) {
+    Font::TTCmapTable table, read;
+    for (uint16_t i = 0; i < 26; ++i)
+        table.glyphs[0x41u + i] = uint16_t(36 + i);
+    table.glyphs[0x1f600] = 99;
+    table.glyphs[0x100] = 0;
+    const uint8_t* bytes = table.pack(0);
+    ASSERT_TRUE(read.unpack(0, bytes, uint32_t(table.getPackedSize())));
+    EXPECT_EQ(read.glyphs, table.glyphs);
+
+    CEDLBuffer buffer;
+    bool flag;
+    Font::TTCmapTable::buildFormat4Subtable({}, buffer, 0, flag);
+    EXPECT_EQ(buffer.length(), 24u);
+    std::map<uint32_t, uint16_t> scattered;
+    for (uint16_t i = 1; i < 8200; ++i)
+        scattered[i * 2u] = 5;
+    EXPECT_TRUE(Font::TTCmapTable::buildFormat4Subtable(scattered, buffer, 0, flag));
+    EXPECT_TRUE(flag && buffer.length() <= 0xffff);
+
+    // Damaged tables are read within their bounds, and in no time.
+    std::mt19937 random(5);
+    CEDLString good(reinterpret_cast<const char*>(bytes), size_t(table.getPackedSize()));
+    for (int round = 0; round < 1000; ++round) {
+        CEDLString damaged = good.substr(0, random() % (good.size() + 1));
+        for (int i = 0; i < 4 && !damaged.empty(); ++i)
+            damaged[random() % damaged.size()] = char(random());
+        auto copy = std::make_unique<uint8_t[]>(damaged.size()); // for the sanitizer to watch its end
+        std::memcpy(copy.get(), damaged.data(), damaged.size());
+        read.unpack(0, copy.get(), uint32_t(damaged.size()));
+    }
+}
+
+TEST_F(FontTest, obfuscationUndoesItself) {
+    uint8_t header[32] = {1, 2, 3}, plain[32];
+    std::memcpy(plain, header, 32);
+    const char* name = "/Resources/00112233-4455-6677-8899-aabbccddeeff.odttf";
+    obfuscateXPSFontHeader(header, name);
+    EXPECT_EQ(header[0], 1 ^ 0xff);
+    EXPECT_EQ(header[31], 0);
+    EXPECT_EQ(header[16], 0xff);
+    obfuscateXPSFontHeader(header, name);
+    EXPECT_EQ(std::memcmp(header, plain, 32), 0);
+    obfuscateXPSFontHeader(header, "/Resources/font.odttf");
+    EXPECT_EQ(std::memcmp(header, plain, 32), 0);
+}
+
+// Threads ask for all glyphs of the installed fonts; damaged fonts cost an error, not the process.
+TEST_F(FontTest, manyThreadsManyFonts) {
+    CEDLString bytes;
+    ASSERT_TRUE(IInputStream::readAllToString(sans->getStream(), bytes));
+    std::vector<std::thread> threads;
+    for (unsigned seed = 0; seed < 4; ++seed)
+        threads.emplace_back([&, seed] {
+            std::mt19937 random(seed);
+            for (int round = 0; round < 8; ++round) {
+                CEDLString damaged = bytes;
+                for (int i = 0; round && i < 20; ++i)
+                    damaged[random() % damaged.size()] = char(random());
+                auto font = IDOMFontOpenType::create(
+                    factory,
+                    IInputStream::createFromMemory(factory, damaged.data(), int64_t(damaged.size()), true, false));
+                for (uint16_t glyph = 0; glyph < 300; ++glyph)
+                    errorOf([&] {
+                        library->getGlyphMetrics(font, 0, glyph);
+                        library->getGlyphOutline(font, 0, glyph);
+                    });
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+} // namespace DIZ

@@ -1,0 +1,35 @@
+#include "common/libfont/tttable.h"
+
+#include "controller/byteorder.h"
+#include "controller/edlstream.h"
+#include "controller/hostservices.h"
+
+#include <cstring>
+
+namespace DIZ::Font {
+
+uint32_t TTTable::calcChecksum() {
+    const uint8_t* bytes = pack(0);
+    int32_t size = getPackedSize();
+    if (size < 0 || !bytes)
+        return 0;
+    uint32_t sum = 0;
+    for (; size >= 4; size -= 4, bytes += 4)
+        sum += dizReadUInt32(bytes, 0);
+    uint8_t rest[4] = {};
+    std::memcpy(rest, bytes, size_t(size));
+    return sum + dizReadUInt32(rest, 0);
+}
+
+bool TTTable::write(const shared_ptr<IOutputStream>& output) {
+    const uint8_t* bytes = pack(0);
+    int32_t size = getPackedSize();
+    if (size < 0 || (size > 0 && !bytes)) {
+        dizDebugMessage("DIZ::Font::TTTable::write", size < 0 ? "Could not get size for table" : "Pack failed!");
+        return false;
+    }
+    static constexpr uint8_t padding[4] = {};
+    return output->completeWrite(bytes, size) && output->completeWrite(padding, getPaddingSize());
+}
+
+} // namespace DIZ::Font

@@ -1,0 +1,55 @@
+// Which glyphs of a run stand for which characters.
+#pragma once
+
+#include "controller/edlstring.h"
+#include "controller/edlvector.h"
+#include "controller/ircobject.h"
+
+#include <optional>
+
+namespace DIZ {
+
+// What a run says of a glyph; the font gives what is absent. Lengths are hundredths of the em.
+struct CIndicesGlyph {
+    std::optional<uint16_t> index;
+    std::optional<float> advance;
+    std::optional<float> uOffset; // along the baseline
+    std::optional<float> vOffset; // up from it
+};
+
+// Either part may be empty: glyphs without text, text without a word about its glyph.
+struct CGlyphsCluster {
+    CEDLU32String codePoints;
+    CEDLVector<CIndicesGlyph> glyphs;
+
+    uint32_t countUnits() const; // of the characters in UTF-16
+};
+
+// Built from the two strings of a run, "fi" and "(2:1)36,50", and written back into them. Not locked.
+class IGlyphsClusters : public IRCObject {
+public:
+    static shared_ptr<IGlyphsClusters> create();
+    // strict: a malformed "(2:1)" is an error; else the entry is read as if it weren't there. Other errors are
+    // errInvalidGlyphs and errInvalidUnicode.
+    static shared_ptr<IGlyphsClusters> create(const CEDLWString& unicodeString, const CEDLString& indices,
+                                              bool strict = false);
+
+    void getStrings(CEDLWString& unicodeString, CEDLString& indices) const;
+    shared_ptr<IGlyphsClusters> clone() const;
+
+    void clear() { m_clusters.clear(); }
+    uint32_t getCount() const { return m_clusters.size(); }
+    CGlyphsCluster& getCluster(uint32_t index) { return m_clusters[index]; }
+    const CGlyphsCluster& getCluster(uint32_t index) const { return m_clusters[index]; }
+    void removeCluster(uint32_t index) { m_clusters.erase(index); }
+    void insertCluster(uint32_t index, const CGlyphsCluster& cluster) { m_clusters.insert(index, cluster); }
+    void appendCluster(const CGlyphsCluster& cluster) { m_clusters.push_back(cluster); }
+    CGlyphsCluster& appendNewCluster() { return m_clusters.emplace_back(); }
+    // Lengths may differ by the tolerance.
+    bool equals(const shared_ptr<IGlyphsClusters>& other, float tolerance) const;
+
+private:
+    CEDLVector<CGlyphsCluster> m_clusters;
+};
+
+} // namespace DIZ

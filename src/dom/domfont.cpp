@@ -1,3 +1,0 @@
-#include "dom/domfont.h"
-
-namespace DIZ {} // namespace DIZ

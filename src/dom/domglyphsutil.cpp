@@ -1,3 +1,0 @@
-#include "dom/domglyphsutil.h"
-
-namespace DIZ {} // namespace DIZ

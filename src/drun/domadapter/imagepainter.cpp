@@ -1,0 +1,378 @@
+// Image brushes: one picture, placed by its viewbox and viewport.
+#include "dom/domimage.h"
+
+#include "common/libcmm/colormanager.h"
+#include "common/libpack/imagecodec.h"
+#include "dom/domfunction.h"
+#include "dom/domimagebrush.h"
+#include "dom/dommaskedbrush.h"
+#include "drun/domadapter/functions.h"
+#include "drun/domadapter/painter.h"
+#include "rip/images/image.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <optional>
+
+namespace DIZ::domadapter {
+namespace {
+
+constexpr double dotsPerInch = 96; // of viewboxes
+
+// Frames that are costly to open again are decoded once for all bands.
+shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) {
+    if (!image)
+        throw CEngineFailure{rip_status::typecheck};
+    shared_ptr<IImageFrame> frame = image->getImageFrame(factory);
+    if (frame && !frame->isRandomAccess() && !dynamicCast<IDOMCachedImage>(image))
+        if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, false))
+            frame = cached->getImageFrame(factory);
+    if (!frame)
+        throw CEngineFailure{rip_status::typecheck};
+    return frame;
+}
+
+// Reads a frame's rows one after another.
+class CRowReader {
+public:
+    CRowReader(shared_ptr<IImageFrame> frame, uint32_t firstRow)
+        : m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()), m_channels(m_frame->getNumChannels()),
+          m_row(m_frame->getRowBytes() + 8) {
+        if (firstRow)
+            m_frame->skipScanLines(firstRow);
+    }
+    void next() { m_frame->readScanLine(m_row.data(), m_row.size()); }
+
+    const uint8_t* bytes() const { return m_row.data(); }
+    uint32_t sample(size_t pixel, size_t channel) const {
+        return image_sample(m_row.data(), pixel * m_channels + channel, m_bits);
+    }
+    int32_t bits() const { return m_bits; }
+    size_t channels() const { return m_channels; }
+
+private:
+    const shared_ptr<IImageFrame> m_frame;
+    const int32_t m_bits;
+    const size_t m_channels;
+    std::vector<uint8_t> m_row;
+};
+
+// The colour samples of a frame, as the engine wants them: 8 bits, or 16 in the machine's order.
+class CSampleWriter {
+public:
+    // Indexed images become images in their base space, and those with unusual component counts RGB images.
+    CSampleWriter(CPageContext& page, const shared_ptr<IDOMColorSpace>& space, int32_t bits, int32_t intent)
+        : m_space(space), m_source(space), m_bits(bits), m_components(space->getNumComponents()), m_intent(intent) {
+        if (space->getColorSpaceType() == eColorSpaceIndexed) {
+            const auto& indexed = static_cast<const IDOMColorSpaceIndexed&>(*space);
+            m_space = indexed.getBaseSpace();
+            m_components = m_space->getNumComponents();
+            makeTable(indexed);
+        } else if (space->getColorSpaceType() == eColorSpaceICCBased && m_components != 1 && m_components != 3 &&
+                   m_components != 4) {
+            m_space = IDOMColorSpaceDeviceRGB::create(page.factory);
+            m_manager = IColorManager::create(page.factory);
+        }
+    }
+
+    const shared_ptr<IDOMColorSpace>& space() const { return m_space; }
+    size_t components() const { return m_manager ? 3 : m_components; }
+    bool isWide() const { return m_bits > 8 && m_table.empty() && !m_manager; }
+
+    void write(const CRowReader& row, size_t first, size_t count, std::vector<uint8_t>& out) {
+        const size_t n = m_components, channels = row.channels();
+        out.resize(count * components() * (isWide() ? 2 : 1) + 8);
+        if (!m_table.empty()) {
+            const size_t entries = m_table.size() / n;
+            for (size_t i = 0; i < count; ++i) {
+                const size_t index = std::min<size_t>(row.sample(first + i, 0), entries - 1);
+                std::memcpy(out.data() + i * n, m_table.data() + index * n, n);
+            }
+            return;
+        }
+        if (isWide()) {
+            auto* to = reinterpret_cast<uint16_t*>(out.data());
+            const uint32_t most = (1U << m_bits) - 1;
+            for (size_t i = 0; i < count; ++i)
+                for (size_t c = 0; c < n; ++c)
+                    *to++ = static_cast<uint16_t>(row.sample(first + i, c) * 65535ULL / most);
+            return;
+        }
+        std::vector<uint8_t>& narrow = m_manager ? m_converted : out;
+        narrow.resize(std::max(narrow.size(), count * n));
+        uint8_t* to = narrow.data();
+        if (m_bits == 8 && channels == n) {
+            std::memcpy(to, row.bytes() + first * n, count * n);
+        } else if (m_bits == 8) {
+            const uint8_t* from = row.bytes() + first * channels;
+            for (size_t i = 0; i < count; ++i, from += channels, to += n)
+                std::memcpy(to, from, n);
+        } else {
+            const uint32_t most = (1U << m_bits) - 1;
+            for (size_t i = 0; i < count; ++i)
+                for (size_t c = 0; c < n; ++c)
+                    *to++ = static_cast<uint8_t>(row.sample(first + i, c) * 255 / most);
+        }
+        if (m_manager)
+            m_manager->convertSamples(static_cast<int32_t>(count), false, m_source, m_space, m_intent, eBPCDefault,
+                                      narrow.data(), out.data(), 8, 8);
+    }
+
+private:
+    void makeTable(const IDOMColorSpaceIndexed& space) {
+        const auto lookup = engineFunction(space.getLookupFunction(), m_space.get());
+        const size_t entries = size_t{1} << std::min(m_bits, 12);
+        std::vector<float> values(std::max<size_t>(m_components, static_cast<size_t>(lookup->outputs)));
+        m_table.reserve(entries * m_components);
+        for (size_t i = 0; i < entries; ++i) {
+            const auto index = static_cast<float>(i);
+            check((*lookup)(&index, values.data()));
+            for (size_t c = 0; c < m_components; ++c)
+                m_table.push_back(static_cast<uint8_t>(std::clamp(values[c], 0.0f, 1.0f) * 255 + 0.5f));
+        }
+    }
+
+    shared_ptr<IDOMColorSpace> m_space, m_source;
+    int32_t m_bits;
+    size_t m_components;
+    int32_t m_intent;
+    std::vector<uint8_t> m_table, m_converted;
+    shared_ptr<IColorManager> m_manager;
+};
+
+// 1 where the channel lets the picture through. Soft masks become hard ones.
+void writeMask(const CRowReader& row, size_t channel, size_t first, size_t count, bool soft,
+               std::vector<uint8_t>& out) {
+    out.assign((count + 7) / 8 + 8, 0);
+    const uint32_t least = soft ? 1U << (row.bits() - 1) : 1;
+    for (size_t i = 0; i < count; ++i)
+        if (row.sample(first + i, channel) >= least)
+            out[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
+}
+
+struct CPixelArea {
+    double x, y, width, height; // of the viewbox, in samples
+    int32_t x0, y0, x1, y1;     // the whole samples that it touches
+};
+
+CPixelArea areaOf(const Rect& viewbox, IImageFrame& frame) {
+    const double rx = frame.getXResolution() / dotsPerInch, ry = frame.getYResolution() / dotsPerInch;
+    CPixelArea a{viewbox.x * rx, viewbox.y * ry, viewbox.width * rx, viewbox.height * ry, 0, 0, 0, 0};
+    constexpr double nearly = 1e-4;
+    const auto whole = [](double v, uint32_t size) {
+        return static_cast<int32_t>(std::clamp(v, 0.0, static_cast<double>(size)));
+    };
+    a.x0 = whole(std::floor(a.x + nearly), frame.getWidth());
+    a.y0 = whole(std::floor(a.y + nearly), frame.getHeight());
+    a.x1 = whole(std::ceil(a.x + a.width - nearly), frame.getWidth());
+    a.y1 = whole(std::ceil(a.y + a.height - nearly), frame.getHeight());
+    return a;
+}
+
+bool showsAllOf(const Rect& viewbox, IImageFrame& frame) {
+    const CPixelArea a = areaOf(viewbox, frame);
+    constexpr double close = 0.001;
+    return std::abs(a.x) < close && std::abs(a.y) < close && std::abs(a.width - frame.getWidth()) < close &&
+           std::abs(a.height - frame.getHeight()) < close;
+}
+
+bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other) {
+    Rect a = one.getViewport(), b = other.getViewport();
+    transformRectBounds(one.getTransform(), a);
+    transformRectBounds(other.getTransform(), b);
+    constexpr double close = 0.001;
+    return std::abs(a.x - b.x) < close && std::abs(a.y - b.y) < close && std::abs(a.width - b.width) < close &&
+           std::abs(a.height - b.height) < close;
+}
+
+// What is drawn: a picture, a mask, or a picture with a mask.
+struct CImageParts {
+    shared_ptr<IImageFrame> picture, mask; // a mask of its own
+    size_t maskChannel = 0;                // of the mask, or of the picture
+    bool inPicture = false, soft = false;
+    Rect viewbox, viewport;
+    Matrix transform;
+    shared_ptr<IDOMBrush> fill; // of a mask without a picture
+
+    // The samples that the clip shows.
+    int32_t column = 0, row = 0, width = 0, height = 0;
+    int32_t maskColumn = 0, maskRow = 0, maskWidth = 0, maskHeight = 0;
+
+    // False: the mask lies elsewhere than its picture.
+    bool open(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
+        const IDOMImageBrush* placed = &brush;
+        shared_ptr<IDOMImageBrush> inner;
+        if (brush.getBrushType() == eMaskedBrush) {
+            mask = openFrame(factory, brush.getImageSource());
+            maskChannel = mask->getNumChannels() - 1U;
+            soft = mask->getBitsPerComponent() > 1 && !mask->hasExtraChannel();
+            fill = static_cast<const IDOMMaskedBrush&>(brush).getSubBrush();
+            if (fill && fill->getBrushType() == eImageBrush) {
+                inner = dynamicCast<IDOMImageBrush>(fill);
+                placed = inner.get();
+                picture = openFrame(factory, inner->getImageSource());
+                if (!showsAllOf(brush.getViewbox(), *mask) || !showsAllOf(inner->getViewbox(), *picture) ||
+                    !landsOnSameArea(brush, *inner))
+                    return false;
+            }
+        } else {
+            picture = openFrame(factory, brush.getImageSource());
+            inPicture = picture->hasExtraChannel();
+            maskChannel = picture->getNumChannels() - 1U;
+            soft = picture->hasAlpha();
+        }
+        viewbox = placed->getViewbox();
+        viewport = placed->getViewport();
+        transform = placed->getTransform();
+        return true;
+    }
+
+    // False: nothing of it shows. The outline is the caller's.
+    bool place(rip_context* ctx, image_record& image) {
+        const CPixelArea area = areaOf(viewbox, picture ? *picture : *mask);
+        column = area.x0;
+        row = area.y0;
+        width = area.x1 - area.x0;
+        height = area.y1 - area.y0;
+        if (width < 1 || height < 1 || !(area.width > 0) || !(area.height > 0))
+            return false;
+        const double sx = viewport.width / area.width, sy = viewport.height / area.height;
+        const Matrix fromSamples{
+            sx, 0, 0, sy, viewport.x - (area.x - area.x0) * sx, viewport.y - (area.y - area.y0) * sy};
+        const rip_matrix& ctm = ctx->gs->ctm;
+        const Matrix m = concat(concat(fromSamples, transform), Matrix{ctm.a, ctm.b, ctm.c, ctm.d, ctm.tx, ctm.ty});
+        image.matrix = {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
+                        static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+        image_place(ctx, image, width, height);
+        if (!image.outline)
+            throw CEngineFailure{rip_status::VMerror};
+
+        if (picture && mask && (mask->getWidth() != picture->getWidth() || mask->getHeight() != picture->getHeight())) {
+            maskWidth = static_cast<int32_t>(mask->getWidth());
+            maskHeight = static_cast<int32_t>(mask->getHeight());
+            return true;
+        }
+        const image_window seen = image_visible_part(ctx, image.matrix, width, height, 2);
+        column += seen.x0;
+        row += seen.y0;
+        width = seen.x1 - seen.x0;
+        height = seen.y1 - seen.y0;
+        const auto x = static_cast<float>(seen.x0), y = static_cast<float>(seen.y0);
+        image.matrix.tx += x * image.matrix.a + y * image.matrix.c;
+        image.matrix.ty += x * image.matrix.b + y * image.matrix.d;
+        maskColumn = column;
+        maskRow = row;
+        maskWidth = width;
+        maskHeight = height;
+        return width > 0 && height > 0;
+    }
+};
+
+// Sends the rows to the device chain.
+CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
+    std::optional<CRowReader> picture, mask;
+    if (parts.picture)
+        picture.emplace(parts.picture, static_cast<uint32_t>(parts.row));
+    if (parts.mask)
+        mask.emplace(parts.mask, static_cast<uint32_t>(parts.maskRow));
+    const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
+    const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
+    std::vector<uint8_t> samples, bits;
+    const int32_t rows = picture ? parts.height : 0, maskRows = mask ? parts.maskHeight : 0;
+    const int32_t steps = std::max(rows, maskRows);
+    for (int32_t i = 0, row = 0, maskRow = 0; i < steps; ++i) {
+        // The lower one of both has rows that serve several of the other.
+        image.has_row = row < rows && int64_t{i} * rows >= int64_t{row} * steps;
+        const bool ownMaskRow = maskRow < maskRows && int64_t{i} * maskRows >= int64_t{maskRow} * steps;
+        image.has_mask_row = ownMaskRow || (image.has_row && parts.inPicture);
+        image.width = image.width0;
+        image.height = image.height0;
+        image.mask_width = image.mask_width0;
+        image.mask_height = image.mask_height0;
+        if (image.has_row) {
+            picture->next();
+            writer->write(*picture, column, width, samples);
+            image.row_data = samples.data();
+            image.row = image.row_count = row++;
+            if (parts.inPicture)
+                writeMask(*picture, parts.maskChannel, column, width, parts.soft, bits);
+        }
+        if (ownMaskRow) {
+            mask->next();
+            writeMask(*mask, parts.maskChannel, maskColumn, maskWidth, parts.soft, bits);
+        }
+        if (image.has_mask_row) {
+            image.mask_row_data = bits.data();
+            image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
+        }
+        co_await engine(dev_fwd_slot12_current(ctx, &image));
+    }
+}
+
+} // namespace
+
+CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
+    CImageParts parts;
+    if (!parts.open(m_page.factory, brush)) {
+        reportMissing("images through masks of another place");
+        co_return;
+    }
+    if (parts.soft)
+        reportMissing("soft edges of images");
+    image_record image{};
+    const bool shows = parts.place(m_ctx, image);
+    const ps_holder outline(m_ctx, image.outline);
+    if (!shows)
+        co_return;
+
+    std::optional<CSampleWriter> writer;
+    if (parts.picture) {
+        const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
+        setRenderingIntent(management, space.get());
+        writer.emplace(m_page, space, parts.picture->getBitsPerComponent(), eIntentRelativeColorimetric);
+        co_await setColorSpace(writer->space());
+    } else if (parts.fill) {
+        eBrushUse use = eBrushUse::paint;
+        co_await setBrush(*parts.fill, management, use);
+        if (use == eBrushUse::nothing)
+            co_return;
+    }
+    struct CColorCopy : colour_record {
+        rip_context* ctx;
+        explicit CColorCopy(rip_context* context) : colour_record(), ctx(context) {
+            check(colour_copy(ctx, *this, false, ctx->gs->colour));
+        }
+        CColorCopy(const CColorCopy&) = delete;
+        CColorCopy& operator=(const CColorCopy&) = delete;
+        ~CColorCopy() { colour_release(ctx, *this); }
+    } colour(m_ctx);
+    if (parts.picture)
+        co_await engine(image_colour_install(m_ctx, colour));
+    sendTransparency();
+
+    const bool masked = parts.mask || parts.inPicture;
+    image.kind = !parts.picture ? image_kind::stencil : masked ? image_kind::masked : image_kind::image;
+    image.bits = !writer ? 1 : writer->isWide() ? 16 : 8;
+    if (writer) {
+        image.ncomps = static_cast<int32_t>(writer->components());
+        image.width = image.width0 = parts.width;
+        image.height = image.height0 = parts.height;
+    }
+    if (masked) {
+        image.mask_width = image.mask_width0 = parts.maskWidth;
+        image.mask_height = image.mask_height0 = parts.maskHeight;
+    }
+    image.colour = &colour;
+    image.intent = state().rendering_intent;
+    image.ctx = m_ctx;
+    const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
+    if (status == rip_status::handled)
+        co_return;
+    co_await engine(status);
+    if (!image.skip_data)
+        co_await sendRows(m_ctx, image, parts, writer ? &*writer : nullptr);
+    co_await engine(dev_fwd_slot11_current(m_ctx));
+}
+
+} // namespace DIZ::domadapter

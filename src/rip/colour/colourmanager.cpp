@@ -1,0 +1,683 @@
+#include "rip/colour/colourmanager.h"
+
+#include "rip/colour/blend.h"
+#include "rip/colour/colourinternal.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// ----- the output
+
+namespace {
+
+constexpr ps_value process_names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
+                                      "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
+constexpr int first_of(int32_t family) {
+    return family == cspace_gray ? colorant_gray : family == cspace_rgb ? colorant_red : colorant_cyan;
+}
+constexpr ps_value space_of(int32_t family) {
+    return family == cspace_gray ? "DeviceGray"_n : family == cspace_rgb ? "DeviceRGB"_n : "DeviceCMYK"_n;
+}
+bool contains(std::span<const ps_value> names, ps_value name) {
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+} // namespace
+
+int32_t colour_manager::output_family(const rip_context* ctx) const {
+    if (separates)
+        return table.final_components();
+    const page_params* page = ctx->gs->page_device;
+    const uint32_t model = page ? page->process_models & 0x1FU : 0;
+    return model == model_rgb ? cspace_rgb : model == model_gray ? cspace_gray : cspace_cmyk;
+}
+
+std::span<const ps_value> colour_manager::output_colorants(const rip_context* ctx) const {
+    const auto family = static_cast<size_t>(output_family(ctx));
+    if (!separates)
+        return {process_names + first_of(output_family(ctx)), family};
+    return {ctx->gs->page_device->separation_names.data(), family};
+}
+
+rip_status colour_manager::check_output(rip_context* ctx) {
+    separates = table.output_final > 0;
+    up_to_date = false;
+    const page_params* page = ctx->gs->page_device;
+    if (!page || !table.valid)
+        return rip_status::ok;
+    if (separates && page->separation_names.size() < static_cast<size_t>(table.final_components()))
+        return rip_status::configurationerror;
+    if (!(page->pd_flags & PD_SEPARATIONS) && output_family(ctx) == cspace_gray && table.output.grey <= 0) {
+        ps_set_errorinfo(ctx, "OutputGrey"_n, "Missing profile specification");
+        return rip_status::configurationerror;
+    }
+    return rip_status::ok;
+}
+
+// ----- colorants
+
+// Where several colorants go when at least one of them is the output's own and is to be managed. The names tell the
+// process model that they belong to.
+void colour_manager::map_colorants(rip_context* ctx, std::span<const ps_value> names, colorant_map& found) const {
+    const auto count = [names](int first, int last) {
+        return std::count_if(names.begin(), names.end(), [=](ps_value name) {
+            const int i = colorant_process_index(name);
+            return i >= first && i <= last;
+        });
+    };
+    const auto rgb = count(colorant_red, colorant_blue), cmyk = count(colorant_cyan, colorant_black);
+    const auto gray = count(colorant_gray, colorant_gray);
+    if (rgb == 3)
+        found.family = cspace_rgb;
+    else if (cmyk > 0 && cmyk >= rgb && gray < cmyk)
+        found.family = cspace_cmyk;
+    else if (gray > 0 && gray >= rgb)
+        found.family = cspace_gray;
+    else if (rgb > gray)
+        found.family = cspace_rgb;
+    found.way = colorant_map::to_plates;
+    const std::span<const ps_value> own = output_colorants(ctx);
+    if (found.family)
+        found.plates.assign(own.begin(), own.end());
+    for (const ps_value name : names) {
+        const int index = colorant_process_index(name), channel = index - first_of(found.family);
+        if (found.family && index >= 0 && channel >= 0 && channel < found.family) {
+            found.place.push_back(channel);
+        } else if (name == "None"_n) {
+            found.place.push_back(colorant_map::nowhere);
+        } else {
+            auto plate = std::find(found.plates.begin(), found.plates.end(), name);
+            if (plate == found.plates.end())
+                plate = found.plates.insert(plate, name);
+            found.place.push_back(~static_cast<int>(plate - found.plates.begin()));
+        }
+    }
+    add_hook_plates(found);
+}
+
+void colour_manager::add_hook_plates(colorant_map& found) const {
+    if (hook)
+        for (const ps_value name : std::span(hook->names, static_cast<size_t>(hook->name_count)))
+            if (!contains(found.plates, name))
+                found.plates.push_back(name);
+}
+
+void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant_map& found) const {
+    found = {};
+    if (!is_managed() || !(c.flags & cspace_code) || c.flags & (cspace_pattern | cspace_indexed))
+        return;
+    // Process colorants by name are what the device's inks are called, unless the user wants them managed, too.
+    const auto is_managed_colorant = [&](ps_value name) {
+        return ctx->params.color_correct_process_separations && table.valid && colorant_process_index(name) >= 0 &&
+               contains(output_colorants(ctx), name);
+    };
+    if (c.flags & cspace_devicen) {
+        const std::span<const ps_value> names(c.dn_names, c.dn_count);
+        if (!c.dn_not_rendered) {
+            if (hook || std::any_of(names.begin(), names.end(), is_managed_colorant))
+                map_colorants(ctx, names, found);
+            return;
+        }
+    } else if (c.flags & cspace_separation && colour_colorant_renderable(ctx, c.colorant, cspace_separation)) {
+        if (is_managed_colorant(c.colorant))
+            map_colorants(ctx, {&c.colorant, 1}, found);
+        return;
+    }
+    // CIE-based colours have come as XYZ.
+    found.family = c.flags & cspace_cie && c.icc_index > 0 && c.icc_index == table.xyz
+                       ? int32_t{cspace_rgb}
+                       : static_cast<int32_t>(c.flags & cspace_ncomps);
+    found.way = separates || hook ? colorant_map::to_plates : colorant_map::to_process;
+    if (found.way == colorant_map::to_plates) {
+        const std::span<const ps_value> own = output_colorants(ctx);
+        found.plates.assign(own.begin(), own.end());
+        add_hook_plates(found);
+    }
+}
+
+// ----- the current colour
+
+colour_record colour_plain(int32_t family, int32_t profile) {
+    colour_record c{};
+    c.flags = static_cast<uint32_t>(family);
+    c.icc_index = profile;
+    c.space = space_of(family);
+    c.colorant = ps_null;
+    return c;
+}
+
+namespace {
+
+colour_record record_of(std::vector<ps_value>& plates) {
+    colour_record c = colour_plain(cspace_cmyk, -1);
+    c.flags |= cspace_devicen;
+    c.dn_count = static_cast<uint16_t>(plates.size());
+    c.dn_names = plates.data();
+    c.dn_borrowed = 1;
+    return c;
+}
+
+// Planes of 8 bits keep a level's upper byte: this one is the nearest byte, as image samples have it.
+uint16_t rounded_to_byte(uint16_t level) {
+    const uint32_t byte = (std::min<uint32_t>(level, level_full_light) * 255 + 32767) / 65534;
+    return static_cast<uint16_t>(byte * 257 - (byte >= 128));
+}
+
+constexpr uint32_t kept_flags = colour_composited | colour_overprint_mask | colour_cyan_untouched |
+                                colour_magenta_untouched | colour_yellow_untouched | colour_black_untouched |
+                                colour_has_spots | colour_marked;
+
+} // namespace
+
+rip_status colour_manager::convert_current(rip_context* ctx) {
+    const gstate* gs = ctx->gs;
+    const colour_record& c = gs->colour;
+    up_to_date = true;
+    converted = false;
+    if (gs->erasing() || (gs->page_device && gs->page_device->pd_flags & PD_USE_CIE_COLOR))
+        return rip_status::ok;
+    find_map(ctx, c, map);
+    if (map.way == colorant_map::as_is)
+        return rip_status::ok;
+
+    const int32_t output = output_family(ctx);
+    const uint16_t absent = gs->overprint() ? level_unpainted : level_full_light;
+    uint16_t in[4], out[32];
+    std::fill(std::begin(out), std::end(out), absent);
+    int32_t profile = -1;
+    if (map.family) {
+        std::fill(std::begin(in), std::end(in), level_full_light);
+        if (map.place.empty())
+            std::copy_n(c.derived + first_of(map.family), map.family, in);
+        for (size_t i = 0; i < map.place.size(); ++i)
+            if (const int at = map.place[i]; at >= 0 && at != colorant_map::nowhere)
+                in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : c.sep_level;
+        cms_convert_request request{};
+        request.source_family = map.family;
+        request.source_profile = c.icc_index;
+        request.intent = gs->rendering_intent;
+        request.source = in;
+        request.source_bits = request.output_bits = 16;
+        request.output_family = output;
+        request.output = out;
+        request.count = 1;
+        cms_route route;
+        if (const rip_status status = cms_find_route(ctx, table, request, route); failed(status))
+            return status;
+        if (map.way == colorant_map::to_process && route.kind != cms_route::through_profiles)
+            return rip_status::ok; // the derived levels are right
+        cms_run(ctx, route, request);
+        profile = route.output_profile;
+        for (int i = 0; i < output; ++i) {
+            if (is8 && route.kind == cms_route::through_profiles)
+                out[i] = rounded_to_byte(out[i]);
+            // What overprinting leaves alone stays so, unless the other inks need it now.
+            if (map.family == output && i < 4 && in[i] == level_unpainted && out[i] >= level_full_light)
+                out[i] = level_unpainted;
+        }
+    }
+    converted = true;
+    if (map.way == colorant_map::to_process) {
+        colour = colour_plain(output, profile);
+        std::copy_n(out, std::min(output, 4), colour.levels);
+        for (int i = 0; i < std::min(output, 4); ++i)
+            colour.values[i] =
+                static_cast<float>(output == cspace_cmyk ? 65534 - std::min<int>(out[i], 65534) : out[i]) / 65534;
+        static_cast<void>(
+            colour_derive_levels(ctx, colour, static_cast<uint32_t>(output) | colour_derive_only, false, false));
+        colour.flags |= c.flags & kept_flags;
+        return rip_status::ok;
+    }
+    colour = record_of(map.plates);
+    colour.icc_index = profile;
+    levels.assign(map.plates.size(), absent);
+    if (map.family)
+        std::copy_n(out, output, levels.begin());
+    for (size_t i = 0; i < map.place.size(); ++i)
+        if (map.place[i] < 0)
+            levels[static_cast<size_t>(~map.place[i])] = c.flags & cspace_devicen ? c.dn_levels_out[i] : c.sep_level;
+    tints.clear();
+    for (const uint16_t level : levels)
+        tints.push_back(level >= level_full_light ? 0 : 1 - static_cast<float>(level) / 65534);
+    colour.dn_levels = colour.dn_levels_out = levels.data();
+    colour.dn_tints = tints.data();
+    colour.flags |= c.flags & kept_flags;
+    return hook ? hook->converted(ctx, hook->user, &c, &colour, levels.data(), false, 1, 16) : rip_status::ok;
+}
+
+// ----- samples
+
+rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits) {
+    image.open = false;
+    if (ctx->gs->page_device && ctx->gs->page_device->pd_flags & PD_USE_CIE_COLOR)
+        return rip_status::ok;
+    find_map(ctx, c, image.map);
+    if (image.map.way == colorant_map::as_is)
+        return rip_status::ok;
+    const int32_t output = output_family(ctx);
+    image.bits = bits == 16 && takes16 ? 16 : 8;
+    image.route = {};
+    if (image.map.family) {
+        cms_convert_request request{};
+        request.source_family = image.map.family;
+        request.source_profile = c.icc_index;
+        request.intent = intent ? intent : ctx->gs->rendering_intent;
+        request.source_bits = bits;
+        request.output_bits = image.bits;
+        request.output_family = output;
+        request.flags = 1;
+        if (const rip_status status = cms_find_route(ctx, table, request, image.route); failed(status))
+            return status;
+        if (image.map.way == colorant_map::to_process && image.route.kind != cms_route::through_profiles)
+            return rip_status::ok;
+    }
+    image.open = true;
+    if (image.map.way == colorant_map::to_process) {
+        image.colour = colour_plain(output, image.route.output_profile);
+        image.ncomps = output;
+        return rip_status::ok;
+    }
+    image.colour = record_of(image.map.plates);
+    image.ncomps = static_cast<int>(image.map.plates.size());
+    return rip_status::ok;
+}
+
+namespace {
+
+// Samples of inks as light and the other way round.
+void complement(std::vector<uint8_t>& samples) {
+    for (uint8_t& byte : samples)
+        byte = static_cast<uint8_t>(~byte);
+}
+
+} // namespace
+
+rip_status colour_manager::convert_samples(rip_context* ctx, const colour_record& c, const uint8_t* samples, int bits,
+                                           int64_t count) {
+    const auto n = static_cast<size_t>(count), in_bytes = static_cast<size_t>(bits / 8);
+    const auto out_bytes = static_cast<size_t>(image.bits / 8), ncomps = static_cast<size_t>(image.ncomps);
+    const colorant_map& to = image.map;
+    const auto output = static_cast<size_t>(output_family(ctx)), family = static_cast<size_t>(to.family);
+    cms_convert_request request{};
+    request.source = samples;
+    request.source_bits = bits;
+    request.output_bits = image.bits;
+    request.flags = 1;
+    request.count = count;
+    image.row.resize(n * ncomps * out_bytes);
+    if (to.way == colorant_map::to_process) {
+        request.output = image.row.data();
+        cms_run(ctx, image.route, request);
+        return rip_status::ok;
+    }
+    const size_t sources = c.flags & cspace_devicen ? c.dn_count : to.place.empty() ? family : 1;
+    if (family) {
+        if (!to.place.empty()) {
+            // Inks by name: a family's channels, the others without ink.
+            image.gathered.assign(n * family * in_bytes, 0);
+            for (size_t i = 0; i < sources; ++i)
+                if (const int at = to.place[i]; at >= 0 && at != colorant_map::nowhere)
+                    for (size_t x = 0; x < n; ++x)
+                        std::memcpy(&image.gathered[(x * family + static_cast<size_t>(at)) * in_bytes],
+                                    samples + (x * sources + i) * in_bytes, in_bytes);
+            if (to.family != cspace_cmyk)
+                complement(image.gathered);
+            request.source = image.gathered.data();
+        }
+        image.process.resize(n * output * out_bytes);
+        request.output = image.process.data();
+        cms_run(ctx, image.route, request);
+        if (output < 4)
+            complement(image.process); // DeviceN samples are inks
+    }
+    std::fill(image.row.begin(), image.row.end(), uint8_t{0});
+    if (family)
+        for (size_t x = 0; x < n; ++x)
+            std::memcpy(&image.row[x * ncomps * out_bytes], &image.process[x * output * out_bytes], output * out_bytes);
+    for (size_t i = 0; i < to.place.size(); ++i)
+        if (to.place[i] < 0)
+            for (size_t x = 0; x < n; ++x) {
+                uint8_t* const target = &image.row[(x * ncomps + static_cast<size_t>(~to.place[i])) * out_bytes];
+                const uint8_t* const source = samples + (x * sources + i) * in_bytes;
+                if (in_bytes == out_bytes)
+                    std::memcpy(target, source, in_bytes);
+                else if (in_bytes == 2)
+                    *target = source[1]; // little-endian: the upper byte
+                else
+                    target[0] = target[1] = *source;
+            }
+    return hook ? hook->converted(ctx, hook->user, &c, &image.colour, image.row.data(), true, count, image.bits)
+                : rip_status::ok;
+}
+
+// ----- the device
+
+namespace {
+
+colour_manager& manager_of(const dev_node* node) { return *static_cast<colour_manager*>(node->data); }
+
+// While it lives the current colour is the converted one.
+class converted_colour {
+public:
+    converted_colour(rip_context* ctx, colour_manager& manager) : state(ctx->gs) {
+        if (!manager.up_to_date && !state->erasing())
+            result = manager.convert_current(ctx);
+        on = !failed(result) && manager.converted && !state->erasing() && !state->colour.is_pattern();
+        if (on)
+            before = std::exchange(state->colour, manager.colour);
+    }
+    ~converted_colour() {
+        if (on)
+            state->colour = before;
+    }
+    converted_colour(const converted_colour&) = delete;
+    converted_colour& operator=(const converted_colour&) = delete;
+    rip_status status() const { return result; }
+
+private:
+    gstate* state;
+    rip_status result = rip_status::ok;
+    bool on = false;
+    colour_record before{};
+};
+
+template<class Forward> rip_status in_converted_colour(rip_context* ctx, dev_node* node, Forward&& forward) {
+    const converted_colour guard(ctx, manager_of(node));
+    return failed(guard.status()) ? guard.status() : forward();
+}
+
+rip_status set_colour(rip_context* ctx, int32_t reason, dev_node* node) {
+    manager_of(node).up_to_date = false;
+    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot0(ctx, reason, node->next); });
+}
+
+rip_status set_overprint(rip_context* ctx, int32_t reason, dev_node* node) {
+    manager_of(node).up_to_date = false;
+    return dev_fwd_slot1(ctx, reason, node->next);
+}
+
+rip_status fill(rip_context* ctx, dev_node* node) {
+    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot6(ctx, node->next); });
+}
+rip_status stroke(rip_context* ctx, dev_node* node) {
+    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot7(ctx, node->next); });
+}
+rip_status glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
+    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot9(ctx, run, node->next); });
+}
+
+// The image as the next devices see it; the caller's record is put back at the end.
+class converted_image {
+public:
+    converted_image(image_record& record, colour_manager& manager) : image(record), before(record) {
+        image.colour = &manager.image.colour;
+        image.bits = manager.image.bits;
+        image.ncomps = manager.image.ncomps;
+    }
+    ~converted_image() {
+        image.colour = before.colour;
+        image.bits = before.bits;
+        image.ncomps = before.ncomps;
+        image.row_data = before.row_data;
+    }
+    converted_image(const converted_image&) = delete;
+    converted_image& operator=(const converted_image&) = delete;
+
+private:
+    image_record& image;
+    const image_record before;
+};
+
+rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    colour_manager& manager = manager_of(node);
+    manager.image.open = false;
+    if (image->kind == image_kind::stencil || !image->colour)
+        return in_converted_colour(ctx, node, [&] { return dev_fwd_slot10(ctx, image, node->next); });
+    if (const rip_status status = manager.begin_samples(ctx, *image->colour, image->intent, image->bits);
+        failed(status))
+        return status;
+    if (!manager.image.open)
+        return dev_fwd_slot10(ctx, image, node->next);
+    const converted_image guard(*image, manager);
+    return dev_fwd_slot10(ctx, image, node->next);
+}
+
+rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    colour_manager& manager = manager_of(node);
+    if (image->kind == image_kind::stencil)
+        return in_converted_colour(ctx, node, [&] { return dev_fwd_slot12(ctx, image, node->next); });
+    if (!manager.image.open || !image->has_row)
+        return dev_fwd_slot12(ctx, image, node->next);
+    if (const rip_status status =
+            manager.convert_samples(ctx, *image->colour, image->row_data, image->bits, image->width);
+        failed(status))
+        return status;
+    const converted_image guard(*image, manager);
+    image->row_data = manager.image.row.data();
+    return dev_fwd_slot12(ctx, image, node->next);
+}
+
+rip_status image_end(rip_context* ctx, dev_node* node) {
+    manager_of(node).image.open = false;
+    return dev_fwd_slot11(ctx, node->next);
+}
+
+rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
+    colour_manager& manager = manager_of(node);
+    const auto forward = [&](const blend_params& blend) {
+        return shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
+    };
+    if (const rip_status status = manager.begin_samples(ctx, *params.colour, {}, params.bits); failed(status))
+        return status;
+    if (!std::exchange(manager.image.open, false))
+        return forward(params);
+    const blend_ramp ramp = blend_build_ramp(params);
+    if (const rip_status status =
+            manager.convert_samples(ctx, *params.colour, ramp.samples.data(), params.bits, ramp.steps);
+        failed(status))
+        return status;
+    blend_params converted = params;
+    converted.data = manager.image.row.data();
+    converted.steps = ramp.steps;
+    converted.kind = blend_sampled;
+    converted.colour = &manager.image.colour;
+    converted.bits = manager.image.bits;
+    return forward(converted); // who needs the samples later copies them
+}
+
+rip_status open(rip_context*, dev_node* node) {
+    node->data = new colour_manager;
+    return rip_status::ok;
+}
+
+rip_status close(rip_context*, dev_node* node) {
+    delete static_cast<colour_manager*>(std::exchange(node->data, nullptr));
+    return rip_status::ok;
+}
+
+// ----- control requests
+
+// What a later device and the parts of the engine in front of this one ask about the profiles.
+rip_status answer_query(const colour_manager& manager, control code, profile_query& query) {
+    const cms_profile_table& t = manager.table;
+    const auto either = [](int32_t first, int32_t second) { return first > 0 ? first : second; };
+    const auto answer = [&query](int32_t family, int32_t index) {
+        query = {0, family, index};
+        return rip_status::ok;
+    };
+    switch (code) {
+    case control::blend_profile_grey:
+        return answer(cspace_gray, either(t.blend.grey, t.input.grey));
+    case control::blend_profile_rgb:
+        return answer(cspace_rgb, either(t.blend.rgb, t.input.rgb));
+    case control::blend_profile_cmyk:
+        return answer(cspace_cmyk, either(t.blend.cmyk, t.input.cmyk));
+    case control::output_profile_grey:
+        return answer(cspace_gray, t.output.grey);
+    case control::output_profile_rgb:
+        return answer(cspace_rgb, t.output.rgb);
+    case control::output_profile_cmyk:
+        return answer(cspace_cmyk, t.output.cmyk);
+    case control::input_profile_grey:
+        return answer(cspace_gray, t.input.grey);
+    case control::input_profile_rgb:
+        return answer(cspace_rgb, t.input.rgb);
+    case control::input_profile_cmyk:
+        return answer(cspace_cmyk, t.input.cmyk);
+    case control::xyz_profile:
+        return answer(cspace_rgb, t.xyz);
+    default:
+        return answer(t.final_components(), t.output_final);
+    }
+}
+
+void make_default(colour_manager& manager, const icc_registration& profile) {
+    cms_profile_table& t = manager.table;
+    if (!t.replaced)
+        t.replaced = std::make_unique<std::pair<cms_family_profiles, cms_family_profiles>>(t.input, t.image);
+    if (int32_t* input = t.input.of(profile.family)) {
+        *input = profile.index;
+        *t.image.of(profile.family) = -1;
+    }
+    manager.up_to_date = false;
+}
+
+rip_status set_black_point(colour_manager& manager, ps_value mode) {
+    cms_black_point& current = manager.table.black_point;
+    if (!mode || mode == "Default"_n)
+        current = cms_black_point::by_profile;
+    else if (mode == "ON"_n)
+        current = cms_black_point::on;
+    else if (mode == "OFF"_n)
+        current = cms_black_point::off;
+    else
+        return rip_status::rangecheck;
+    manager.up_to_date = false;
+    return rip_status::ok;
+}
+
+// Requests that make sense only with profiles; `handled`: it is another one.
+rip_status answer_with_profiles(rip_context* ctx, colour_manager& manager, control code, void* data) {
+    cms_profile_table& table = manager.table;
+    switch (code) {
+    case control::icc_register: {
+        auto* profile = static_cast<icc_registration*>(data);
+        return cms_add_profile_data(ctx, table, {profile->bytes, static_cast<size_t>(profile->length)}, profile->index);
+    }
+    case control::colour_convert: {
+        auto* request = static_cast<cms_convert_request*>(data);
+        if (request->output_family < 1)
+            request->output_family = manager.output_family(ctx);
+        return cms_convert(ctx, table, *request);
+    }
+    case control::profile_details: {
+        auto* details = static_cast<profile_details*>(data);
+        if (const cms_profile* profile = table.profile(details->index))
+            *details = {profile->data.data(), static_cast<int32_t>(profile->data.size()), profile->family,
+                        details->index};
+        else
+            details->index = -2;
+        return rip_status::ok;
+    }
+    case control::final_profile:
+        return answer_query(manager, code, *static_cast<profile_query*>(data));
+    default:
+        if (code >= control::blend_profile_grey && code <= control::xyz_profile)
+            return answer_query(manager, code, *static_cast<profile_query*>(data));
+        return rip_status::handled;
+    }
+}
+
+void take_formats(colour_manager& manager, const plane_format* planes) {
+    const int bits = bw_format_bits(planes->format);
+    manager.takes16 = bits == 16 || bits == 48 || bits == 64;
+    manager.is8 = bits == 8 || bits == 24 || bits == 32;
+}
+
+rip_status control_request(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    colour_manager& manager = manager_of(node);
+    const bool managed = manager.table.valid;
+    if (managed)
+        if (const rip_status status = answer_with_profiles(ctx, manager, code, data); status != rip_status::handled)
+            return status;
+    switch (code) {
+    case control::device_keys: {
+        const rip_status status = dev_control_next(ctx, code, data, argument, node->next);
+        return status == rip_status::ok ? manager.check_output(ctx) : status;
+    }
+    case control::forget_page:
+        cms_end_page(manager.table);
+        manager.up_to_date = false;
+        break;
+    case control::set_planes:
+        if (argument)
+            take_formats(manager, static_cast<const plane_format*>(data));
+        break;
+    case control::icc_make_default:
+        if (managed)
+            make_default(manager, *static_cast<const icc_registration*>(data));
+        break;
+    case control::black_point_mode:
+        if (managed)
+            if (const rip_status status = set_black_point(manager, *static_cast<const ps_value*>(data)); failed(status))
+                return status;
+        break;
+    case control::colorant_has_plate: {
+        const ps_value name = *static_cast<const ps_value*>(data);
+        if (manager.hook && contains({manager.hook->names, static_cast<size_t>(manager.hook->name_count)}, name))
+            return rip_status::handled;
+        if (managed && ctx->gs->page_device && contains(ctx->gs->page_device->separation_names, name))
+            return rip_status::handled;
+        break;
+    }
+    case control::mask_hook:
+        manager.hook = static_cast<const cms_colour_hook*>(data);
+        manager.up_to_date = false;
+        break;
+    case control::icc_for_cie:
+        if (managed)
+            *static_cast<int32_t*>(data) = 1;
+        break;
+    case control::colour_managed:
+        *static_cast<int32_t*>(data) = manager.is_managed();
+        break;
+    case control::colour_managed_rgb:
+    case control::colour_managed_cmyk:
+        *static_cast<int32_t*>(data) = managed;
+        break;
+    default:
+        break;
+    }
+    return dev_control_next(ctx, code, data, argument, node->next);
+}
+
+} // namespace
+
+const dev_class colour_manager_device = {
+    .name = "@colourc",
+    .flags = dev_has_page | dev_culls | dev_skips_rows | dev_filter | dev_flag_passed_on,
+    .state = 0, // dev_converts_colour once there are profiles
+    .colour = set_colour,
+    .overprint = set_overprint,
+    .fill = fill,
+    .stroke = stroke,
+    .glyphs = glyphs,
+    .image_begin = image_begin,
+    .image_end = image_end,
+    .image_data = image_data,
+    .open = open,
+    .close = close,
+    .blend = [](rip_context* ctx, const blend_params& params,
+                dev_node* node) { return convert_blend(ctx, params, node, false); },
+    .blend_shaped = [](rip_context* ctx, const blend_params& params,
+                       dev_node* node) { return convert_blend(ctx, params, node, true); },
+    .control = control_request,
+};
+
+} // namespace rip

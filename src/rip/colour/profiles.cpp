@@ -1,0 +1,163 @@
+#include "rip/colour/profiles.h"
+
+#include <lcms2.h>
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <map>
+#include <mutex>
+
+namespace rip {
+namespace {
+
+int32_t channels_of(uint32_t colour_space) {
+    const uint32_t digit = colour_space >> 24;
+    if (colour_space == cmsSigGrayData)
+        return 1;
+    if (colour_space == cmsSigCmykData)
+        return 4;
+    if ((colour_space & 0xFFFFFF) == (cmsSig5colorData & 0xFFFFFF)) // "4CLR" to "FCLR"
+        return static_cast<int32_t>(digit > '9' ? digit - 'A' + 10 : digit - '0');
+    if ((colour_space & 0xFFFFFF00) == (cmsSigMCH4Data & 0xFFFFFF00)) { // "MCH4" to "MCHF"
+        const uint32_t last = colour_space & 0xFF;
+        return static_cast<int32_t>(last > '9' ? last - 'A' + 10 : last - '0');
+    }
+    return 3;
+}
+
+struct close_profile {
+    void operator()(void* profile) const { cmsCloseProfile(profile); }
+};
+using lcms_handle = std::unique_ptr<void, close_profile>;
+
+// Each transform is made from profiles of its own, so that no lock is needed for that.
+lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
+    lcms_handle handle(cmsOpenProfileFromMem(profile.data.data(), static_cast<cmsUInt32Number>(profile.data.size())));
+    // The library compensates black points of version 4 profiles for some intents, whatever it is told.
+    if (handle && black_point == cms_black_point::off && cmsGetEncodedICCversion(handle.get()) >= 0x4000000)
+        cmsSetEncodedICCversion(handle.get(), 0x2400000);
+    return handle;
+}
+
+std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
+    const lcms_handle source = open(*key.source, key.black_point);
+    const lcms_handle destination = key.destination ? open(*key.destination, key.black_point) : nullptr;
+    if (!source || (key.destination && !destination))
+        return nullptr;
+    uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
+    const int32_t inputs = key.source->family;
+    if (key.samples == cms_samples::colour)
+        flags |= cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE;
+    else if (key.source->colour_space == cmsSigXYZData || inputs >= 6)
+        flags |= cmsFLAGS_NOOPTIMIZE;
+    else if (inputs >= 4)
+        flags |= cmsFLAGS_GRIDPOINTS(inputs == 5 ? 13 : 17);
+    const uint32_t bytes = key.samples == cms_samples::image8 ? 1 : 2;
+    const uint32_t from = cmsFormatterForColorspaceOfProfile(source.get(), bytes, false);
+    const uint32_t to = destination ? cmsFormatterForColorspaceOfProfile(destination.get(), bytes, false)
+                                    : cmsFormatterForPCSOfProfile(source.get(), bytes, false);
+    void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
+    return handle ? std::make_shared<const cms_transform>(handle) : nullptr;
+}
+
+// Those least recently used go first.
+template<class Entry> void drop_oldest(std::vector<Entry>& entries, size_t limit) {
+    if (entries.size() > limit)
+        entries.erase(entries.begin());
+}
+template<class Entry> Entry& use_last(std::vector<Entry>& entries, typename std::vector<Entry>::iterator found) {
+    std::rotate(found, found + 1, entries.end());
+    return entries.back();
+}
+
+struct made_transform {
+    std::once_flag made;
+    std::shared_ptr<const cms_transform> transform;
+};
+
+struct shared_cache {
+    static constexpr size_t profile_limit = 64, transform_limit = 48;
+
+    std::mutex lock; // guards what follows, not the making of transforms
+    std::vector<std::shared_ptr<const cms_profile>> profiles;
+    std::vector<std::pair<std::string, std::shared_ptr<const cms_profile>>> names;
+    std::vector<std::pair<cms_transform_key, std::shared_ptr<made_transform>>> transforms;
+};
+
+shared_cache& cache() {
+    static auto* const all = new shared_cache; // outlives the threads that use it
+    return *all;
+}
+
+} // namespace
+
+bool cms_profile::is_link() const { return device_class == cmsSigLinkClass; }
+int32_t cms_profile::link_family() const { return channels_of(pcs); }
+bool cms_profile::has_three_ranges() const { return colour_space == cmsSigLabData; }
+
+std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> data) {
+    const uint64_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(data.data()), data.size()});
+    shared_cache& shared = cache();
+    const std::lock_guard guard(shared.lock);
+    const auto known = std::find_if(shared.profiles.begin(), shared.profiles.end(), [&](const auto& p) {
+        return p->hash == hash && std::equal(data.begin(), data.end(), p->data.begin(), p->data.end());
+    });
+    if (known != shared.profiles.end())
+        return use_last(shared.profiles, known);
+    const lcms_handle handle(cmsOpenProfileFromMem(data.data(), static_cast<cmsUInt32Number>(data.size())));
+    if (!handle)
+        return nullptr;
+    auto profile = std::make_shared<cms_profile>();
+    profile->device_class = cmsGetDeviceClass(handle.get());
+    profile->colour_space = cmsGetColorSpace(handle.get());
+    profile->pcs = cmsGetPCS(handle.get());
+    profile->family = channels_of(profile->colour_space);
+    profile->hash = hash;
+    profile->data.assign(data.begin(), data.end());
+    shared.profiles.push_back(profile);
+    drop_oldest(shared.profiles, shared_cache::profile_limit);
+    return profile;
+}
+
+std::shared_ptr<const cms_profile> cms_named_profile(std::string_view name) {
+    shared_cache& shared = cache();
+    const std::lock_guard guard(shared.lock);
+    const auto known = std::find_if(shared.names.begin(), shared.names.end(),
+                                    [name](const auto& entry) { return entry.first == name; });
+    return known == shared.names.end() ? nullptr : use_last(shared.names, known).second;
+}
+
+void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_profile>& profile) {
+    shared_cache& shared = cache();
+    const std::lock_guard guard(shared.lock);
+    shared.names.emplace_back(name, profile);
+    drop_oldest(shared.names, shared_cache::profile_limit);
+}
+
+cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
+
+void cms_transform::run(const void* from, void* to, size_t pixels) const {
+    cmsDoTransform(transform, from, to, static_cast<cmsUInt32Number>(pixels));
+}
+
+std::shared_ptr<const cms_transform> cms_find_transform(const cms_transform_key& key) {
+    shared_cache& shared = cache();
+    std::shared_ptr<made_transform> entry;
+    {
+        const std::lock_guard guard(shared.lock);
+        const auto known = std::find_if(shared.transforms.begin(), shared.transforms.end(),
+                                        [&key](const auto& t) { return t.first == key; });
+        if (known != shared.transforms.end()) {
+            entry = use_last(shared.transforms, known).second;
+        } else {
+            entry = std::make_shared<made_transform>();
+            shared.transforms.emplace_back(key, entry);
+            drop_oldest(shared.transforms, shared_cache::transform_limit);
+        }
+    }
+    std::call_once(entry->made, [&] { entry->transform = make(key); });
+    return entry->transform;
+}
+
+} // namespace rip

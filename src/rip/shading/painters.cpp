@@ -1,0 +1,420 @@
+// Shadings made of functions: by position, along an axis, between two circles.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/vm.h"
+#include "rip/shading/rows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// ----- colours
+
+sample_maker::sample_maker(const shading_record& s, int bits)
+    : shading(s), comps(s.colour.flags & cspace_indexed ? colour_ncomps(s.base_colour) : s.ncomps),
+      bytes(bits == 16 ? 2 : 1) {}
+
+void sample_maker::put(const float* values, uint8_t* to) const {
+    const bool plain = shading.colour.flags & cspace_indexed;
+    const float top = bytes == 2 ? 65535.0F : 255.0F;
+    for (int i = 0; i < comps; ++i) {
+        float v = values[i];
+        if (!plain) {
+            const float_scale& r = shading.ranges[static_cast<size_t>(i)];
+            v = r.scale != 0 ? (v - r.offset) / r.scale : 0;
+        }
+        const auto sample = static_cast<uint32_t>(std::clamp(v, 0.0F, 1.0F) * top + 0.5F); // NaN gives 0 or 1
+        if (bytes == 2) {
+            const auto wide = static_cast<uint16_t>(sample);
+            std::memcpy(to + 2 * i, &wide, 2);
+        } else {
+            to[i] = static_cast<uint8_t>(sample);
+        }
+    }
+}
+
+rip_status shading_colour(const shading_record& s, const float* in, float* out) {
+    for (const auto& f : s.functions) {
+        const rip_status status = (*f)(in, out);
+        if (status != rip_status::ok)
+            return status;
+        out += f->outputs;
+    }
+    return rip_status::ok;
+}
+
+rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, int count) {
+    size = maker.size();
+    last = std::max(count, 2) - 1;
+    samples.resize(static_cast<size_t>(last + 1) * size);
+    std::vector<float> values(static_cast<size_t>(maker.comps));
+    for (int i = 0; i <= last; ++i) {
+        const float t = t0 + (t1 - t0) * static_cast<float>(i) / static_cast<float>(last);
+        RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
+        maker.put(values.data(), samples.data() + static_cast<size_t>(i) * size);
+    }
+    return rip_status::ok;
+}
+
+// ----- rows
+
+shading_rows::shading_rows(rip_context* context, const shading_record& s, const pixel_box& whole_area,
+                           const pixel_box& shown, dev_node* target, int bits, bool whole)
+    : ctx(context), shading(s), area(whole_area), visible(shown), maker(s, bits), covers_all(whole), node(target) {}
+
+shading_rows::~shading_rows() {
+    ps_unref(ctx, image.outline);
+    colour_release(ctx, colour);
+}
+
+void shading_rows::paint_run(uint8_t* mask, int32_t from, int32_t to) {
+    while (from < to && from & 7) {
+        mask[from >> 3] = static_cast<uint8_t>(mask[from >> 3] | 0x80 >> (from & 7));
+        ++from;
+    }
+    if (const int32_t whole = (to - from) / 8; whole > 0) {
+        std::memset(mask + (from >> 3), 0xFF, static_cast<size_t>(whole));
+        from += whole * 8;
+    }
+    for (; from < to; ++from)
+        mask[from >> 3] = static_cast<uint8_t>(mask[from >> 3] | 0x80 >> (from & 7));
+}
+
+void shading_rows::repeat(uint8_t* to, const uint8_t* sample, int32_t count) const {
+    const size_t size = maker.size(), total = static_cast<size_t>(std::max(count, 0)) * size;
+    if (!total)
+        return;
+    std::memcpy(to, sample, size);
+    for (size_t done = size; done < total;) {
+        const size_t n = std::min(done, total - done);
+        std::memcpy(to + done, to, n);
+        done += n;
+    }
+}
+
+rip_status shading_rows::run() {
+    const int32_t width = visible.x1 - visible.x0, height = visible.y1 - visible.y0;
+    if (at == stage::begin) {
+        at = stage::rows;
+        const bool indexed = shading.colour.flags & cspace_indexed;
+        RETURN_IF_FAILED(colour_copy(ctx, colour, false, indexed ? shading.base_colour : shading.colour));
+        image.kind = covers_all ? image_kind::image : image_kind::masked;
+        image.orientation = image_orientation::rows;
+        image.no_prerotate = true;
+        image.bits = maker.bytes * 8;
+        image.ncomps = maker.comps;
+        image.matrix = {1, 0, 0, 1, static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
+        image.width = image.width0 = width;
+        image.height = image.height0 = height;
+        if (!covers_all) {
+            image.mask_width = image.mask_width0 = width;
+            image.mask_height = image.mask_height0 = height;
+        }
+        image.colour = &colour;
+        image.intent = ctx->gs->rendering_intent;
+        if (!indexed && std::any_of(shading.ranges.begin(), shading.ranges.end(),
+                                    [](const float_scale& r) { return r.offset != 0 || r.scale != 1; })) {
+            for (const float_scale& r : shading.ranges)
+                decode.insert(decode.end(), {r.offset, r.scale});
+            decode.insert(decode.end(), {0, 1});
+            image.decode = decode.data();
+        }
+        RETURN_IF_FAILED(path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(width), static_cast<float>(height),
+                                        image.outline));
+        samples.resize(static_cast<size_t>(width) * maker.size() + 8);
+        mask.resize(static_cast<size_t>(width) / 8 + 9);
+        const rip_status status = dev_fwd_slot10(ctx, &image, node);
+        if (status == rip_status::handled || image.skip_data) {
+            at = stage::finished;
+            return rip_status::ok;
+        }
+        if (status != rip_status::ok)
+            return status;
+    }
+    while (at == stage::rows) {
+        if (next >= height) {
+            at = stage::end;
+            break;
+        }
+        std::fill(mask.begin(), mask.end(), uint8_t{0});
+        RETURN_IF_FAILED(fill_row(visible.y0 + next, samples.data(), mask.data()));
+        image.width = image.width0;
+        image.has_row = true;
+        image.row = image.row_count = next;
+        image.row_data = samples.data();
+        if (!covers_all) {
+            image.has_mask_row = true;
+            image.mask_width = image.mask_width0;
+            image.mask_row = image.mask_row_count = next;
+            image.mask_row_data = mask.data();
+        }
+        ++next;
+        const rip_status status = dev_fwd_slot12(ctx, &image, node);
+        if (status == rip_status::again || failed(status))
+            return status;
+        if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
+            return rip_status::interrupt;
+    }
+    if (at == stage::end) {
+        at = stage::finished;
+        return dev_fwd_slot11(ctx, node);
+    }
+    return rip_status::ok;
+}
+
+namespace {
+
+struct rows_frame {
+    shading_rows* rows; // owned
+
+    ps_value run(cont_frame&) { return rows->run(); }
+    bool cleanup(cont_frame&, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            delete std::exchange(rows, nullptr);
+        return true;
+    }
+};
+
+// Where a pixel's centre lies in the shading's own space. A row is a straight line there.
+struct row_line {
+    double x, y, dx, dy;
+};
+row_line line_of(const rip_matrix& inverse, int32_t x, int32_t y) {
+    const double px = x + 0.5, py = y + 0.5;
+    return {px * inverse.a + py * inverse.c + inverse.tx, px * inverse.b + py * inverse.d + inverse.ty, inverse.a,
+            inverse.b};
+}
+
+bool invert(const rip_matrix& m, rip_matrix& inverse) {
+    const double det = static_cast<double>(m.a) * m.d - static_cast<double>(m.b) * m.c;
+    if (!(std::fabs(det) > 0))
+        return false;
+    mtx_invert(inverse, m);
+    return true;
+}
+
+// Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump.
+int ramp_length(double pixels) { return static_cast<int>(std::clamp(pixels * 2, 256.0, 8192.0)); }
+
+// ----- type 1
+
+class function_rows final : public shading_rows {
+public:
+    function_rows(rip_context* context, const shading_record& s, const pixel_box& whole_area, const pixel_box& shown,
+                  dev_node* target, int bits, const rip_matrix& to_domain)
+        : shading_rows(context, s, whole_area, shown, target, bits, false), inverse(to_domain),
+          values(static_cast<size_t>(std::max(s.ncomps, 4))) {
+        // Functions are slow: above 300 pixels an inch one value serves several.
+        if (const page_params* page = context->gs->page_device)
+            step = std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
+    }
+
+private:
+    rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
+        const float* d = shading.data->domain;
+        const int32_t line = y / step * step + step / 2;
+        const size_t size = maker.size();
+        for (int32_t x = visible.x0; x < visible.x1;) {
+            const int32_t cell = x / step * step, end = std::min(visible.x1, cell + step);
+            const row_line at = line_of(inverse, cell + step / 2, line);
+            const double u = at.x - d[0], v = at.y - d[2];
+            if (u >= 0 && u <= d[1] && v >= 0 && v <= d[3]) {
+                const float in[2] = {static_cast<float>(at.x), static_cast<float>(at.y)};
+                RETURN_IF_FAILED(shading_colour(shading, in, values.data()));
+                uint8_t* sample = to + static_cast<size_t>(x - visible.x0) * size;
+                maker.put(values.data(), sample);
+                repeat(sample, sample, end - x);
+                paint_run(mask, x - visible.x0, end - visible.x0);
+            }
+            x = end;
+        }
+        return rip_status::ok;
+    }
+
+    rip_matrix inverse;
+    std::vector<float> values;
+    int32_t step = 1;
+};
+
+// ----- type 2
+
+class axial_rows final : public shading_rows {
+public:
+    using shading_rows::shading_rows;
+    rip_status prepare(const rip_matrix& inverse) {
+        const shading_data& d = *shading.data;
+        const double vx = d.coords[2] - d.coords[0], vy = d.coords[3] - d.coords[1], length = vx * vx + vy * vy;
+        // The part of the way from the first point to the second: linear in the pixel's place.
+        by_x = (inverse.a * vx + inverse.b * vy) / length;
+        by_y = (inverse.c * vx + inverse.d * vy) / length;
+        start = ((inverse.tx - d.coords[0]) * vx + (inverse.ty - d.coords[1]) * vy) / length;
+        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(1 / std::hypot(by_x, by_y)));
+    }
+
+private:
+    rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
+        const bool* extend = shading.data->extend;
+        const size_t size = maker.size();
+        const double first = start + (visible.x0 + 0.5) * by_x + (y + 0.5) * by_y;
+        const int32_t width = visible.x1 - visible.x0;
+        int32_t from = 0, end = width;
+        // Without extension only the pixels between the two points are painted.
+        const auto cut = [&](bool extended, double limit, bool above) {
+            if (extended)
+                return;
+            if (by_x == 0) {
+                if (above ? first > limit : first < limit)
+                    end = from;
+                return;
+            }
+            const double at = std::clamp((limit - first) / by_x, -1.0, static_cast<double>(width));
+            if (above == (by_x > 0))
+                end = std::min(end, static_cast<int32_t>(std::floor(at)) + 1);
+            else
+                from = std::max(from, static_cast<int32_t>(std::ceil(at)));
+        };
+        cut(extend[0], 0, false);
+        cut(extend[1], 1, true);
+        if (from >= end)
+            return rip_status::ok;
+        if (!covers_all)
+            paint_run(mask, from, end);
+        if (by_x == 0) {
+            repeat(to + static_cast<size_t>(from) * size, ramp.at(static_cast<float>(first)), end - from);
+            return rip_status::ok;
+        }
+        for (int32_t x = from; x < end; ++x)
+            std::memcpy(to + static_cast<size_t>(x) * size, ramp.at(static_cast<float>(first + x * by_x)), size);
+        return rip_status::ok;
+    }
+
+    double by_x = 0, by_y = 0, start = 0;
+    colour_ramp ramp;
+};
+
+// ----- type 3
+
+// The circles between the two, and beyond them where they are extended, cover a point several times: the last one
+// shows.
+class radial_rows final : public shading_rows {
+public:
+    using shading_rows::shading_rows;
+    rip_status prepare(const rip_matrix& to_shading, double scale) {
+        inverse = to_shading;
+        const shading_data& d = *shading.data;
+        r0 = d.coords[2];
+        dr = d.coords[5] - r0;
+        cx = d.coords[3] - d.coords[0];
+        cy = d.coords[4] - d.coords[1];
+        a = cx * cx + cy * cy - dr * dr;
+        if (std::fabs(a) < 1e-9 * (cx * cx + cy * cy + dr * dr)) // one circle touches the other from inside
+            a = 0;
+        const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
+        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length));
+    }
+
+private:
+    // The largest part of the way whose circle goes through the point, and is painted; NaN: none.
+    double part_at(double px, double py) const {
+        const bool* extend = shading.data->extend;
+        const double b = px * cx + py * cy + r0 * dr, c = px * px + py * py - r0 * r0;
+        const auto painted = [&](double s) {
+            return (s >= 0 || extend[0]) && (s <= 1 || extend[1]) && r0 + s * dr >= 0;
+        };
+        constexpr double none = std::numeric_limits<double>::quiet_NaN();
+        if (a == 0) {
+            const double s = c / (2 * b);
+            return b != 0 && painted(s) ? s : none;
+        }
+        const double root = b * b - a * c;
+        if (root < 0)
+            return none;
+        const double w = std::sqrt(root), s1 = (b + w) / a, s2 = (b - w) / a, high = std::max(s1, s2);
+        if (painted(high))
+            return high;
+        const double low = std::min(s1, s2);
+        return painted(low) ? low : none;
+    }
+
+    rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
+        const size_t size = maker.size();
+        row_line p = line_of(inverse, visible.x0, y);
+        p.x -= shading.data->coords[0];
+        p.y -= shading.data->coords[1];
+        int32_t run = -1;
+        const int32_t width = visible.x1 - visible.x0;
+        for (int32_t x = 0; x < width; ++x, to += size) {
+            const double s = part_at(p.x + x * p.dx, p.y + x * p.dy);
+            if (s == s) { // a number
+                std::memcpy(to, ramp.at(static_cast<float>(std::clamp(s, 0.0, 1.0))), size);
+                if (run < 0)
+                    run = x;
+            } else if (run >= 0) {
+                paint_run(mask, std::exchange(run, -1), x);
+            }
+        }
+        if (run >= 0)
+            paint_run(mask, run, width);
+        return rip_status::ok;
+    }
+
+    rip_matrix inverse;
+    double r0 = 0, dr = 0, cx = 0, cy = 0, a = 0;
+    colour_ramp ramp;
+};
+
+rip_status paint_function(rip_context* ctx, pattern_record* pattern, const pixel_box& area, const pixel_box& visible,
+                          dev_node* node, int bits) {
+    const shading_record& s = *pattern->shading;
+    rip_matrix to_device, inverse;
+    mtx_concat(to_device, s.data->matrix, s.matrix);
+    if (!invert(to_device, inverse))
+        return rip_status::ok;
+    return shading_start(ctx, std::make_unique<function_rows>(ctx, s, area, visible, node, bits, inverse));
+}
+
+rip_status paint_axial(rip_context* ctx, pattern_record* pattern, const pixel_box& area, const pixel_box& visible,
+                       dev_node* node, int bits) {
+    const shading_record& s = *pattern->shading;
+    const shading_data& d = *s.data;
+    rip_matrix inverse;
+    if ((d.coords[0] == d.coords[2] && d.coords[1] == d.coords[3]) || !invert(s.matrix, inverse))
+        return rip_status::ok;
+    auto rows = std::make_unique<axial_rows>(ctx, s, area, visible, node, bits, d.extend[0] && d.extend[1]);
+    RETURN_IF_FAILED(rows->prepare(inverse));
+    return shading_start(ctx, std::move(rows));
+}
+
+rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_box& area, const pixel_box& visible,
+                        dev_node* node, int bits) {
+    const shading_record& s = *pattern->shading;
+    const shading_data& d = *s.data;
+    rip_matrix inverse;
+    if ((d.coords[2] == 0 && d.coords[5] == 0) || !invert(s.matrix, inverse))
+        return rip_status::ok;
+    const rip_matrix& m = s.matrix;
+    // Both extended and one circle within the other: every point is covered.
+    const bool inside =
+        std::hypot(d.coords[3] - d.coords[0], d.coords[4] - d.coords[1]) < std::fabs(d.coords[5] - d.coords[2]);
+    auto rows = std::make_unique<radial_rows>(ctx, s, area, visible, node, bits, d.extend[0] && d.extend[1] && inside);
+    RETURN_IF_FAILED(
+        rows->prepare(inverse, std::sqrt(std::fabs(static_cast<double>(m.a) * m.d - static_cast<double>(m.b) * m.c))));
+    return shading_start(ctx, std::move(rows));
+}
+
+} // namespace
+
+rip_status shading_start(rip_context* ctx, std::unique_ptr<shading_rows> rows) {
+    auto* frame = ps_push_frame<rows_frame>(ctx, 0, "@painttype2pattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->rows = rows.release();
+    return rip_status::again;
+}
+
+shading_painter* const shading_painters[8] = {nullptr,    paint_function, paint_axial, paint_radial,
+                                              paint_mesh, paint_mesh,     paint_mesh,  paint_mesh};
+
+} // namespace rip

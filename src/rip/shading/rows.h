@@ -1,0 +1,88 @@
+// A shading on its way to the devices: an image of device pixels, made row by row.
+//
+// Colours depend on the pixel alone, never on the band or the mark that shows it, so bands fit together.
+#pragma once
+
+#include "rip/images/image.h"
+#include "rip/shading/shading.h"
+
+#include <cmath>
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+// Colours as samples of 8 or 16 bits.
+class sample_maker {
+public:
+    sample_maker(const shading_record& shading, int bits);
+
+    size_t size() const { return static_cast<size_t>(comps * bytes); }
+    // From component values.
+    void put(const float* values, uint8_t* to) const;
+
+    const shading_record& shading;
+    int comps, bytes;
+};
+
+// The colours of a shading along its parameter, in equal steps from t0 to t1.
+class colour_ramp {
+public:
+    rip_status make(const sample_maker& maker, float t0, float t1, int count);
+    const uint8_t* at(float part) const { // 0 to 1
+        const float i = part * static_cast<float>(last) + 0.5F;
+        return samples.data() + static_cast<size_t>(i <= 0                          ? 0
+                                                    : i >= static_cast<float>(last) ? last
+                                                                                    : static_cast<int>(i)) *
+                                    size;
+    }
+    size_t size = 0;
+
+private:
+    int last = 0;
+    std::vector<uint8_t> samples;
+};
+
+rip_status shading_colour(const shading_record& shading, const float* in, float* out); // of its functions
+
+class shading_rows {
+public:
+    shading_rows(rip_context* ctx, const shading_record& shading, const pixel_box& area, const pixel_box& visible,
+                 dev_node* node, int bits, bool whole);
+    virtual ~shading_rows();
+    shading_rows(const shading_rows&) = delete;
+    shading_rows& operator=(const shading_rows&) = delete;
+
+    rip_status run(); // again: a device pushed a frame; call once more after it
+
+protected:
+    // Fills the pixels from visible.x0 to visible.x1 of device row y, and their bits in `mask` (all clear before).
+    virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;
+
+    static void paint_run(uint8_t* mask, int32_t from, int32_t to); // sets bits
+    void repeat(uint8_t* to, const uint8_t* sample, int32_t count) const;
+
+    rip_context* ctx;
+    const shading_record& shading;
+    pixel_box area, visible;
+    sample_maker maker;
+    bool covers_all; // no mask is needed
+
+private:
+    enum class stage : uint8_t { begin, rows, end, finished };
+
+    dev_node* node;
+    stage at = stage::begin;
+    image_record image{};
+    colour_record colour{};
+    std::vector<float> decode;
+    std::vector<uint8_t> samples, mask;
+    int32_t next = 0;
+};
+
+// Runs it in a frame of its own.
+rip_status shading_start(rip_context* ctx, std::unique_ptr<shading_rows> rows);
+
+shading_painter paint_mesh; // types 4 to 7
+
+} // namespace rip
