@@ -4,7 +4,9 @@
 #include "rip/displaylist/devices.h"
 #include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
+#include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
+#include "rip/fonts/font.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
@@ -79,6 +81,7 @@ const operator_row* const pdf_operator_tables[] = {
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &fonts_module, // goes after those that hold fonts
     &display_list_module,
     &colour_module,
     &graphics_module,
@@ -100,6 +103,8 @@ const dev_class* const device_classes[] = {
     &plates_device,
     &pdf_optional_content_device,
     &colour_manager_device,
+    &sample_converter_device,
+    &sample_reducer_device,
     nullptr,
 };
 

@@ -173,16 +173,15 @@ rip_status image_reader::read_size(const ps_dict* dict, image_params& params) co
     };
     const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n);
     params.bits = 1;
-    params.image_matrix = identity_matrix;
     if (!ps_get_int(ps_dict_get(dict, "Width"_n), &params.width) ||
         !ps_get_int(ps_dict_get(dict, "Height"_n), &params.height) ||
         (!(pdf && absent(bits)) && !ps_get_int(bits, &params.bits)) ||
         (!pdf && !ps_get_float_array(ps_dict_get(dict, "ImageMatrix"_n), &params.image_matrix.a, 6)) ||
         !flag("MultipleDataSources"_n, params.multiple_sources) || !flag("Interpolate"_n, params.interpolate))
         return rip_status::typecheck;
-    if (pdf) { // a PDF image fills the unit square, its first row on top
-        const auto w = static_cast<float>(params.width), h = static_cast<float>(params.height);
-        params.image_matrix = {w, 0, 0, -h, 0, h};
+    if (pdf) { // all images fill the unit square
+        const auto width = static_cast<float>(params.width), height = static_cast<float>(params.height);
+        params.image_matrix = {width, 0, 0, -height, 0, height};
     }
     return rip_status::ok;
 }

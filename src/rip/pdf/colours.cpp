@@ -160,10 +160,21 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
     return status;
 }
 
+// In a glyph that takes the colour of its text.
+bool colours_are_ignored(rip_context* ctx, const pdf_exec_state& state) {
+    if (!(state.flags & exec_captures_glyph))
+        return false;
+    while (ps_has_operands(ctx, 1) && (ctx->op->is_number() || ctx->op->is_name()))
+        ps_pop(ctx);
+    return true;
+}
+
 rip_status op_set_space(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     pdf_colour& paint = state->gs->paint(operator_variant(self));
@@ -182,6 +193,8 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
     const int variant = operator_variant(self);
     pdf_colour& paint = state->gs->paint(variant & 1);
     paint.colour.flags &= ~uint32_t{colour_marked};
@@ -199,6 +212,8 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
     pdf_colour& paint = state->gs->paint(operator_variant(self));
     colour_record& colour = paint.colour;
     colour.flags &= ~uint32_t{colour_marked};

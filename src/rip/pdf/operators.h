@@ -123,11 +123,17 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset);
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing);
 
-// ----- fonts.cpp
+// ----- paint.cpp
+
+// Before a mark: installs the colour; devices that can't take one (glyph masks, uncoloured cells) only hear of its use.
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
+
+// ----- fonts.cpp, textops.cpp
 
 rip_status pdf_fonts_load(rip_context* ctx, pdf_exec_state& state, ps_dict* fonts);
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
+rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state); // T*
 
 // ----- small things
 

@@ -11,6 +11,13 @@
 #include <utility>
 
 namespace rip {
+
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
+    if (ctx->gs->device_flags & dev_no_transfer)
+        return accepted(dev_control(ctx, control::colour_in_use));
+    return pdf_colour_install(ctx, state, stroke);
+}
+
 namespace {
 
 enum paint_variant { fills = 1, fills_evenodd = 2, strokes = 4, closes = 8 };
@@ -18,13 +25,6 @@ enum paint_variant { fills = 1, fills_evenodd = 2, strokes = 4, closes = 8 };
 void complain(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
 
 bool refused_in_text(const pdf_exec_state& state) { return state.in_text() && state.flags & exec_strict_text; }
-
-// Devices that can't take colours (glyph masks, uncoloured cells) only hear that the colour is used.
-rip_status install_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
-    if (ctx->gs->device_flags & dev_no_transfer)
-        return accepted(dev_control(ctx, control::colour_in_use));
-    return pdf_colour_install(ctx, state, stroke);
-}
 
 struct paint_op_frame {
     enum step : uint8_t { begin, fill_colour, fill, stroke_colour, stroke, clip, end };
@@ -52,7 +52,7 @@ private:
             return gs->list_phase == 2 ? rip_status::finished : rip_status::ok;
         case fill_colour:
             next = fill;
-            return filling ? install_colour(ctx, *state, 0) : rip_status::ok;
+            return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
         case fill:
             if (filling)
                 if (rip_status status = mark(ctx, stroke_colour); status != rip_status::ok)
@@ -61,7 +61,7 @@ private:
             return rip_status::ok;
         case stroke_colour:
             next = stroke;
-            return stroking ? install_colour(ctx, *state, 1) : rip_status::ok;
+            return stroking ? pdf_mark_colour(ctx, *state, 1) : rip_status::ok;
         case stroke:
             if (stroking)
                 if (rip_status status = mark(ctx, clip); status != rip_status::ok)
