@@ -268,6 +268,22 @@ TEST_F(PdfReader, drawsContent) {
     }
 }
 
+// Stripes that start with the content that names them, not with the page.
+TEST_F(PdfReader, patternsLieInTheirContentsSpace) {
+    const std::string stripes = "/Pattern cs /P scn 0 0 8 2 re f ";
+    for (const char* group : {"", "/Group << /S /Transparency >>"}) {
+        auto objects = onePage(stripes + "/F Do", "/Pattern << /P 5 0 R >> /XObject << /F 6 0 R >>");
+        objects.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 1 1] /XStep 2 /YStep 1 "
+                                 "/Resources << >>",
+                                 "0 0 1 1 re f"));
+        objects.push_back(stream("/Subtype /Form /BBox [0 0 8 4] /Matrix [1 0 0 1 1 2] "
+                                 "/Resources << /Pattern << /P 5 0 R >> >> " +
+                                     std::string(group),
+                                 stripes));
+        EXPECT_EQ(draw(PdfText(objects).withTable()), ".#.#.#.#\n.#.#.#.#\n#.#.#.#.\n#.#.#.#.\n") << group;
+    }
+}
+
 TEST_F(PdfReader, drawsAnnotationsThatPrint) {
     for (const char* flags : {"4", "6", "0"}) {
         auto objects = onePage("n", "", "/Annots [5 0 R]");

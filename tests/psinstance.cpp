@@ -87,6 +87,8 @@ bool PsInstance::start() {
         rip::rom_device("%lib%"),
         rip::rom_device("%font%"),
         rip::rom_device("%resource%"),
+        rip::rom_device("%ttfont%"),
+        rip::rom_device("%tounicode%"),
         {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
         {.name = "%ram%", .mount = rip::ram_mount},
         {.name = "%temp%", .mount = rip::ram_mount},

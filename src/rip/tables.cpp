@@ -6,6 +6,7 @@
 #include "rip/colour/operators.h"
 #include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
+#include "rip/fonts/font.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
@@ -80,6 +81,7 @@ const operator_row* const pdf_operator_tables[] = {
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &fonts_module, // goes after those that hold fonts
     &display_list_module,
     &colour_module,
     &graphics_module,

@@ -5,6 +5,7 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 
@@ -159,10 +160,21 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
     return status;
 }
 
+// In a glyph that takes the colour of its text.
+bool colours_are_ignored(rip_context* ctx, const pdf_exec_state& state) {
+    if (!(state.flags & exec_captures_glyph))
+        return false;
+    while (ps_has_operands(ctx, 1) && (ctx->op->is_number() || ctx->op->is_name()))
+        ps_pop(ctx);
+    return true;
+}
+
 rip_status op_set_space(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     pdf_colour& paint = state->gs->paint(operator_variant(self));
@@ -181,6 +193,8 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
     const int variant = operator_variant(self);
     pdf_colour& paint = state->gs->paint(variant & 1);
     paint.colour.flags &= ~uint32_t{colour_marked};
@@ -198,11 +212,18 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
     pdf_colour& paint = state->gs->paint(operator_variant(self));
     colour_record& colour = paint.colour;
     colour.flags &= ~uint32_t{colour_marked};
-    if (!colour.is_pattern())
+    if (!colour.is_pattern()) {
+        int32_t index;
+        if (colour.flags & cspace_indexed && ps_has_operands(ctx, 1) && ctx->op->is_real() &&
+            ps_get_int(*ctx->op, &index))
+            *ctx->op = ps_value::of_int(index);
         return colour_push_setcolor(ctx, colour, paint.overprint, state->gs->overprint_mode);
+    }
 
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;

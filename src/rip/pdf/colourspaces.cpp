@@ -403,7 +403,7 @@ ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space,
         return found == ps_no_value ? space : apply_defaults(ctx, state, found, false, remembered);
     }
     if (!ps_is_array(space))
-        return rip_status::typecheck;
+        return space.is_error() ? space : ps_value(rip_status::typecheck);
     const auto* array = space.as<ps_array>();
     const ps_value family = family_of(space);
     const uint32_t inner = family == "Indexed"_n || family == "Pattern"_n      ? 1
@@ -411,11 +411,12 @@ ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space,
                                                                                : 0;
     if (!inner || inner >= array->length)
         return ps_ref(space);
-    const ps_value replaced = apply_defaults(ctx, state, array->items[inner], look_up, remembered);
+    const ps_holder item(ctx, pdf_resolve(ctx, state.document, array->items[inner]));
+    const ps_value replaced = apply_defaults(ctx, state, item.get(), look_up, remembered);
     if (replaced.is_error())
         return replaced;
     const ps_holder held(ctx, replaced);
-    if (replaced == array->items[inner])
+    if (replaced == item.get())
         return ps_ref(space);
     ps_array* copy = ps_array_new(ctx, array->length, ctx->vm_mode);
     if (!copy)

@@ -49,11 +49,12 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
     pdf_security_end(ctx, doc->security);
     for (ps_value v : doc->objects)
         ps_unref(ctx, v);
-    for (ps_value v : doc->font_slots)
-        ps_unref(ctx, v);
+    for (const auto& [number, font] : doc->fonts)
+        ps_unref(ctx, font);
     for (ps_value v : {doc->pages, doc->page_resources, doc->spot_functions, doc->trailer, doc->optional_content,
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
+    doc->fonts.~unordered_map();
     doc->xref.~vector();
     doc->security.password.~vector();
     doc->streams.~pdf_stream_cache();

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <list>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace rip {
@@ -74,8 +75,8 @@ struct pdf_document : ps_object { // type_pdf_file
     std::array<ps_value, 1024> objects; // dictionaries by object number, bucketed by its low bits
     ps_value page_resources;            // page number to inherited resources
     ps_value spot_functions;
-    ps_value lab_parameters;            // what every Lab space begins with
-    std::array<ps_value, 2> font_slots; // the font loader's
+    ps_value lab_parameters;                     // what every Lab space begins with
+    std::unordered_map<int32_t, ps_value> fonts; // of type_pdf_font, by object number
     ps_value trailer;
     ps_value optional_content; // /OCProperties, or ps_no_value
     ps_value oc_configuration;

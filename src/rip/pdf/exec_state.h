@@ -39,9 +39,8 @@ enum exec_flags : uint32_t {
     exec_skip_content = 0x2000,
     exec_all_annotations = 0x4000,
     exec_appearance_list = 0x8000,
-    exec_strict_text = 0x10000, // graphics operators inside a text object are errors
-    exec_captures_glyph = 0x20000,
-    exec_text_missed = 0x40000,
+    exec_strict_text = 0x10000,    // graphics operators inside a text object are errors
+    exec_captures_glyph = 0x20000, // a glyph without colours of its own: operators that set any do nothing
     exec_to_children = exec_device_takes_icc | exec_device_takes_cie | exec_question_89 | exec_captures_glyph,
 };
 

@@ -457,7 +457,11 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
     }
     if (grouped)
         state->group = ps_ref(group);
-    if (status = pdf_exec_inherit(ctx, *state, *parent); failed(status)) {
+    status = pdf_exec_inherit(ctx, *state, *parent);
+    // A pattern's cell doesn't depend on what was painted before it was made, perhaps with another pattern.
+    if (!failed(status) && ps_dict_get(stream.as<pdf_stream>()->dictionary, "PatternType"_n) != ps_no_value)
+        status = pdf_gstate_reset(ctx, *state->gs);
+    if (failed(status)) {
         ps_pop_frame(ctx);
         return status;
     }

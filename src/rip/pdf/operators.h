@@ -123,22 +123,22 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset);
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing);
 
-// ----- fonts.cpp
+// ----- paint.cpp
+
+// Before a mark: installs the colour; devices that can't take one (glyph masks, uncoloured cells) only hear of its use.
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
+
+// ----- fonts.cpp, textops.cpp
 
 rip_status pdf_fonts_load(rip_context* ctx, pdf_exec_state& state, ps_dict* fonts);
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
+rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state); // T*
 
 // ----- small things
 
 // Thin solid lines, as content expects them at its start.
 void pdf_plain_lines(rip_context* ctx);
-
-// Not only the operator's name is there.
-inline bool pdf_is_built(rip_context* ctx, ps_value name) {
-    const ps_value found = ps_load(ctx, name);
-    return !ps_is_operator(found) || found.as<ps_operator>()->run != op_unbuilt;
-}
 
 // Replaces a counted slot; takes over the new reference.
 inline void pdf_set(rip_context* ctx, ps_value& slot, ps_value value) {

@@ -2,6 +2,7 @@
 //
 // A path-painting operator runs as a frame: installing a colour may need tint transforms, and a device may ask for the
 // same mark again.
+#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/vm.h"
@@ -10,6 +11,13 @@
 #include <utility>
 
 namespace rip {
+
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
+    if (ctx->gs->device_flags & dev_no_transfer)
+        return accepted(dev_control(ctx, control::colour_in_use));
+    return pdf_colour_install(ctx, state, stroke);
+}
+
 namespace {
 
 enum paint_variant { fills = 1, fills_evenodd = 2, strokes = 4, closes = 8 };
@@ -17,13 +25,6 @@ enum paint_variant { fills = 1, fills_evenodd = 2, strokes = 4, closes = 8 };
 void complain(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
 
 bool refused_in_text(const pdf_exec_state& state) { return state.in_text() && state.flags & exec_strict_text; }
-
-// Devices that can't take colours (glyph masks, uncoloured cells) only hear that the colour is used.
-rip_status install_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
-    if (ctx->gs->device_flags & dev_no_transfer)
-        return accepted(dev_control(ctx, control::colour_in_use));
-    return pdf_colour_install(ctx, state, stroke);
-}
 
 struct paint_op_frame {
     enum step : uint8_t { begin, fill_colour, fill, stroke_colour, stroke, clip, end };
@@ -51,7 +52,7 @@ private:
             return gs->list_phase == 2 ? rip_status::finished : rip_status::ok;
         case fill_colour:
             next = fill;
-            return filling ? install_colour(ctx, *state, 0) : rip_status::ok;
+            return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
         case fill:
             if (filling)
                 if (rip_status status = mark(ctx, stroke_colour); status != rip_status::ok)
@@ -60,7 +61,7 @@ private:
             return rip_status::ok;
         case stroke_colour:
             next = stroke;
-            return stroking ? install_colour(ctx, *state, 1) : rip_status::ok;
+            return stroking ? pdf_mark_colour(ctx, *state, 1) : rip_status::ok;
         case stroke:
             if (stroking)
                 if (rip_status status = mark(ctx, clip); status != rip_status::ok)
@@ -175,9 +176,11 @@ rip_status op_clip(rip_context* ctx, ps_object* self) {
 // ----- sh: the clip, filled with a pattern made for it
 
 struct shading_frame {
-    enum step : uint8_t { begin, made, set, paint, end };
+    enum step : uint8_t { begin, made, set, paint, end, done };
     pdf_exec_state* state;
-    rip_path* area; // counted
+    ps_dict* pattern;  // counted
+    ps_value instance; // counted: the pattern that was made
+    rip_path* area;    // counted
     step next;
     bool saved;
 
@@ -186,7 +189,7 @@ struct shading_frame {
         rip_status status;
         do
             status = advance(ctx);
-        while (status == rip_status::ok && next != begin);
+        while (status == rip_status::ok && next != done);
         if (failed(status) && saved) {
             saved = false;
             static_cast<void>(gs_pop(ctx));
@@ -195,11 +198,17 @@ struct shading_frame {
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(area, nullptr));
+            release(frame.ctx);
         return true;
     }
 
 private:
+    void release(rip_context* ctx) {
+        ps_unref(ctx, std::exchange(area, nullptr));
+        ps_unref(ctx, std::exchange(pattern, nullptr));
+        ps_unref(ctx, std::exchange(instance, rip_status::ok));
+    }
+
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case begin: {
@@ -209,23 +218,16 @@ private:
             next = made;
             if (rip_status status = gs_set_colour_space(ctx, "Pattern"_n, cspace_pattern); failed(status))
                 return status;
-            // makepattern finds the dictionary on the stack.
-            ps_array* matrix = ps_array_new(ctx, 6, ctx->vm_mode);
-            if (!matrix)
-                return rip_status::VMerror;
-            for (uint32_t i = 0; i < 6; ++i)
-                matrix->items[i] = ps_value::of_int(i == 0 || i == 3);
-            if (rip_status status = ps_push(ctx, matrix); failed(status)) {
-                ps_unref(ctx, matrix);
-                return status;
-            }
-            return ps_exec(ctx, ps_load(ctx, "makepattern"_n));
+            return pattern_make(ctx, pattern, ps_no_value, instance);
         }
-        case made:
+        case made: {
             next = set;
             if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); status != rip_status::ok)
                 return status;
-            return ps_exec(ctx, ps_load(ctx, "setcolor"_n)); // takes the pattern from the stack
+            if (rip_status status = ps_push_ref(ctx, instance); failed(status))
+                return status;
+            return colour_push_setcolor(ctx, ctx->gs->colour, false, false);
+        }
         case set: {
             next = paint;
             gstate* gs = ctx->gs;
@@ -252,20 +254,21 @@ private:
             return accepted(dev_fill_current(ctx, area, fill_rule::nonzero));
         }
         case end:
-            next = begin;
+            next = done;
             saved = false;
             return gs_pop(ctx);
+        case done:
+            break;
         }
         return rip_status::ok;
     }
 };
 
-// Puts the pattern's dictionary in place of the shading's name.
 rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shading) {
     ps_dict* pattern = ps_dict_new(ctx, 2, 0);
     if (!pattern)
         return rip_status::VMerror;
-    ps_holder held(ctx, pattern);
+    const ps_holder held(ctx, pattern);
     if (rip_status status = ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)); failed(status))
         return status;
     if (rip_status status = ps_dict_put(ctx, pattern, "Shading"_n, ps_ref(shading)); failed(status)) {
@@ -276,7 +279,9 @@ rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shadin
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
-    replace_operand(ctx, *ctx->op, held.release());
+    frame->pattern = pattern;
+    ps_ref(pattern);
+    ps_pop(ctx);
     return rip_status::again;
 }
 
@@ -301,10 +306,6 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
         if (status == rip_status::handled)
             ps_pop(ctx);
         return accepted(status);
-    }
-    if (!pdf_is_built(ctx, "makepattern"_n)) {
-        ps_pop(ctx);
-        return rip_status::ok;
     }
     auto* source = found.as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))

@@ -228,9 +228,10 @@ struct prepare_frame {
     pdf_exec_state* state;
     tr_params before; // of the content, put back at the end
     step next;
-    uint32_t slot;     // of the category's dictionary
-    ps_value program;  // counted: what the exec loop runs
-    rip_matrix matrix; // the CTM while a pattern is made
+    uint32_t slot;         // of the category's dictionary
+    ps_value program;      // counted: what the exec loop runs
+    ps_value made;         // counted: a pattern
+    rip_matrix ctm, space; // while a pattern is made: what was in force, and where it lies
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -246,6 +247,7 @@ struct prepare_frame {
             return true;
         state->gs->transparency = before;
         ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
+        ps_unref(frame.ctx, std::exchange(made, rip_status::ok));
         return true;
     }
 
@@ -450,15 +452,13 @@ private:
     ps_value pattern(rip_context* ctx, ps_value value) {
         if (const ps_value cached = known(value); ps_is_dict(cached) && still_fits(ctx, cached.as<ps_dict>()))
             return ps_ref(cached);
-        const ps_holder object(ctx, pdf_resolve(ctx, state->document, value));
+        const ps_holder object(ctx, pdf_resolve(ctx, state->document, value, false));
         if (object.get() == ps_no_value || object.get().is_null())
             return ps_no_value;
         pdf_document* doc = state->document;
         ps_dict* given = pdf_dict_of(object.get());
         if (!given)
             return rip_status::typecheck;
-        if (given->represents && given->represents->type == type_pattern) // made by an earlier pass
-            return ps_ref(ps_value(given));
         ps_dict* dict = ps_dict_new(ctx, given->capacity + 2, given->attributes & attr_global);
         if (!dict)
             return rip_status::VMerror;
@@ -488,66 +488,73 @@ private:
         return make_pattern(ctx, held.release());
     }
 
-    static bool still_fits(rip_context* ctx, const ps_dict* made) {
-        if (!ctx->params.pdf_validate_cached_data)
-            return true;
-        const ps_value check = ps_dict_get(made, "PDFValidateCachedData"_n);
-        return ps_is_string(check) && check.as<ps_string>()->length == sizeof(rip_matrix) &&
-               memcmp(check.as<ps_string>()->bytes, &ctx->gs->ctm, sizeof(rip_matrix)) == 0;
+    // Patterns lie in the space of the content that names them. A group's own matrix is still to be applied.
+    rip_matrix pattern_space(rip_context* ctx) const {
+        float m[6];
+        rip_matrix space = ctx->gs->ctm;
+        if (ps_get_float_array(state->form_matrix, m, 6))
+            mtx_concat(space, {m[0], m[1], m[2], m[3], m[4], m[5]}, space);
+        return space;
     }
 
-    // Takes over the dictionary. The pattern is found on the stack afterwards.
+    // Made for the same space?
+    bool still_fits(rip_context* ctx, const ps_dict* instance) const {
+        const ps_value check = ps_dict_get(instance, "PDFValidateCachedData"_n);
+        const rip_matrix space = pattern_space(ctx);
+        return ps_is_string(check) && check.as<ps_string>()->length == sizeof space &&
+               memcmp(check.as<ps_string>()->bytes, &space, sizeof space) == 0;
+    }
+
+    // Takes over the dictionary.
     ps_value make_pattern(rip_context* ctx, ps_value dict) {
-        if (!pdf_is_built(ctx, "makepattern"_n)) {
-            ps_unref(ctx, dict);
-            return ps_no_value;
-        }
+        const ps_holder held(ctx, dict);
         float values[6] = {1, 0, 0, 1, 0, 0};
         static_cast<void>(ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), "Matrix"_n), values, 6));
         rip_matrix m{values[0], values[1], values[2], values[3], values[4], values[5]};
         if (state->user_unit != 1)
             mtx_concat(m, m, {state->user_unit, 0, 0, state->user_unit, 0, 0});
         ps_array* array = ps_array_new(ctx, 6, 0);
-        if (!array || failed(ps_ostack_reserve(ctx, 2))) {
-            ps_unref(ctx, array);
-            ps_unref(ctx, dict);
+        if (!array)
             return rip_status::VMerror;
-        }
+        const ps_holder matrix(ctx, array);
         const float product[6] = {m.a, m.b, m.c, m.d, m.tx, m.ty};
         std::transform(product, product + 6, array->items, ps_value::of_real);
-        *++ctx->op = dict;
-        *++ctx->op = array;
         next = take_pattern;
-        const rip_status status = ps_exec(ctx, ps_load(ctx, "makepattern"_n));
-        if (failed(status))
+        ctm = ctx->gs->ctm;
+        space = pattern_space(ctx);
+        if (!(space == ctm))
+            gs_set_ctm(ctx, space);
+        const rip_status status = pattern_make(ctx, dict.as<ps_dict>(), array, made);
+        if (failed(status)) {
             next = patterns;
+            gs_set_ctm(ctx, ctm);
+        }
         return status == rip_status::ok ? rip_status::again : status;
     }
 
     ps_value finish_pattern(rip_context* ctx) {
         next = patterns;
-        if (!ps_has_operands(ctx, 1) || !ps_is_dict(*ctx->op))
+        if (!(space == ctm))
+            gs_set_ctm(ctx, ctm);
+        const ps_holder instance_held(ctx, std::exchange(made, rip_status::ok));
+        if (!ps_is_dict(instance_held.get()))
             return rip_status::typecheck;
-        const ps_holder made(ctx, *ctx->op--);
         ps_dict* dict = state->resources->category(resource_category::pattern);
         const dict_entry entry = dict->entries[slot - 1];
         const ps_holder reference(ctx, ps_ref(entry.value));
-        if (ctx->params.pdf_validate_cached_data) {
-            ps_string* check =
-                ps_string_from(ctx, {reinterpret_cast<const char*>(&ctx->gs->ctm), sizeof(rip_matrix)}, 0);
-            if (!check)
-                return rip_status::VMerror;
-            auto* instance = made.get().as<ps_dict>();
-            const uint32_t access = instance->attributes; // instances are read-only
-            instance->attributes |= attr_write;
-            const rip_status status = replace(ctx, instance, "PDFValidateCachedData"_n, check);
-            instance->attributes = access;
-            if (failed(status))
-                return status;
-        }
+        ps_string* check = ps_string_from(ctx, {reinterpret_cast<const char*>(&space), sizeof space}, 0);
+        if (!check)
+            return rip_status::VMerror;
+        auto* instance = instance_held.get().as<ps_dict>();
+        const uint32_t access = instance->attributes; // instances are read-only
+        instance->attributes |= attr_write;
+        const rip_status stored = replace(ctx, instance, "PDFValidateCachedData"_n, check);
+        instance->attributes = access;
+        if (failed(stored))
+            return stored;
         if (state->kind == content_kind::page)
-            static_cast<void>(keep(ctx, reference.get(), made.get()));
-        return replace(ctx, dict, entry.key, ps_ref(made.get()));
+            static_cast<void>(keep(ctx, reference.get(), instance_held.get()));
+        return replace(ctx, dict, entry.key, ps_ref(instance_held.get()));
     }
 };
 

@@ -2,7 +2,7 @@
 // algorithms; 2.A, 2.B and so on are their names there.
 #include "rip/graphics/device.h"
 #include "rip/images/filters/filter.h"
-#include "rip/kernel/context.h"
+#include "rip/kernel/domjob.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/security.h"
@@ -157,13 +157,11 @@ public:
         if (rip_status told = dev_control(ctx, control::pdf_permissions, &effective, sizeof effective);
             told != rip_status::ok)
             return told;
-        pdf_encryption_info info{state->by_certificate ? filter.get() : ps_value(rip_status::ok),
-                                 (state->by_certificate ? 1U : 0U) | (owner ? 2U : 0U),
-                                 state->by_certificate ? effective : permissions,
-                                 state->version,
-                                 state->revision,
-                                 static_cast<int32_t>(state->key_length * 8),
-                                 state->metadata};
+        pdf_encryption_details info{state->by_certificate ? filter.get() : ps_value(rip_status::ok),
+                                    (state->by_certificate ? 1U : 0U) | (owner ? 2U : 0U),
+                                    {state->by_certificate ? effective : permissions, state->version, state->revision,
+                                     static_cast<int32_t>(state->key_length * 8)},
+                                    state->metadata};
         if (rip_status told = dev_control(ctx, control::encryption, &info, sizeof info); told != rip_status::ok)
             return told;
         security.handler = state.release();

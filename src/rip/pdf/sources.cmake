@@ -22,6 +22,7 @@ rip_folder(pdf
     resources.cpp
     security.cpp
     securityhandler.cpp
+    show.cpp
     streams.cpp
     textops.cpp
     transparency.cpp

@@ -211,10 +211,14 @@ rip_status op_matrix(rip_context* ctx, ps_object*) {
 
 rip_status op_next_line(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
-    return state ? next_line(ctx, *state, 0, state->gs->text.leading) : rip_status::invalidcontext;
+    return state ? pdf_text_next_line(ctx, *state) : rip_status::invalidcontext;
 }
 
 } // namespace
+
+rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state) {
+    return next_line(ctx, state, 0, state.gs->text.leading);
+}
 
 const operator_row pdf_text_operators[] = {
     {"BT", op_begin_text},

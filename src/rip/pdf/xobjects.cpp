@@ -270,9 +270,7 @@ private:
         }
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "BBox"_n));
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "Matrix"_n));
-        return push_form(ctx->params.disable_pdf_form_cache || !pdf_is_built(ctx, "execform"_n)
-                             ? form_frame::save
-                             : form_frame::run_cached);
+        return push_form(ctx->params.disable_pdf_form_cache ? form_frame::save : form_frame::run_cached);
     }
 
     // ----- images
@@ -469,7 +467,7 @@ private:
         }
         case paint: {
             next = end_content;
-            const rip_status answer = pdf_op_notify(ctx, "Do"_n, *ctx->op);
+            const rip_status answer = pdf_op_notify(ctx, "Do"_n, stream);
             if (answer == rip_status::handled) {
                 ps_pop(ctx);
                 return rip_status::ok;
