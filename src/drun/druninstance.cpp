@@ -3,6 +3,7 @@
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/domdv/hostrecord.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
@@ -79,7 +80,8 @@ shared_ptr<CDrunInstance> CDrunInstance::create(const shared_ptr<ISession>& sess
 }
 
 CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
-    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session) {
+    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session),
+      m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
@@ -113,6 +115,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
             return nullptr;
         }
     };
+    config.output_types = DrunVexa::domOutputTypes;
     config.release_user_object[0] = releaseSDKObject;
     config.reserve_size = getReserveSize;
     config.raster_memory = getRasterMemorySize;
@@ -123,7 +126,9 @@ void CDrunInstance::claim() {
         throwError(errUndefined);
 }
 
-void CDrunInstance::startDrun(eDrunJob job) {
+void CDrunInstance::startDrun(eDrunJob job) { startDrun(job, nullptr); }
+
+void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord) {
     if (m_job != eDrunJobNone)
         throwError(errUndefined);
     claim();
@@ -131,6 +136,7 @@ void CDrunInstance::startDrun(eDrunJob job) {
     m_interrupted = false;
     if (m_started)
         rip::rip_instance_reboot(m_context);
+    m_hostRecord = std::move(hostRecord);
     m_devices = {rip::rom_device("%lib%"),
                  rip::rom_device("%font%"),
                  rip::rom_device("%resource%"),
@@ -138,11 +144,13 @@ void CDrunInstance::startDrun(eDrunJob job) {
                  rip::rom_device("%tounicode%"),
                  m_files.getDevice("%temp%"),
                  m_files.getDevice("%diz%"),
+                 m_fontFiles.getDevice("%tscfont%"),
                  {.name = "%ram%", .mount = rip::ram_mount},
                  {}};
     m_job = job;
     m_started = true;
     m_context->dom = m_pageContext.get();
+    m_context->capture = m_hostRecord.get();
     if (rip::rip_start(m_context, m_devices.data()) != 0 || failed(registerDOMOperators(m_context))) {
         m_job = eDrunJobNone;
         throwError(errUndefined);
@@ -156,6 +164,8 @@ void CDrunInstance::endJob() {
     m_lastEngineError = 0;
     rip::rip_bind_thread(m_context);
     rip::rip_end_input(m_context);
+    if (m_hostRecord)
+        DrunVexa::unregisterDOMDevices(m_context);
     m_context->dom = nullptr;
     m_pageContext.reset();
     m_files.removeAllFiles();
@@ -210,6 +220,8 @@ void CDrunInstance::checkForErrors(bool strict) {
         if (!strict || !m_lastEngineError)
             return;
     }
+    if (m_hostRecord && m_hostRecord->failure)
+        std::rethrow_exception(std::exchange(m_hostRecord->failure, nullptr));
     CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});

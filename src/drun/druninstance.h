@@ -10,7 +10,10 @@
 
 namespace DrunVexa {
 class IProgressMonitor;
-}
+struct CHostRecord;
+struct CPDFReference;
+struct CPageBoxes;
+} // namespace DrunVexa
 
 namespace DIZ {
 
@@ -26,6 +29,16 @@ enum eDrunJob : int32_t {
     eDrunJobPostScriptOutput,
     eDrunJobPDFOutput,
     eDrunJobDOMDevice,
+};
+
+struct CPDFJobSettings {
+    shared_ptr<IInputStream> stream;
+    int64_t objectStoreId = 0; // of the document's objects; not 0
+    CEDLString password;       // UTF-8
+    shared_ptr<IInputStream> certificate;
+    bool blockFontFallback = false;
+    bool remapIdentityFonts = true;
+    int32_t renderingIntent = 1; // 0 perceptual, 1 relative, 2 saturation, 3 absolute
 };
 
 // Used by one thread at a time. After an error of the engine (errRIP, errAborted) drop the instance.
@@ -46,6 +59,13 @@ public:
                                            const std::vector<CFrameBufferInfo>& planes,
                                            const CRenderParameters& parameters);
     void setTrueTypeNotDef(bool show);
+
+    // Opens the file and gives the number of its pages. Throws errOpenPDF or errEncryptedPDF.
+    uint32_t beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
+    // Pages count from 0. Boxes in points, y up, user unit included.
+    DrunVexa::CPageBoxes getPageInfo(uint32_t page);
+    DrunVexa::CPDFReference getPageReference(uint32_t page);
+    shared_ptr<IDOMFixedPage> getPage(uint32_t page);
 
     // Streams through the engine's filters, the first one first. Names and parameters are PostScript.
     struct CFilterStage {
@@ -83,6 +103,8 @@ private:
     };
 
     void startDrun(eDrunJob job);
+    void startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord);
+    rip::pdf_document* getDocument() const;
     void claim();
     void openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters);
     void checkForErrors(bool strict);
@@ -98,11 +120,14 @@ private:
     const shared_ptr<ISession> m_session;
     shared_ptr<IColorManager> m_colorManager;
     rip::rip_context* m_context = nullptr;
-    CEDLFS m_files; // of %diz% and %temp%
+    CEDLFS m_files;     // of %diz% and %temp%
+    CEDLFS m_fontFiles; // of %tscfont%
     std::vector<rip::fs_device> m_devices;
     eDrunJob m_job = eDrunJobNone;
     bool m_started = false; // the interpreter has run: the next job starts it afresh
-    std::unique_ptr<CPageContext> m_pageContext;
+    std::unique_ptr<CPageContext> m_pageContext; // of jobs that draw pages
+    // Of jobs that make pages. Kept until the engine has let go of its devices.
+    std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord;
     uint32_t m_decompressionStreams = 0;
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;
