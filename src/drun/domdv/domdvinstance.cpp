@@ -1,5 +1,7 @@
 #include "drun/domdv/domdvinstance.h"
 
+#include "drun/domdv/domdvimage.h"
+
 #include "controller/edlerror.h"
 #include "dom/domclassid.h"
 #include "dom/dombrush.h"
@@ -132,9 +134,11 @@ void CDomDvInstance::applyOverprint(IDOMPathNode& node) {
     node.setOverprintMode(gs.overprint_mode());
 }
 
-void CDomDvInstance::applyGraphicsStateParameters(IDOMPathNode& node) {
+void CDomDvInstance::applyGraphicsStateParameters(IDOMPathNode& node, rip::ps_value intent) {
     const rip::gstate& gs = *m_context->gs;
-    const rip::ps_value name = gs.rendering_intent ? gs.rendering_intent : m_context->params.default_rendering_intent;
+    const rip::ps_value name = intent                ? intent
+                               : gs.rendering_intent ? gs.rendering_intent
+                                                     : m_context->params.default_rendering_intent;
     if (!(name == m_intentName)) {
         m_intentName = name;
         m_intent = name == "AbsoluteColorimetric"_n   ? eIntentAbsoluteColorimetric

@@ -467,7 +467,7 @@ private:
         }
         case paint: {
             next = end_content;
-            const rip_status answer = pdf_op_notify(ctx, "Do"_n, *ctx->op);
+            const rip_status answer = pdf_op_notify(ctx, "Do"_n, stream);
             if (answer == rip_status::handled) {
                 ps_pop(ctx);
                 return rip_status::ok;
