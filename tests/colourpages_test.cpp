@@ -93,6 +93,58 @@ TEST_F(ColourPages, ColoursOfEverySpace) {
                    c.space + " " + c.values);
 }
 
+// An image's pixels look like marks in the same colours.
+TEST_F(ColourPages, ImagesOfEverySpace) {
+    const std::string unit = "[0 1]", tint = "{dup 0.5 mul 1 exch sub exch 1 exch sub 0}";
+    const struct {
+        std::string space;
+        int components;
+        std::string decode; // of each component
+        float low, high;
+    } cases[] = {
+        {"/DeviceGray", 1, "0 1", 0, 1},
+        {"/DeviceGray", 1, "1 0", 1, 0},
+        {"/DeviceRGB", 3, "0 1", 0, 1},
+        {"/DeviceRGB", 3, "0.2 0.6", 0.2F, 0.6F},
+        {"/DeviceCMYK", 4, "0 1", 0, 1},
+        {srgb, 3, "0 1", 0, 1},
+        {interpreted, 3, "0 1", 0, 1},
+        {"[/Indexed /DeviceRGB 255 {dup 255 div exch 510 div dup 0.5 add}]", 1, "0 255", 0, 255},
+        {"[/Indexed " + srgb + " 3 <102030 405060 708090 A0B0C0>]", 1, "0 255", 0, 255},
+        {"[/Separation (Gold) /DeviceRGB " + tint + "]", 1, "0 1", 0, 1},
+        {"[/Separation (Gold) /DeviceRGB {1 dict begin /x exch def x x mul 1 x sub 0.5 end}]", 1, "1 0", 1, 0},
+        {"[/Separation (Gold) " + srgb + " " + tint + "]", 1, "0 1", 0, 1},
+        {"[/DeviceN [(Gold) (Silver)] /DeviceRGB {1 index mul 1 exch sub exch dup 0.3 mul}]", 2, "0 1", 0, 1},
+    };
+    const int samples[width][4] = {{0, 0, 0, 0},   {255, 255, 255, 255}, {1, 2, 3, 0},     {200, 30, 99, 10},
+                                   {3, 255, 0, 0}, {128, 127, 126, 64},  {64, 0, 200, 40}, {2, 90, 250, 90}};
+    for (const auto& c : cases)
+        for (const int bits : {8, 16}) {
+            if (bits == 16 && c.space.find("Indexed") != std::string::npos)
+                continue;
+            std::string data, marks = c.space + " setcolorspace ", decode;
+            for (int x = 0; x < width; ++x) {
+                for (int i = 0; i < c.components; ++i) {
+                    char text[40];
+                    snprintf(text, sizeof text, "%02X", samples[x][i]);
+                    data += std::string(text) + (bits == 16 ? text : "");
+                    snprintf(text, sizeof text, "%g ",
+                             c.low + static_cast<float>(samples[x][i]) / 255 * (c.high - c.low));
+                    marks += text;
+                }
+                marks += "setcolor " + std::to_string(x) + " 0 1 2 rectfill ";
+            }
+            for (int i = 0; i < c.components; ++i)
+                decode += c.decode + " ";
+            const std::string image = c.space + " setcolorspace 8 2 scale << /ImageType 1 /Width 8 /Height 1 " +
+                                      "/BitsPerComponent " + std::to_string(bits) + " /Decode [" + decode +
+                                      "] /ImageMatrix [8 0 0 1 0 0] /DataSource <" + data + "> >> image";
+            const std::vector<Rgb> expected = row(marks), found = row(image);
+            for (size_t x = 0; x < width; ++x)
+                expectNear(found[x], expected[x], std::to_string(x) + " " + image);
+        }
+}
+
 // The profiles of a page device: what is wrong with their list is an error before anything is painted.
 TEST_F(ColourPages, ProfileLists) {
     PsInstance files{PS_LIBRARY}; // this one may read files
@@ -120,6 +172,42 @@ TEST_F(ColourPages, ProfileLists) {
         EXPECT_EQ(files.takeOutput(), c.sound ? "false\n" : "true\n") << c.list;
     }
     for (const char* name : {"srgb.icc", "cmyk.icc", "gray.icc"})
+        std::filesystem::remove(name);
+}
+
+// A page with red, green, blue and golden plates, whose RGB is not the document's.
+TEST_F(ColourPages, NamedColorants) {
+    PsInstance files{PS_LIBRARY};
+    const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
+    for (const char* name : {"srgb.icc", "scrgb.icc"})
+        std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
+    const auto paint = [&files](bool managed, const std::string& program) {
+        std::array<uint8_t, 4> pixel{};
+        char text[900];
+        snprintf(
+            text, sizeof text,
+            "<< /ColorCorrectProcessSeparations %s >> setuserparams << /OutputDevice (filebandseparation;cc;bits=8;"
+            "parallel;format=mem;buffers=%p,%p,%p,%p;strides=1,1,1,1;pstrides=1,1,1,1;inverts=0,0,0,0;dpi=72;"
+            "width=1p;height=1p) /SeparationColorNames [/Red /Green /Blue /Gold] /SeparationOrder "
+            "[/Red /Green /Blue /Gold] /ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
+            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
+            managed ? "true" : "false", static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]),
+            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), program.c_str());
+        files.runJob(text);
+        EXPECT_EQ(files.takeOutput(), "") << program;
+        return std::vector<int>(pixel.begin(), pixel.end());
+    };
+    const std::string both = "[/DeviceN [/Red /Gold] /DeviceRGB {pop dup dup}] setcolorspace 0.6 0.2 setcolor";
+    const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
+    EXPECT_NE(converted[0], 102); // the profiles differ
+    EXPECT_EQ(converted[3], 255);
+    EXPECT_EQ(paint(true, "[/Separation /Gold /DeviceRGB {dup dup}] setcolorspace 0.8 setcolor"),
+              (std::vector<int>{255, 255, 255, 51}));
+    EXPECT_EQ(paint(false, both), (std::vector<int>{102, 255, 255, 204}));
+    EXPECT_EQ(paint(true, both), (std::vector<int>{converted[0], converted[1], converted[2], 204}));
+    EXPECT_EQ(paint(false, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], 102);
+    EXPECT_EQ(paint(true, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], converted[0]);
+    for (const char* name : {"srgb.icc", "scrgb.icc"})
         std::filesystem::remove(name);
 }
 
