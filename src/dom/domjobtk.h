@@ -1,13 +1,19 @@
-// Job tickets as their owners see them: pages, documents and sequences.
+// Job tickets: how a job, a document or a page is to be produced, as a tree of the print schema's elements.
 #pragma once
 
+#include "dom/dommetadata.h"
 #include "dom/domnode.h"
 
 #include "controller/pvalue.h"
 
 namespace DIZ {
 
-// An element of the print schema, such as a feature with its options.
+struct QName {
+    shared_ptr<IEDLNamespace> ns;
+    CEDLWString localName;
+};
+
+// An element of the print schema, such as a feature with its options. No locks here.
 class IDOMJobTkNode : public IDOMNode {
 public:
     enum eKind : int32_t {
@@ -20,22 +26,88 @@ public:
         eKindOption = 8,
         eKindScoredProperty = 9,
     };
+    struct Data : CClassParams {
+        QName name;
+        int32_t kind = eKindNone;
+    };
     virtual int32_t getKind() const = 0;
+    virtual void setKind(int32_t kind) = 0; // once
+    virtual QName getName() const = 0;
+    virtual void setName(const QName& name) = 0;
     // "psk:PageMediaSize"; the bare name without a namespace.
     virtual CEDLWString getPrefixedName() const = 0;
+    // Null when there is none; the namespace by its URI.
+    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
+                                        const CEDLString& namespaceURI) const;
 };
 
 class IDOMJobTkValue : public IDOMNode {
 public:
+    struct Data : CClassParams {
+        PValue value;
+    };
+    virtual bool hasValue() const = 0;
     virtual PValue getValue() const = 0;
+    virtual void setValue(const PValue& value) = 0;
 };
 
-// Root of a ticket's tree.
+// Any other XML element, kept to be written back.
+class IDOMJobTkGenericNode : public IDOMNode {
+public:
+    struct Data : CClassParams {
+        QName name;
+    };
+    virtual QName getName() const = 0;
+    virtual void addAttribute(const QName& name, const CEDLString& value) = 0;
+    virtual uint32_t getAttributeCount() const = 0;
+    virtual CEDLString getAttribute(uint32_t index, QName& name) const = 0;
+};
+
+class IDOMJobTkGenericCharacterData : public IDOMNode {
+public:
+    struct Data : CClassParams {
+        CEDLWString text;
+    };
+    virtual CEDLWString getText() const = 0;
+    virtual void setText(const CEDLWString& text) = 0;
+    virtual void appendText(const CEDLWString& text) = 0;
+};
+
+// Root of a ticket's tree, with the namespaces that its names are in.
 class IDOMJobTkContent : public IDOMNode {
 public:
+    enum eLevel : int32_t { eLevelNone = 0, eLevelDefault, eLevelJob, eLevelDocument, eLevelPage };
+    struct Data : CClassParams {
+        int32_t level = eLevelNone;
+        double version = 0;
+        bool modified = false;
+    };
+    // With a level and a child. From then on the level stays.
+    virtual bool isValid() const = 0;
+    virtual int32_t getLevel() const = 0;
+    virtual void setLevel(int32_t level) = 0;
+    virtual double getVersion() const = 0;
+    virtual void setVersion(double version) = 0;
+    virtual bool isModified() const = 0;
+    virtual void setModified(bool modified) = 0;
+    virtual shared_ptr<IDOMJobTkNode> getFirstNode() const = 0;
+
+    virtual shared_ptr<IInputEnumRC<shared_ptr<IEDLNamespace>>> getNamespaces() = 0;
+    virtual uint32_t getNamespaceCount() const = 0;
+    virtual void clearNamespaces() = 0;
+    // A further prefix for a known URI becomes another name of the namespace that has it. A prefix that is taken is
+    // errBadArguments; here it gives null.
+    virtual shared_ptr<IEDLNamespace> declareNamespace(const CEDLString& prefix, const CEDLString& uri) = 0;
+    virtual void addNamespace(const shared_ptr<IEDLNamespace>& ns) = 0;
+    virtual shared_ptr<IEDLNamespace> findNamespaceByUri(const CEDLString& uri) const = 0;
+    virtual shared_ptr<IEDLNamespace> findNamespaceByPrefix(const CEDLString& prefix) const = 0;
+    // "psk", "psf", "xsd" and "xsi".
+    virtual void addStandardNamespaces() = 0;
+    // Empty for a URI that isn't declared.
+    virtual QName makeQName(const CEDLWString& localName, const CEDLString& uri) const = 0;
     // Null when there is none.
-    virtual shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
-                                                const CEDLString& namespaceURI) const = 0;
+    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
+                                        const CEDLString& namespaceURI) const;
 };
 
 // How a job, a document or a page is to be produced. The owner keeps the ticket, which knows it by a plain pointer.

@@ -24,6 +24,7 @@ CDOMClasses sequenceClasses();
 CDOMClasses outlineClasses();
 CDOMClasses targetClasses();
 CDOMClasses metadataClasses();
+CDOMClasses jobTicketClasses();
 CDOMClasses securityClasses();
 CDOMClasses pathClasses();
 CDOMClasses geometryClasses();

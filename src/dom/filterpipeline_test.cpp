@@ -3,6 +3,7 @@
 #include "dom/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/domdocument.h"
+#include "dom/domjobtk.h"
 #include "dom/domroots.h"
 #include "dom/domtest.h"
 #include "dom/filterparams.h"
@@ -12,70 +13,48 @@
 #include "controller/session.h"
 #include "controller/textencoding.h"
 
-#include <map>
-
 namespace DIZ {
 namespace {
 
-// Job tickets as far as filters need them.
-class Value : public IDOMJobTkValue {
-public:
-    explicit Value(PValue value = PValue()) : m_value(std::move(value)) {}
-    const CClassID& getClassID() const override { return classid::CDOMJobTkValue; }
-    eDOMNodeType getNodeType() const override { return eNodeJobTkValue; }
-    PValue getValue() const override { return m_value; }
-
-private:
-    PValue m_value;
-};
-
-class Element : public IDOMJobTkNode {
-public:
-    Element(int32_t kind, const char16_t* name) : m_kind(kind), m_name(name) {}
-    const CClassID& getClassID() const override { return classid::CDOMJobTkNode; }
-    eDOMNodeType getNodeType() const override { return eNodeJobTkNode; }
-    int32_t getKind() const override { return m_kind; }
-    CEDLWString getPrefixedName() const override { return m_name; }
-
-private:
-    int32_t m_kind;
-    CEDLWString m_name;
-};
-
-class Content : public IDOMJobTkContent {
-public:
-    const CClassID& getClassID() const override { return classid::CDOMJobTkContent; }
-    eDOMNodeType getNodeType() const override { return eNodeJobTkContent; }
-    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& name, const CEDLString& uri) const override {
-        auto found = m_children.find({kind, dizWideToUtf8String(name), uri});
-        return found == m_children.end() ? nullptr : found->second;
+class FilterParams : public DOMTest {
+protected:
+    template<class T> shared_ptr<T> make(const CClassID& id, typename T::Data data) {
+        return createFromRecord<T>(factory, id, data);
     }
-    void add(int32_t kind, const char* name, std::string_view uri, const shared_ptr<IDOMNode>& value) {
-        shared_ptr<IDOMJobTkNode> child = new CRCObjectSingle<CDOMNodeSingle<Element>>(kind, u"");
-        if (value)
-            child->appendChild(value);
-        m_children[{kind, name, CEDLString(uri)}] = child;
+    shared_ptr<IDOMNode> value(PValue value) {
+        IDOMJobTkValue::Data data;
+        data.value = std::move(value);
+        return make<IDOMJobTkValue>(classid::CDOMJobTkValue, data);
     }
-
-private:
-    std::map<std::tuple<int32_t, CEDLString, CEDLString>, shared_ptr<IDOMJobTkNode>> m_children;
+    void add(int32_t kind, const char16_t* name, std::string_view uri, const shared_ptr<IDOMNode>& child) {
+        CEDLString space(uri);
+        if (!content->findNamespaceByUri(space))
+            content->declareNamespace("p" + std::to_string(content->getNamespaceCount()), space);
+        IDOMJobTkNode::Data data;
+        data.name = content->makeQName(name, space);
+        data.kind = kind;
+        auto node = make<IDOMJobTkNode>(classid::CDOMJobTkNode, data);
+        if (child)
+            node->appendChild(child);
+        content->appendChild(node);
+    }
+    shared_ptr<IDOMJobTkContent> content = createInstance<IDOMJobTkContent>(factory, classid::CDOMJobTkContent);
 };
 
-shared_ptr<IDOMNode> value(PValue value) { return new CRCObjectSingle<CDOMNodeSingle<Value>>(std::move(value)); }
-
-TEST(FilterParams, readWhatTheTicketSays) {
+TEST_F(FilterParams, readWhatTheTicketSays) {
     constexpr int32_t init = IDOMJobTkNode::eKindParameterInit, feature = IDOMJobTkNode::eKindFeature;
-    shared_ptr<Content> content = new CRCObjectSingle<CDOMNodeSingle<Content>>;
     int target = 0;
-    content->add(init, "int", "own", value(PValue(1)));
-    content->add(init, "int", pipelineNamespace, value(PValue(2)));
-    content->add(init, "shared", pipelineNamespace, value(PValue(u"YES")));
-    content->add(init, "digits", "own", value(PValue(u"12.5x")));
-    content->add(init, "real", "own", value(PValue(0.25)));
-    content->add(init, "pointer", "own", value(PValue(static_cast<void*>(&target))));
-    content->add(init, "none", "own", nullptr);
-    content->add(feature, "feature", "own",
-                 new CRCObjectSingle<CDOMNodeSingle<Element>>(IDOMJobTkNode::eKindOption, u"psk:Chosen"));
+    add(init, u"int", "own", value(PValue(1)));
+    add(init, u"int", pipelineNamespace, value(PValue(2)));
+    add(init, u"shared", pipelineNamespace, value(PValue(u"YES")));
+    add(init, u"digits", "own", value(PValue(u"12.5x")));
+    add(init, u"real", "own", value(PValue(0.25)));
+    add(init, u"pointer", "own", value(PValue(static_cast<void*>(&target))));
+    add(init, u"none", "own", nullptr);
+    IDOMJobTkNode::Data chosen;
+    chosen.name = {content->declareNamespace("psk", "keywords"), u"Chosen"};
+    chosen.kind = IDOMJobTkNode::eKindOption;
+    add(feature, u"feature", "own", make<IDOMJobTkNode>(classid::CDOMJobTkNode, chosen));
     CFilterParams params;
     EXPECT_EQ(params.getInt("int", 7), 7);
     params.setSource("own", content);
@@ -91,7 +70,7 @@ TEST(FilterParams, readWhatTheTicketSays) {
     EXPECT_EQ(params.getInt("real", 7), 7);
     EXPECT_EQ(params.getString("feature", ""), "psk:Chosen");
     EXPECT_EQ(params.getPointer("pointer", nullptr), &target);
-    content->add(init, "text", "own", value(PValue(dizUtf8ToWideString(params.getString("pointer", "")))));
+    add(init, u"text", "own", value(PValue(dizUtf8ToWideString(params.getString("pointer", "")))));
     EXPECT_EQ(params.getPointer("text", nullptr), &target);
     EXPECT_FALSE(params.hasParameter("none"));
     EXPECT_FALSE(params.hasParameter("absent"));
@@ -108,49 +87,6 @@ TEST(FilterProperties, comeAndGo) {
     properties->removeProperty("key");
     EXPECT_FALSE(properties->hasProperty("key"));
 }
-
-class DOM : public IDOM {
-public:
-    const CClassID& getClassID() const override { return classid::CDOM; }
-    shared_ptr<IDOMContentRoot> getContentRoot() const override { return m_root; }
-    bool setContentRoot(const shared_ptr<IDOMContentRoot>& root) override { return bool(m_root = root); }
-    shared_ptr<IDOMCatalog> getCatalog() const override { return m_catalog; }
-    bool setCatalog(const shared_ptr<IDOMCatalog>& catalog) override { return bool(m_catalog = catalog); }
-
-private:
-    shared_ptr<IDOMContentRoot> m_root;
-    shared_ptr<IDOMCatalog> m_catalog;
-};
-
-class Ticket : public IDOMJobTk {
-public:
-    const CClassID& getClassID() const override { return classid::CDOMJobTk; }
-    void setOwner(IDOMJobTkOwner*) override {}
-    void forgetOwner(IDOMJobTkOwner*) override {}
-    shared_ptr<IDOMJobTkOwner> getOwner() const override { return nullptr; }
-    void setContent(const shared_ptr<IDOMJobTkContent>& content) override { m_content = content; }
-    shared_ptr<IDOMJobTkContent> getContent() const override { return m_content; }
-
-private:
-    shared_ptr<IDOMJobTkContent> m_content;
-};
-
-class Catalog : public IDOMCatalog {
-public:
-    const CClassID& getClassID() const override { return classid::CDOMCatalog; }
-    DOMid registerReference(uint32_t, uint32_t) override { return 0; }
-    DOMid registerURI(const CEDLString&) override { return 0; }
-    bool setObject(DOMid, const shared_ptr<IEDLObject>&) override { return false; }
-    bool bindReference(DOMid, uint32_t, uint32_t) override { return false; }
-    bool releaseObject(DOMid) override { return false; }
-    bool getObject(DOMid, shared_ptr<IEDLObject>&) const override { return false; }
-    bool getURI(DOMid, CEDLString&) const override { return false; }
-    DOMid lookupURI(const CEDLString&, bool) override { return 0; }
-    DOMid lookupReference(uint32_t, uint32_t, bool) override { return 0; }
-    DOMid getIDAt(uint32_t) const override { return 0; }
-    uint32_t getEntryCount() const override { return 0; }
-    CEDLString formatReferenceURI(uint32_t, uint32_t) const override { return ""; }
-};
 
 // Finishes at once; notes how it was linked.
 class Filter : public IFilter, public IFilterContext, public IRunnable {
@@ -180,12 +116,9 @@ public:
     int32_t parameter = 0;
 };
 
-class FilterPipeline : public DOMTest {};
+class FilterPipeline : public FilterParams {};
 
 TEST_F(FilterPipeline, linksItsFilters) {
-    factory->registerCreateFunction(classid::CDOM, createClass<DOM>);
-    factory->registerCreateFunction(classid::CDOMJobTk, createClass<Ticket>);
-    factory->registerCreateFunction(classid::CDOMCatalog, createClass<Catalog>);
     auto session = createInstance<CSession>(factory, CSession::classID);
     auto pipeline = createInstance<CFilterPipeline>(factory, CFilterPipeline::classID);
     shared_ptr<Filter> first = new CRCObjectSingle<Filter>, middle = new CRCObjectSingle<Filter>,
@@ -201,8 +134,7 @@ TEST_F(FilterPipeline, linksItsFilters) {
     EXPECT_EQ(pipeline->getFilter(2), last);
     EXPECT_EQ(pipeline->getFilter(3), nullptr);
 
-    shared_ptr<Content> content = new CRCObjectSingle<CDOMNodeSingle<Content>>;
-    content->add(IDOMJobTkNode::eKindParameterInit, "int", "own", value(PValue(3)));
+    add(IDOMJobTkNode::eKindParameterInit, u"int", "own", value(PValue(3)));
     auto job = pipeline->createJob(content, nullptr);
     ASSERT_TRUE(job);
     EXPECT_EQ(first->reads, nullptr);

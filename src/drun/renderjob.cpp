@@ -259,7 +259,7 @@ void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa:
     if (parameters.antiAliasing)
         device += ";aafactor=" + std::to_string(parameters.antiAliasing);
     device += isOtherModel ? ";dn" : "";
-    device += parameters.depth == 16 && !parameters.bigEndian ? ";bswap" : "";
+    device += parameters.depth == 16 && !parameters.machineByteOrder ? ";bswap" : "";
 
     runPostScript(
         "[ 10.0 72.0 div 0 0 10.0 72 div 0 0 ] setmatrix\n"

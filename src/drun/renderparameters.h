@@ -30,8 +30,8 @@ struct CRenderParameters {
     // The part of the page that is drawn, in 1/96 inch, and the pixels that it fills. A negative size: all of it.
     Rect rectangle{0, 0, -1, -1};
     uint32_t width = 0, height = 0;
-    uint8_t depth = 8;     // bits of a sample: 8 or 16
-    bool bigEndian = true; // of 16-bit samples
+    uint8_t depth = 8;            // bits of a sample: 8 or 16
+    bool machineByteOrder = true; // of 16-bit samples; else their bytes are exchanged
     // Every pixel is the mean of this many by this many.
     uint8_t antiAliasing = 1;
 

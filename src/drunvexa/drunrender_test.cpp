@@ -3,6 +3,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
+#include "controller/edlstream.h"
 #include "dom/dombrush.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
@@ -13,7 +14,9 @@
 #include "drunvexa/documentobjects.h"
 
 #include <gtest/gtest.h>
+#include <lcms2.h>
 
+#include <algorithm>
 #include <cmath>
 
 using namespace DIZ;
@@ -100,6 +103,8 @@ TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
     const shared_ptr<IDOMColorSpace> calibrated = IDOMColorSpaceICCBased::create(
         factory, manager->createCalRGBProfile({0.9505, 1, 1.089}, {1.8, 1.8, 1.8}, {}, {}));
     const shared_ptr<IDOMColorSpace> scrgb = IDOMColorSpaceICCBased::create(factory, manager->getScRGBProfile());
+    const shared_ptr<IDOMColorSpace> lab =
+        IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -100, 100, -100, 100);
     const struct {
         shared_ptr<IDOMColorSpace> space;
         std::vector<float> values;
@@ -115,6 +120,8 @@ TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
         {cmyk, {0.1f, 0.5f, 0.9f, 0.2f}},
         {scrgb, {0.2f, 0.4f, 0.1f}},
         {calibrated, {0.3f, 0.5f, 0.7f}},
+        {lab, {60, 30, -40}},
+        {lab, {20, -10, 5}},
     };
     for (const auto& target : {gray, rgb, cmyk})
         for (size_t i = 0; i < std::size(colours); ++i) {
@@ -135,6 +142,74 @@ TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
             }
             EXPECT_TRUE(near) << "colour " << i << " in " << expected.size() << " components: " << told << "/ " << seen;
         }
+}
+
+// A printer with six inks that take lightness and the two colour axes apart.
+static std::vector<uint8_t> sixInkProfile() {
+    void* const profile = cmsCreateProfilePlaceholder(nullptr);
+    cmsSetProfileVersion(profile, 2.1);
+    cmsSetDeviceClass(profile, cmsSigOutputClass);
+    cmsSetColorSpace(profile, cmsSig6colorData);
+    cmsSetPCS(profile, cmsSigLabData);
+    cmsSetHeaderRenderingIntent(profile, INTENT_RELATIVE_COLORIMETRIC);
+    cmsWriteTag(profile, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+    const auto addTable = [profile](cmsTagSignature tag, uint32_t points, uint32_t inputs, uint32_t outputs,
+                                    cmsSAMPLER16 sampler) {
+        cmsPipeline* const pipeline = cmsPipelineAlloc(nullptr, inputs, outputs);
+        cmsStage* const table = cmsStageAllocCLut16bit(nullptr, points, inputs, outputs, nullptr);
+        cmsStageSampleCLut16bit(table, sampler, nullptr, 0);
+        cmsPipelineInsertStage(pipeline, cmsAT_END, table);
+        cmsWriteTag(profile, tag, pipeline);
+        cmsPipelineFree(pipeline);
+    };
+    addTable(cmsSigBToA0Tag, 17, 3, 6, [](const uint16_t* lab, uint16_t* ink, void*) {
+        const int a = lab[1] - 0x8000, b = lab[2] - 0x8000;
+        const int inks[] = {0xFF00 - lab[0], a * 2, -a * 2, b * 2, -b * 2, 0x4000};
+        for (int i = 0; i < 6; ++i)
+            ink[i] = uint16_t(std::clamp(inks[i], 0, 0xFFFF));
+        return 1;
+    });
+    addTable(cmsSigAToB0Tag, 2, 6, 3, [](const uint16_t* ink, uint16_t* lab, void*) {
+        lab[0] = uint16_t(0xFF00 - std::min<int>(ink[0], 0xFF00));
+        lab[1] = uint16_t(0x8000 + ink[1] / 2 - ink[2] / 2);
+        lab[2] = uint16_t(0x8000 + ink[3] / 2 - ink[4] / 2);
+        return 1;
+    });
+    uint32_t size = 0;
+    cmsSaveProfileToMem(profile, nullptr, &size);
+    std::vector<uint8_t> bytes(size);
+    cmsSaveProfileToMem(profile, bytes.data(), &size);
+    cmsCloseProfile(profile);
+    return bytes;
+}
+
+TEST_F(Renderer, sixInksAndSixteenBits) {
+    IEDLClassFactory* const factory = root.get();
+    const std::vector<uint8_t> bytes = sixInkProfile();
+    const shared_ptr<IDOMColorSpace> target = IDOMColorSpaceICCBased::create(
+        factory, IDOMICCProfile::create(factory, IInputStream::createFromMemory(factory, bytes.data(),
+                                                                                int64_t(bytes.size()), true, false)));
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+    std::vector<float> colour = {0.9f, 0.3f, 0.1f}, expected(6);
+    fill({0, 0, 12, 6}, rgb, colour);
+    IColorManager::create(factory)->convertColors(1, false, rgb, target, eIntentRelativeColorimetric, eBPCDefault,
+                                                  colour.data(), expected.data());
+    for (const uint8_t depth : {8, 16}) {
+        CRenderParameters parameters;
+        parameters.colorSpace = target;
+        parameters.processColorants = {"Dark", "Pink", "Green", "Yellow", "Blue", "Varnish"};
+        parameters.width = parameters.height = 1;
+        parameters.depth = depth;
+        uint16_t pixel[6] = {};
+        std::vector<CFrameBufferInfo> planes;
+        for (uint16_t& plane : pixel)
+            planes.push_back({reinterpret_cast<uint8_t*>(&plane), 0, 2, 0});
+        IDrunRenderer::create(root)->renderToFrameBuffers(page, parameters, planes);
+        const int full = (1 << depth) - 1;
+        for (size_t i = 0; i < 6; ++i)
+            EXPECT_NEAR(pixel[i], expected[i] * float(full), float(full) / 255)
+                << "ink " << i << ", bits " << int(depth);
+    }
 }
 
 TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {

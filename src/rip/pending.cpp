@@ -1,6 +1,5 @@
 // Plain stand-ins for functions that other folders are still to write: the linker prefers theirs. Each row goes when
 // the real one has come.
-#include "rip/colour/cie.h"
 #include "rip/displaylist/list.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/glyph.h"
@@ -14,29 +13,9 @@
 
 namespace rip {
 
-// ----- colour: CIE-based components as if they were device components
-
-[[gnu::weak]] rip_status cie_check_space(rip_context*, ps_value, int) { return rip_status::ok; }
-[[gnu::weak]] void cie_component_ranges(rip_context*, ps_value, int, float*) {}
-[[gnu::weak]] rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<const float> values,
-                                           int code, ps_value, bool overprint, bool overprint_mode) {
-    const size_t n = code & cspace_ncomps;
-    for (size_t i = 0; i < n; ++i) {
-        colour.values[i] = i < values.size() ? values[i] : 0;
-        colour.levels[i] = level_of(n == 4 ? 1 - colour.values[i] : colour.values[i]);
-    }
-    return colour_derive_levels(ctx, colour, static_cast<uint32_t>(n), overprint, overprint_mode);
-}
-[[gnu::weak]] bool colour_colorants_test(rip_context*, const colour_record&) { return false; }
-[[gnu::weak]] bool colour_needs_separation(rip_context*, const image_record&) { return false; }
-
 // ----- images, blends and fonts
 
 [[gnu::weak]] rip_status image_merge_decide(rip_context*, image_record*, dev_node*) { return rip_status::ok; }
-[[gnu::weak]] rip_status blend_render(rip_context*, const blend_params&, dev_node*) { return rip_status::ok; }
-[[gnu::weak]] rip_status blend_render_shaped(rip_context*, const blend_params&, float, dev_node*) {
-    return rip_status::ok;
-}
 
 // ----- PDF
 

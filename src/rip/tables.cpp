@@ -4,6 +4,7 @@
 #include "rip/displaylist/devices.h"
 #include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
+#include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
@@ -85,6 +86,8 @@ const dev_class* const device_classes[] = {
     &pagefront_device,
     &plates_device,
     &colour_manager_device,
+    &sample_converter_device,
+    &sample_reducer_device,
     nullptr,
 };
 

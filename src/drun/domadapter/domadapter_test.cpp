@@ -8,6 +8,7 @@
 #include "dom/domform.h"
 #include "dom/domfunction.h"
 #include "dom/domgeometry.h"
+#include "dom/domgradient.h"
 #include "dom/domgroup.h"
 #include "dom/domimage.h"
 #include "dom/domimagebrush.h"
@@ -15,6 +16,8 @@
 #include "common/libpack/imagecodec.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
+#include "dom/domtilingbrush.h"
+#include "dom/domvisualbrush.h"
 #include "dom/domtest.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
@@ -220,6 +223,46 @@ TEST_F(DOMAdapterTest, paintsImages) {
                           "............\n"
                           "............\n"
                           "rrrrbbbb....\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsPatterns) {
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    const auto dot = IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(1, 0, 0));
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,0 L 5,0 5,3 0,3 Z"),
+        IDOMTilingPatternBrush::create(factory, dot, Rect{0, 0, 2, 2}, 1, nullptr, 2, 2, 1, Matrix())));
+    const float blue[] = {0, 0, 1};
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 6,0 L 12,0 12,3 6,3 Z"),
+        IDOMTilingPatternBrush::create(
+            factory, dot, Rect{0, 0, 3, 1}, 2,
+            IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, blue), 3, 2, 1,
+            Matrix())));
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,4 L 12,4 12,6 0,6 Z"),
+                                           IDOMVisualBrush::create(factory, dot->cloneTree(factory), Rect{0, 0, 2, 1},
+                                                                   Rect{1, 4, 4, 1})));
+    EXPECT_EQ(draw(page), "r.r.r.b..b..\n"
+                          "............\n"
+                          "r.r.r.b..b..\n"
+                          "............\n"
+                          ".rr.........\n"
+                          "............\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsShadings) {
+    auto page = IDOMFixedPage::create(factory, 8, 2);
+    IDOMLinearGradientBrush::Data line;
+    line.startPoint = {0, 0};
+    line.endPoint = {8, 0};
+    const float colors[2][3] = {{1, 0, 0}, {0, 0, 1}};
+    for (int i = 0; i < 2; ++i)
+        line.stops.push_back(IDOMGradientStop::create(
+            factory, IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, colors[i]), i));
+    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,2 0,2 Z"),
+                                           createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line)));
+    EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
     EXPECT_EQ(m_messages, "");
 }
 

@@ -133,4 +133,15 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
            box.x + box.width < clip->box.x0 - margin || box.y + box.height < clip->box.y0 - margin;
 }
 
+Rect CPainter::clipBounds() const {
+    const rip_path* clip = state().clip;
+    if (!clip || state().ctm_inv_det == 0)
+        return {};
+    rip_matrix m;
+    mtx_invert(m, state().ctm);
+    Rect area{clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0};
+    transformRectBounds(Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, area);
+    return area;
+}
+
 } // namespace DIZ::domadapter

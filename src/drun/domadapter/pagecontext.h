@@ -8,6 +8,7 @@
 #include "rip/transparency/marks.h"
 
 #include <functional>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -44,6 +45,7 @@ struct CPageContext : rip::dom_globals {
     int32_t blackPointCompensation = -1; // in force
     shared_ptr<IDOMColorSpace> blendingSpace;
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // by hash
+    std::unordered_map<std::string, rip::ps_value> patterns;     // by what they were made of; counted
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }

@@ -49,6 +49,10 @@ private:
 
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
+    CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
+    CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
+    CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
+    CPaintTask paintVisual(IDOMVisualBrush& brush);
     CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
@@ -74,6 +78,7 @@ private:
     void clip(rip_path* path, int32_t fillRule);
     bool clipIsEmpty() const;
     bool isOutsideClip(const Rect& bounds) const; // in user space
+    Rect clipBounds() const;                      // too
 
     // Tells once for each page what can't be drawn.
     void reportMissing(const char* kind);
@@ -85,6 +90,9 @@ private:
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
     CEngineColorSpace m_lastEngineSpace;
 };
+
+// As the engine wants a colour's values.
+std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space);
 
 blend_mode engineBlendMode(int32_t mode); // of eBlendMode
 

@@ -3,6 +3,7 @@
 #include "dom/domgeometry.h"
 #include "dom/domimagebrush.h"
 #include "dom/dompath.h"
+#include "dom/domvisualbrush.h"
 
 #include "common/libstroker/stroker.h"
 #include "drun/domadapter/painter.h"
@@ -54,6 +55,19 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry) {
     return !(path.getStrokeMiterStyle() == eMiterClipped && path.getStrokeMiterLimit() != 1 &&
              path.getStrokeThickness() > 0 && path.getStrokeLineJoin() == eJoinMiter &&
              strokeAffectedByMiterLimit(path));
+}
+
+// Pictures that don't repeat are drawn into the shape.
+bool showsOnce(IDOMBrush& brush) {
+    switch (brush.getBrushType()) {
+    case eImageBrush:
+    case eMaskedBrush:
+        return static_cast<IDOMImageBrush&>(brush).getTileMode() == eTileNone;
+    case eVisualBrush:
+        return static_cast<IDOMVisualBrush&>(brush).getTileMode() == eTileNone;
+    default:
+        return false;
+    }
 }
 
 } // namespace
@@ -123,23 +137,24 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    if (const int32_t type = brush.getBrushType(); type == eImageBrush || type == eMaskedBrush)
-        if (auto& image = static_cast<IDOMImageBrush&>(brush); image.getTileMode() == eTileNone) {
-            const bool cuts = clipChanges(*outline);
-            if (cuts) {
-                check(gs_push(m_ctx));
-                clip(outline, geometry.getFillRule());
-            }
-            const tr_params outside = m_page.transparency;
-            m_page.transparency.fill_alpha *= brush.getOpacity();
-            setOverprint(path.getFillOverprint(), path.getOverprintMode());
-            if (!clipIsEmpty())
-                co_await paintImage(image, colorManagementOf(path));
-            m_page.transparency = outside;
-            if (cuts)
-                co_await engine(gs_pop(m_ctx));
-            co_return;
+    if (showsOnce(brush)) {
+        const bool cuts = clipChanges(*outline);
+        if (cuts || brush.getBrushType() == eVisualBrush) {
+            check(gs_push(m_ctx));
+            clip(outline, geometry.getFillRule());
         }
+        const tr_params outside = m_page.transparency;
+        m_page.transparency.fill_alpha *= brush.getOpacity();
+        setOverprint(path.getFillOverprint(), path.getOverprintMode());
+        if (brush.getBrushType() == eVisualBrush)
+            co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
+        else if (!clipIsEmpty())
+            co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
+        m_page.transparency = outside;
+        if (cuts || brush.getBrushType() == eVisualBrush)
+            co_await engine(gs_pop(m_ctx));
+        co_return;
+    }
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)

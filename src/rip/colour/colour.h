@@ -172,11 +172,6 @@ rip_status colour_set_space(rip_context* ctx, ps_value space);
 rip_status colour_set_components(rip_context* ctx, std::span<const float> values);
 rip_status colour_set_device(rip_context* ctx, std::span<float> values);
 
-// For the choice of converters: are all of the colour's colorants painted as themselves? Must this image (or blend) be
-// separated by a converter?
-bool colour_colorants_test(rip_context* ctx, const colour_record& colour);
-bool colour_needs_separation(rip_context* ctx, const struct image_record& image);
-
 process_colorant colorant_process_index(ps_value name);
 bool colour_colorant_renderable(rip_context* ctx, ps_value name, int code);
 bool colour_colorant_is_process(rip_context* ctx, ps_value name, int code);

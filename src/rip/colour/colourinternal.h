@@ -21,6 +21,11 @@ rip_status colour_push_separated(rip_context* ctx, colour_record& colour);
 // The tints of a DeviceN colour that is painted as itself are set.
 rip_status colour_finish_devicen(rip_context* ctx, colour_record& colour, bool overprint);
 
+// A colour of a process model, its levels still to be set.
+colour_record colour_plain(int32_t family, int32_t profile);
+void hsb_to_rgb(float (&v)[4]);
+void rgb_to_hsb(float (&v)[3]);
+
 rip_status pop_number(rip_context* ctx, float& value);
 
 } // namespace rip

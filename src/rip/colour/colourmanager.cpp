@@ -1,5 +1,6 @@
 #include "rip/colour/colourmanager.h"
 
+#include "rip/colour/blend.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
@@ -128,7 +129,10 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
             map_colorants(ctx, {&c.colorant, 1}, found);
         return;
     }
-    found.family = static_cast<int32_t>(c.flags & cspace_ncomps);
+    // CIE-based colours have come as XYZ.
+    found.family = c.flags & cspace_cie && c.icc_index > 0 && c.icc_index == table.xyz
+                       ? int32_t{cspace_rgb}
+                       : static_cast<int32_t>(c.flags & cspace_ncomps);
     found.way = separates || hook ? colorant_map::to_plates : colorant_map::to_process;
     if (found.way == colorant_map::to_plates) {
         const std::span<const ps_value> own = output_colorants(ctx);
@@ -139,9 +143,7 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
 
 // ----- the current colour
 
-namespace {
-
-colour_record record_of(int32_t family, int32_t profile) {
+colour_record colour_plain(int32_t family, int32_t profile) {
     colour_record c{};
     c.flags = static_cast<uint32_t>(family);
     c.icc_index = profile;
@@ -150,8 +152,10 @@ colour_record record_of(int32_t family, int32_t profile) {
     return c;
 }
 
+namespace {
+
 colour_record record_of(std::vector<ps_value>& plates) {
-    colour_record c = record_of(cspace_cmyk, -1);
+    colour_record c = colour_plain(cspace_cmyk, -1);
     c.flags |= cspace_devicen;
     c.dn_count = static_cast<uint16_t>(plates.size());
     c.dn_names = plates.data();
@@ -220,7 +224,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
     }
     converted = true;
     if (map.way == colorant_map::to_process) {
-        colour = record_of(output, profile);
+        colour = colour_plain(output, profile);
         std::copy_n(out, std::min(output, 4), colour.levels);
         for (int i = 0; i < std::min(output, 4); ++i)
             colour.values[i] =
@@ -275,7 +279,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
     }
     image.open = true;
     if (image.map.way == colorant_map::to_process) {
-        image.colour = record_of(output, image.route.output_profile);
+        image.colour = colour_plain(output, image.route.output_profile);
         image.ncomps = output;
         return rip_status::ok;
     }
@@ -464,6 +468,29 @@ rip_status image_end(rip_context* ctx, dev_node* node) {
     return dev_fwd_slot11(ctx, node->next);
 }
 
+rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
+    colour_manager& manager = manager_of(node);
+    const auto forward = [&](const blend_params& blend) {
+        return shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
+    };
+    if (const rip_status status = manager.begin_samples(ctx, *params.colour, {}, params.bits); failed(status))
+        return status;
+    if (!std::exchange(manager.image.open, false))
+        return forward(params);
+    const blend_ramp ramp = blend_build_ramp(params);
+    if (const rip_status status =
+            manager.convert_samples(ctx, *params.colour, ramp.samples.data(), params.bits, ramp.steps);
+        failed(status))
+        return status;
+    blend_params converted = params;
+    converted.data = manager.image.row.data();
+    converted.steps = ramp.steps;
+    converted.kind = blend_sampled;
+    converted.colour = &manager.image.colour;
+    converted.bits = manager.image.bits;
+    return forward(converted); // who needs the samples later copies them
+}
+
 rip_status open(rip_context*, dev_node* node) {
     node->data = new colour_manager;
     return rip_status::ok;
@@ -646,6 +673,10 @@ const dev_class colour_manager_device = {
     .image_data = image_data,
     .open = open,
     .close = close,
+    .blend = [](rip_context* ctx, const blend_params& params,
+                dev_node* node) { return convert_blend(ctx, params, node, false); },
+    .blend_shaped = [](rip_context* ctx, const blend_params& params,
+                       dev_node* node) { return convert_blend(ctx, params, node, true); },
     .control = control_request,
 };
 

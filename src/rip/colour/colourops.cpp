@@ -214,20 +214,6 @@ rip_status op_currentgray(rip_context* ctx, ps_object*) {
     return push_reals(ctx, {std::clamp(gray, 0.0F, 1.0F)});
 }
 
-void rgb_to_hsb(float (&v)[3]) {
-    const float high = std::max({v[0], v[1], v[2]}), range = high - std::min({v[0], v[1], v[2]});
-    float hue = 0;
-    if (range > 0) {
-        const float r = (high - v[0]) / range, g = (high - v[1]) / range, b = (high - v[2]) / range;
-        hue = (v[0] == high ? b - g : v[1] == high ? 2 + r - b : 4 + g - r) / 6;
-        if (hue < 0)
-            hue += 1;
-    }
-    v[0] = hue;
-    v[1] = high > 0 ? range / high : 0;
-    v[2] = high;
-}
-
 rip_status op_currentrgbcolor(rip_context* ctx, ps_object* self) {
     const device_colour c = read_colour(ctx, true);
     float rgb[3] = {};
@@ -270,6 +256,8 @@ rip_status op_setcolorrendering(rip_context* ctx, ps_object*) {
         return rip_status::stackunderflow;
     if (!ps_is_dict(*ctx->op))
         return rip_status::typecheck;
+    if (const rip_status status = cie_check_rendering(ctx, ctx->op->as<ps_dict>()); failed(status))
+        return status;
     ps_unref(ctx, std::exchange(ctx->gs->colour_rendering, *ctx->op--));
     return gs_params_invalidate(ctx, ctx->gs, 0x3FC);
 }
@@ -277,6 +265,36 @@ rip_status op_setcolorrendering(rip_context* ctx, ps_object*) {
 rip_status op_currentcolorrendering(rip_context* ctx, ps_object*) {
     const ps_value dict = ctx->gs->colour_rendering;
     return ps_push_ref(ctx, ps_is_dict(dict) ? dict : ps_null);
+}
+
+// white black white black value index compandadjust value: brings a value between the points of a source to the same
+// place between those of a destination, on a scale like lightness. The points are X Y Z P Q R, the index is 0 to 2.
+rip_status op_compandadjust(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 6))
+        return rip_status::stackunderflow;
+    const ps_value* first = ctx->op - 5;
+    float value, points[4][6];
+    if (!first[5].is_int() || !ps_get_float(first[4], &value))
+        return rip_status::typecheck;
+    if (first[5].integer() < 0 || first[5].integer() > 2)
+        return rip_status::rangecheck;
+    for (int i = 0; i < 4; ++i)
+        if (!ps_get_float_array(first[i], points[i], 6))
+            return rip_status::typecheck;
+    const auto at = static_cast<size_t>(3 + first[5].integer());
+    const double source_white = points[0][at], source_black = points[1][at], white = points[2][at],
+                 black = points[3][at];
+    if (source_white == source_black || white == black)
+        return rip_status::rangecheck;
+    if (source_white != white || source_black != black) {
+        const auto compand = [](double t) { return t > 0.008856 ? 1.16 * std::cbrt(t) - 0.16 : 9.0329 * t; };
+        const double h = (compand(value) - compand(source_black)) * (compand(white) - compand(black)) /
+                             (compand(source_white) - compand(source_black)) +
+                         compand(black);
+        value = static_cast<float>(h > 0.080263 ? std::pow((h + 0.16) / 1.16, 3) : h / 9.0329);
+    }
+    ps_pop(ctx, 6);
+    return ps_push(ctx, ps_value::of_real(value));
 }
 
 // ----- tints and default spaces
@@ -362,6 +380,20 @@ rip_status colour_set_device(rip_context* ctx, std::span<float> values) {
     return failed(status) ? status : colour_set_values(ctx, gs->colour, values, gs->overprint(), gs->overprint_mode());
 }
 
+void rgb_to_hsb(float (&v)[3]) {
+    const float high = std::max({v[0], v[1], v[2]}), range = high - std::min({v[0], v[1], v[2]});
+    float hue = 0;
+    if (range > 0) {
+        const float r = (high - v[0]) / range, g = (high - v[1]) / range, b = (high - v[2]) / range;
+        hue = (v[0] == high ? b - g : v[1] == high ? 2 + r - b : 4 + g - r) / 6;
+        if (hue < 0)
+            hue += 1;
+    }
+    v[0] = hue;
+    v[1] = high > 0 ? range / high : 0;
+    v[2] = high;
+}
+
 const operator_row colour_operators[] = {
     {"setcolorspace", op_setcolorspace},
     {"setcolor", op_setcolor},
@@ -377,6 +409,7 @@ const operator_row colour_operators[] = {
     {"currenthsbcolor", op_currentrgbcolor, 1},
     {"currentcmykcolor", op_currentcmykcolor},
     {"setcolorrendering", op_setcolorrendering},
+    {"compandadjust", op_compandadjust},
     {"currentcolorrendering", op_currentcolorrendering},
     {"stdtinttransform", op_stdtinttransform},
     {"resetdefaultspaces", op_resetdefaultspaces},

@@ -362,7 +362,12 @@ const rip_module colour_module = {
             return rip_status::ok;
         },
     .toplevel = nullptr,
-    .destroy = [](rip_context* ctx) { delete std::exchange(ctx->colour, nullptr); },
+    .destroy =
+        [](rip_context* ctx) {
+            if (ctx->colour)
+                ctx->colour->procedures.clear(ctx);
+            delete std::exchange(ctx->colour, nullptr);
+        },
 };
 
 } // namespace rip

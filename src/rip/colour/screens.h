@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/colour/halftone.h"
+#include "rip/colour/procedures.h"
 #include "rip/kernel/context.h"
 #include "rip/tables.h"
 
@@ -14,6 +15,7 @@ namespace rip {
 struct colour_globals {
     int32_t last_screen = 0;                           // ids of halftone entries
     std::vector<std::unique_ptr<halftone_tile>> tiles; // most recently used last
+    procedure_cache procedures;
 };
 
 // From the requested frequency and angle: the nearest cell that the device's pixels allow.

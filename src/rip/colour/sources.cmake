@@ -3,6 +3,8 @@ pkg_check_modules(LCMS2 REQUIRED IMPORTED_TARGET GLOBAL lcms2)
 
 rip_folder(colour
   SOURCES
+    blend.cpp
+    cie.cpp
     cms.cpp
     cmssetup.cpp
     colour.cpp
@@ -10,7 +12,9 @@ rip_folder(colour
     colourops.cpp
     halftone.cpp
     planes.cpp
+    procedures.cpp
     profiles.cpp
+    sampleconverter.cpp
     screens.cpp
     transfer.cpp
     values.cpp

@@ -221,8 +221,7 @@ ps_value transfer_frame::run(cont_frame& frame) {
         case announce:
             stage = finished;
             if (no_transfer && std::exchange(gs->colour_space_changed, false))
-                if (const rip_status status = image_colour_install(ctx, c);
-                    status != rip_status::ok) {
+                if (const rip_status status = image_colour_install(ctx, c); status != rip_status::ok) {
                     if (status == rip_status::again)
                         stage = announce;
                     return status;

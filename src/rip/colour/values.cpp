@@ -2,6 +2,7 @@
 // way.
 #include "rip/colour/cie.h"
 #include "rip/colour/colourinternal.h"
+#include "rip/colour/procedures.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/numbers.h"
@@ -18,21 +19,6 @@ namespace {
 constexpr int full = level_full_light;
 uint16_t level(float light) { return level_of(light); }
 uint16_t ink_level(float ink) { return static_cast<uint16_t>(full - level_of(ink)); }
-
-void hsb_to_rgb(float (&v)[4]) {
-    const float brightness = v[2], saturation = std::min(v[1], 1.0F);
-    if (saturation <= 0) {
-        v[0] = v[1] = brightness;
-        return;
-    }
-    const float sextant = (v[0] - std::floor(v[0])) * 6;
-    const auto i = static_cast<int>(sextant);
-    const float f = sextant - static_cast<float>(i);
-    const float p = (1 - saturation) * brightness, q = (1 - f * saturation) * brightness,
-                t = (1 - (1 - f) * saturation) * brightness, b = brightness;
-    const float rgb[6][3] = {{b, t, p}, {q, b, p}, {p, b, t}, {p, q, b}, {t, p, b}, {b, p, q}};
-    std::copy_n(rgb[std::clamp(i, 0, 5)], 3, v);
-}
 
 // Reads the alternate space's components that a procedure has left, and sets them.
 rip_status take_values(rip_context* ctx, colour_record& c, bool overprint, bool mode) {
@@ -88,11 +74,12 @@ rip_status push_map(rip_context* ctx, map_kind kind, ps_value procedure, colour_
     return rip_status::again;
 }
 
-// Tint transforms that are functions need no interpreter. False: this one does.
+// Most tint transforms only compute and need no interpreter. False: this one does.
 bool transform(rip_context* ctx, colour_record& c, ps_value procedure, std::span<const float> tints, bool overprint,
                bool mode, rip_status& status) {
-    const auto f = function_of_procedure(ctx, procedure);
     const size_t n = c.flags & cspace_ncomps;
+    const auto f =
+        procedure_function(ctx, {procedure, std::vector<float_range>(tints.size(), {0, 1}), static_cast<int32_t>(n)});
     float v[4];
     if (!f || f->domain.size() != tints.size() || static_cast<size_t>(f->outputs) != n || n > 4 ||
         failed((*f)(tints.data(), v)))
@@ -104,7 +91,7 @@ bool transform(rip_context* ctx, colour_record& c, ps_value procedure, std::span
 // ----- DeviceN
 
 // The tints are stored. Those of colours that aren't painted as themselves go through the tint transform.
-rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint) {
+rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint, bool marked = false) {
     for (int i = 0; i < c.dn_count; ++i)
         c.dn_levels[i] = c.dn_levels_out[i] = ink_level(c.dn_tints[i]);
     if (!c.dn_not_rendered) {
@@ -114,7 +101,7 @@ rip_status finish_devicen(rip_context* ctx, colour_record& c, bool overprint) {
     const ps_value procedure = colour_special_space(c, cspace_devicen)->items[3];
     const bool mode = ctx->gs->overprint_mode();
     rip_status status;
-    if (transform(ctx, c, procedure, {c.dn_tints, c.dn_count}, overprint, mode, status))
+    if (!marked && transform(ctx, c, procedure, {c.dn_tints, c.dn_count}, overprint, mode, status))
         return status;
     if (status = ps_ostack_reserve(ctx, c.dn_count); failed(status))
         return status;
@@ -163,13 +150,29 @@ bool wants_duotone_mark(rip_context* ctx, const colour_record& c) {
 
 rip_status initial_devicen(rip_context* ctx, colour_record& c, bool overprint) {
     std::fill_n(c.dn_tints, c.dn_count, 1.0F);
-    if (c.dn_not_rendered && wants_duotone_mark(ctx, c))
+    const bool marked = c.dn_not_rendered && wants_duotone_mark(ctx, c);
+    if (marked)
         if (rip_status status = ps_push(ctx, ps_true); failed(status))
             return status;
-    return finish_devicen(ctx, c, overprint);
+    return finish_devicen(ctx, c, overprint, marked);
 }
 
 } // namespace
+
+void hsb_to_rgb(float (&v)[4]) {
+    const float brightness = v[2], saturation = std::min(v[1], 1.0F);
+    if (saturation <= 0) {
+        v[0] = v[1] = brightness;
+        return;
+    }
+    const float sextant = (v[0] - std::floor(v[0])) * 6;
+    const auto i = static_cast<int>(sextant);
+    const float f = sextant - static_cast<float>(i);
+    const float p = (1 - saturation) * brightness, q = (1 - f * saturation) * brightness,
+                t = (1 - (1 - f) * saturation) * brightness, b = brightness;
+    const float rgb[6][3] = {{b, t, p}, {q, b, p}, {p, b, t}, {p, q, b}, {t, p, b}, {b, p, q}};
+    std::copy_n(rgb[std::clamp(i, 0, 5)], 3, v);
+}
 
 ps_array* colour_special_space(const colour_record& colour, uint32_t bit) {
     ps_value space = colour.space;

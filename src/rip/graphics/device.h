@@ -256,7 +256,7 @@ void dev_halftone_scale(rip_context* ctx);
 // ----- devices put in front of a node when an image, blend or pattern needs them
 
 rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_node* node);
-rip_status dev_colour_converters(rip_context* ctx, image_record* operation, bool for_image, dev_node* node);
+rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node);
 rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, int32_t reason, dev_node* node);
 // Starts recording a form or pattern cell: a gsave of its own, with the device pushed and `clip` (taken over) in force.
 rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,

@@ -1,6 +1,7 @@
 // Devices that are put in front of a node when an image, blend or pattern needs them, and that go when it has ended.
 #include "rip/graphics/device.h"
 
+#include "rip/colour/sampleconverter.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
@@ -30,169 +31,6 @@ rip_status insert(rip_context* ctx, const char* name, dev_node* node) {
     const dev_class& device = dev_find_class(ctx, name);
     return device.flags & dev_null ? rip_status::ok : dev_push_colour_chain(ctx, device, node);
 }
-
-// ----- converters
-
-// Where a conversion takes place: in front of the display list's boundary, or behind it.
-enum position : uint32_t {
-    at_target = 1,      // the target node was met first
-    after_boundary = 2, // ... or only behind the boundary
-    has_boundary = 4,
-    before_boundary = at_target | has_boundary,
-};
-
-constexpr uint32_t conversion_bits = 0xFE01FFF8; // of colour_record::flags, that converters deal with
-constexpr uint32_t placed_in_front = 0x80000000; // of colour_record::handled
-constexpr uint32_t never_convert = 0x8000000;
-
-uint32_t find_position(rip_context* ctx, bool for_image, const dev_node* target) {
-    gstate* gs = ctx->gs;
-    dev_node* stop = nullptr;
-    if (ctx->params.preserve_image_samples)
-        static_cast<void>(dev_control(ctx, control::image_converter_stop, &stop));
-    else if (for_image && !(gs->page_device && gs->page_device->pd_flags & PD_USE_CIE_COLOR))
-        return at_target;
-    uint32_t at = 0;
-    for (const dev_node* node = gs->device_chain; node && node != stop; node = node->next) {
-        if (node == target)
-            at = at ? at | after_boundary : at_target;
-        if (node->flags & dev_list_boundary) {
-            at |= has_boundary;
-            if (at & at_target)
-                break;
-        }
-    }
-    return at;
-}
-
-// Does the colour need its converter here? Notes in `handled` where the conversion belongs.
-bool needs_converter(rip_context* ctx, dev_node* node, colour_record& colour, uint32_t at) {
-    if (colour.flags & conversion_bits & ~colour.handled)
-        return false;
-    const page_params* page = ctx->gs->page_device;
-    if (colour.icc_index <= 0 && (colour.flags & 0xFF) <= cspace_cie && (colour.handled & 0xFF) <= cspace_cie && page &&
-        page->pd_flags & PD_USE_CIE_COLOR && (at == at_target || at == before_boundary)) {
-        const bool needed = colour.flags & cspace_devicen ? colour.dn_not_rendered
-                            : colour.flags & (cspace_separation | colour_linear_tint)
-                                ? colour_colorants_test(ctx, colour)
-                                : true;
-        if (needed)
-            return true;
-    }
-    if (at == before_boundary) {
-        static_cast<void>(dev_control_next(ctx, control::colour_conversion_here, nullptr, 0, node));
-        if (colour.flags & cspace_cie && !ctx->params.preserve_image_samples)
-            colour.handled = placed_in_front;
-    } else if (!(at & has_boundary) && !(colour.handled & placed_in_front)) {
-        colour.handled = placed_in_front;
-    }
-    return false;
-}
-
-// Device colours become the page's default space for their family.
-void resolve_page_spaces(rip_context* ctx, colour_record& colour) {
-    const page_params* page = ctx->gs->page_device;
-    const uint32_t family = colour.flags & cspace_ncomps;
-    if (!page || family >= page->default_spaces.size() || !page->default_spaces[family] ||
-        colour.flags & (cspace_indexed | cspace_separation | cspace_devicen))
-        return;
-    const ps_value old = colour.space;
-    colour.space = ps_ref(page->default_spaces[family]);
-    ps_unref(ctx, old);
-    colour.flags |= page->default_codes[family];
-}
-
-class converter_choice {
-public:
-    converter_choice(rip_context* context, image_record* image, bool is_image, dev_node* target)
-        : ctx(context), operation(image), colour(*image->colour), for_image(is_image), node(target),
-          at(find_position(context, is_image, target)) {}
-
-    rip_status run() {
-        const uint32_t asked = colour.flags;
-        bool convert = needs_converter(ctx, node, colour, at);
-        bool rendered = false; // the colorants are painted as themselves: only Indexed is left to do
-
-        if (colour.flags & cspace_devicen & ~colour.handled) {
-            devicen = colour.dn_not_rendered;
-            rendered = !devicen;
-            convert = handled_then_needed(0x4FF);
-        } else if (colour.flags & (cspace_separation | colour_linear_tint) & ~colour.handled) {
-            rendered = !colour_colorants_test(ctx, colour);
-            separation = colour_needs_separation(ctx, *operation);
-            if (!separation)
-                convert = handled_then_needed(colour.flags & cspace_separation ? 0x1FF : 0x20FF);
-        }
-        if (colour.flags & cspace_indexed & ~colour.handled) {
-            indexed_in_devicen = devicen && ctx->params.fast_indexed_images && operation->bits > 1;
-            indexed = !indexed_in_devicen;
-        }
-
-        if ((!convert && asked & conversion_bits & ~colour.handled) || operation->kind == image_kind::stencil)
-            return (colour.flags ^ colour.handled) & conversion_bits ? colorants() : rest();
-        if (rendered || colour.handled & never_convert)
-            return rest();
-        if (!(colour.flags & cspace_cie) && convert)
-            resolve_page_spaces(ctx, colour);
-        if (!(colour.flags & cspace_cie))
-            return rest();
-        colour.handled |= 0xFF;
-        const rip_status status =
-            colour.icc_index > 0 ? place("@frontcie2xyz", "@cie2xyz") : place("@frontcie2base", "@cie2base");
-        return failed(status) ? status : colorants();
-    }
-
-private:
-    bool handled_then_needed(uint32_t bits) {
-        colour.handled |= bits;
-        const bool needed = needs_converter(ctx, node, colour, at);
-        colour.handled |= bits;
-        return needed;
-    }
-
-    rip_status rest() {
-        if (at == before_boundary || separation || devicen)
-            return colorants();
-        if (indexed)
-            return lookup();
-        return operation->decode ? insert(ctx, "@csd2base", node) : rip_status::ok;
-    }
-
-    rip_status colorants() {
-        if (indexed)
-            return lookup();
-        rip_status status = rip_status::ok;
-        if (separation) {
-            colour.handled |= colour.flags & (cspace_separation | colour_linear_tint);
-            status = place("@frontsep2base", "@sep2base");
-        }
-        if (devicen && !failed(status)) {
-            colour.handled |= cspace_devicen | (indexed_in_devicen ? uint32_t{cspace_indexed} : 0);
-            status = place("@frontdn2base", "@dn2base");
-        }
-        return status;
-    }
-
-    rip_status lookup() {
-        colour.handled |= cspace_indexed;
-        return place("@frontind2base", "@ind2base");
-    }
-
-    rip_status place(const char* front, const char* plain) {
-        const bool in_front = at & has_boundary ? at & at_target : !(colour.handled & placed_in_front);
-        if (in_front)
-            return insert(ctx, front, node);
-        return for_image ? insert(ctx, plain, node) : rip_status::ok;
-    }
-
-    rip_context* ctx;
-    image_record* operation;
-    colour_record& colour;
-    bool for_image;
-    dev_node* node;
-    uint32_t at;
-    bool devicen = false, separation = false, indexed = false, indexed_in_devicen = false;
-};
 
 // ----- image filters
 
@@ -228,8 +66,12 @@ rip_status maybe_downsample(rip_context* ctx, image_record* image, dev_node* nod
 
 } // namespace
 
-rip_status dev_colour_converters(rip_context* ctx, image_record* operation, bool for_image, dev_node* node) {
-    return operation->colour ? converter_choice(ctx, operation, for_image, node).run() : rip_status::ok;
+rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node) {
+    const colour_record* colour = operation->colour;
+    if (!colour || operation->kind == image_kind::stencil ||
+        (!operation->decode && !samples_need_conversion(ctx, *colour)))
+        return rip_status::ok;
+    return insert(ctx, "@samples", node);
 }
 
 bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
@@ -260,7 +102,7 @@ rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_n
     if (rip_status status = maybe_downsample(ctx, image, node); failed(status))
         return status;
     if (image->kind != image_kind::stencil || !ctx->params.fast_imagemasks)
-        if (rip_status status = dev_colour_converters(ctx, image, true, node); failed(status))
+        if (rip_status status = dev_colour_converters(ctx, image, node); failed(status))
             return status;
 
     const bool masked = image->kind == image_kind::masked;
@@ -274,7 +116,7 @@ rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_n
     if (wanted)
         if (rip_status status = insert(ctx, wanted, node); failed(status))
             return status;
-    if (image->bits > 8 && !dev_needs_no_reduction(ctx, node))
+    if (image->bits > 8 && !image->colour_converted && !dev_needs_no_reduction(ctx, node))
         return insert(ctx, "@reducecolourto8", node);
     return rip_status::ok;
 }
@@ -290,7 +132,7 @@ rip_status blend(rip_context* ctx, const blend_params& params, dev_node* node, b
         operation.kind = image_kind::image;
         operation.colour = params.colour;
         operation.bits = params.bits;
-        if (rip_status status = dev_colour_converters(ctx, &operation, false, taker); failed(status))
+        if (rip_status status = dev_colour_converters(ctx, &operation, taker); failed(status))
             return status;
         taker = first_enabled(taker, slot); // perhaps a converter now
         if (taker)

@@ -113,14 +113,6 @@ rip_status dev_fwd_slot19(rip_context* ctx, int32_t reason, pattern_record* patt
                                                                             : find(node, &dev_class::pattern, 0);
     };
     dev_node* device = taker();
-    if (device && pattern && pattern->pattern_type == 2 && pattern->shading) {
-        image_record operation{};
-        operation.kind = image_kind::image;
-        operation.colour = &pattern->shading->colour;
-        if (rip_status status = dev_colour_converters(ctx, &operation, false, device); failed(status))
-            return status;
-        device = taker();
-    }
     if (device)
         return device->dev.pattern(ctx, reason, pattern, device);
     return dev_push_pattern(ctx, pattern, false, 0, node);

@@ -12,6 +12,14 @@ rip_folder(images
     filters/filter.cpp
     filters/flate.cpp
     filters/inflate.cpp
+    filters/jbig2.cpp
+    filters/jbig2decode.cpp
+    filters/jbig2regions.cpp
+    filters/jpeghuffman.cpp
+    filters/jpegidct.cpp
+    filters/jpx.cpp
+    filters/jpxblocks.cpp
+    filters/jpxdecode.cpp
     filters/lzw.cpp
     filters/predictor.cpp
     filters/reusablestream.cpp
@@ -25,6 +33,8 @@ rip_folder(images
     filters/ccitt_test.cpp
     filters/dct_test.cpp
     filters/filters_test.cpp
+    filters/jbig2_test.cpp
+    filters/jpx_test.cpp
   LIBS
     JPEG::JPEG
     ZLIB::ZLIB

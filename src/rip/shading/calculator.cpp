@@ -1,11 +1,13 @@
 #include "rip/shading/calculator.h"
 
 #include "rip/kernel/angles.h"
+#include "rip/kernel/dict.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 
 namespace rip {
@@ -53,6 +55,9 @@ enum class operation : uint8_t {
     true_,
     truncate,
     xor_,
+    aload, // these three: programs only
+    get,
+    length,
     push,   // value
     branch, // when false, to `target`
     jump,   // to `target`
@@ -65,13 +70,14 @@ struct operation_row {
 };
 // clang-format off: in the order of the names
 constexpr operation_row rows[] = {
-    {"abs"_n, 1},  {"add"_n, 2},  {"and"_n, 2},      {"atan"_n, 2},  {"bitshift"_n, 2}, {"ceiling"_n, 1},
-    {"copy"_n, 1}, {"cos"_n, 1},  {"cvi"_n, 1},      {"cvr"_n, 1},   {"div"_n, 2},      {"dup"_n, 1},
-    {"eq"_n, 2},   {"exch"_n, 2}, {"exp"_n, 2},      {"false"_n, 0}, {"floor"_n, 1},    {"ge"_n, 2},
-    {"gt"_n, 2},   {"idiv"_n, 2}, {"index"_n, 1},    {"le"_n, 2},    {"ln"_n, 1},       {"log"_n, 1},
-    {"lt"_n, 2},   {"mod"_n, 2},  {"mul"_n, 2},      {"ne"_n, 2},    {"neg"_n, 1},      {"not"_n, 1},
-    {"or"_n, 2},   {"pop"_n, 1},  {"roll"_n, 2},     {"round"_n, 1}, {"sin"_n, 1},      {"sqrt"_n, 1},
-    {"sub"_n, 2},  {"true"_n, 0}, {"truncate"_n, 1}, {"xor"_n, 2},
+    {"abs"_n, 1},    {"add"_n, 2},  {"and"_n, 2},      {"atan"_n, 2},  {"bitshift"_n, 2}, {"ceiling"_n, 1},
+    {"copy"_n, 1},   {"cos"_n, 1},  {"cvi"_n, 1},      {"cvr"_n, 1},   {"div"_n, 2},      {"dup"_n, 1},
+    {"eq"_n, 2},     {"exch"_n, 2}, {"exp"_n, 2},      {"false"_n, 0}, {"floor"_n, 1},    {"ge"_n, 2},
+    {"gt"_n, 2},     {"idiv"_n, 2}, {"index"_n, 1},    {"le"_n, 2},    {"ln"_n, 1},       {"log"_n, 1},
+    {"lt"_n, 2},     {"mod"_n, 2},  {"mul"_n, 2},      {"ne"_n, 2},    {"neg"_n, 1},      {"not"_n, 1},
+    {"or"_n, 2},     {"pop"_n, 1},  {"roll"_n, 2},     {"round"_n, 1}, {"sin"_n, 1},      {"sqrt"_n, 1},
+    {"sub"_n, 2},    {"true"_n, 0}, {"truncate"_n, 1}, {"xor"_n, 2},   {"aload"_n, 1},    {"get"_n, 2},
+    {"length"_n, 1},
 };
 // clang-format on
 static_assert(std::size(rows) == static_cast<size_t>(operation::push));
@@ -91,10 +97,16 @@ int64_t as_int(double v) {
 // The operators work on integers of 32 bits.
 double as_int32(uint64_t v) { return static_cast<int32_t>(static_cast<uint32_t>(v)); }
 
+// Arrays are numbers, too: NaNs of a kind that no operation gives.
+constexpr uint64_t array_tag = 0x7FFC'0000'0000'0000;
+double array_value(size_t index) { return std::bit_cast<double>(array_tag | index); }
+bool is_array_value(double v) { return std::bit_cast<uint64_t>(v) >> 50 == array_tag >> 50; }
+
 class calculator_function final : public function {
 public:
     static constexpr size_t room = 100;
     std::vector<instruction> code;
+    std::vector<std::vector<double>> arrays;
 
     std::span<const std::byte> program() const override { return std::as_bytes(std::span(code)); }
 
@@ -125,6 +137,12 @@ protected:
                 if (stack[n] == 0)
                     at = i.target - 1;
                 break;
+            case operation::aload:
+            case operation::get:
+            case operation::length:
+                if (const rip_status status = read_array(i.code, stack.data(), n); failed(status))
+                    return status;
+                break;
             default:
                 if (n < static_cast<size_t>(rows[static_cast<size_t>(i.code)].operands))
                     return rip_status::stackunderflow;
@@ -140,7 +158,34 @@ protected:
 
 private:
     static rip_status run(operation code, double* stack, size_t& n);
+    rip_status read_array(operation code, double* stack, size_t& n) const;
 };
+
+rip_status calculator_function::read_array(operation code, double* stack, size_t& n) const {
+    const size_t operands = code == operation::get ? 2 : 1;
+    if (n < operands)
+        return rip_status::stackunderflow;
+    double& at = stack[n - operands];
+    if (!is_array_value(at))
+        return rip_status::typecheck;
+    const std::vector<double>& array = arrays[std::bit_cast<uint64_t>(at) & 0xFFFFFFFF];
+    if (code == operation::length) {
+        at = static_cast<double>(array.size());
+    } else if (code == operation::get) {
+        const double index = stack[--n];
+        if (!(index >= 0 && index < static_cast<double>(array.size())))
+            return rip_status::rangecheck;
+        at = array[static_cast<size_t>(index)];
+    } else {
+        const double self = at;
+        if (n + array.size() > room)
+            return rip_status::stackoverflow;
+        std::copy(array.begin(), array.end(), &at);
+        n += array.size();
+        stack[n - 1] = self;
+    }
+    return rip_status::ok;
+}
 
 rip_status calculator_function::run(operation code, double* stack, size_t& n) {
     double* top = stack + n - 1; // the operand
@@ -304,6 +349,10 @@ constexpr int deepest = 100;
 
 struct compiler {
     std::vector<instruction>& code;
+    // Of programs; functions of documents know their operators alone.
+    rip_context* ctx = nullptr;
+    std::vector<std::vector<double>>* arrays = nullptr;
+    bool lasting = true, computes = true;
 
     // False: too much. Procedures wait in two slots for the `if` or `ifelse` that runs them.
     bool add(const ps_array& program, int depth) {
@@ -313,6 +362,8 @@ struct compiler {
         for (ps_value v : program) {
             if (code.size() > most_code)
                 return false;
+            if (ctx && ps_is_operator(v))
+                v = v.as<ps_operator>()->name.executable();
             if (ps_is_array(v) && v.object()->executable()) {
                 waiting[waiting[0] ? 1 : 0] = v.as<ps_array>();
             } else if (v.is_name()) {
@@ -324,7 +375,12 @@ struct compiler {
                     continue;
                 }
                 const auto* row = std::ranges::find(rows, name, &operation_row::name);
-                if (row == std::end(rows))
+                if (!ctx && row != std::end(rows) && row - rows >= static_cast<std::ptrdiff_t>(operation::aload))
+                    row = std::end(rows);
+                if (ctx && v.is_exec_name() && row == std::end(rows)) {
+                    if (!add_meaning(name, depth))
+                        return false;
+                } else if (row == std::end(rows) || (ctx && !v.is_exec_name()))
                     refuse(rip_status::undefined);
                 else
                     code.push_back({static_cast<operation>(row - rows)});
@@ -332,6 +388,8 @@ struct compiler {
                 code.push_back({operation::push, 0, as_bool(v.is_true())});
             } else if (float number; ps_get_float(v, &number)) {
                 code.push_back({operation::push, 0, v.is_int() ? static_cast<double>(v.integer()) : number});
+            } else if (ctx && ps_is_array(v)) {
+                code.push_back({operation::push, 0, add_array(*v.as<ps_array>(), depth)});
             } else {
                 refuse(rip_status::typecheck);
             }
@@ -339,7 +397,41 @@ struct compiler {
         return true;
     }
 
-    void refuse(rip_status error) { code.push_back({operation::refuse, static_cast<uint32_t>(error)}); }
+    // What a name stands for, in its place.
+    bool add_meaning(ps_value name, int depth) {
+        const ps_value meaning = ps_load(ctx, name);
+        float number;
+        lasting = false;
+        if (ps_is_array(meaning) && meaning.object()->executable())
+            return add(*meaning.as<ps_array>(), depth + 1);
+        if (ps_is_array(meaning))
+            code.push_back({operation::push, 0, add_array(*meaning.as<ps_array>(), depth)});
+        else if (ps_get_float(meaning, &number))
+            code.push_back({operation::push, 0, number});
+        else
+            refuse(rip_status::undefined);
+        return true;
+    }
+
+    double add_array(const ps_array& array, int depth) {
+        std::vector<double> items;
+        for (const ps_value item : array) {
+            float number = 0;
+            if (ps_is_array(item) && !item.object()->executable() && depth < deepest)
+                items.push_back(add_array(*item.as<ps_array>(), depth + 1));
+            else if (ps_get_float(item, &number))
+                items.push_back(number);
+            else
+                computes = false;
+        }
+        arrays->push_back(std::move(items));
+        return array_value(arrays->size() - 1);
+    }
+
+    void refuse(rip_status error) {
+        computes = false;
+        code.push_back({operation::refuse, static_cast<uint32_t>(error)});
+    }
     uint32_t here() const { return static_cast<uint32_t>(code.size()); }
 
     bool branch(const ps_array* yes, const ps_array* no, bool has_else, int depth) {
@@ -377,6 +469,33 @@ rip_status calculator_compile(const ps_array& program, std::vector<float_range> 
         return rip_status::limitcheck;
     result = std::move(f);
     return rip_status::ok;
+}
+
+std::shared_ptr<const function> procedure_compile(rip_context* ctx, const ps_array& program,
+                                                  std::vector<float_range> domain, int32_t outputs,
+                                                  std::span<const ps_value> operands, bool& lasting) {
+    auto f = std::make_shared<calculator_function>();
+    f->domain = std::move(domain);
+    f->outputs = outputs;
+    const size_t inputs = f->domain.size();
+    if (inputs + operands.size() > calculator_function::room / 2)
+        return nullptr;
+    compiler compile{f->code, ctx, &f->arrays};
+    if (!operands.empty()) {
+        for (const ps_value operand : operands)
+            f->code.push_back({operation::push, 0, compile.add_array(*operand.as<ps_array>(), 0)});
+        f->code.push_back({operation::push, 0, static_cast<double>(inputs + operands.size())});
+        f->code.push_back({operation::push, 0, static_cast<double>(operands.size())});
+        f->code.push_back({operation::roll});
+    }
+    if (!compile.add(program, 0) || !compile.computes)
+        return nullptr;
+    lasting = compile.lasting;
+    // Programs that fail somewhere in the middle of what they are made for are left to the interpreter.
+    std::vector<float> in, out(static_cast<size_t>(outputs));
+    for (const float_range& r : f->domain)
+        in.push_back((r.lo + r.hi) / 2);
+    return failed((*f)(in.data(), out.data())) ? nullptr : f;
 }
 
 } // namespace rip

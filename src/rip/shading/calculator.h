@@ -9,4 +9,11 @@ namespace rip {
 rip_status calculator_compile(const struct ps_array& program, std::vector<float_range> domain,
                               std::vector<float_range> range, std::shared_ptr<const function>& result);
 
+// A procedure of a program as a function: names mean what they mean now, and arrays may be read. `operands`: arrays of
+// numbers that lie beneath the inputs. `lasting`: it used no names that may come to mean something else. Null: it does
+// more than compute.
+std::shared_ptr<const function> procedure_compile(struct rip_context* ctx, const ps_array& program,
+                                                  std::vector<float_range> domain, int32_t outputs,
+                                                  std::span<const ps_value> operands, bool& lasting);
+
 } // namespace rip

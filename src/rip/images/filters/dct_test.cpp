@@ -125,8 +125,15 @@ TEST_F(DCTFilters, imagesComeBack) {
         }
 }
 
-TEST_F(DCTFilters, progressiveImages) {
-    const bytes samples = picture(40, 30, 3);
+struct jpeg_variant {
+    int width, height, colours, quality;
+    bool progressive;
+    int restarts, h, v; // of the first component
+    bool separate;      // a scan for each component
+};
+
+// By libjpeg, and what it makes of its own file without smoothing.
+void make_jpeg(const jpeg_variant& variant, const bytes& samples, bytes& packed, bytes& expected) {
     jpeg_compress_struct jpeg;
     jpeg_error_mgr errors;
     jpeg.err = jpeg_std_error(&errors);
@@ -134,26 +141,80 @@ TEST_F(DCTFilters, progressiveImages) {
     uint8_t* memory = nullptr;
     unsigned long size = 0;
     jpeg_mem_dest(&jpeg, &memory, &size);
-    jpeg.image_width = 40;
-    jpeg.image_height = 30;
-    jpeg.input_components = 3;
-    jpeg.in_color_space = JCS_RGB;
+    jpeg.image_width = static_cast<JDIMENSION>(variant.width);
+    jpeg.image_height = static_cast<JDIMENSION>(variant.height);
+    jpeg.input_components = variant.colours;
+    jpeg.in_color_space = variant.colours == 1 ? JCS_GRAYSCALE : variant.colours == 3 ? JCS_RGB : JCS_CMYK;
     jpeg_set_defaults(&jpeg);
-    jpeg_set_quality(&jpeg, 100, TRUE);
-    jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;
-    jpeg_simple_progression(&jpeg);
+    if (variant.colours == 4)
+        jpeg_set_colorspace(&jpeg, JCS_YCCK);
+    jpeg_set_quality(&jpeg, variant.quality, TRUE);
+    jpeg.comp_info[0].h_samp_factor = variant.h;
+    jpeg.comp_info[0].v_samp_factor = variant.v;
+    jpeg.restart_interval = static_cast<unsigned>(variant.restarts);
+    jpeg_scan_info scans[4] = {};
+    if (variant.progressive) {
+        jpeg_simple_progression(&jpeg);
+    } else if (variant.separate) {
+        for (int i = 0; i < variant.colours; ++i)
+            scans[i] = {1, {i}, 0, 63, 0, 0};
+        jpeg.scan_info = scans;
+        jpeg.num_scans = variant.colours;
+    }
     jpeg_start_compress(&jpeg, TRUE);
+    const size_t row_bytes = static_cast<size_t>(variant.width * variant.colours);
     while (jpeg.next_scanline < jpeg.image_height) {
-        JSAMPROW row = const_cast<uint8_t*>(samples.data()) + jpeg.next_scanline * 120;
+        JSAMPROW row = const_cast<uint8_t*>(samples.data()) + jpeg.next_scanline * row_bytes;
         jpeg_write_scanlines(&jpeg, &row, 1);
     }
     jpeg_finish_compress(&jpeg);
-    const bytes packed(memory, memory + size);
+    packed.assign(memory, memory + size);
     jpeg_destroy_compress(&jpeg);
     free(memory);
-    expect_near(decoded(packed, rip_status::ok), samples, 4);
-    expect_near(decoded(packed, rip_status::ok, {}, 3), samples, 4);
-    EXPECT_EQ(decoded(bytes(packed.begin(), packed.end() - 100), rip_status::ok).size(), samples.size());
+
+    jpeg_decompress_struct reader;
+    reader.err = jpeg_std_error(&errors);
+    jpeg_create_decompress(&reader);
+    jpeg_mem_src(&reader, packed.data(), packed.size());
+    jpeg_read_header(&reader, TRUE);
+    reader.do_fancy_upsampling = FALSE;
+    if (variant.colours == 4)
+        reader.out_color_space = JCS_CMYK;
+    jpeg_start_decompress(&reader);
+    expected.resize(row_bytes * static_cast<size_t>(variant.height));
+    while (reader.output_scanline < reader.output_height) {
+        JSAMPROW row = expected.data() + reader.output_scanline * row_bytes;
+        jpeg_read_scanlines(&reader, &row, 1);
+    }
+    jpeg_finish_decompress(&reader);
+    jpeg_destroy_decompress(&reader);
+}
+
+TEST_F(DCTFilters, samplesAreThoseOfLibjpeg) {
+    const jpeg_variant variants[] = {{40, 30, 3, 100, false, 0, 1, 1, false}, {201, 77, 3, 75, false, 0, 2, 2, false},
+                                     {201, 77, 3, 90, false, 5, 2, 1, false}, {64, 64, 3, 30, false, 0, 1, 2, false},
+                                     {201, 77, 3, 75, true, 0, 2, 2, false},  {33, 17, 3, 95, true, 2, 1, 1, false},
+                                     {100, 50, 1, 80, false, 3, 1, 1, false}, {100, 50, 1, 80, true, 0, 1, 1, false},
+                                     {90, 41, 4, 85, false, 0, 1, 1, false},  {90, 41, 4, 85, true, 0, 2, 2, false},
+                                     {123, 45, 3, 60, false, 0, 2, 2, true},  {123, 45, 3, 60, false, 7, 4, 1, true},
+                                     {1, 1, 3, 50, false, 0, 2, 2, false}};
+    std::mt19937 random(9);
+    for (const jpeg_variant& variant : variants) {
+        bytes samples = picture(variant.width, variant.height, variant.colours), packed, expected;
+        for (uint8_t& sample : samples)
+            if (random() % 4 == 0)
+                sample = static_cast<uint8_t>(random());
+        make_jpeg(variant, samples, packed, expected);
+        const std::string name = testing::PrintToString(&variant - variants);
+        EXPECT_TRUE(decoded(packed, rip_status::ok) == expected) << name;
+        packed.insert(packed.end(), {'n', 'e', 'x', 't'});
+        EXPECT_TRUE(decoded(packed, rip_status::ok, "next", 3) == expected) << name;
+        packed.resize(packed.size() * 3 / 4);
+        EXPECT_LE(decoded(packed, rip_status::ok).size(), expected.size()) << name;
+        if (variant.progressive) {
+            EXPECT_EQ(decoded(packed, rip_status::ok).size(), expected.size()) << name;
+        }
+    }
 }
 
 TEST_F(DCTFilters, colourTransform) {

@@ -1,142 +1,442 @@
-// DCTDecode: JPEG images as rows of 8-bit samples, by libjpeg-turbo.
+// DCTDecode: JPEG images as rows of 8-bit samples. jpeghuffman.h reads the coefficients, jpegidct.h makes samples of
+// them. An image whose one scan has everything is decoded a band at a time; others collect their coefficients first.
+#include "rip/images/filters/jpeghuffman.h"
+#include "rip/images/filters/jpegidct.h"
 #include "rip/images/filters/rowdecoder.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <jpeglib.h>
-
-#include <jerror.h>
 
 namespace rip {
 
 namespace {
 
-// Thrown through the library, which holds nothing that jpeg_destroy doesn't free.
-struct jpeg_trouble {
-    std::string message;
-};
-
-// The library stops at the end of the bytes, and goes on later where it was.
-struct jpeg_input : jpeg_source_mgr {
-    jpeg_input() : jpeg_source_mgr() {
-        init_source = [](j_decompress_ptr) {};
-        fill_input_buffer = [](j_decompress_ptr) { return boolean(FALSE); };
-        skip_input_data = [](j_decompress_ptr jpeg, long count) {
-            auto& in = static_cast<jpeg_input&>(*jpeg->src);
-            in.skip += static_cast<size_t>(std::max(count, 0L));
-            in.skip_now();
-        };
-        resync_to_restart = jpeg_resync_to_restart;
-        term_source = [](j_decompress_ptr) {};
-    }
-    void skip_now() {
-        const size_t here = std::min(skip, bytes_in_buffer);
-        next_input_byte += here;
-        bytes_in_buffer -= here;
-        skip -= here;
-    }
-    size_t skip = 0; // bytes not to look at, some of which may not be here yet
+struct jpeg_component {
+    uint8_t identifier = 0, h = 1, v = 1, table = 0;
+    int dc_table = 0, ac_table = 0;
+    int predictor = 0;
+    int width = 0, height = 0;         // blocks that the image has
+    int stored_width = 0;              // blocks in whole MCUs
+    std::vector<int16_t> coefficients; // when they are collected
+    std::vector<uint8_t> band;         // samples of one row of MCUs
+    const uint8_t* row = nullptr;
+    std::vector<uint8_t> wide_row; // of components with fewer samples
 };
 
 class dct_decoder final : public row_decoder {
 public:
-    explicit dct_decoder(int colour_transform) : colour_transform(colour_transform) {
-        jpeg.err = jpeg_std_error(&errors);
-        errors.error_exit = [](j_common_ptr j) {
-            char text[JMSG_LENGTH_MAX];
-            j->err->format_message(j, text);
-            throw jpeg_trouble{text};
-        };
-        errors.output_message = [](j_common_ptr) {};
-        errors.emit_message = [](j_common_ptr, int) {};
-        jpeg_create_decompress(&jpeg);
-        jpeg.src = &in;
-    }
-    ~dct_decoder() override { jpeg_destroy_decompress(&jpeg); }
+    explicit dct_decoder(int colour_transform) : colour_transform(colour_transform) {}
 
 private:
-    enum class at { start, header, image, rows };
+    enum class at { markers, scan, image, end };
 
     progress next_row() override {
-        static constexpr uint8_t end_of_image[] = {0xff, JPEG_EOI};
-        // A progressive image that is cut short still shows what it has; of others the complete rows count.
-        if (source_ended && state == at::image)
-            data = end_of_image;
-        in.next_input_byte = data.data();
-        in.bytes_in_buffer = data.size();
-        in.skip_now();
-        progress result = progress::failed;
         try {
-            result = step();
-        } catch (const jpeg_trouble& trouble) {
-            message = trouble.message;
+            for (;;) {
+                if (next_line < height && next_line < band_end) {
+                    make_row();
+                    return progress::row;
+                }
+                if (state == at::end)
+                    return progress::end;
+                const bool went_on = state == at::markers ? read_marker()
+                                     : state == at::scan  ? decode_band()
+                                                          : store_band();
+                if (!went_on)
+                    return progress::needs_data;
+            }
+        } catch (const char* text) {
+            message = text;
+            return progress::failed;
         }
-        data = {in.next_input_byte, in.bytes_in_buffer};
-        return result;
     }
 
-    progress step() {
-        switch (state) {
-        case at::start: {
-            // Some files have other bytes in front.
-            static constexpr uint8_t soi[] = {0xff, 0xd8};
-            const uint8_t* end = in.next_input_byte + in.bytes_in_buffer;
-            const uint8_t* found = std::search(in.next_input_byte, end, soi, soi + 2);
-            if (found == end && in.bytes_in_buffer > 0 && end[-1] == soi[0])
-                --found;
-            in.bytes_in_buffer = static_cast<size_t>(end - found);
-            in.next_input_byte = found;
-            if (in.bytes_in_buffer < 2)
-                return progress::needs_data;
-            state = at::header;
-            [[fallthrough]];
+    // ----- markers
+
+    // False: it isn't all here.
+    bool read_marker() {
+        while (data.size() >= 2 && (data[0] != 0xff || data[1] == 0 || data[1] == 0xff))
+            data = data.subspan(1);
+        if (data.size() < 2) {
+            if (source_ended && collects && scans > 0) {
+                state = at::image; // cut short: shows what has come
+                return true;
+            }
+            return false;
         }
-        case at::header:
-            if (jpeg_read_header(&jpeg, TRUE) == JPEG_SUSPENDED)
-                return progress::needs_data;
-            choose_colours();
-            state = at::image;
-            [[fallthrough]];
-        case at::image:
-            if (!jpeg_start_decompress(&jpeg))
-                return progress::needs_data;
-            row.resize(size_t{jpeg.output_width} * static_cast<size_t>(jpeg.output_components));
-            state = at::rows;
-            [[fallthrough]];
-        case at::rows:
+        const uint8_t code = data[1];
+        if (code == 0xd9 && started) {
+            data = data.subspan(2);
+            state = collects && next_line == 0 ? at::image : at::end;
+            return true;
+        }
+        if (code == 0x01 || (code >= 0xd0 && code <= 0xd9)) {
+            started = started || code == 0xd8;
+            data = data.subspan(2);
+            return true;
+        }
+        if (data.size() < 4)
+            return false;
+        const size_t length = static_cast<size_t>(data[2] << 8 | data[3]);
+        if (data.size() < length + 2)
+            return false;
+        const std::span<const uint8_t> segment = data.subspan(4, std::max<size_t>(length, 2) - 2);
+        data = data.subspan(std::max<size_t>(length, 2) + 2);
+        if (next_line >= height && height > 0)
+            return true; // all rows are out: only the end is of interest
+        started = true;
+        switch (code) {
+        case 0xc0:
+        case 0xc1:
+        case 0xc2:
+            read_frame(segment, code == 0xc2);
+            break;
+        case 0xc4:
+            read_huffman_tables(segment);
+            break;
+        case 0xda:
+            start_scan(segment);
+            break;
+        case 0xdb:
+            read_quantisation(segment);
+            break;
+        case 0xdd:
+            if (segment.size() >= 2)
+                restart_interval = segment[0] << 8 | segment[1];
+            break;
+        case 0xee: // An Adobe marker knows best.
+            if (segment.size() >= 12 && std::equal(segment.begin(), segment.begin() + 5, "Adobe"))
+                colour_transform = segment[11] != 0;
+            break;
+        case 0xc3:
+        case 0xc5:
+        case 0xc6:
+        case 0xc7:
+        case 0xc9:
+        case 0xca:
+        case 0xcb:
+        case 0xcd:
+        case 0xce:
+        case 0xcf:
+            throw "Unsupported JPEG process";
+        default:
             break;
         }
-        if (jpeg.output_scanline == jpeg.output_height)
-            return jpeg_finish_decompress(&jpeg) ? progress::end : progress::needs_data;
-        JSAMPROW to = row.data();
-        return jpeg_read_scanlines(&jpeg, &to, 1) == 1 ? progress::row : progress::needs_data;
+        return true;
     }
 
-    // An Adobe marker knows best, then who made the filter.
-    void choose_colours() {
-        const int components = jpeg.num_components;
-        bool transform = components == 3;
-        if (jpeg.saw_Adobe_marker)
-            transform = jpeg.Adobe_transform != 0;
-        else if (colour_transform >= 0)
-            transform = colour_transform != 0;
-        if (components == 3) {
-            jpeg.jpeg_color_space = transform ? JCS_YCbCr : JCS_RGB;
-            jpeg.out_color_space = JCS_RGB;
-        } else if (components == 4) {
-            jpeg.jpeg_color_space = transform ? JCS_YCCK : JCS_CMYK;
-            jpeg.out_color_space = JCS_CMYK;
-        } else if (components != 1) {
-            jpeg.jpeg_color_space = jpeg.out_color_space = JCS_UNKNOWN;
+    void read_frame(std::span<const uint8_t> segment, bool is_progressive) {
+        if (!components.empty())
+            return;
+        if (segment.size() < 6 || segment.size() < 6 + size_t{3} * segment[5])
+            throw "Bad SOF marker";
+        if (segment[0] != 8)
+            throw "16 bit SOF marker";
+        height = segment[1] << 8 | segment[2];
+        width = segment[3] << 8 | segment[4];
+        const int count = segment[5];
+        if (count < 1 || count > 4)
+            throw "Colour components";
+        if (width == 0 || height == 0)
+            throw "Empty image";
+        progressive = is_progressive;
+        components.resize(static_cast<size_t>(count));
+        for (size_t i = 0; i < components.size(); ++i) {
+            jpeg_component& c = components[i];
+            c.identifier = segment[6 + 3 * i];
+            c.h = segment[7 + 3 * i] >> 4;
+            c.v = segment[7 + 3 * i] & 15;
+            c.table = segment[8 + 3 * i];
+            if (count == 1)
+                c.h = c.v = 1;
+            if (c.h < 1 || c.h > 4 || c.v < 1 || c.v > 4 || c.table > 3)
+                throw "Bad sampling factors";
+            most_h = std::max<int>(most_h, c.h);
+            most_v = std::max<int>(most_v, c.v);
         }
-        jpeg.do_fancy_upsampling = FALSE;
+        mcus_across = (width + 8 * most_h - 1) / (8 * most_h);
+        mcus_down = (height + 8 * most_v - 1) / (8 * most_v);
+        for (jpeg_component& c : components) {
+            c.width = ((width * c.h + most_h - 1) / most_h + 7) / 8;
+            c.height = ((height * c.v + most_v - 1) / most_v + 7) / 8;
+            c.stored_width = mcus_across * c.h;
+        }
     }
 
-    jpeg_decompress_struct jpeg{};
-    jpeg_error_mgr errors{};
-    jpeg_input in;
-    const int colour_transform; // -1: as the image says
-    at state = at::start;
+    void read_quantisation(std::span<const uint8_t> segment) {
+        while (!segment.empty()) {
+            const int precision = segment[0] >> 4, slot = segment[0] & 15;
+            const size_t size = precision ? 128 : 64;
+            if (precision > 1)
+                throw "Bad precision";
+            if (slot > 3 || segment.size() < size + 1)
+                throw "Bad quantisation table index";
+            for (size_t i = 0; i < 64; ++i)
+                quantisation[slot][jpeg_natural_order[i]] =
+                    static_cast<uint16_t>(precision ? segment[1 + 2 * i] << 8 | segment[2 + 2 * i] : segment[1 + i]);
+            segment = segment.subspan(size + 1);
+        }
+    }
+
+    void read_huffman_tables(std::span<const uint8_t> segment) {
+        while (segment.size() >= 17) {
+            const int kind = segment[0] >> 4, slot = segment[0] & 15;
+            size_t values = 0;
+            for (size_t i = 1; i <= 16; ++i)
+                values += segment[i];
+            if (kind > 1 || slot > 3 || values > 256 || segment.size() < 17 + values)
+                throw "Bad Huffman table";
+            (kind ? ac_tables : dc_tables)[slot].build(segment.subspan(1, 16), segment.subspan(17, values));
+            segment = segment.subspan(17 + values);
+        }
+    }
+
+    void start_scan(std::span<const uint8_t> segment) {
+        const size_t count = segment.empty() ? 0 : segment[0];
+        if (components.empty() || count < 1 || count > components.size() || segment.size() < 4 + 2 * count)
+            throw "Non-interleaved image";
+        scan.clear();
+        for (size_t i = 0; i < count; ++i) {
+            auto found = std::find_if(components.begin(), components.end(), [&](const jpeg_component& c) {
+                return c.identifier == segment[1 + 2 * i] && std::find(scan.begin(), scan.end(), &c) == scan.end();
+            });
+            if (found == components.end())
+                throw "Invalid colour component";
+            found->dc_table = segment[2 + 2 * i] >> 4 & 3;
+            found->ac_table = segment[2 + 2 * i] & 3;
+            dc_tables[found->dc_table].use_standard(found != components.begin() && found - components.begin() < 3,
+                                                    false);
+            ac_tables[found->ac_table].use_standard(found != components.begin() && found - components.begin() < 3,
+                                                    true);
+            scan.push_back(&*found);
+        }
+        const uint8_t* rest = &segment[1 + 2 * count];
+        spectral = {rest[0], progressive ? std::min<int>(rest[1], 63) : 63, rest[2] >> 4, rest[2] & 15};
+        if (!progressive)
+            spectral = {0, 63, 0, 0};
+        if (spectral.first > spectral.last || spectral.low > 13 || (progressive && spectral.first && count > 1))
+            throw "Bad scan";
+        collects = collects || progressive || count < components.size();
+        for (jpeg_component& c : components) {
+            if (collects && c.coefficients.empty())
+                c.coefficients.resize(size_t{64} * static_cast<size_t>(c.stored_width) *
+                                      static_cast<size_t>(mcus_down * c.v));
+            if (!collects)
+                c.band.resize(size_t{64} * c.v * static_cast<size_t>(c.stored_width));
+        }
+        ++scans;
+        mcu_x = mcu_y = 0;
+        searched = 0;
+        restart();
+        restarts_left = restart_interval;
+        bits = {};
+        state = at::scan;
+    }
+
+    // ----- scans
+
+    void restart() {
+        for (jpeg_component& c : components)
+            c.predictor = 0;
+        end_of_band_run = 0;
+        damaged = false;
+    }
+
+    // The next marker in the data that is no restart marker; false when it isn't here.
+    bool find_scan_end() {
+        for (; searched + 1 < data.size(); ++searched)
+            if (data[searched] == 0xff && data[searched + 1] != 0 && data[searched + 1] != 0xff &&
+                (data[searched + 1] & 0xf8) != 0xd0)
+                return true;
+        return source_ended;
+    }
+
+    // One row of MCUs, or a scan whose coefficients are collected.
+    bool decode_band() {
+        if (collects && !find_scan_end())
+            return false;
+        const bool single = scan.size() == 1;
+        const int across = single && collects ? scan[0]->width : mcus_across;
+        const int down = single && collects ? scan[0]->height : mcus_down;
+        for (;;) {
+            if (mcu_x == across) {
+                mcu_x = 0;
+                ++mcu_y;
+                if (!collects)
+                    band_end = mcu_y * 8 * most_v;
+                if (mcu_y == down) {
+                    state = at::markers;
+                    return true;
+                }
+                if (!collects)
+                    return true;
+            }
+            if (restart_interval && restarts_left == 0) {
+                bits = {};
+                if (!skip_restart_marker())
+                    return false;
+                restart();
+                restarts_left = restart_interval;
+            }
+            // What is needed to begin this one again when its bytes aren't all here.
+            const jpeg_bits before = bits;
+            int predictors[4];
+            for (size_t i = 0; i < scan.size(); ++i)
+                predictors[i] = scan[i]->predictor;
+            bits.source = data;
+            decode_mcu(single);
+            if (bits.starved()) {
+                if (!bits.at_marker && !source_ended) {
+                    bits = before;
+                    for (size_t i = 0; i < scan.size(); ++i)
+                        scan[i]->predictor = predictors[i];
+                    return false;
+                }
+                damaged = true; // until the next restart
+                const bool last = mcu_x + 1 == across && mcu_y + 1 == down;
+                if (!collects && !last && (source_ended || bits.source[1] == 0xd9)) {
+                    // The image ends before its rows do: the complete ones count.
+                    height = std::min(height, band_end);
+                    state = source_ended ? at::end : at::markers;
+                    return true;
+                }
+            }
+            data = bits.source;
+            ++mcu_x;
+            if (restart_interval)
+                --restarts_left;
+        }
+    }
+
+    // Whatever stands in front of it is lost. Other markers stay: the rest of the scan is missing.
+    bool skip_restart_marker() {
+        while (data.size() >= 2 && (data[0] != 0xff || data[1] == 0 || data[1] == 0xff))
+            data = data.subspan(1);
+        if (data.size() < 2)
+            return source_ended;
+        if ((data[1] & 0xf8) == 0xd0)
+            data = data.subspan(2);
+        return true;
+    }
+
+    void decode_mcu(bool single) {
+        if (single && collects) {
+            jpeg_component& c = *scan[0];
+            decode_collected(c, mcu_x, mcu_y);
+            return;
+        }
+        for (jpeg_component* c : scan)
+            for (int y = 0; y < c->v; ++y)
+                for (int x = 0; x < c->h; ++x) {
+                    const int block_x = mcu_x * c->h + x;
+                    if (collects) {
+                        decode_collected(*c, block_x, mcu_y * c->v + y);
+                        continue;
+                    }
+                    int16_t block[64] = {};
+                    const int last = damaged ? 0 : decode_block(*c, block);
+                    if (damaged)
+                        block[0] = static_cast<int16_t>(c->predictor);
+                    jpeg_inverse_dct(block, last, quantisation[c->table],
+                                     c->band.data() + (size_t{64} * static_cast<size_t>(y * c->stored_width) +
+                                                       size_t{8} * static_cast<size_t>(block_x)),
+                                     size_t{8} * static_cast<size_t>(c->stored_width));
+                }
+    }
+
+    // The place of the last coefficient in the file's order.
+    int decode_block(jpeg_component& c, int16_t* block) {
+        const int last = jpeg_decode_block(bits, dc_tables[c.dc_table], ac_tables[c.ac_table], c.predictor, block);
+        damaged = last < 0;
+        return std::max(last, 0);
+    }
+
+    void decode_collected(jpeg_component& c, int x, int y) {
+        int16_t* block =
+            c.coefficients.data() +
+            size_t{64} * (static_cast<size_t>(y) * static_cast<size_t>(c.stored_width) + static_cast<size_t>(x));
+        if (damaged)
+            return;
+        if (!progressive)
+            decode_block(c, block);
+        else
+            damaged = !jpeg_decode_progressive(bits, dc_tables[c.dc_table], ac_tables[c.ac_table], spectral,
+                                               c.predictor, end_of_band_run, block);
+    }
+
+    // From the collected coefficients.
+    bool store_band() {
+        if (components.empty() || next_line >= height) {
+            state = at::end;
+            return true;
+        }
+        const int row = band_end / (8 * most_v);
+        for (jpeg_component& c : components) {
+            const size_t stride = size_t{8} * static_cast<size_t>(c.stored_width);
+            c.band.resize(stride * 8 * c.v);
+            const int16_t* block = c.coefficients.data() + stride * 8 * static_cast<size_t>(row * c.v);
+            for (int y = 0; y < c.v; ++y)
+                for (int x = 0; x < c.stored_width; ++x, block += 64)
+                    jpeg_inverse_dct(block, 63, quantisation[c.table],
+                                     c.band.data() + static_cast<size_t>(y) * 8 * stride +
+                                         size_t{8} * static_cast<size_t>(x),
+                                     stride);
+        }
+        band_end += 8 * most_v;
+        return true;
+    }
+
+    // ----- rows
+
+    void make_row() {
+        const int line = next_line++ % (8 * most_v);
+        const size_t count = components.size(), pixels = static_cast<size_t>(width);
+        for (jpeg_component& c : components) {
+            c.row = c.band.data() +
+                    size_t{8} * static_cast<size_t>(c.stored_width) * static_cast<size_t>(line * c.v / most_v);
+            if (c.h == most_h)
+                continue;
+            c.wide_row.resize(pixels + 1);
+            if (c.h * 2 == most_h)
+                for (size_t x = 0; x < pixels; x += 2)
+                    c.wide_row[x] = c.wide_row[x + 1] = c.row[x / 2];
+            else
+                for (size_t x = 0; x < pixels; ++x)
+                    c.wide_row[x] = c.row[x * c.h / static_cast<size_t>(most_h)];
+            c.row = c.wide_row.data();
+        }
+        row.resize(pixels * count);
+        const bool transform = colour_transform >= 0 ? colour_transform > 0 : count == 3;
+        uint8_t* to = row.data();
+        if (count == 1) {
+            std::copy_n(components[0].row, pixels, to);
+        } else if (transform && count >= 3) {
+            jpeg_colours(components[0].row, components[1].row, components[2].row,
+                         count == 4 ? components[3].row : nullptr, pixels, to);
+        } else {
+            for (size_t i = 0; i < count; ++i)
+                for (size_t x = 0; x < pixels; ++x)
+                    to[x * count + i] = components[i].row[x];
+        }
+    }
+
+    int colour_transform; // -1: by the number of components
+    at state = at::markers;
+    bool started = false, progressive = false;
+    bool collects = false; // coefficients, of all scans
+    int width = 0, height = 0, most_h = 1, most_v = 1, mcus_across = 0, mcus_down = 0;
+    std::vector<jpeg_component> components;
+    uint16_t quantisation[4][64] = {};
+    jpeg_huffman_table dc_tables[4], ac_tables[4];
+
+    std::vector<jpeg_component*> scan;
+    jpeg_spectrum spectral{};
+    int scans = 0, mcu_x = 0, mcu_y = 0;
+    int restart_interval = 0, restarts_left = 0, end_of_band_run = 0;
+    bool damaged = false; // until the next restart
+    size_t searched = 0;
+    jpeg_bits bits;
+
+    int next_line = 0, band_end = 0; // rows out, and rows in the bands
 };
 
 } // namespace

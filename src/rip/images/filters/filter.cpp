@@ -360,7 +360,8 @@ constexpr filter_row rows[] = {
     {"CCITTFaxEncode"_n, ccitt_encode_create},
     {"DCTDecode"_n, dct_decode_create},
     {"DCTEncode"_n, dct_encode_create},
-    // The codecs of pictures (JBIG2, JPX, TIFF) add their rows here.
+    {"JBIG2Decode"_n, jbig2_filter_create},
+    {"JPXDecode"_n, jpx_filter_create},
     {"AHx"_n, ascii_hex_decode_create},
     {"A85"_n, ascii85_decode_create},
     {"LZW"_n, lzw_decode_create},

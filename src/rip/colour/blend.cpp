@@ -1,0 +1,367 @@
+#include "rip/colour/blend.h"
+
+#include "rip/colour/colourinternal.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
+#include "rip/images/image.h"
+#include "rip/kernel/frame.h"
+#include "rip/kernel/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// ----- the colours
+
+namespace {
+
+class ramp_writer {
+public:
+    ramp_writer(blend_ramp& target, int sample_bits)
+        : ramp(target), bits(sample_bits), full(sample_bits == 16 ? 65535.0F : 255.0F) {}
+
+    void put(int32_t step, const float* v) {
+        const auto n = static_cast<size_t>(ramp.ncomps);
+        for (size_t i = 0; i < n; ++i) {
+            const auto sample = static_cast<uint16_t>(std::clamp(v[i], 0.0F, 1.0F) * full + 0.5F);
+            const size_t at = static_cast<size_t>(step) * n + i;
+            if (bits == 16)
+                std::memcpy(&ramp.samples[2 * at], &sample, 2);
+            else
+                ramp.samples[at] = static_cast<uint8_t>(sample);
+        }
+    }
+
+private:
+    blend_ramp& ramp;
+    const int bits;
+    const float full;
+};
+
+void cmyk_to_hsb(const float (&cmyk)[4], float (&hsb)[3]) {
+    for (size_t i = 0; i < 3; ++i)
+        hsb[i] = std::max(0.0F, 1 - (cmyk[i] + cmyk[3]));
+    rgb_to_hsb(hsb);
+}
+
+// Step i of a ramp from a colour to another one, by hue.
+void through_hue(const float (&from)[3], const float (&to)[3], bool up, float t, float (&cmyk)[4]) {
+    float hue = to[0] - from[0];
+    if (up)
+        hue = hue == 0 ? 0.99F : hue < 0 ? hue + 1 : hue;
+    else
+        hue = hue == 0 ? -0.99F : hue > 0 ? hue - 1 : hue;
+    float rgb[4] = {from[0] + t * hue, from[1] + t * (to[1] - from[1]), from[2] + t * (to[2] - from[2]), 0};
+    hsb_to_rgb(rgb);
+    cmyk[3] = 1 - std::max({rgb[0], rgb[1], rgb[2]});
+    for (size_t i = 0; i < 3; ++i)
+        cmyk[i] = 1 - rgb[i] - cmyk[3];
+}
+
+} // namespace
+
+blend_ramp blend_build_ramp(const blend_params& params) {
+    blend_ramp ramp;
+    ramp.ncomps = colour_ncomps(*params.colour);
+    ramp.steps = std::max(params.steps, 1);
+    const auto n = static_cast<size_t>(ramp.ncomps);
+    ramp.samples.resize(static_cast<size_t>(ramp.steps) * n * static_cast<size_t>(params.bits / 8));
+    if (params.kind == blend_sampled) {
+        std::memcpy(ramp.samples.data(), params.data, ramp.samples.size());
+        return ramp;
+    }
+    const auto *start = static_cast<const float*>(params.data), *increment = start + n;
+    ramp_writer writer(ramp, params.bits);
+    std::vector<float> v(start, start + n);
+    if (std::all_of(increment, increment + n, [](float step) { return step == 0; })) {
+        ramp.steps = 1;
+        writer.put(0, v.data());
+        return ramp;
+    }
+    const int32_t steps = ramp.steps;
+    const auto total = static_cast<float>(std::max(steps - 1, 1));
+    const bool by_hue = n == 4 && params.kind >= blend_hue_down && params.kind <= blend_hue_down_padded_too;
+    const bool padded = params.kind == blend_linear_padded || params.kind == blend_hue_down_padded ||
+                        params.kind == blend_hue_down_padded_too;
+    const int32_t before = padded ? std::clamp(params.pad, 0, steps / 2) : 0;
+    const int32_t after = padded ? std::clamp(std::abs(params.pad), 0, steps - before - 1) : 0;
+    float from[3], to[3], cmyk[4];
+    if (by_hue) {
+        std::copy_n(start, 4, cmyk);
+        cmyk_to_hsb(cmyk, from);
+        for (size_t i = 0; i < 4; ++i)
+            cmyk[i] += increment[i] * total;
+        cmyk_to_hsb(cmyk, to);
+    }
+    for (int32_t step = 0; step < steps; ++step) {
+        int32_t i = std::clamp(step - before, 0, steps - before - after - 1);
+        if (params.kind == blend_mirrored)
+            i = std::min(step, steps - 1 - step);
+        const auto at = static_cast<float>(i);
+        if (by_hue) {
+            through_hue(from, to, params.kind == blend_hue_up, at / total, cmyk);
+            writer.put(step, cmyk);
+            continue;
+        }
+        const float share = params.kind == blend_logarithmic ? total * std::log10(1 + 9 * at / total) : at;
+        for (size_t k = 0; k < n; ++k)
+            v[k] = start[k] + increment[k] * share;
+        writer.put(step, v.data());
+    }
+    return ramp;
+}
+
+// ----- as an image
+
+namespace {
+
+// Noise that hides the steps between neighbouring samples; the same wherever and whenever the page is drawn.
+int32_t noise_at(uint32_t x, uint32_t y, uint32_t component, int32_t most) {
+    uint32_t h = x * 0x9E3779B1U ^ y * 0x85EBCA77U ^ component * 0xC2B2AE3DU;
+    h = (h ^ h >> 15) * 0x2C1B3C6DU;
+    return static_cast<int32_t>((h ^ h >> 13) % static_cast<uint32_t>(2 * most)) - most;
+}
+
+struct blend_job {
+    image_record image{};
+    colour_record colour{};
+    blend_ramp ramp;
+    dev_node* node = nullptr;
+    int32_t bits = 8, rows = 1, row = 0;
+    bool dithers = false;
+    std::vector<uint8_t> line;
+    // Shaped ones
+    bool shaped = false;
+    int32_t shape = 0, size = 0, first_column = 0, first_row = 0;
+    int64_t first_step = 0;
+    bool sampled = false;
+    enum { begin, data, end, done } stage = begin;
+
+    void make_line();
+    void make_shaped_line();
+    ps_value run(rip_context* ctx);
+};
+
+void blend_job::make_line() {
+    line = ramp.samples;
+    const auto n = static_cast<size_t>(ramp.ncomps);
+    const int32_t full = bits == 16 ? 65535 : 255, most = bits == 16 ? 2 * 257 : 2;
+    for (size_t i = 0; i < static_cast<size_t>(ramp.steps) * n; ++i) {
+        const int32_t noise =
+            noise_at(static_cast<uint32_t>(i / n), static_cast<uint32_t>(row), static_cast<uint32_t>(i % n), most);
+        uint16_t v = line[bits == 16 ? 2 * i : i];
+        if (bits == 16)
+            std::memcpy(&v, &line[2 * i], 2);
+        v = static_cast<uint16_t>(std::clamp(v + noise, 0, full));
+        if (bits == 16)
+            std::memcpy(&line[2 * i], &v, 2);
+        else
+            line[i] = static_cast<uint8_t>(v);
+    }
+}
+
+// The edge of the shape has the first colour, its middle the last one.
+void blend_job::make_shaped_line() {
+    const size_t pixel = static_cast<size_t>(ramp.ncomps * bits / 8);
+    line.resize(static_cast<size_t>(image.width) * pixel);
+    const float half = static_cast<float>(size) / 2, per_pixel = static_cast<float>(ramp.steps) / half;
+    const float dy = std::fabs(half - (static_cast<float>(first_row + row) + 0.5F));
+    for (int32_t x = 0; x < image.width; ++x) {
+        const float dx = std::fabs(half - (static_cast<float>(first_column + x) + 0.5F));
+        const float distance = shape == 1 ? std::max(dx, dy) : shape == 2 ? dx + dy : std::hypot(dx, dy);
+        const auto last = static_cast<float>(ramp.steps - 1);
+        float index = last - std::floor(distance * per_pixel);
+        if (shape == 0 && sampled && first_step > 0)
+            index = std::round((last - distance * per_pixel) *
+                               (static_cast<float>(ramp.steps) + static_cast<float>(first_step)) /
+                               static_cast<float>(ramp.steps));
+        index = std::clamp(std::min(index, last) - static_cast<float>(first_step), 0.0F, last);
+        std::memcpy(&line[static_cast<size_t>(x) * pixel], ramp.at(static_cast<int32_t>(index), bits), pixel);
+    }
+}
+
+ps_value blend_job::run(rip_context* ctx) {
+    for (;;) {
+        rip_status status = rip_status::ok;
+        switch (stage) {
+        case begin:
+            stage = data;
+            status = dev_fwd_slot10(ctx, &image, node);
+            if (status == rip_status::handled) {
+                stage = done;
+                status = rip_status::ok;
+            }
+            break;
+        case data:
+            if (row == rows || image.skip_data) {
+                stage = end;
+                break;
+            }
+            if (shaped)
+                make_shaped_line();
+            else if (dithers)
+                make_line();
+            image.row = image.row_count = row++;
+            image.has_row = true;
+            image.row_data = shaped || dithers ? line.data() : ramp.samples.data();
+            status = dev_fwd_slot12(ctx, &image, node);
+            break;
+        case end:
+            stage = done;
+            status = dev_fwd_slot11(ctx, node);
+            break;
+        case done:
+            return rip_status::ok;
+        }
+        if (status == rip_status::again || failed(status))
+            return status;
+    }
+}
+
+struct blend_frame {
+    blend_job* job; // owned
+
+    ps_value run(cont_frame& frame) const { return job->run(frame.ctx); }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
+        if (reason == cleanup_reason::restore || !job)
+            return true;
+        colour_release(frame.ctx, job->colour);
+        ps_unref(frame.ctx, job->image.outline);
+        delete job;
+        return true;
+    }
+};
+
+// One colour for the whole shape.
+rip_status fill(rip_context* ctx, rip_path* outline, const colour_record& space, const uint8_t* samples, int bits,
+                dev_node* node) {
+    gstate* gs = ctx->gs;
+    colour_record c = space;
+    c.handled = 0;
+    const bool named = c.flags & cspace_separation;
+    const auto n = static_cast<size_t>(named ? 1 : c.flags & cspace_ncomps);
+    for (size_t i = 0; i < n; ++i) {
+        uint16_t v = static_cast<uint16_t>(samples[i] * 257);
+        if (bits == 16)
+            std::memcpy(&v, samples + 2 * i, 2);
+        const float unit = static_cast<float>(v) / 65535;
+        const uint16_t level = level_of(named || n == 4 ? 1 - unit : unit);
+        c.values[i] = unit;
+        if (named)
+            c.sep_level = c.tint_level = level;
+        else
+            c.levels[i] = level;
+    }
+    static_cast<void>(colour_derive_levels(ctx, c, (c.flags & cspace_ncomps) | colour_derive_only, false, false));
+    const colour_record before = std::exchange(gs->colour, c);
+    rip_status status = dev_fwd_slot0(ctx, reason_before_fill, node);
+    if (!failed(status))
+        status = dev_fwd_fill(ctx, outline, fill_rule::nonzero, node);
+    gs->colour = before;
+    const rip_status again = dev_fwd_slot0(ctx, reason_setup, node);
+    return failed(status) ? status : again;
+}
+
+rip_status draw(rip_context* ctx, const blend_params& params, float resolution_factor, bool shaped, dev_node* node) {
+    rip_path* outline = nullptr;
+    if (const rip_status status = path_make_rect(ctx, params.matrix, 0, 0, 1, 1, outline); failed(status))
+        return status;
+    ps_holder held(ctx, outline);
+    blend_ramp ramp = blend_build_ramp(params);
+    if (ramp.steps == 1)
+        return fill(ctx, outline, *params.colour, ramp.samples.data(), params.bits, node);
+
+    auto* frame = ps_push_frame<blend_frame>(ctx, 0, "@blend"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    blend_job& job = *(frame->job = new blend_job);
+    if (const rip_status status = colour_copy(ctx, job.colour, false, *params.colour); failed(status)) {
+        ps_pop_frame(ctx);
+        return status;
+    }
+    job.ramp = std::move(ramp);
+    job.node = node;
+    job.bits = params.bits;
+    image_record& image = job.image;
+    image.kind = image_kind::image;
+    image.bits = params.bits;
+    image.ncomps = job.ramp.ncomps;
+    image.colour = &job.colour;
+    image.outline = held.release().as<rip_path>();
+
+    int32_t width = job.ramp.steps, height = 1;
+    const page_params* page = ctx->gs->page_device;
+    if (shaped) {
+        const rip_matrix& m = params.matrix;
+        const float reach = std::max(std::hypot(m.a, m.c), std::hypot(m.b, m.d));
+        float pixels = reach * resolution_factor;
+        if (page && page->blend_resolution > 0 && !ctx->params.use_full_resolution_for_radial_blend)
+            pixels /= page->blend_resolution;
+        const auto most = static_cast<float>(10 * width);
+        job.size = width = height =
+            static_cast<int32_t>(std::clamp(std::round(std::min(pixels, reach)), 2.0F, std::max(most, 2.0F)));
+        job.shaped = true;
+        job.shape = params.shape;
+        job.first_step = params.first_step;
+        job.sampled = params.kind == blend_sampled;
+    } else if (ctx->params.dither_blends) {
+        job.dithers = true;
+        height = std::max(8, static_cast<int32_t>(std::lround(0.75 * width)));
+    }
+    rip_matrix unit{};
+    mtx_set(unit, 1 / static_cast<float>(width), 0, 0, 1 / static_cast<float>(height), 0, 0);
+    mtx_concat(image.matrix, unit, params.matrix);
+
+    if (shaped && ctx->gs->clip) {
+        // Only what the clip shows
+        path_stroke_outline(ctx, ctx->gs->clip);
+        const device_box& box = ctx->gs->clip->box;
+        rip_matrix back;
+        mtx_invert(back, image.matrix);
+        float x0 = box.x0, y0 = box.y0, x1 = box.x1, y1 = box.y1;
+        if (mtx_transform_rect(back, x0, y0, x1, y1)) {
+            const auto low = [](float v, int32_t top) {
+                return std::clamp(
+                    static_cast<int32_t>(std::floor(std::clamp(v, -1.0F, static_cast<float>(top) + 1))) - 1, 0, top);
+            };
+            const auto high = [](float v, int32_t top) {
+                return std::clamp(
+                    static_cast<int32_t>(std::ceil(std::clamp(v, -1.0F, static_cast<float>(top) + 1))) + 1, 0, top);
+            };
+            job.first_column = low(x0, width);
+            job.first_row = low(y0, height);
+            width = high(x1, width) - job.first_column;
+            height = high(y1, height) - job.first_row;
+            if (width <= 0 || height <= 0) {
+                ps_pop_frame(ctx);
+                return rip_status::ok;
+            }
+            const auto dx = static_cast<float>(job.first_column), dy = static_cast<float>(job.first_row);
+            image.matrix.tx += dx * image.matrix.a + dy * image.matrix.c;
+            image.matrix.ty += dx * image.matrix.b + dy * image.matrix.d;
+        }
+    }
+    job.rows = height;
+    image.width = image.width0 = width;
+    image.height = image.height0 = height;
+    const rip_matrix& m = image.matrix;
+    image.orientation = m.b == 0 && m.c == 0   ? image_orientation::rows
+                        : m.a == 0 && m.d == 0 ? image_orientation::columns
+                                               : image_orientation::general;
+    return rip_status::again;
+}
+
+} // namespace
+
+rip_status blend_render(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return draw(ctx, params, 1, false, node);
+}
+
+rip_status blend_render_shaped(rip_context* ctx, const blend_params& params, float resolution_factor, dev_node* node) {
+    return draw(ctx, params, resolution_factor, true, node);
+}
+
+} // namespace rip

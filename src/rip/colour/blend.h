@@ -1,0 +1,34 @@
+// Blends as samples: what devices draw that have no way of their own for runs of colours.
+#pragma once
+
+#include "rip/graphics/device.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace rip {
+
+enum blend_kind : int32_t {
+    blend_linear = 0,
+    blend_logarithmic = 1,
+    blend_linear_padded = 2, // `pad` copies of the end colours
+    blend_hue_down = 3,      // CMYK through hue, saturation and brightness
+    blend_hue_down_padded = 4,
+    blend_hue_up = 5,
+    blend_hue_down_padded_too = 6,
+    blend_mirrored = 7, // from both ends towards the middle
+    blend_sampled = 8,
+};
+
+// The colours as samples of params.bits; just one when all are the same.
+struct blend_ramp {
+    std::vector<uint8_t> samples;
+    int32_t steps = 0, ncomps = 0;
+
+    const uint8_t* at(int32_t step, int bits) const {
+        return samples.data() + static_cast<size_t>(step) * static_cast<size_t>(ncomps * bits / 8);
+    }
+};
+blend_ramp blend_build_ramp(const blend_params& params);
+
+} // namespace rip

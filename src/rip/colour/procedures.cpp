@@ -1,0 +1,219 @@
+#include "rip/colour/procedures.h"
+
+#include "rip/colour/screens.h"
+#include "rip/kernel/frame.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/shading/calculator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+
+bool colour_procedure::operator==(const colour_procedure& other) const {
+    const auto same_range = [](float_range a, float_range b) { return a.lo == b.lo && a.hi == b.hi; };
+    return procedure == other.procedure && outputs == other.outputs && points == other.points &&
+           operands == other.operands && std::ranges::equal(domain, other.domain, same_range);
+}
+
+// ----- what is known
+
+void procedure_cache::store(rip_context* ctx, const colour_procedure& key, std::shared_ptr<const function> result,
+                            bool once) {
+    constexpr size_t limit = 64;
+    ps_ref(key.procedure);
+    for (const ps_value operand : key.operands)
+        ps_ref(operand);
+    entries.push_back({key, std::move(result), once});
+    if (entries.size() <= limit)
+        return;
+    const entry oldest = std::move(entries.front());
+    entries.erase(entries.begin());
+    ps_unref(ctx, oldest.key.procedure);
+    for (const ps_value operand : oldest.key.operands)
+        ps_unref(ctx, operand);
+}
+
+void procedure_cache::clear(rip_context* ctx) {
+    for (const entry& known : std::exchange(entries, {})) {
+        ps_unref(ctx, known.key.procedure);
+        for (const ps_value operand : known.key.operands)
+            ps_unref(ctx, operand);
+    }
+}
+
+std::shared_ptr<const function> procedure_function(rip_context* ctx, const colour_procedure& wanted) {
+    procedure_cache& cache = ctx->colour->procedures;
+    const auto known = std::ranges::find(cache.entries, wanted, &procedure_cache::entry::key);
+    if (known != cache.entries.end()) {
+        std::rotate(known, known + 1, cache.entries.end());
+        procedure_cache::entry& entry = cache.entries.back();
+        std::shared_ptr<const function> result = entry.result;
+        if (entry.once) {
+            const colour_procedure key = std::move(entry.key);
+            cache.entries.pop_back();
+            ps_unref(ctx, key.procedure);
+            for (const ps_value operand : key.operands)
+                ps_unref(ctx, operand);
+        }
+        return result;
+    }
+    if (std::shared_ptr<const function> direct = function_of_procedure(ctx, wanted.procedure))
+        return direct->outputs == wanted.outputs && direct->domain.size() == wanted.domain.size() ? direct : nullptr;
+    if (!ps_is_array(wanted.procedure))
+        return nullptr;
+    bool lasting = true;
+    std::shared_ptr<const function> compiled = procedure_compile(ctx, *wanted.procedure.as<ps_array>(), wanted.domain,
+                                                                 wanted.outputs, wanted.operands, lasting);
+    if (compiled && lasting)
+        cache.store(ctx, wanted, compiled, false);
+    return compiled;
+}
+
+// ----- sampling
+
+namespace {
+
+// Interpolates between the points of a grid. One input: the points lie closer together near its lower end, where
+// gamma curves are steep.
+class sampled_procedure final : public function {
+public:
+    uint32_t points;            // along each axis
+    bool even;                  // they are evenly spread
+    std::vector<float> samples; // the first input varies fastest
+
+    float position(size_t axis, uint32_t i) const { // of a point
+        const float t = static_cast<float>(i) / static_cast<float>(points - 1);
+        return domain[axis].lo + (domain[axis].hi - domain[axis].lo) * (even ? t : t * t);
+    }
+
+protected:
+    rip_status evaluate(const float* in, float* out) const override {
+        const size_t m = domain.size(), n = static_cast<size_t>(outputs);
+        size_t below[most_inputs], steps[most_inputs], step = n;
+        float share[most_inputs];
+        for (size_t i = 0; i < m; ++i) {
+            const float extent = domain[i].hi - domain[i].lo;
+            float t = extent > 0 ? (in[i] - domain[i].lo) / extent : 0;
+            if (!even)
+                t = std::sqrt(t);
+            t *= static_cast<float>(points - 1);
+            const auto cell = std::min(static_cast<size_t>(t), static_cast<size_t>(points - 2));
+            below[i] = cell * step;
+            steps[i] = step;
+            share[i] = t - static_cast<float>(cell);
+            if (!even) { // straight between the points themselves
+                const float a = position(0, static_cast<uint32_t>(cell)),
+                            b = position(0, static_cast<uint32_t>(cell) + 1);
+                share[i] = b > a ? std::clamp((in[i] - a) / (b - a), 0.0F, 1.0F) : 0;
+            }
+            step *= points;
+        }
+        std::fill_n(out, n, 0.0F);
+        for (size_t corner = 0; corner < size_t{1} << m; ++corner) {
+            float weight = 1;
+            size_t at = 0;
+            for (size_t i = 0; i < m && weight > 0; ++i) {
+                const bool upper = corner >> i & 1;
+                weight *= upper ? share[i] : 1 - share[i];
+                at += below[i] + (upper ? steps[i] : 0);
+            }
+            if (weight > 0)
+                for (size_t k = 0; k < n; ++k)
+                    out[k] += weight * samples[at + k];
+        }
+        return rip_status::ok;
+    }
+
+public:
+    static constexpr size_t most_inputs = 12;
+};
+
+struct sampling {
+    colour_procedure key;
+    std::shared_ptr<sampled_procedure> result;
+    size_t done = 0, count = 1; // points of the grid
+    bool waits = false;
+
+    rip_status push(rip_context* ctx) const {
+        const size_t m = key.domain.size();
+        if (const rip_status status = ps_ostack_reserve(ctx, static_cast<int>(key.operands.size() + m)); failed(status))
+            return status;
+        for (const ps_value operand : key.operands)
+            *++ctx->op = ps_ref(operand);
+        size_t at = done;
+        for (size_t i = 0; i < m; ++i, at /= result->points)
+            *++ctx->op = ps_value::of_real(result->position(i, static_cast<uint32_t>(at % result->points)));
+        return rip_status::ok;
+    }
+    rip_status take(rip_context* ctx) {
+        const int n = key.outputs;
+        if (!ps_has_operands(ctx, n))
+            return rip_status::stackunderflow;
+        float* const out = &result->samples[done * static_cast<size_t>(n)];
+        if (const rip_status status = ps_pop_floats(ctx, ctx->op - n + 1, out, n); failed(status))
+            return status;
+        ps_pop(ctx, n);
+        ++done;
+        return rip_status::ok;
+    }
+};
+
+struct sampling_frame {
+    sampling* work; // owned
+
+    ps_value run(cont_frame& frame) {
+        rip_context* const ctx = frame.ctx;
+        if (std::exchange(work->waits, false))
+            if (const rip_status status = work->take(ctx); failed(status))
+                return status;
+        if (work->done == work->count) {
+            ctx->colour->procedures.store(ctx, work->key, work->result, true);
+            return rip_status::ok;
+        }
+        if (const rip_status status = work->push(ctx); failed(status))
+            return status;
+        work->waits = true;
+        return ps_ref(work->key.procedure);
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return true;
+        ps_unref(frame.ctx, work->key.procedure);
+        for (const ps_value operand : work->key.operands)
+            ps_unref(frame.ctx, operand);
+        delete work;
+        return true;
+    }
+};
+
+} // namespace
+
+rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted) {
+    const size_t m = wanted.domain.size();
+    if (m < 1 || m > sampled_procedure::most_inputs)
+        return rip_status::limitcheck;
+    auto* frame = ps_push_frame<sampling_frame>(ctx, 0, "@image"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    auto* work = frame->work = new sampling;
+    work->key = wanted;
+    ps_ref(wanted.procedure);
+    for (const ps_value operand : wanted.operands)
+        ps_ref(operand);
+    auto result = std::make_shared<sampled_procedure>();
+    constexpr uint32_t points[] = {0, 513, 33, 17, 9, 6, 4, 3, 3, 2, 2, 2, 2}; // up to some thousand calls
+    result->points = wanted.points > 0 ? static_cast<uint32_t>(std::max(wanted.points, 2)) : points[m];
+    result->even = m > 1 || wanted.points > 0;
+    result->domain = wanted.domain;
+    result->outputs = wanted.outputs;
+    for (size_t i = 0; i < m; ++i)
+        work->count *= result->points;
+    result->samples.resize(work->count * static_cast<size_t>(wanted.outputs));
+    work->result = std::move(result);
+    return rip_status::again;
+}
+
+} // namespace rip

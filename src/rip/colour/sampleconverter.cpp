@@ -1,0 +1,430 @@
+#include "rip/colour/sampleconverter.h"
+
+#include "rip/colour/blend.h"
+#include "rip/colour/colourinternal.h"
+#include "rip/colour/procedures.h"
+#include "rip/graphics/gstate.h"
+#include "rip/images/image.h"
+#include "rip/kernel/frame.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+namespace {
+
+// Its colorants have no plates of their own, or somebody wants the alternate colour all the same.
+bool takes_alternate(rip_context* ctx, const colour_record& c) {
+    if (!(c.flags & (cspace_separation | cspace_devicen)))
+        return false;
+    if (c.flags & cspace_devicen ? c.dn_not_rendered != 0
+                                 : !colour_colorant_renderable(ctx, c.colorant, cspace_separation))
+        return true;
+    int32_t forced = 0;
+    static_cast<void>(dev_control(ctx, control::force_alternates, &forced));
+    return forced != 0;
+}
+
+// Only devices that paint pixels need CIE-based colours converted; others keep them as the document has them.
+bool paints_pixels(rip_context* ctx) {
+    int32_t answer = 0;
+    static_cast<void>(dev_control(ctx, control::raster_page, &answer));
+    return answer != 0;
+}
+
+int32_t base_components(const colour_record& c) {
+    return c.flags & cspace_devicen      ? int32_t{c.dn_count}
+           : c.flags & cspace_separation ? 1
+                                         : static_cast<int32_t>(c.flags & cspace_ncomps);
+}
+
+} // namespace
+
+bool samples_need_conversion(rip_context* ctx, const colour_record& c) {
+    if (c.flags & cspace_indexed || takes_alternate(ctx, c))
+        return true;
+    return c.flags & cspace_cie && !(c.flags & (cspace_separation | cspace_devicen)) && paints_pixels(ctx);
+}
+
+rip_status sample_converter::read_lookup(rip_context* ctx, const colour_record& source) {
+    const ps_array* space = colour_special_space(source, cspace_indexed);
+    const auto n = static_cast<size_t>(base_ncomps);
+    last_entry = static_cast<int32_t>(space->items[2].integer());
+    const auto entries = static_cast<size_t>(last_entry) + 1;
+    std::vector<float> ranges(2 * n);
+    for (size_t i = 0; i < n; ++i)
+        ranges[2 * i + 1] = 1;
+    const bool plain_cie = source.flags & cspace_cie && !(source.flags & (cspace_separation | cspace_devicen));
+    if (plain_cie && ctx->gs->state_flags & state_document_content)
+        cie_component_ranges(ctx, space->items[1], static_cast<int>(source.flags & 0xFF), ranges.data());
+    lookup.resize(entries * n);
+    const ps_value given = space->items[3];
+    if (ps_is_string(given)) {
+        const uint8_t* bytes = given.as<ps_string>()->bytes;
+        for (size_t i = 0; i < entries * n; ++i)
+            lookup[i] = ranges[2 * (i % n)] +
+                        static_cast<float>(bytes[i]) * (ranges[2 * (i % n) + 1] - ranges[2 * (i % n)]) / 255;
+        return rip_status::ok;
+    }
+    const colour_procedure wanted{
+        given, {{0, static_cast<float>(last_entry)}}, base_ncomps, static_cast<int32_t>(entries)};
+    const std::shared_ptr<const function> f = procedure_function(ctx, wanted);
+    if (!f)
+        return procedure_sample(ctx, wanted);
+    for (size_t i = 0; i < entries; ++i) {
+        const auto index = static_cast<float>(i);
+        if (const rip_status status = (*f)(&index, &lookup[i * n]); failed(status))
+            return status;
+    }
+    return rip_status::ok;
+}
+
+rip_status sample_converter::begin(rip_context* ctx, const colour_record& source, const float* decode, int from_bits,
+                                   bool takes16, bool reduces) {
+    *this = {};
+    const bool indexed = source.flags & cspace_indexed, alternate = takes_alternate(ctx, source);
+    const bool named = source.flags & (cspace_separation | cspace_devicen) && !alternate;
+    uses_cie = source.flags & cspace_cie && !named && paints_pixels(ctx);
+    const bool changes = indexed || alternate || uses_cie || decode;
+    converts = changes || (reduces && from_bits == 16);
+    if (!converts)
+        return rip_status::ok;
+    base_ncomps = base_components(source);
+    inputs = indexed ? 1 : base_ncomps;
+    input_bits = from_bits;
+    if (base_ncomps > 32)
+        return rip_status::limitcheck;
+
+    if (indexed)
+        if (const rip_status status = read_lookup(ctx, source); status != rip_status::ok)
+            return status;
+    const auto top = static_cast<float>((1 << from_bits) - 1);
+    for (int32_t i = 0; i < inputs; ++i) {
+        const float extent = decode ? decode[2 * i + 1] : indexed ? top : 1;
+        scale.push_back(decode ? decode[2 * i] : 0);
+        scale.push_back(extent / top);
+    }
+    int32_t process = static_cast<int32_t>(source.flags & cspace_ncomps);
+    if (alternate) {
+        const uint32_t kind = source.flags & cspace_devicen ? cspace_devicen : cspace_separation;
+        const ps_array* space = colour_special_space(source, kind);
+        const colour_procedure wanted{space->items[3],
+                                      std::vector<float_range>(static_cast<size_t>(base_ncomps), {0, 1}), process};
+        tint = procedure_function(ctx, wanted);
+        if (!tint)
+            return procedure_sample(ctx, wanted);
+    }
+    int32_t profile = source.icc_index;
+    if (uses_cie) {
+        const ps_value space = cie_find_space(source.space);
+        if (const rip_status status = cie.prepare(ctx, space, static_cast<int>(source.flags & 0xFF));
+            status != rip_status::ok)
+            return status;
+        process = cie.components;
+        profile = cie.profile;
+    }
+
+    if (!changes) {
+        colour = source;
+        ncomps = base_ncomps;
+    } else if (named) {
+        colour = source;
+        colour.flags &= ~uint32_t{cspace_indexed};
+        if (indexed)
+            colour.space = colour_special_space(source, cspace_indexed)->items[1];
+        ncomps = base_ncomps;
+    } else if (source.flags & cspace_cie && !uses_cie) { // as the document has it, without the index
+        colour = source;
+        colour.flags &= ~uint32_t{cspace_indexed | cspace_separation | cspace_devicen | colour_linear_tint};
+        colour.space = cie_find_space(source.space);
+        colour.colorant = ps_null;
+        ncomps = process;
+    } else {
+        colour = colour_plain(process, profile);
+        ncomps = process;
+    }
+    // XYZ has its dark colours close together.
+    bits = (from_bits == 16 && takes16 && !reduces) || (uses_cie && cie.profile > 0) ? 16 : 8;
+
+    const auto out_bytes = static_cast<size_t>(ncomps * bits / 8);
+    if (inputs == 1 && from_bits == 8) {
+        table.resize(256 * out_bytes);
+        for (size_t i = 0; i < 256; ++i) {
+            const auto byte = static_cast<uint8_t>(i);
+            convert_pixel(&byte, &table[i * out_bytes]);
+        }
+    } else if ((tint || uses_cie) && inputs * from_bits <= 64 && out_bytes <= sizeof(remembered::out)) {
+        recent.assign(4096, {});
+        std::vector<uint8_t> zeros(8);
+        remembered first{};
+        convert_pixel(zeros.data(), first.out);
+        std::fill(recent.begin(), recent.end(), first); // all stand for the key 0
+    }
+    return rip_status::ok;
+}
+
+void sample_converter::convert_pixel(const uint8_t* in, uint8_t* out) const {
+    float v[33], results[33];
+    for (size_t i = 0; i < static_cast<size_t>(inputs); ++i) {
+        uint16_t sample = in[i];
+        if (input_bits == 16)
+            std::memcpy(&sample, in + 2 * i, 2);
+        v[i] = scale[2 * i] + static_cast<float>(sample) * scale[2 * i + 1];
+    }
+    if (last_entry >= 0) {
+        const auto entry = std::clamp(static_cast<int32_t>(std::lround(v[0])), 0, last_entry);
+        std::copy_n(&lookup[static_cast<size_t>(entry * base_ncomps)], base_ncomps, v);
+    }
+    if (tint) {
+        std::fill_n(results, 33, 0.0F);
+        static_cast<void>((*tint)(v, results));
+        std::copy_n(results, tint->outputs, v);
+    }
+    if (uses_cie) {
+        cie(v, results);
+        std::copy_n(results, cie.components, v);
+    }
+    for (size_t i = 0; i < static_cast<size_t>(ncomps); ++i) {
+        const float unit = std::clamp(v[i], 0.0F, 1.0F);
+        if (bits == 8) {
+            out[i] = static_cast<uint8_t>(unit * 255 + 0.5F);
+        } else {
+            const auto sample = static_cast<uint16_t>(unit * 65535 + 0.5F);
+            std::memcpy(out + 2 * i, &sample, 2);
+        }
+    }
+}
+
+void sample_converter::convert(const uint8_t* samples, int64_t count, uint8_t* out) {
+    const auto in_bytes = static_cast<size_t>(inputs * input_bits / 8),
+               out_bytes = static_cast<size_t>(ncomps * bits / 8);
+    if (!table.empty()) {
+        for (int64_t i = 0; i < count; ++i, out += out_bytes)
+            std::memcpy(out, &table[samples[i] * out_bytes], out_bytes);
+        return;
+    }
+    if (recent.empty()) {
+        for (int64_t i = 0; i < count; ++i, samples += in_bytes, out += out_bytes)
+            convert_pixel(samples, out);
+        return;
+    }
+    for (int64_t i = 0; i < count; ++i, samples += in_bytes, out += out_bytes) {
+        uint64_t key = 0;
+        std::memcpy(&key, samples, in_bytes);
+        remembered& slot = recent[key * 0x9E3779B97F4A7C15 >> 52];
+        if (slot.key != key) {
+            convert_pixel(samples, slot.out);
+            slot.key = key;
+        }
+        std::memcpy(out, slot.out, out_bytes);
+    }
+}
+
+// ----- the device
+
+namespace {
+
+struct converter_state {
+    sample_converter converter;
+    image_record next; // the image as the devices behind this one see it
+    std::vector<uint8_t> row;
+};
+
+converter_state& state_of(const dev_node* node) { return *static_cast<converter_state*>(node->data); }
+
+// Announces the image when the procedures have run.
+struct begin_frame {
+    image_record* image;
+    dev_node* node;
+    bool done;
+
+    ps_value run(cont_frame& frame) {
+        if (std::exchange(done, true))
+            return rip_status::ok;
+        const rip_status status = node->dev.image_begin(frame.ctx, image, node);
+        return status == rip_status::handled ? rip_status::ok : status; // the record tells
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    converter_state& state = state_of(node);
+    state.next = *image;
+    if (image->kind != image_kind::stencil && image->colour) {
+        const bool takes16 = dev_needs_no_reduction(ctx, node->next);
+        const rip_status status = state.converter.begin(ctx, *image->colour, image->decode, image->bits, takes16,
+                                                        node->dev.is("@reducecolourto8"));
+        if (status == rip_status::again) {
+            cont_frame* frame = ps_insert_continuation(ctx, frame_run_of<begin_frame>, frame_cleanup_of<begin_frame>, 0,
+                                                       "@image"_n, sizeof(begin_frame));
+            if (!frame)
+                return rip_status::execstackoverflow;
+            frame->as<begin_frame>() = {image, node, false};
+            return status;
+        }
+        if (failed(status)) {
+            static_cast<void>(dev_node_free(ctx, node));
+            return status;
+        }
+        if (state.converter.converts) {
+            state.next.colour = &state.converter.colour;
+            state.next.bits = state.converter.bits;
+            state.next.ncomps = state.converter.ncomps;
+            state.next.decode = nullptr;
+            state.next.colour_converted = true;
+        }
+    }
+    const rip_status status = dev_fwd_slot10(ctx, &state.next, node->next);
+    image->skip_data |= state.next.skip_data || status == rip_status::handled;
+    if (status == rip_status::handled || failed(status))
+        static_cast<void>(dev_node_free(ctx, node));
+    return status;
+}
+
+rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    converter_state& state = state_of(node);
+    image_record& next = state.next;
+    next.width = image->width;
+    next.height = image->height;
+    next.row = image->row;
+    next.row_count = image->row_count;
+    next.mask_row = image->mask_row;
+    next.mask_row_count = image->mask_row_count;
+    next.has_row = image->has_row;
+    next.has_mask_row = image->has_mask_row;
+    next.row_data = image->row_data;
+    next.mask_row_data = image->mask_row_data;
+    sample_converter& converter = state.converter;
+    if (converter.converts && image->has_row) {
+        state.row.resize(static_cast<size_t>(image->width) *
+                         static_cast<size_t>(converter.ncomps * converter.bits / 8));
+        converter.convert(image->row_data, image->width, state.row.data());
+        next.row_data = state.row.data();
+    }
+    const rip_status status = dev_fwd_slot12(ctx, &next, node->next);
+    image->skip_data |= next.skip_data;
+    return status;
+}
+
+rip_status image_end(rip_context* ctx, dev_node* node) {
+    const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
+    return failed(status) ? status : freed;
+}
+
+// ----- blends
+
+// A blend that waits for procedures.
+struct waiting_blend {
+    blend_params params;
+    colour_record colour{};
+    std::vector<uint8_t> data;
+    dev_node* node;
+    bool shaped, done = false;
+};
+
+rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped);
+
+struct blend_frame {
+    waiting_blend* blend; // owned
+
+    ps_value run(cont_frame& frame) const {
+        if (std::exchange(blend->done, true))
+            return rip_status::ok;
+        return convert_blend(frame.ctx, blend->params, blend->node, blend->shaped);
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
+        if (reason == cleanup_reason::restore || !blend)
+            return true;
+        colour_release(frame.ctx, blend->colour);
+        delete blend;
+        return true;
+    }
+};
+
+rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
+    const auto forward = [&](const blend_params& blend) {
+        const rip_status status =
+            shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
+        return status;
+    };
+    sample_converter converter;
+    rip_status status = converter.begin(ctx, *params.colour, nullptr, params.bits, true, false);
+    if (status == rip_status::again) {
+        cont_frame* frame = ps_insert_continuation(ctx, frame_run_of<blend_frame>, frame_cleanup_of<blend_frame>, 0,
+                                                   "@blend"_n, sizeof(blend_frame));
+        if (!frame)
+            return rip_status::execstackoverflow;
+        auto* waiting = frame->as<blend_frame>().blend = new waiting_blend{params, {}, {}, node, shaped};
+        const auto n = static_cast<size_t>(colour_ncomps(*params.colour));
+        const size_t size = params.kind == blend_sampled ? static_cast<size_t>(params.steps * params.bits / 8) * n
+                                                         : 2 * n * sizeof(float);
+        const auto* data = static_cast<const uint8_t*>(params.data);
+        waiting->data.assign(data, data + size);
+        waiting->params.data = waiting->data.data();
+        waiting->params.colour = &waiting->colour;
+        const rip_status copied = colour_copy(ctx, waiting->colour, false, *params.colour);
+        return failed(copied) ? copied : status;
+    }
+    if (!failed(status) && !converter.converts) {
+        status = forward(params);
+    } else if (!failed(status)) {
+        const blend_ramp ramp = blend_build_ramp(params);
+        std::vector<uint8_t> samples(static_cast<size_t>(ramp.steps) *
+                                     static_cast<size_t>(converter.ncomps * converter.bits / 8));
+        converter.convert(ramp.samples.data(), ramp.steps, samples.data());
+        blend_params converted = params;
+        converted.data = samples.data();
+        converted.steps = ramp.steps;
+        converted.kind = blend_sampled;
+        converted.colour = &converter.colour;
+        converted.bits = converter.bits;
+        status = forward(converted);
+    }
+    // Those who need the samples later have copied them.
+    const rip_status freed = dev_node_free(ctx, node);
+    return failed(status) || status == rip_status::again ? status : freed;
+}
+
+rip_status open(rip_context*, dev_node* node) {
+    node->data = new converter_state{};
+    return rip_status::ok;
+}
+
+rip_status close(rip_context*, dev_node* node) {
+    delete static_cast<converter_state*>(std::exchange(node->data, nullptr));
+    return rip_status::ok;
+}
+
+} // namespace
+
+const dev_class sample_converter_device = {
+    .name = "@samples",
+    .flags = dev_filter,
+    .state = dev_converts_colour,
+    .image_begin = image_begin,
+    .image_end = image_end,
+    .image_data = image_data,
+    .open = open,
+    .close = close,
+    .blend = [](rip_context* ctx, const blend_params& params,
+                dev_node* node) { return convert_blend(ctx, params, node, false); },
+    .blend_shaped = [](rip_context* ctx, const blend_params& params,
+                       dev_node* node) { return convert_blend(ctx, params, node, true); },
+};
+
+// Keeps the upper byte's worth of deeper samples, for devices that take no others.
+const dev_class sample_reducer_device = {
+    .name = "@reducecolourto8",
+    .flags = dev_filter,
+    .state = 0,
+    .image_begin = image_begin,
+    .image_end = image_end,
+    .image_data = image_data,
+    .open = open,
+    .close = close,
+};
+
+} // namespace rip

@@ -1,0 +1,52 @@
+// "@samples", the device that is put in front of another one when an image or blend comes in a space that devices don't
+// take: Indexed, CIE-based, colorants without a plate, or samples with a Decode array. It hands on plain samples.
+#pragma once
+
+#include "rip/colour/cie.h"
+#include "rip/colour/colour.h"
+#include "rip/graphics/device.h"
+#include "rip/shading/function.h"
+
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+class sample_converter {
+public:
+    // `decode` as in image_record. `again` when procedures have to run first: begin once more then.
+    rip_status begin(rip_context* ctx, const colour_record& source, const float* decode, int bits, bool takes16,
+                     bool reduces);
+    void convert(const uint8_t* samples, int64_t count, uint8_t* out);
+
+    // After `begin`: what the samples become.
+    bool converts = false;
+    colour_record colour{};
+    int32_t ncomps = 0, bits = 8;
+
+private:
+    int32_t inputs = 0, input_bits = 8, base_ncomps = 0;
+    std::vector<float> scale;  // (minimum, extent) of each input; an index's in entries
+    std::vector<float> lookup; // Indexed: the base's components for each entry
+    int32_t last_entry = -1;
+    std::shared_ptr<const function> tint;
+    bool uses_cie = false;
+    cie_converter cie;
+    std::vector<uint8_t> table; // one input of 8 bits: what each value becomes
+
+    struct remembered {
+        uint64_t key;
+        uint8_t out[8];
+    };
+    std::vector<remembered> recent;
+
+    rip_status read_lookup(rip_context* ctx, const colour_record& source);
+    void convert_pixel(const uint8_t* in, uint8_t* out) const;
+};
+
+// Must a converter stand between this colour and a device that paints?
+bool samples_need_conversion(rip_context* ctx, const colour_record& colour);
+
+extern const dev_class sample_converter_device, sample_reducer_device;
+
+} // namespace rip

@@ -1,0 +1,266 @@
+#include "rip/images/filters/jbig2.h"
+
+#include <algorithm>
+
+namespace rip {
+
+jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
+    constexpr int64_t most_bytes = int64_t{1} << 26;
+    if (w < 0 || h < 0 || w > INT32_MAX - 64 || h > INT32_MAX || (w + 7) / 8 * h > most_bytes)
+        throw jbig2_trouble{"Image is too large"};
+    width = static_cast<int32_t>(w);
+    height = static_cast<int32_t>(h);
+    stride = static_cast<size_t>((w + 7) / 8);
+    bits.assign(stride * static_cast<size_t>(h), black ? uint8_t(0xff) : uint8_t(0));
+}
+
+void jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op) {
+    const int64_t left = std::max<int64_t>(x, 0), right = std::min<int64_t>(x + source.width, width);
+    const int64_t top = std::max<int64_t>(y, 0), bottom = std::min<int64_t>(y + source.height, height);
+    if (left >= right)
+        return;
+    for (int64_t to_y = top; to_y < bottom; ++to_y) {
+        uint8_t* to = row(static_cast<int32_t>(to_y));
+        const uint8_t* from = source.row(static_cast<int32_t>(to_y - y));
+        for (int64_t byte = left / 8; byte <= (right - 1) / 8; ++byte) {
+            // The source's eight pixels that come here.
+            const int64_t first = byte * 8 - x;
+            const int64_t at = first >= 0 ? first / 8 : -1 - (-first - 1) / 8;
+            const auto piece = [&](int64_t i) {
+                return i >= 0 && i < static_cast<int64_t>(source.stride) ? unsigned{from[i]} : 0u;
+            };
+            const unsigned pixels = (piece(at) << 8 | piece(at + 1)) >> (8 - (first - at * 8)) & 0xff;
+            unsigned mask = 0xff;
+            if (byte == left / 8)
+                mask &= 0xffu >> left % 8;
+            if (byte == (right - 1) / 8)
+                mask &= 0xffu << (7 - (right - 1) % 8);
+            const unsigned old = to[byte];
+            unsigned made = old;
+            switch (op) {
+            case jbig2_operator::or_:
+                made = old | pixels;
+                break;
+            case jbig2_operator::and_:
+                made = old & pixels;
+                break;
+            case jbig2_operator::xor_:
+                made = old ^ pixels;
+                break;
+            case jbig2_operator::xnor:
+                made = ~(old ^ pixels);
+                break;
+            case jbig2_operator::replace:
+                made = pixels;
+                break;
+            }
+            to[byte] = static_cast<uint8_t>((old & ~mask) | (made & mask));
+        }
+    }
+}
+
+jbig2_bitmap jbig2_bitmap::part(int32_t x, int32_t y, int32_t w, int32_t h) const {
+    jbig2_bitmap result(w, h);
+    result.compose(*this, -int64_t{x}, -int64_t{y}, jbig2_operator::replace);
+    return result;
+}
+
+uint32_t jbig2_reader::number(int bytes) {
+    uint32_t value = 0;
+    for (uint8_t byte : take(static_cast<size_t>(bytes)))
+        value = value << 8 | byte;
+    return value;
+}
+
+uint32_t jbig2_reader::read_bits(int count) {
+    uint32_t value = 0;
+    for (; count > 0; --count) {
+        if (data.empty())
+            throw jbig2_trouble{"Data end too early"};
+        value = value << 1 | (data[0] >> (7 - bit) & 1u);
+        if (++bit == 8) {
+            bit = 0;
+            data = data.subspan(1);
+        }
+    }
+    return value;
+}
+
+void jbig2_reader::align() {
+    if (bit) {
+        bit = 0;
+        data = data.subspan(1);
+    }
+}
+
+std::span<const uint8_t> jbig2_reader::take(size_t count) {
+    if (data.size() < count)
+        throw jbig2_trouble{"Data end too early"};
+    const auto taken = data.first(count);
+    data = data.subspan(count);
+    return taken;
+}
+
+// ----- segments
+
+void jbig2_decoder::read(std::span<const uint8_t> data) {
+    static constexpr uint8_t file_start[] = {0x97, 'J', 'B', '2', '\r', '\n', 0x1a, '\n'};
+    jbig2_reader in{data};
+    if (data.size() > 9 && std::equal(std::begin(file_start), std::end(file_start), data.begin())) {
+        in.take(8);
+        const uint32_t flags = in.number(1);
+        if (!(flags & 1))
+            throw jbig2_trouble{"Files with all headers in front aren't supported"};
+        if (!(flags & 2))
+            in.number(4); // pages
+    }
+    while (!in.data.empty() && !ended && read_segment(in)) {
+    }
+}
+
+const jbig2_bitmap& jbig2_decoder::page() const {
+    if (!started)
+        throw jbig2_trouble{"No page"};
+    return bitmap;
+}
+
+// False when only a piece of a segment is left.
+bool jbig2_decoder::read_segment(jbig2_reader& in) {
+    if (in.data.size() < 11)
+        return false;
+    const uint32_t number = in.number(4), flags = in.number(1);
+    uint32_t count = in.data[0] >> 5;
+    if (count == 7) {
+        count = in.number(4) & 0x1fffffff;
+        in.take(count / 8 + 1);
+    } else {
+        in.number(1);
+    }
+    jbig2_referred referred;
+    for (; count > 0; --count) {
+        auto found = segments.find(in.number(number <= 256 ? 1 : number <= 65536 ? 2 : 4));
+        if (found == segments.end())
+            throw jbig2_trouble{"Bad segment reference"};
+        const segment& other = found->second;
+        if (other.symbols)
+            referred.dictionaries.push_back(other.symbols.get());
+        if (other.table)
+            referred.tables.push_back(other.table);
+        if (other.patterns && !referred.patterns)
+            referred.patterns = other.patterns.get();
+        if (other.region && !referred.region)
+            referred.region = other.region.get();
+    }
+    in.number(flags & 0x40 ? 4 : 1); // page
+    uint32_t length = in.number(4);
+    const int type = flags & 63;
+    if (length == 0xffffffff) {
+        // A generic region that was written before its size was known ends with two bytes and its number of rows.
+        if (type != 38 || in.data.size() < 18)
+            throw jbig2_trouble{"Bad segment length"};
+        const uint8_t mmr_end[] = {0, 0}, coded_end[] = {0xff, 0xac};
+        const auto found = std::search(in.data.begin() + 18, in.data.end(), in.data[17] & 1 ? mmr_end : coded_end,
+                                       (in.data[17] & 1 ? mmr_end : coded_end) + 2);
+        length = static_cast<uint32_t>(std::min<ptrdiff_t>(found - in.data.begin() + 6, std::ssize(in.data)));
+    }
+    // What is cut short still shows its beginning.
+    const jbig2_reader data{in.take(std::min<size_t>(length, in.data.size()))};
+    segment result;
+    switch (type) {
+    case 0:
+        result.symbols = std::make_unique<jbig2_symbol_dictionary>(jbig2_read_symbol_dictionary(data, referred));
+        break;
+    case 16:
+        result.patterns = std::make_unique<jbig2_pattern_dictionary>(jbig2_read_pattern_dictionary(data));
+        break;
+    case 48:
+        start_page(data);
+        break;
+    case 49:
+        ended = started;
+        break;
+    case 50:
+        grow(int64_t{jbig2_reader(data).number(4)} + 1);
+        break;
+    case 53:
+        result.table = jbig2_huffman_table::parse(data);
+        break;
+    case 4:
+    case 5:
+    case 6:
+    case 7:
+    case 20:
+    case 21:
+    case 22:
+    case 23:
+    case 36:
+    case 37:
+    case 38:
+    case 39:
+    case 40:
+    case 41:
+    case 42:
+    case 43:
+        read_region(type, data, referred, result);
+        break;
+    default:
+        break;
+    }
+    segments[number] = std::move(result);
+    return true;
+}
+
+void jbig2_decoder::start_page(jbig2_reader in) {
+    if (started)
+        throw jbig2_trouble{"Bad page information segment"};
+    const uint32_t width = in.number(4), height = in.number(4);
+    in.take(8); // resolution
+    black = in.number(1) & 4;
+    const uint32_t stripes = in.number(2);
+    grows = height == 0xffffffff;
+    if (grows && !(stripes & 0x8000))
+        throw jbig2_trouble{"Bad page information segment"};
+    bitmap = jbig2_bitmap(width, grows ? 0 : height, black);
+    started = true;
+}
+
+void jbig2_decoder::grow(int64_t rows) {
+    if (!grows || rows <= bitmap.height)
+        return;
+    jbig2_bitmap higher(bitmap.width, rows, black);
+    std::copy(bitmap.bits.begin(), bitmap.bits.end(), higher.bits.begin());
+    bitmap = std::move(higher);
+}
+
+void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred& referred, segment& result) {
+    const uint32_t width = in.number(4), height = in.number(4);
+    const int32_t x = static_cast<int32_t>(in.number(4)), y = static_cast<int32_t>(in.number(4));
+    const uint32_t op = in.number(1) & 7;
+    if (!started || op > 4)
+        throw jbig2_trouble{"Bad region segment"};
+    jbig2_bitmap region(width, height);
+    switch (type & ~3) {
+    case 4:
+        jbig2_read_text_region(in, referred, region);
+        break;
+    case 20:
+        jbig2_read_halftone_region(in, referred, region);
+        break;
+    case 36:
+        jbig2_read_generic_region(in, region);
+        break;
+    default:
+        if (referred.region)
+            jbig2_read_refinement_region(in, *referred.region, region);
+        else
+            jbig2_read_refinement_region(in, bitmap.part(x, y, region.width, region.height), region);
+    }
+    if (!(type & 2)) {
+        result.region = std::make_unique<jbig2_bitmap>(std::move(region));
+        return;
+    }
+    grow(int64_t{y} + region.height);
+    bitmap.compose(region, x, y, static_cast<jbig2_operator>(op));
+}
+
+} // namespace rip

@@ -1,0 +1,154 @@
+// JBIG2 images (ITU-T T.88) in memory. jbig2.cpp reads the segments, jbig2regions.cpp what they hold.
+#pragma once
+
+#include "rip/images/filters/mqdecoder.h"
+
+#include <array>
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+// Thrown for data that make no sense.
+struct jbig2_trouble {
+    const char* message;
+};
+
+enum class jbig2_operator : uint8_t { or_, and_, xor_, xnor, replace };
+
+// One bit for each pixel, from the top of each byte on; 1 is black.
+struct jbig2_bitmap {
+    int32_t width = 0, height = 0;
+    size_t stride = 0;
+    std::vector<uint8_t> bits;
+
+    jbig2_bitmap() = default;
+    jbig2_bitmap(int64_t width, int64_t height, bool black = false);
+
+    // White outside.
+    int get(int32_t x, int32_t y) const {
+        if (x < 0 || y < 0 || x >= width || y >= height)
+            return 0;
+        return row(y)[x / 8] >> (7 - x % 8) & 1;
+    }
+    uint8_t* row(int32_t y) { return bits.data() + static_cast<size_t>(y) * stride; }
+    const uint8_t* row(int32_t y) const { return bits.data() + static_cast<size_t>(y) * stride; }
+    // With its top left corner at x, y. What lies outside is cut off.
+    void compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op);
+    jbig2_bitmap part(int32_t x, int32_t y, int32_t width, int32_t height) const;
+};
+using jbig2_symbol = std::shared_ptr<const jbig2_bitmap>;
+
+// Bytes and bits, from the top.
+struct jbig2_reader {
+    std::span<const uint8_t> data;
+    int bit = 0; // of the first byte
+
+    uint32_t number(int bytes);
+    int32_t signed_byte() { return static_cast<int8_t>(number(1)); }
+    uint32_t read_bits(int count); // up to 32
+    void align();
+    std::span<const uint8_t> take(size_t count);
+};
+
+struct jbig2_huffman_table {
+    static constexpr int64_t out_of_band = INT64_MIN;
+    struct line {
+        int prefix_length, range_length;
+        int32_t low;
+        enum kind : uint8_t { normal, lower, oob } kind = normal;
+        uint32_t code = 0;
+    };
+    std::vector<line> lines; // those with a code, the shortest first
+
+    explicit jbig2_huffman_table(std::vector<line> lines);
+    static std::shared_ptr<const jbig2_huffman_table> parse(jbig2_reader in);
+    static std::shared_ptr<const jbig2_huffman_table> standard(int number); // 1 to 15
+    int64_t decode(jbig2_reader& in) const;
+};
+using jbig2_table = std::shared_ptr<const jbig2_huffman_table>;
+
+using jbig2_contexts = std::vector<mq_context>;
+
+struct jbig2_pixel {
+    int32_t x = 0, y = 0; // from the current one
+};
+
+struct jbig2_generic_params {
+    int shape = 0;        // of the template
+    bool typical = false; // rows may repeat the one above
+    std::array<jbig2_pixel, 4> adaptive{};
+    const jbig2_bitmap* skip = nullptr;
+
+    static constexpr size_t context_count = 65536;
+    void read_adaptive(jbig2_reader& in);
+};
+void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
+                          jbig2_bitmap& bitmap);
+// The bytes used.
+size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap);
+
+struct jbig2_refinement_params {
+    int shape = 0;
+    bool typical = false;
+    std::array<jbig2_pixel, 2> adaptive{{{-1, -1}, {-1, -1}}};
+
+    static constexpr size_t context_count = 8192;
+    void read_adaptive(jbig2_reader& in);
+};
+void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbig2_refinement_params& params,
+                             const jbig2_bitmap& reference, int32_t dx, int32_t dy, jbig2_bitmap& bitmap);
+
+struct jbig2_symbol_dictionary {
+    std::vector<jbig2_symbol> symbols;
+    jbig2_contexts generic, refinement; // kept for dictionaries that go on with them
+};
+struct jbig2_pattern_dictionary {
+    std::vector<jbig2_bitmap> patterns;
+};
+
+// What a segment refers to, in its order.
+struct jbig2_referred {
+    std::vector<const jbig2_symbol_dictionary*> dictionaries;
+    std::vector<jbig2_table> tables;
+    const jbig2_pattern_dictionary* patterns = nullptr;
+    const jbig2_bitmap* region = nullptr;
+};
+
+// Each from the segment's own fields on.
+jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig2_referred& referred);
+jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in);
+void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region);
+void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference, jbig2_bitmap& region);
+void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
+void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
+
+// Collects the first page from segment after segment.
+class jbig2_decoder {
+public:
+    // Global segments first, then the page's own, with or without a file header.
+    void read(std::span<const uint8_t> data);
+    // Throws when there was no page.
+    const jbig2_bitmap& page() const;
+
+private:
+    struct segment {
+        std::unique_ptr<jbig2_symbol_dictionary> symbols;
+        std::unique_ptr<jbig2_pattern_dictionary> patterns;
+        std::unique_ptr<jbig2_bitmap> region;
+        jbig2_table table;
+    };
+    bool read_segment(jbig2_reader& in);
+    void start_page(jbig2_reader in);
+    void grow(int64_t rows);
+    void read_region(int type, jbig2_reader in, const jbig2_referred& referred, segment& result);
+
+    std::map<uint32_t, segment> segments;
+    jbig2_bitmap bitmap;
+    bool started = false, ended = false, black = false;
+    bool grows = false; // its height becomes known with the stripes
+};
+
+} // namespace rip

@@ -1,0 +1,916 @@
+#include "rip/images/filters/jbig2.h"
+
+#include "rip/images/filters/ccitt.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace rip {
+
+// ----- Huffman codes
+
+jbig2_huffman_table::jbig2_huffman_table(std::vector<line> given) : lines(std::move(given)) {
+    std::erase_if(lines, [](const line& l) { return l.prefix_length <= 0; });
+    std::stable_sort(lines.begin(), lines.end(),
+                     [](const line& a, const line& b) { return a.prefix_length < b.prefix_length; });
+    uint64_t code = 0;
+    int length = 0;
+    for (line& l : lines) {
+        if (l.prefix_length > 32)
+            throw jbig2_trouble{"Bad Huffman table"};
+        code <<= l.prefix_length - length;
+        length = l.prefix_length;
+        l.code = static_cast<uint32_t>(code++);
+    }
+}
+
+int64_t jbig2_huffman_table::decode(jbig2_reader& in) const {
+    uint32_t code = 0;
+    int length = 0;
+    for (const line& l : lines) {
+        if (l.prefix_length > length) {
+            code = (length ? code << (l.prefix_length - length) : 0) | in.read_bits(l.prefix_length - length);
+            length = l.prefix_length;
+        }
+        if (code != l.code)
+            continue;
+        if (l.kind == line::oob)
+            return out_of_band;
+        const int64_t more = in.read_bits(l.range_length);
+        return l.kind == line::lower ? l.low - more : l.low + more;
+    }
+    throw jbig2_trouble{"Bad Huffman code"};
+}
+
+jbig2_table jbig2_huffman_table::parse(jbig2_reader in) {
+    const uint32_t flags = in.number(1);
+    const int prefix_bits = static_cast<int>(flags >> 1 & 7) + 1, range_bits = static_cast<int>(flags >> 4 & 7) + 1;
+    const int32_t low = static_cast<int32_t>(in.number(4)), high = static_cast<int32_t>(in.number(4));
+    std::vector<line> lines;
+    int64_t next = low;
+    do {
+        const int prefix = static_cast<int>(in.read_bits(prefix_bits)),
+                  range = static_cast<int>(in.read_bits(range_bits));
+        if (range > 32)
+            throw jbig2_trouble{"Bad table segment"};
+        lines.push_back({prefix, range, static_cast<int32_t>(next)});
+        next += int64_t{1} << range;
+    } while (next < high);
+    lines.push_back({static_cast<int>(in.read_bits(prefix_bits)), 32, low - 1, line::lower});
+    lines.push_back({static_cast<int>(in.read_bits(prefix_bits)), 32, high});
+    if (flags & 1)
+        lines.push_back({static_cast<int>(in.read_bits(prefix_bits)), 0, 0, line::oob});
+    return std::make_shared<jbig2_huffman_table>(std::move(lines));
+}
+
+jbig2_table jbig2_huffman_table::standard(int number) {
+    using l = line;
+    constexpr auto lower = l::lower, oob = l::oob;
+    static const jbig2_table tables[] = {
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 4, 0}, {2, 8, 16}, {3, 16, 272}, {3, 32, 65808}}),
+        std::make_shared<jbig2_huffman_table>(
+            std::vector<l>{{1, 0, 0}, {2, 0, 1}, {3, 0, 2}, {4, 3, 3}, {5, 6, 11}, {6, 32, 75}, {6, 0, 0, oob}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{{8, 8, -256},
+                                                             {1, 0, 0},
+                                                             {2, 0, 1},
+                                                             {3, 0, 2},
+                                                             {4, 3, 3},
+                                                             {5, 6, 11},
+                                                             {8, 32, -257, lower},
+                                                             {7, 32, 75},
+                                                             {6, 0, 0, oob}}),
+        std::make_shared<jbig2_huffman_table>(
+            std::vector<l>{{1, 0, 1}, {2, 0, 2}, {3, 0, 3}, {4, 3, 4}, {5, 6, 12}, {5, 32, 76}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{
+            {7, 8, -255}, {1, 0, 1}, {2, 0, 2}, {3, 0, 3}, {4, 3, 4}, {5, 6, 12}, {7, 32, -256, lower}, {6, 32, 76}}),
+        std::make_shared<jbig2_huffman_table>(
+            std::vector<l>{{5, 10, -2048},
+                           {4, 9, -1024},
+                           {4, 8, -512},
+                           {4, 7, -256},
+                           {5, 6, -128},
+                           {5, 5, -64},
+                           {4, 5, -32},
+                           {2, 7, 0},
+                           {3, 7, 128},
+                           {3, 8, 256},
+                           {4, 9, 512},
+                           {4, 10, 1024},
+                           {6, 32, -2049, lower},
+                           {6, 32, 2048}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{{4, 9, -1024},
+                                                             {3, 8, -512},
+                                                             {4, 7, -256},
+                                                             {5, 6, -128},
+                                                             {5, 5, -64},
+                                                             {4, 5, -32},
+                                                             {4, 5, 0},
+                                                             {5, 5, 32},
+                                                             {5, 6, 64},
+                                                             {4, 7, 128},
+                                                             {3, 8, 256},
+                                                             {3, 9, 512},
+                                                             {3, 10, 1024},
+                                                             {5, 32, -1025, lower},
+                                                             {5, 32, 2048}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{
+            {8, 3, -15}, {9, 1, -7},  {8, 1, -5},  {9, 0, -3},   {7, 0, -2},          {4, 0, -1},    {2, 1, 0},
+            {5, 0, 2},   {6, 0, 3},   {3, 4, 4},   {6, 1, 20},   {4, 4, 22},          {4, 5, 38},    {5, 6, 70},
+            {5, 7, 134}, {6, 7, 262}, {7, 8, 390}, {6, 10, 646}, {9, 32, -16, lower}, {9, 32, 1670}, {2, 0, 0, oob}}),
+        std::make_shared<jbig2_huffman_table>(
+            std::vector<l>{{8, 4, -31},   {9, 2, -15},         {8, 2, -11},   {9, 1, -7},    {7, 1, -5},  {4, 1, -3},
+                           {3, 1, -1},    {3, 1, 1},           {5, 1, 3},     {6, 1, 5},     {3, 5, 7},   {6, 2, 39},
+                           {4, 5, 43},    {4, 6, 75},          {5, 7, 139},   {5, 8, 267},   {6, 8, 523}, {7, 9, 779},
+                           {6, 11, 1291}, {9, 32, -32, lower}, {9, 32, 3339}, {2, 0, 0, oob}}),
+        std::make_shared<jbig2_huffman_table>(
+            std::vector<l>{{7, 4, -21},         {8, 0, -5},    {7, 0, -4},    {5, 0, -3},  {2, 2, -2},    {5, 0, 2},
+                           {6, 0, 3},           {7, 0, 4},     {8, 0, 5},     {2, 6, 6},   {5, 5, 70},    {6, 5, 102},
+                           {6, 6, 134},         {6, 7, 198},   {6, 8, 326},   {6, 9, 582}, {6, 10, 1094}, {7, 11, 2118},
+                           {8, 32, -22, lower}, {8, 32, 4166}, {2, 0, 0, oob}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 0, 1},
+                                                             {2, 1, 2},
+                                                             {4, 0, 4},
+                                                             {4, 1, 5},
+                                                             {5, 1, 7},
+                                                             {5, 2, 9},
+                                                             {6, 2, 13},
+                                                             {7, 2, 17},
+                                                             {7, 3, 21},
+                                                             {7, 4, 29},
+                                                             {7, 5, 45},
+                                                             {7, 6, 77},
+                                                             {7, 32, 141}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 0, 1},
+                                                             {2, 0, 2},
+                                                             {3, 1, 3},
+                                                             {5, 0, 5},
+                                                             {5, 1, 6},
+                                                             {6, 1, 8},
+                                                             {7, 0, 10},
+                                                             {7, 1, 11},
+                                                             {7, 2, 13},
+                                                             {7, 3, 17},
+                                                             {7, 4, 25},
+                                                             {8, 5, 41},
+                                                             {8, 32, 73}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{{1, 0, 1},
+                                                             {3, 0, 2},
+                                                             {4, 0, 3},
+                                                             {5, 0, 4},
+                                                             {4, 1, 5},
+                                                             {3, 3, 7},
+                                                             {6, 1, 15},
+                                                             {6, 2, 17},
+                                                             {6, 3, 21},
+                                                             {6, 4, 29},
+                                                             {6, 5, 45},
+                                                             {7, 6, 77},
+                                                             {7, 32, 141}}),
+        std::make_shared<jbig2_huffman_table>(std::vector<l>{{3, 0, -2}, {3, 0, -1}, {1, 0, 0}, {3, 0, 1}, {3, 0, 2}}),
+        std::make_shared<jbig2_huffman_table>(
+            std::vector<l>{{7, 4, -24},
+                           {6, 2, -8},
+                           {5, 1, -4},
+                           {4, 0, -2},
+                           {3, 0, -1},
+                           {1, 0, 0},
+                           {3, 0, 1},
+                           {4, 0, 2},
+                           {5, 1, 3},
+                           {6, 2, 5},
+                           {7, 4, 9},
+                           {7, 32, -25, lower},
+                           {7, 32, 25}}),
+    };
+    return tables[number - 1];
+}
+
+namespace {
+
+constexpr int64_t out_of_band = jbig2_huffman_table::out_of_band;
+
+// ----- numbers from the arithmetic decoder
+
+class number_decoder {
+public:
+    int64_t decode(mq_decoder& in) {
+        static constexpr struct {
+            int bits;
+            int64_t first;
+        } ranges[] = {{2, 0}, {4, 4}, {6, 20}, {8, 84}, {12, 340}, {32, 4436}};
+        int previous = 1;
+        const auto bit = [&] {
+            const int decision = in.decode(contexts[static_cast<size_t>(previous)]);
+            previous = previous < 256 ? previous << 1 | decision : ((previous << 1 | decision) & 511) | 256;
+            return decision;
+        };
+        const bool negative = bit();
+        int range = 0;
+        while (range < 5 && bit())
+            ++range;
+        int64_t value = 0;
+        for (int i = 0; i < ranges[range].bits; ++i)
+            value = value << 1 | bit();
+        value += ranges[range].first;
+        return !negative ? value : value ? -value : out_of_band;
+    }
+
+private:
+    std::array<mq_context, 512> contexts{};
+};
+
+class identifier_decoder {
+public:
+    explicit identifier_decoder(int length) : length(length), contexts(size_t{1} << length) {}
+    uint32_t decode(mq_decoder& in) {
+        uint32_t previous = 1;
+        for (int i = 0; i < length; ++i)
+            previous = previous << 1 | static_cast<uint32_t>(in.decode(contexts[previous]));
+        return previous - (1u << length);
+    }
+
+private:
+    int length;
+    jbig2_contexts contexts;
+};
+
+// Bits needed for the numbers below count.
+int bits_for(size_t count) { return count < 2 ? 0 : std::bit_width(count - 1); }
+
+void expect_data(mq_decoder& in, int64_t pixels) {
+    if (!in.may_go_on(pixels))
+        throw jbig2_trouble{"Data end too early"};
+}
+
+int32_t checked(int64_t value) {
+    if (value < -(1 << 30) || value > 1 << 30)
+        throw jbig2_trouble{"Bad number"};
+    return static_cast<int32_t>(value);
+}
+
+} // namespace
+
+// ----- generic regions
+
+void jbig2_generic_params::read_adaptive(jbig2_reader& in) {
+    for (int i = 0; i < (shape == 0 ? 4 : 1); ++i) {
+        jbig2_pixel& pixel = adaptive[static_cast<size_t>(i)];
+        pixel.x = in.signed_byte();
+        pixel.y = in.signed_byte();
+        if (pixel.y > 0 || (pixel.y == 0 && pixel.x >= 0))
+            throw jbig2_trouble{"Bad template"};
+    }
+}
+
+namespace {
+
+// Where the pixels of a context lie; those with 9 are adaptive, in their order.
+constexpr int8_t adaptive_mark = 9;
+struct template_shape {
+    int count;
+    int8_t pixels[16][2]; // the lowest bit first
+    int typical_context;
+};
+constexpr template_shape shapes[] = {
+    {16,
+     {{-1, 0},
+      {-2, 0},
+      {-3, 0},
+      {-4, 0},
+      {9, 0},
+      {2, -1},
+      {1, -1},
+      {0, -1},
+      {-1, -1},
+      {-2, -1},
+      {9, 0},
+      {9, 0},
+      {1, -2},
+      {0, -2},
+      {-1, -2},
+      {9, 0}},
+     0x9b25},
+    {13,
+     {{-1, 0},
+      {-2, 0},
+      {-3, 0},
+      {9, 0},
+      {2, -1},
+      {1, -1},
+      {0, -1},
+      {-1, -1},
+      {-2, -1},
+      {2, -2},
+      {1, -2},
+      {0, -2},
+      {-1, -2}},
+     0x0795},
+    {10, {{-1, 0}, {-2, 0}, {9, 0}, {1, -1}, {0, -1}, {-1, -1}, {-2, -1}, {1, -2}, {0, -2}, {-1, -2}}, 0x00e5},
+    {10, {{-1, 0}, {-2, 0}, {-3, 0}, {-4, 0}, {9, 0}, {1, -1}, {0, -1}, {-1, -1}, {-2, -1}, {-3, -1}}, 0x0195}};
+
+// The rows that a context looks at, a byte for each pixel, with room at both ends.
+class pixel_window {
+public:
+    static constexpr int32_t margin = 260; // patterns look 255 to the left
+    pixel_window(int32_t width, int rows) : length(static_cast<size_t>(width) + 2 * margin), rows(rows) {
+        pixels.resize(length * static_cast<size_t>(rows));
+    }
+    // dy: 0 or above.
+    uint8_t* row(int32_t y, int dy) {
+        return pixels.data() + static_cast<size_t>((y + dy + rows) % rows) * length + margin;
+    }
+    void clear(int32_t y) { std::fill_n(row(y, 0) - margin, length, uint8_t(0)); }
+
+private:
+    const size_t length;
+    const int rows;
+    std::vector<uint8_t> pixels;
+};
+
+void pack_row(const uint8_t* pixels, jbig2_bitmap& bitmap, int32_t y) {
+    uint8_t* to = bitmap.row(y);
+    for (int32_t x = 0; x < bitmap.width; ++x)
+        if (pixels[x])
+            to[x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
+}
+
+} // namespace
+
+void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
+                          jbig2_bitmap& bitmap) {
+    const template_shape& shape = shapes[params.shape];
+    jbig2_pixel places[16];
+    size_t next_adaptive = 0;
+    int rows = 3;
+    for (int i = 0; i < shape.count; ++i) {
+        const auto& pixel = shape.pixels[i];
+        places[i] = pixel[0] == adaptive_mark ? params.adaptive[next_adaptive++] : jbig2_pixel{pixel[0], pixel[1]};
+        rows = std::max(rows, 1 - places[i].y);
+    }
+    // Pixels to whose right lies another of the context get its value with the next step.
+    int fresh[16], fresh_count = 0;
+    uint32_t moving = 0;
+    for (int i = 0; i < shape.count; ++i) {
+        const bool moves = i > 0 && places[i].y == places[i - 1].y && places[i].x == places[i - 1].x - 1;
+        if (moves)
+            moving |= 1u << i;
+        else
+            fresh[fresh_count++] = i;
+    }
+
+    pixel_window window(bitmap.width, rows);
+    bool repeats = false;
+    for (int32_t y = 0; y < bitmap.height; ++y) {
+        expect_data(in, bitmap.width);
+        window.clear(y);
+        uint8_t* row = window.row(y, 0);
+        if (params.typical && in.decode(contexts[static_cast<size_t>(shape.typical_context)]))
+            repeats = !repeats;
+        if (repeats) {
+            std::copy_n(window.row(y, -1), bitmap.width, row);
+            pack_row(row, bitmap, y);
+            continue;
+        }
+        const uint8_t* sources[16];
+        uint32_t context = 0;
+        for (int i = 0; i < shape.count; ++i) {
+            sources[i] = window.row(y, places[i].y) + places[i].x;
+            context |= uint32_t{sources[i][-1]} << i; // as if there were a pixel before the first
+        }
+        for (int32_t x = 0; x < bitmap.width; ++x) {
+            context = context << 1 & moving;
+            for (int i = 0; i < fresh_count; ++i)
+                context |= uint32_t{sources[fresh[i]][x]} << fresh[i];
+            if (!params.skip || !params.skip->get(x, y))
+                row[x] = static_cast<uint8_t>(in.decode(contexts[context]));
+        }
+        pack_row(row, bitmap, y);
+    }
+}
+
+size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap) {
+    fax_reader in{data};
+    fax_row reference, row;
+    for (int32_t y = 0; y < bitmap.height && !in.beyond_end(); ++y) {
+        if (!fax_decode_2d(in, bitmap.width, reference, row))
+            break;
+        fax_paint(row, bitmap.width, true, {bitmap.row(y), bitmap.stride});
+        std::swap(row, reference);
+    }
+    if (in.peek(24) == 0x001001)
+        in.at += 24;
+    in.align();
+    return std::min(in.at / 8, data.size());
+}
+
+void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region) {
+    const uint32_t flags = in.number(1);
+    if (flags & 1) {
+        jbig2_decode_mmr(in.data, region);
+        return;
+    }
+    jbig2_generic_params params;
+    params.shape = flags >> 1 & 3;
+    params.typical = flags & 8;
+    params.read_adaptive(in);
+    jbig2_contexts contexts(params.context_count);
+    mq_decoder decoder(in.data);
+    decoder.allowance = INT64_MAX; // a white page is but a few bytes
+    jbig2_decode_generic(decoder, contexts, params, region);
+}
+
+// ----- refinement
+
+void jbig2_refinement_params::read_adaptive(jbig2_reader& in) {
+    if (shape)
+        return;
+    for (jbig2_pixel& pixel : adaptive) {
+        pixel.x = in.signed_byte();
+        pixel.y = in.signed_byte();
+    }
+    if (adaptive[0].y > 0 || (adaptive[0].y == 0 && adaptive[0].x >= 0))
+        throw jbig2_trouble{"Bad template"};
+}
+
+void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbig2_refinement_params& params,
+                             const jbig2_bitmap& reference, int32_t dx, int32_t dy, jbig2_bitmap& bitmap) {
+    bool typical = false;
+    for (int32_t y = 0; y < bitmap.height; ++y) {
+        expect_data(in, bitmap.width);
+        if (params.typical && in.decode(contexts[params.shape ? 0x080 : 0x100]))
+            typical = !typical;
+        for (int32_t x = 0; x < bitmap.width; ++x) {
+            const auto made = [&](int32_t ax, int32_t ay) { return static_cast<uint32_t>(bitmap.get(x + ax, y + ay)); };
+            const auto old = [&](int32_t ax, int32_t ay) {
+                return static_cast<uint32_t>(reference.get(x - dx + ax, y - dy + ay));
+            };
+            int pixel = -1;
+            if (typical) {
+                int sum = 0;
+                for (int32_t ay = -1; ay <= 1; ++ay)
+                    for (int32_t ax = -1; ax <= 1; ++ax)
+                        sum += static_cast<int>(old(ax, ay));
+                if (sum == 0 || sum == 9)
+                    pixel = sum == 9;
+            }
+            if (pixel < 0) {
+                uint32_t context = made(-1, 0) | made(1, -1) << 1 | made(0, -1) << 2;
+                if (params.shape)
+                    context |= made(-1, -1) << 3 | old(1, 1) << 4 | old(0, 1) << 5 | old(1, 0) << 6 | old(0, 0) << 7 |
+                               old(-1, 0) << 8 | old(0, -1) << 9;
+                else
+                    context |= made(params.adaptive[0].x, params.adaptive[0].y) << 3 | old(1, 1) << 4 | old(0, 1) << 5 |
+                               old(-1, 1) << 6 | old(1, 0) << 7 | old(0, 0) << 8 | old(-1, 0) << 9 | old(1, -1) << 10 |
+                               old(0, -1) << 11 | old(params.adaptive[1].x, params.adaptive[1].y) << 12;
+                pixel = in.decode(contexts[context]);
+            }
+            if (pixel)
+                bitmap.row(y)[x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
+        }
+    }
+}
+
+void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference, jbig2_bitmap& region) {
+    const uint32_t flags = in.number(1);
+    jbig2_refinement_params params;
+    params.shape = flags & 1;
+    params.typical = flags & 2;
+    params.read_adaptive(in);
+    jbig2_contexts contexts(params.context_count);
+    mq_decoder decoder(in.data);
+    decoder.allowance = int64_t{1} << 27;
+    jbig2_decode_refinement(decoder, contexts, params, reference, 0, 0, region);
+}
+
+// ----- text
+
+namespace {
+
+// The numbers of a text region, by either coding.
+struct text_coding {
+    bool huffman = false;
+    jbig2_reader bits;           // huffman
+    mq_decoder* coded = nullptr; // else
+
+    struct number {
+        jbig2_table table;
+        number_decoder coded;
+    };
+    number dt, fs, ds, rdw, rdh, rdx, rdy, rsize;
+    number_decoder it, ri;
+    jbig2_table symbol_table; // huffman; null: plain numbers
+    int symbol_bits = 0;
+    std::unique_ptr<identifier_decoder> identifiers;
+
+    int64_t read(number& n) { return huffman ? n.table->decode(bits) : n.coded.decode(*coded); }
+    int32_t read_value(number& n) { return checked(read(n)); }
+    size_t read_symbol() {
+        if (!huffman)
+            return identifiers->decode(*coded);
+        return symbol_table ? static_cast<size_t>(symbol_table->decode(bits)) : bits.read_bits(symbol_bits);
+    }
+};
+
+struct text_params {
+    bool refines = false, transposed = false;
+    int log_strips = 0;
+    int corner = 1; // 0 bottom left, 1 top left, 2 bottom right, 3 top right
+    jbig2_operator op = jbig2_operator::or_;
+    int32_t space = 0; // between symbols, beside what is coded
+    uint32_t instances = 0;
+    jbig2_refinement_params refinement;
+};
+
+void decode_text(text_coding& in, const text_params& params, std::span<const jbig2_symbol> symbols,
+                 jbig2_contexts& refinement_contexts, jbig2_bitmap& region) {
+    const int32_t strips = 1 << params.log_strips;
+    int64_t strip = -int64_t{in.read_value(in.dt)} * strips, first = 0;
+    for (uint32_t done = 0; done < params.instances;) {
+        strip += int64_t{in.read_value(in.dt)} * strips;
+        first += in.read_value(in.fs);
+        int64_t s = first;
+        for (bool begins = true;; begins = false) {
+            if (!begins) {
+                const int64_t ds = in.read(in.ds);
+                if (ds == out_of_band)
+                    break;
+                if (done >= params.instances)
+                    throw jbig2_trouble{"Missing OOB"};
+                s += checked(ds) + params.space;
+            }
+            if (!in.huffman)
+                expect_data(*in.coded, 1000);
+            int64_t t = strip;
+            if (strips > 1)
+                t += in.huffman ? in.bits.read_bits(params.log_strips) : in.it.decode(*in.coded);
+            const size_t number = in.read_symbol();
+            if (number >= symbols.size())
+                throw jbig2_trouble{"Out-of-range symbol ID"};
+            const jbig2_bitmap* symbol = symbols[number].get();
+            jbig2_bitmap refined;
+            if (params.refines && (in.huffman ? in.bits.read_bits(1) : in.ri.decode(*in.coded))) {
+                const int32_t rdw = in.read_value(in.rdw), rdh = in.read_value(in.rdh);
+                const int32_t rdx = in.read_value(in.rdx), rdy = in.read_value(in.rdy);
+                refined = jbig2_bitmap(int64_t{symbol->width} + rdw, int64_t{symbol->height} + rdh);
+                const int32_t dx = (rdw >> 1) + rdx, dy = (rdh >> 1) + rdy;
+                if (in.huffman) {
+                    const int32_t size = in.read_value(in.rsize);
+                    in.bits.align();
+                    mq_decoder own(in.bits.take(static_cast<size_t>(std::max(size, 0))));
+                    jbig2_decode_refinement(own, refinement_contexts, params.refinement, *symbol, dx, dy, refined);
+                } else {
+                    jbig2_decode_refinement(*in.coded, refinement_contexts, params.refinement, *symbol, dx, dy,
+                                            refined);
+                }
+                symbol = &refined;
+            }
+            const int32_t width = symbol->width - 1, height = symbol->height - 1;
+            const bool right = params.corner & 2, bottom = !(params.corner & 1);
+            if (params.transposed) {
+                if (bottom)
+                    s += height;
+                region.compose(*symbol, right ? t - width : t, bottom ? s - height : s, params.op);
+                if (!bottom)
+                    s += height;
+            } else {
+                if (right)
+                    s += width;
+                region.compose(*symbol, right ? s - width : s, bottom ? t - height : t, params.op);
+                if (!right)
+                    s += width;
+            }
+            ++done;
+        }
+    }
+}
+
+// Hands out a segment's own tables in their order.
+class table_chooser {
+public:
+    explicit table_chooser(const jbig2_referred& referred) : own(referred.tables) {}
+    // choice: the place in the list; the last stands for a table of the segment's own.
+    jbig2_table choose(uint32_t choice, std::initializer_list<int> standard, uint32_t own_choice = 3) {
+        if (choice == own_choice) {
+            if (next == own.size())
+                throw jbig2_trouble{"Missing Huffman table"};
+            return own[next++];
+        }
+        if (choice >= standard.size())
+            throw jbig2_trouble{"Bad Huffman table"};
+        return jbig2_huffman_table::standard(standard.begin()[choice]);
+    }
+
+private:
+    const std::vector<jbig2_table>& own;
+    size_t next = 0;
+};
+
+// The lengths of the symbols' codes are coded themselves.
+jbig2_table read_symbol_table(jbig2_reader& in, size_t count) {
+    using line = jbig2_huffman_table::line;
+    std::vector<line> lines;
+    for (int i = 0; i < 35; ++i)
+        lines.push_back({static_cast<int>(in.read_bits(4)), 0, i});
+    const jbig2_huffman_table runs(std::move(lines));
+    lines.clear();
+    while (lines.size() < count) {
+        const int code = static_cast<int>(runs.decode(in));
+        size_t repeat = 1;
+        int length = code;
+        if (code >= 32) {
+            static constexpr struct { int bits, least; } kinds[] = {{2, 3}, {3, 3}, {7, 11}};
+            const auto& kind = kinds[code - 32];
+            repeat = in.read_bits(kind.bits) + static_cast<uint32_t>(kind.least);
+            length = code == 32 && !lines.empty() ? lines.back().prefix_length : 0;
+        }
+        for (; repeat > 0 && lines.size() < count; --repeat)
+            lines.push_back({length, 0, static_cast<int32_t>(lines.size())});
+    }
+    in.align();
+    return std::make_shared<jbig2_huffman_table>(std::move(lines));
+}
+
+} // namespace
+
+void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region) {
+    const uint32_t flags = in.number(2);
+    text_params params;
+    text_coding coding;
+    coding.huffman = flags & 1;
+    params.refines = flags & 2;
+    params.log_strips = flags >> 2 & 3;
+    params.corner = flags >> 4 & 3;
+    params.transposed = flags & 0x40;
+    params.op = static_cast<jbig2_operator>(flags >> 7 & 3);
+    params.space = static_cast<int32_t>(flags >> 10 & 31);
+    if (params.space > 15)
+        params.space -= 32;
+    params.refinement.shape = flags >> 15;
+    if (coding.huffman) {
+        const uint32_t choice = in.number(2);
+        table_chooser tables(referred);
+        coding.fs.table = tables.choose(choice & 3, {6, 7});
+        coding.ds.table = tables.choose(choice >> 2 & 3, {8, 9, 10});
+        coding.dt.table = tables.choose(choice >> 4 & 3, {11, 12, 13});
+        coding.rdw.table = tables.choose(choice >> 6 & 3, {14, 15});
+        coding.rdh.table = tables.choose(choice >> 8 & 3, {14, 15});
+        coding.rdx.table = tables.choose(choice >> 10 & 3, {14, 15});
+        coding.rdy.table = tables.choose(choice >> 12 & 3, {14, 15});
+        coding.rsize.table = tables.choose(choice >> 14 & 1, {1}, 1);
+    }
+    if (params.refines)
+        params.refinement.read_adaptive(in);
+    params.instances = in.number(4);
+    std::vector<jbig2_symbol> symbols;
+    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
+        symbols.insert(symbols.end(), dictionary->symbols.begin(), dictionary->symbols.end());
+    if (flags & 0x200)
+        std::fill(region.bits.begin(), region.bits.end(), uint8_t(0xff));
+
+    jbig2_contexts refinement_contexts(params.refinement.context_count);
+    mq_decoder decoder;
+    if (coding.huffman) {
+        coding.symbol_table = read_symbol_table(in, symbols.size());
+        coding.bits = in;
+    } else {
+        decoder = mq_decoder(in.data);
+        coding.coded = &decoder;
+        coding.identifiers = std::make_unique<identifier_decoder>(bits_for(symbols.size()));
+    }
+    decode_text(coding, params, symbols, refinement_contexts, region);
+}
+
+// ----- symbol dictionaries
+
+jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig2_referred& referred) {
+    const uint32_t flags = in.number(2);
+    const bool huffman = flags & 1, aggregates = flags & 2;
+    jbig2_generic_params generic;
+    generic.shape = flags >> 10 & 3;
+    text_coding text;
+    text.huffman = huffman;
+    text_coding::number height_delta, width_delta, bitmap_size, instance_count, export_run;
+    if (huffman) {
+        table_chooser tables(referred);
+        height_delta.table = tables.choose(flags >> 2 & 3, {4, 5});
+        width_delta.table = tables.choose(flags >> 4 & 3, {2, 3});
+        bitmap_size.table = tables.choose(flags >> 6 & 1, {1}, 1);
+        instance_count.table = tables.choose(flags >> 7 & 1, {1}, 1);
+        export_run.table = jbig2_huffman_table::standard(1);
+        text.fs.table = jbig2_huffman_table::standard(6);
+        text.ds.table = jbig2_huffman_table::standard(8);
+        text.dt.table = jbig2_huffman_table::standard(11);
+        text.rdw.table = text.rdh.table = text.rdx.table = text.rdy.table = jbig2_huffman_table::standard(15);
+        text.rsize.table = jbig2_huffman_table::standard(1);
+    } else {
+        generic.read_adaptive(in);
+    }
+    text_params aggregate;
+    aggregate.refines = true;
+    aggregate.refinement.shape = flags >> 12 & 1;
+    if (aggregates)
+        aggregate.refinement.read_adaptive(in);
+    const uint32_t exported = in.number(4), added = in.number(4);
+
+    jbig2_symbol_dictionary result;
+    result.generic.resize(generic.context_count);
+    result.refinement.resize(aggregate.refinement.context_count);
+    if (flags & 0x100 && !referred.dictionaries.empty()) {
+        const jbig2_symbol_dictionary& last = *referred.dictionaries.back();
+        if (!last.generic.empty()) {
+            result.generic = last.generic;
+            result.refinement = last.refinement;
+        }
+    }
+    std::vector<jbig2_symbol> symbols;
+    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
+        symbols.insert(symbols.end(), dictionary->symbols.begin(), dictionary->symbols.end());
+    const size_t inputs = symbols.size(), total = inputs + added;
+    if (total > size_t{1} << 28)
+        throw jbig2_trouble{"Too many symbols"};
+
+    text.bits = in;
+    mq_decoder decoder;
+    if (!huffman) {
+        decoder = mq_decoder(in.data);
+        text.coded = &decoder;
+    }
+    text.symbol_bits = bits_for(total);
+    if (huffman)
+        text.symbol_bits = std::max(text.symbol_bits, 1);
+    text.identifiers = std::make_unique<identifier_decoder>(text.symbol_bits);
+
+    int64_t height = 0, area = 0;
+    while (symbols.size() < total) {
+        if (!huffman)
+            expect_data(decoder, 1000);
+        height += text.read_value(height_delta);
+        int64_t width = 0, class_width = 0;
+        std::vector<int32_t> widths;
+        for (;;) {
+            const int64_t delta = text.read(width_delta);
+            if (delta == out_of_band)
+                break;
+            if (symbols.size() + widths.size() == total)
+                throw jbig2_trouble{"Too many symbols"};
+            width += checked(delta);
+            if (huffman && !aggregates) {
+                widths.push_back(checked(width));
+                class_width += width;
+                if (width < 0)
+                    throw jbig2_trouble{"Bad symbol"};
+                continue;
+            }
+            if (width < 0 || height < 0 || (area += width * height) > 1 << 28)
+                throw jbig2_trouble{"Symbols are too large"};
+            jbig2_bitmap bitmap(width, height);
+            if (!aggregates) {
+                jbig2_decode_generic(decoder, result.generic, generic, bitmap);
+            } else {
+                aggregate.instances = static_cast<uint32_t>(text.read_value(instance_count));
+                if (aggregate.instances == 1) {
+                    const size_t number = text.read_symbol();
+                    const int32_t dx = text.read_value(text.rdx), dy = text.read_value(text.rdy);
+                    if (number >= symbols.size())
+                        throw jbig2_trouble{"Out-of-range symbol ID"};
+                    if (huffman) {
+                        const int32_t size = text.read_value(text.rsize);
+                        text.bits.align();
+                        mq_decoder own(text.bits.take(static_cast<size_t>(std::max(size, 0))));
+                        jbig2_decode_refinement(own, result.refinement, aggregate.refinement, *symbols[number], dx, dy,
+                                                bitmap);
+                    } else {
+                        jbig2_decode_refinement(decoder, result.refinement, aggregate.refinement, *symbols[number], dx,
+                                                dy, bitmap);
+                    }
+                } else {
+                    decode_text(text, aggregate, symbols, result.refinement, bitmap);
+                }
+            }
+            symbols.push_back(std::make_shared<jbig2_bitmap>(std::move(bitmap)));
+        }
+        if (widths.empty())
+            continue;
+        // The symbols of a height lie side by side.
+        const int32_t size = text.read_value(bitmap_size);
+        text.bits.align();
+        jbig2_bitmap all(class_width, height);
+        if (size == 0) {
+            const auto bytes = text.bits.take(all.bits.size());
+            std::copy(bytes.begin(), bytes.end(), all.bits.begin());
+        } else {
+            jbig2_decode_mmr(text.bits.take(static_cast<size_t>(std::max(size, 0))), all);
+        }
+        int32_t x = 0;
+        for (int32_t w : widths) {
+            symbols.push_back(std::make_shared<jbig2_bitmap>(all.part(x, 0, w, all.height)));
+            x += w;
+        }
+    }
+
+    for (size_t i = 0, empty_runs = 0; i < total;) {
+        const int64_t skipped = text.read_value(export_run),
+                      taken = i + static_cast<size_t>(std::max<int64_t>(skipped, 0)) < total
+                                  ? text.read_value(export_run)
+                                  : 0;
+        if (skipped < 0 || taken < 0 || static_cast<size_t>(skipped + taken) > total - i ||
+            (skipped + taken == 0 && ++empty_runs > 4))
+            throw jbig2_trouble{"Bad export flags"};
+        i += static_cast<size_t>(skipped);
+        result.symbols.insert(result.symbols.end(), symbols.begin() + static_cast<ptrdiff_t>(i),
+                              symbols.begin() + static_cast<ptrdiff_t>(i) + taken);
+        i += static_cast<size_t>(taken);
+    }
+    if (result.symbols.size() != exported)
+        throw jbig2_trouble{"Bad export flags"};
+    if (!(flags & 0x200)) {
+        result.generic.clear();
+        result.refinement.clear();
+    }
+    return result;
+}
+
+// ----- halftones
+
+jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
+    const uint32_t flags = in.number(1);
+    const int32_t width = static_cast<int32_t>(in.number(1)), height = static_cast<int32_t>(in.number(1));
+    const int64_t count = int64_t{in.number(4)} + 1;
+    jbig2_bitmap all(count * width, height);
+    if (flags & 1) {
+        jbig2_decode_mmr(in.data, all);
+    } else {
+        jbig2_generic_params params;
+        params.shape = flags >> 1 & 3;
+        params.adaptive = {{{-width, 0}, {-3, -1}, {2, -2}, {-2, -2}}};
+        jbig2_contexts contexts(params.context_count);
+        mq_decoder decoder(in.data);
+        jbig2_decode_generic(decoder, contexts, params, all);
+    }
+    jbig2_pattern_dictionary result;
+    for (int64_t i = 0; i < count && width > 0; ++i)
+        result.patterns.push_back(all.part(static_cast<int32_t>(i) * width, 0, width, height));
+    return result;
+}
+
+void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region) {
+    if (!referred.patterns || referred.patterns->patterns.empty())
+        throw jbig2_trouble{"Bad halftone region segment"};
+    const auto& patterns = referred.patterns->patterns;
+    const uint32_t flags = in.number(1);
+    const uint32_t grid_width = in.number(4), grid_height = in.number(4);
+    const int64_t grid_x = static_cast<int32_t>(in.number(4)), grid_y = static_cast<int32_t>(in.number(4));
+    const int64_t step_x = in.number(2), step_y = in.number(2);
+    if (flags & 0x80)
+        std::fill(region.bits.begin(), region.bits.end(), uint8_t(0xff));
+
+    if (uint64_t{grid_width} * grid_height > 1 << 26)
+        throw jbig2_trouble{"Bad halftone region segment"};
+    jbig2_bitmap skip(grid_width, grid_height);
+    const auto place = [&](int64_t m, int64_t n, int64_t& x, int64_t& y) {
+        x = (grid_x + m * step_y + n * step_x) >> 8;
+        y = (grid_y + m * step_x - n * step_y) >> 8;
+        return x + patterns[0].width > 0 && x < region.width && y + patterns[0].height > 0 && y < region.height;
+    };
+    int64_t x, y;
+    jbig2_generic_params params;
+    params.shape = flags >> 1 & 3;
+    params.adaptive = {{{params.shape < 2 ? 3 : 2, -1}, {-3, -1}, {2, -2}, {-2, -2}}};
+    if (flags & 8) {
+        for (int32_t m = 0; m < skip.height; ++m)
+            for (int32_t n = 0; n < skip.width; ++n)
+                if (!place(m, n, x, y))
+                    skip.row(m)[n / 8] |= static_cast<uint8_t>(0x80 >> n % 8);
+        params.skip = &skip;
+    }
+    // The planes of a Gray code, the highest first.
+    const int planes = std::max(bits_for(patterns.size()), 1);
+    std::vector<jbig2_bitmap> gray;
+    jbig2_contexts contexts(params.context_count);
+    mq_decoder decoder(flags & 1 ? std::span<const uint8_t>() : in.data);
+    for (int i = 0; i < planes; ++i) {
+        jbig2_bitmap plane(grid_width, grid_height);
+        if (flags & 1)
+            in.take(jbig2_decode_mmr(in.data, plane));
+        else
+            jbig2_decode_generic(decoder, contexts, params, plane);
+        if (i > 0)
+            std::transform(plane.bits.begin(), plane.bits.end(), gray.back().bits.begin(), plane.bits.begin(),
+                           std::bit_xor<uint8_t>());
+        gray.push_back(std::move(plane));
+    }
+    const uint32_t op = flags >> 4 & 7;
+    if (op > 4)
+        throw jbig2_trouble{"Bad halftone region segment"};
+    for (int32_t m = 0; m < skip.height; ++m)
+        for (int32_t n = 0; n < skip.width; ++n) {
+            if (!place(m, n, x, y))
+                continue;
+            size_t value = 0;
+            for (const jbig2_bitmap& plane : gray)
+                value = value << 1 | static_cast<size_t>(plane.get(n, m));
+            region.compose(patterns[std::min(value, patterns.size() - 1)], x, y, static_cast<jbig2_operator>(op));
+        }
+}
+
+} // namespace rip

@@ -1,0 +1,84 @@
+// The entropy-coded data of JPEG images (ITU-T T.81 annexes F and G).
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace rip {
+
+// Where the coefficients lie in the block, in the order of the file.
+inline constexpr uint8_t jpeg_natural_order[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
+                                                   12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
+                                                   35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
+                                                   58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+
+// Bits up to the next marker, then zeros.
+struct jpeg_bits {
+    std::span<const uint8_t> source;
+    uint64_t word = 0; // the next bit on top
+    int count = 0, invented = 0;
+    bool at_marker = false;
+
+    // At least 32 bits: a code and what follows it.
+    void need() {
+        if (count < 32)
+            fill();
+    }
+    void fill();
+    uint32_t peek(int n) const { return static_cast<uint32_t>(word >> (64 - n)); }
+    void skip(int n) {
+        word <<= n;
+        count -= n;
+    }
+    uint32_t take(int n) {
+        if (n == 0)
+            return 0;
+        const uint32_t value = peek(n);
+        skip(n);
+        return value;
+    }
+    // Bits were used that weren't there.
+    bool starved() const { return count < invented; }
+};
+
+struct jpeg_huffman_table {
+    static constexpr int quick_bits = 9;
+    struct entry {
+        uint8_t length, symbol; // length 0: longer, or none
+    };
+    entry quick[1 << quick_bits] = {};
+    // Of each length: the first code that is longer, on top of 16 bits, and the place of its first symbol.
+    uint32_t limit[18] = {};
+    int32_t offset[17] = {};
+    uint8_t symbols[256] = {};
+    bool defined = false;
+
+    void build(std::span<const uint8_t> counts, std::span<const uint8_t> values);
+    // The table that images without one mean.
+    void use_standard(bool chrominance, bool ac);
+    // -1: no such code.
+    int decode(jpeg_bits& bits) const {
+        const entry found = quick[bits.peek(quick_bits)];
+        if (found.length) {
+            bits.skip(found.length);
+            return found.symbol;
+        }
+        return decode_long(bits);
+    }
+    int decode_long(jpeg_bits& bits) const;
+};
+
+// The place of the last coefficient in the file's order; -1 for codes that make no sense.
+int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
+                      int16_t* block);
+
+// What a progressive scan adds.
+struct jpeg_spectrum {
+    int first, last;
+    int high, low; // bits: known before, and left for later
+};
+bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac,
+                             const jpeg_spectrum& spectrum, int& predictor, int& end_of_band_run, int16_t* block);
+
+} // namespace rip

@@ -1,0 +1,16 @@
+// JPEG samples from coefficients, to the last bit as libjpeg makes them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace rip {
+
+// last: the place of the last coefficient that isn't zero, in the file's order.
+void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisation, uint8_t* to, size_t stride);
+
+// YCbCr to RGB, or YCCK to CMYK when there is a row of black.
+void jpeg_colours(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, const uint8_t* black, size_t pixels,
+                  uint8_t* to);
+
+} // namespace rip

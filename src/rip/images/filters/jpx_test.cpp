@@ -1,0 +1,156 @@
+// JPEG 2000 files that OpenJPEG's tools write and read.
+#include "rip/images/filters/filter.h"
+#include "rip/images/filters/jpx.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/engine.h"
+#include "rip/kernel/vm.h"
+
+#include "platform/paths.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <mutex>
+#include <random>
+#include <string>
+
+namespace rip {
+namespace {
+
+using bytes = std::vector<uint8_t>;
+
+constexpr int width = 157, height = 83;
+
+bytes picture(int colours) {
+    std::mt19937 random(1);
+    bytes samples;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            for (int c = 0; c < colours; ++c)
+                samples.push_back(
+                    static_cast<uint8_t>((x * (c + 2) + y * y / 9) / 2 % 200 + static_cast<int>(random() % 20)));
+    return samples;
+}
+
+bytes read_file(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Null when the tools aren't installed.
+class OpenJPEG : public testing::Test {
+protected:
+    void SetUp() override {
+        if (std::system("command -v opj_compress opj_decompress >/dev/null") != 0)
+            GTEST_SKIP() << "package libopenjp2-tools is missing";
+    }
+    std::string path(const char* ending) const {
+        return platform::join_path(platform::temp_folder(), std::string("vexa-jpx-test") + ending);
+    }
+    bytes compressed(int colours, const std::string& options) const {
+        const std::string plain = path(colours == 1 ? ".pgm" : ".ppm"), packed = path(".jp2");
+        std::ofstream file(plain, std::ios::binary);
+        file << (colours == 1 ? "P5\n" : "P6\n") << width << ' ' << height << "\n255\n";
+        const bytes samples = picture(colours);
+        file.write(reinterpret_cast<const char*>(samples.data()), std::ssize(samples));
+        file.close();
+        const std::string command = "opj_compress -i " + plain + " -o " + packed + " " + options + " >/dev/null 2>&1";
+        EXPECT_EQ(std::system(command.c_str()), 0) << options;
+        const bytes data = read_file(packed);
+        std::remove(plain.c_str());
+        return data;
+    }
+    // The last file, by its makers.
+    bytes reference(int colours) const {
+        const std::string plain = path(colours == 1 ? "-2.pgm" : "-2.ppm");
+        const std::string command = "opj_decompress -i " + path(".jp2") + " -o " + plain + " >/dev/null 2>&1";
+        EXPECT_EQ(std::system(command.c_str()), 0);
+        bytes data = read_file(plain);
+        std::remove(plain.c_str());
+        std::remove(path(".jp2").c_str());
+        const size_t size = static_cast<size_t>(width * height * colours);
+        return data.size() < size ? bytes() : bytes(data.end() - static_cast<ptrdiff_t>(size), data.end());
+    }
+};
+
+bytes decoded(const bytes& data, ps_value* values = nullptr) {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        rip_start_record record;
+        (void)rip_init(&record);
+    });
+    rip_context* ctx =
+        rip_instance_new([](rip_config& config,
+                            void*) { config.message = config.error_output = [](rip_context*, const char*, size_t) {}; },
+                         nullptr);
+    const fs_device* none = nullptr;
+    (void)rip_start(ctx, none);
+    ps_dict* params = ps_dict_new(ctx, 4, 0);
+    ps_value filter = filter_create_by_name(ctx, ps_file_of_bytes(ctx, data), "JPXDecode"_n, params);
+    bytes out;
+    if (ps_is_file(filter)) {
+        bytes buffer(1000);
+        int64_t got;
+        while ((got = ps_file_read_some(ctx, ps_as_file(filter), buffer.data(), std::ssize(buffer))) > 0)
+            out.insert(out.end(), buffer.begin(), buffer.begin() + got);
+        const ps_value found = ps_dict_get(params, "JPXVals"_n);
+        EXPECT_TRUE(ps_is_dict(found));
+        if (values && ps_is_dict(found))
+            *values = ps_dict_get(found.as<ps_dict>(), "ColorSpace"_n);
+    }
+    rip_instance_destroy(&ctx);
+    return out;
+}
+
+TEST_F(OpenJPEG, samplesAreTheSame) {
+    const struct {
+        int colours;
+        const char* options;
+    } files[] = {{3, ""},
+                 {1, "-M 63 -n 3"},
+                 {1, "-M 1"},
+                 {3, "-I -r 9"},
+                 {3, "-r 40,20,1 -p RLCP"},
+                 {3, "-t 64,50 -p RPCL -c [64,64],[32,32]"},
+                 {3, "-p PCRL -SOP -EPH"},
+                 {3, "-I -p CPRL -t 100,100 -r 20,5"},
+                 {1, "-d 17,13 -T 5,7 -t 90,70 -b 16,64"},
+                 {1, "-n 1 -mct 0"}};
+    for (const auto& file : files) {
+        const bytes data = compressed(file.colours, file.options);
+        ps_value space = rip_status::ok;
+        const bytes ours = decoded(data, &space), theirs = reference(file.colours);
+        EXPECT_TRUE(space == (file.colours == 1 ? "DeviceGray"_n : "DeviceRGB"_n));
+        ASSERT_EQ(ours.size(), theirs.size()) << file.options;
+        for (size_t i = 0; i < ours.size(); ++i)
+            ASSERT_NEAR(ours[i], theirs[i], 1) << file.options << " at " << i;
+    }
+}
+
+TEST_F(OpenJPEG, damagedFilesEnd) {
+    const bytes data = compressed(3, "-t 64,50 -M 1 -r 8,4");
+    (void)reference(3);
+    std::mt19937 random(2);
+    for (int i = 0; i < 400; ++i) {
+        bytes damaged = data;
+        if (i % 4 == 0)
+            damaged.resize(random() % damaged.size());
+        for (uint32_t n = 1 + random() % 4; n > 0 && !damaged.empty(); --n)
+            damaged[random() % (i % 2 ? damaged.size() : std::min<size_t>(damaged.size(), 300))] =
+                static_cast<uint8_t>(random());
+        try {
+            const jpx_file file(damaged);
+            const jpx_codestream image(file.codestream);
+            for (int tile = 0; tile < std::min(image.tiles_across * image.tiles_down, 9); ++tile)
+                if (int64_t{image.tile_area(tile).width()} * image.tile_area(tile).height() < 1 << 22)
+                    (void)image.decode_tile(tile);
+        } catch (const jpx_trouble&) {
+        }
+    }
+}
+
+} // namespace
+} // namespace rip

@@ -1,0 +1,273 @@
+// JPXDecode: JPEG 2000 images as rows of 8- or 16-bit samples, a row of tiles at a time. What the file says of itself
+// is left in the parameters under JPXVals.
+#include "rip/images/filters/filter.h"
+#include "rip/images/filters/jpx.h"
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace rip {
+
+namespace {
+
+class jpx_filter final : public decode_filter {
+public:
+    // Reads the whole source: the caller wants to know the image's kind at once.
+    rip_status open(rip_context* ctx, ps_value params) {
+        if (ps_file_gather(ctx, source_file(), data) != file_step::end)
+            return rip_status::ioerror;
+        try {
+            file.emplace(data);
+            image.emplace(file->codestream);
+            const ps_value space = param(params, "ColorSpace"_n);
+            indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
+                      space.as<ps_array>()->items[0].literal() == "Indexed"_n;
+            choose_channels();
+            return ps_is_dict(params) ? describe(ctx, params.as<ps_dict>()) : rip_status::ok;
+        } catch (const jpx_trouble& trouble) {
+            (void)fail(ctx, trouble.message);
+            return rip_status::ioerror;
+        }
+    }
+
+    file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
+        while (made < room.size()) {
+            if (next == rows.size()) {
+                if (tile_row == image->tiles_down)
+                    return file_step::end;
+                try {
+                    decode_tiles();
+                } catch (const jpx_trouble& trouble) {
+                    return fail(ctx, trouble.message);
+                }
+                next = 0;
+            }
+            const size_t n = std::min(rows.size() - next, room.size() - made);
+            std::copy_n(rows.data() + next, n, room.data() + made);
+            next += n;
+            made += n;
+        }
+        return file_step::ready;
+    }
+
+private:
+    static ps_value param(ps_value params, ps_value key) {
+        return ps_is_dict(params) ? ps_dict_get(params.as<ps_dict>(), key) : ps_no_value;
+    }
+
+    void choose_channels() {
+        const int count = static_cast<int>(image->components.size());
+        std::vector<std::pair<int, int>> places; // and components
+        for (const jpx_file::channel& c : file->channels) {
+            if (c.number >= count)
+                continue;
+            if (c.kind == 0)
+                places.emplace_back(c.place, c.number);
+            else if (c.kind == 1 || c.kind == 2)
+                opacity = c.number;
+        }
+        std::stable_sort(places.begin(), places.end());
+        for (const auto& [place, number] : places)
+            channels.push_back(number);
+        if (channels.empty())
+            for (int i = 0; i < count; ++i)
+                channels.push_back(i);
+        has_palette = file->palette_columns > 0 && !indexed;
+        int depth = 1;
+        for (int channel : channels)
+            depth = std::max(depth, image->components[static_cast<size_t>(channel)].precision);
+        if (has_palette) {
+            channels.resize(1);
+            depth = *std::max_element(file->palette_depths.begin(), file->palette_depths.end());
+        }
+        sample_bytes = depth > 8 ? 2 : 1;
+    }
+    size_t colours() const { return has_palette ? static_cast<size_t>(file->palette_columns) : channels.size(); }
+
+    // One component over the row of tiles, a sample for each pixel.
+    void decode_tiles() {
+        const size_t width = static_cast<size_t>(image->area.width());
+        const jpx_rect first = image->tile_area(tile_row * image->tiles_across);
+        const size_t pixel = colours() * sample_bytes;
+        if (width * static_cast<size_t>(first.height()) > size_t{1} << 29)
+            throw jpx_trouble{"Image is too large"};
+        rows.resize(width * static_cast<size_t>(first.height()) * pixel);
+        for (int i = 0; i < image->tiles_across; ++i) {
+            const int number = tile_row * image->tiles_across + i;
+            const jpx_rect tile = image->tile_area(number);
+            const std::vector<jpx_samples> samples = image->decode_tile(number);
+            for (size_t c = 0; c < channels.size(); ++c) {
+                const size_t from = static_cast<size_t>(channels[c]);
+                for_each_pixel(tile, samples[from], image->components[from], [&](int x, int y, int32_t value) {
+                    uint8_t* to =
+                        rows.data() +
+                        (static_cast<size_t>(y - tile.y0) * width + static_cast<size_t>(x - image->area.x0)) * pixel;
+                    if (has_palette) {
+                        const size_t entry =
+                            std::min(static_cast<size_t>(value) * colours(), file->palette.size() - colours());
+                        for (size_t k = 0; k < colours(); ++k)
+                            put(to + k * sample_bytes, file->palette[entry + k], file->palette_depths[k]);
+                    } else {
+                        put(to + c * sample_bytes, value, image->components[from].precision);
+                    }
+                });
+            }
+        }
+        ++tile_row;
+    }
+
+    template<class F>
+    static void for_each_pixel(const jpx_rect& tile, const jpx_samples& samples, const jpx_component& component,
+                               F&& action) {
+        if (samples.area.empty())
+            return;
+        for (int y = tile.y0; y < tile.y1; ++y) {
+            const int row = std::clamp(y / component.dy - samples.area.y0, 0, samples.area.height() - 1);
+            const int32_t* line =
+                samples.values.data() + static_cast<size_t>(row) * static_cast<size_t>(samples.area.width());
+            for (int x = tile.x0; x < tile.x1; ++x)
+                action(x, y,
+                       line[component.dx == 1
+                                ? x - tile.x0
+                                : std::clamp(x / component.dx - samples.area.x0, 0, samples.area.width() - 1)]);
+        }
+    }
+
+    // Other depths are brought to the full range, but for indices.
+    void put(uint8_t* to, int64_t value, int depth) const {
+        const int bits = static_cast<int>(8 * sample_bytes);
+        if (depth != bits && !indexed) {
+            const int64_t most = (int64_t{1} << depth) - 1;
+            value = (value * ((1 << bits) - 1) + most / 2) / most;
+        }
+        if (sample_bytes == 2)
+            *to++ = static_cast<uint8_t>(value >> 8);
+        *to = static_cast<uint8_t>(value);
+    }
+
+    // ----- JPXVals
+
+    struct maker {
+        rip_context* ctx;
+        uint32_t global;
+        void put(ps_dict* dict, ps_value key, ps_value value) const {
+            if (value.is_error() || failed(ps_dict_put(ctx, dict, key, value)))
+                throw std::bad_alloc();
+        }
+        ps_value array(std::initializer_list<ps_value> items) const {
+            ps_array* made = ps_array_new(ctx, items.size(), global);
+            if (!made)
+                throw std::bad_alloc();
+            std::copy(items.begin(), items.end(), made->items);
+            return made;
+        }
+        ps_dict* dict() const {
+            ps_dict* made = ps_dict_new(ctx, 8, global);
+            if (!made)
+                throw std::bad_alloc();
+            return made;
+        }
+        ps_string* string(size_t length) const {
+            ps_string* made = ps_string_new(ctx, length, global);
+            if (!made)
+                throw std::bad_alloc();
+            return made;
+        }
+    };
+
+    ps_value colour_space(const maker& make) const {
+        const size_t count = colours();
+        if (file->colour_method > 1 && !file->profile.empty()) {
+            ps_string* profile = make.string(file->profile.size());
+            std::copy(file->profile.begin(), file->profile.end(), profile->bytes);
+            ps_dict* dict = make.dict();
+            make.put(dict, "Decode"_n, "JPXDecode"_n);
+            make.put(dict, "N"_n, ps_value::of_int(static_cast<int64_t>(count)));
+            make.put(dict, "P"_n, profile);
+            return make.array({"ICCBased"_n, dict});
+        }
+        if (file->colour_method == 1 && file->colour_space == 14) {
+            ps_dict* dict = make.dict();
+            const auto real = [](float value) { return ps_value::of_real(value); };
+            make.put(dict, "WhitePoint"_n, make.array({real(0.9505f), real(1), real(1.089f)}));
+            make.put(dict, "Range"_n, make.array({real(-128), real(127), real(-128), real(127)}));
+            return make.array({"Lab"_n, dict});
+        }
+        return count == 3 ? "DeviceRGB"_n : count == 4 ? "DeviceCMYK"_n : "DeviceGray"_n;
+    }
+
+    rip_status describe(rip_context* ctx, ps_dict* params) {
+        const maker make{ctx, params->attributes & attr_global};
+        ps_dict* values = make.dict();
+        make.put(values, "Width"_n, ps_value::of_int(image->area.width()));
+        make.put(values, "Height"_n, ps_value::of_int(image->area.height()));
+        make.put(values, "BitsPerComponent"_n, ps_value::of_int(static_cast<int64_t>(8 * sample_bytes)));
+        if (!indexed)
+            make.put(values, "ColorSpace"_n, colour_space(make));
+        const ps_value mask = param(params, "SMaskInData"_n);
+        if (mask.is_int() && (mask.integer() < 0 || mask.integer() > 2))
+            return rip_status::rangecheck;
+        if (mask.is_int() && mask.integer() > 0 && opacity >= 0)
+            make.put(values, "SMask"_n, soft_mask(make));
+        make.put(params, "JPXVals"_n, values);
+        return rip_status::ok;
+    }
+
+    ps_value soft_mask(const maker& make) const {
+        const size_t width = static_cast<size_t>(image->area.width()),
+                     height = static_cast<size_t>(image->area.height());
+        ps_string* samples = make.string(width * height * sample_bytes);
+        const jpx_component& component = image->components[static_cast<size_t>(opacity)];
+        for (int i = 0; i < image->tiles_across * image->tiles_down; ++i) {
+            const jpx_rect tile = image->tile_area(i);
+            for_each_pixel(tile, image->decode_tile(i)[static_cast<size_t>(opacity)], component,
+                           [&](int x, int y, int32_t value) {
+                               put(samples->bytes + (static_cast<size_t>(y - image->area.y0) * width +
+                                                     static_cast<size_t>(x - image->area.x0)) *
+                                                        sample_bytes,
+                                   value, component.precision);
+                           });
+        }
+        ps_dict* dict = make.dict();
+        make.put(dict, "Subtype"_n, "Image"_n);
+        make.put(dict, "ColorSpace"_n, "DeviceGray"_n);
+        make.put(dict, "BitsPerComponent"_n, ps_value::of_int(static_cast<int64_t>(8 * sample_bytes)));
+        make.put(dict, "Width"_n, ps_value::of_int(static_cast<int64_t>(width)));
+        make.put(dict, "Height"_n, ps_value::of_int(static_cast<int64_t>(height)));
+        make.put(dict, "DataSource"_n, samples);
+        return dict;
+    }
+
+    std::vector<uint8_t> data;
+    std::optional<jpx_file> file;
+    std::optional<jpx_codestream> image;
+    std::vector<int> channels; // the components that are shown, in order
+    int opacity = -1;
+    bool indexed = false, has_palette = false;
+    size_t sample_bytes = 1;
+
+    std::vector<uint8_t> rows; // of one row of tiles
+    size_t next = 0;
+    int tile_row = 0;
+};
+
+} // namespace
+
+ps_value jpx_filter_create(rip_context* ctx, ps_value source, ps_value params) {
+    auto filter = std::make_unique<jpx_filter>();
+    jpx_filter* body = filter.get();
+    const ps_value made = filter_decode_new(ctx, std::move(filter), "JPXDecode"_n, 65536, source, params);
+    if (!ps_is_file(made))
+        return made;
+    if (const rip_status error = body->open(ctx, params); failed(error)) {
+        filter_drop_new(ctx, made, source);
+        return error;
+    }
+    return made;
+}
+
+} // namespace rip

@@ -1,0 +1,96 @@
+// The arithmetic decoder of JBIG2 and JPEG 2000 (ITU-T T.88 annex E, T.800 annex C).
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace rip {
+
+// What a context has learned: an index into the table of states, and the more probable decision below it.
+using mq_context = uint8_t;
+
+struct mq_state {
+    uint16_t probability; // of the less probable decision
+    uint8_t after_more, after_less;
+    bool swaps;
+};
+inline constexpr mq_state mq_states[47] = {
+    {0x5601, 1, 1, true},    {0x3401, 2, 6, false},   {0x1801, 3, 9, false},   {0x0ac1, 4, 12, false},
+    {0x0521, 5, 29, false},  {0x0221, 38, 33, false}, {0x5601, 7, 6, true},    {0x5401, 8, 14, false},
+    {0x4801, 9, 14, false},  {0x3801, 10, 14, false}, {0x3001, 11, 17, false}, {0x2401, 12, 18, false},
+    {0x1c01, 13, 20, false}, {0x1601, 29, 21, false}, {0x5601, 15, 14, true},  {0x5401, 16, 14, false},
+    {0x5101, 17, 15, false}, {0x4801, 18, 16, false}, {0x3801, 19, 17, false}, {0x3401, 20, 18, false},
+    {0x3001, 21, 19, false}, {0x2801, 22, 19, false}, {0x2401, 23, 20, false}, {0x2201, 24, 21, false},
+    {0x1c01, 25, 22, false}, {0x1801, 26, 23, false}, {0x1601, 27, 24, false}, {0x1401, 28, 25, false},
+    {0x1201, 29, 26, false}, {0x1101, 30, 27, false}, {0x0ac1, 31, 28, false}, {0x09c1, 32, 29, false},
+    {0x08a1, 33, 30, false}, {0x0521, 34, 31, false}, {0x0441, 35, 32, false}, {0x02a1, 36, 33, false},
+    {0x0221, 37, 34, false}, {0x0141, 38, 35, false}, {0x0111, 39, 36, false}, {0x0085, 40, 37, false},
+    {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
+    {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
+
+// Behind the end of its data it reads what a marker gives.
+class mq_decoder {
+public:
+    mq_decoder() = default;
+    explicit mq_decoder(std::span<const uint8_t> data) : next(data.data()), end(data.data() + data.size()) {
+        code = uint32_t{byte(0)} << 16;
+        read_byte();
+        code <<= 7;
+        bits -= 7;
+    }
+
+    [[gnu::always_inline]] int decode(mq_context& context) {
+        const mq_state& state = mq_states[context >> 1];
+        int decision = context & 1;
+        range -= state.probability;
+        if (code >> 16 < state.probability) {
+            const bool less = range >= state.probability;
+            range = state.probability;
+            decision ^= learn(context, state, less);
+        } else {
+            code -= uint32_t{state.probability} << 16;
+            if (range & 0x8000)
+                return decision;
+            decision ^= learn(context, state, range < state.probability);
+        }
+        do {
+            if (bits == 0)
+                read_byte();
+            range <<= 1;
+            code <<= 1;
+            --bits;
+        } while (!(range & 0x8000));
+        return decision;
+    }
+
+    // Against data that promise more than they have: false when all of them have been taken in and the allowance, in
+    // pixels, is used up. A long white rest needs no data.
+    int64_t allowance = int64_t{1} << 24;
+    bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
+
+private:
+    static int learn(mq_context& context, const mq_state& state, bool less) {
+        context = static_cast<mq_context>((less ? state.after_less : state.after_more) << 1 |
+                                          ((context & 1) ^ (less && state.swaps)));
+        return less;
+    }
+    uint8_t byte(int offset) const { return end - next > offset ? next[offset] : 0xff; }
+    void read_byte() {
+        bits = 8;
+        if (byte(0) == 0xff) {
+            if (byte(1) > 0x8f) {
+                code += 0xff00;
+                return;
+            }
+            bits = 7;
+        }
+        ++next;
+        code += uint32_t{byte(0)} << (16 - bits);
+    }
+
+    const uint8_t *next = nullptr, *end = nullptr;
+    uint32_t code = 0, range = 0x8000;
+    int bits = 0; // before the next byte
+};
+
+} // namespace rip

@@ -1,0 +1,214 @@
+// What colours and images in all kinds of colour spaces become on a page of red, green and blue planes.
+#include "psinstance.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace {
+
+using Rgb = std::array<int, 3>;
+
+struct ColourPages : testing::Test {
+    static constexpr int width = 8, height = 2;
+    PsInstance instance{""}; // with the whole library: it has the rendering dictionary
+
+    void SetUp() override {
+        instance.runJob("");
+        instance.takeOutput(); // what it says when it starts
+    }
+
+    // The pixels of the lower row after the program has painted.
+    std::vector<Rgb> row(const std::string& program) {
+        std::vector<std::vector<uint8_t>> planes(3, std::vector<uint8_t>(size_t{width} * height, 77));
+        char device[600];
+        snprintf(device, sizeof device,
+                 "<< /OutputDevice (filebandseparation;bits=8;parallel;format=mem;buffers=%p,%p,%p;strides=%d,%d,%d;"
+                 "pstrides=1,1,1;inverts=0,0,0;dpi=72;width=%dp;height=%dp) /SeparationColorNames [/Red /Green /Blue] "
+                 "/SeparationOrder [/Red /Green /Blue] /ProcessColorModel /DeviceRGB /Separations true >> "
+                 "setpagedevice\n",
+                 static_cast<void*>(planes[0].data()), static_cast<void*>(planes[1].data()),
+                 static_cast<void*>(planes[2].data()), width, width, width, width, height);
+        instance.runJob(device + program + "\nshowpage\n");
+        EXPECT_EQ(instance.takeOutput(), "") << program;
+        std::vector<Rgb> pixels;
+        for (size_t x = 0; x < width; ++x)
+            pixels.push_back({planes[0][width + x], planes[1][width + x], planes[2][width + x]});
+        return pixels;
+    }
+    static void expectNear(const Rgb& found, const Rgb& expected, const std::string& what, int allowed = 1) {
+        for (size_t i = 0; i < 3; ++i)
+            if (std::abs(found[i] - expected[i]) > allowed) {
+                ADD_FAILURE() << what << ": " << found[0] << " " << found[1] << " " << found[2] << " in place of "
+                              << expected[0] << " " << expected[1] << " " << expected[2];
+                return;
+            }
+    }
+};
+
+const std::string srgb =
+    "[/CIEBasedABC << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
+    "0.0722 0.9505] /DecodeABC [{dup 0.04045 le {12.92 div} {0.055 add 1.055 div 2.4 exp} ifelse} bind dup dup] >>]";
+// The same, in a way that only the interpreter can follow.
+const std::string interpreted =
+    "[/CIEBasedABC << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
+    "0.0722 0.9505] /DecodeABC [{1 dict begin /x exch def x 0.04045 le {x 12.92 div} {x 0.055 add 1.055 div 2.4 exp} "
+    "ifelse end} bind dup dup] >>]";
+const std::string lab = "-100 100 -100 100 0.9642 1 0.8249 0 0 0 dommakelabcsa";
+
+TEST_F(ColourPages, ColoursOfEverySpace) {
+    const struct {
+        std::string space, values;
+        Rgb expected;
+    } cases[] = {
+        {srgb, "0.5 0.2 0.8", {128, 51, 204}},
+        {srgb, "1 1 1", {255, 255, 255}},
+        {srgb, "0.01 0 1", {3, 0, 255}},
+        {interpreted, "0.5 0.2 0.8", {128, 51, 204}},
+        {interpreted, "0.01 0 1", {3, 0, 255}},
+        {lab, "100 0 0", {255, 255, 255}},
+        {lab, "53.59 0 0", {128, 128, 128}},
+        {lab, "54.29 80.8 69.89", {255, 0, 0}},
+        {"[/CIEBasedA << /WhitePoint [0.9505 1 1.0890] /MatrixA [0.9505 1 1.0890] /DecodeA {2 exp} >>]",
+         "0.5",
+         {137, 137, 137}},
+        // A table over hue and the like: here the corners of the cube in another order
+        {"[/CIEBasedDEF << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
+         "0.0722 0.9505] /Table [2 2 2 [<000000 0000FF 00FF00 00FFFF> <FF0000 FF00FF FFFF00 FFFFFF>]] >>]",
+         "1 0 1",
+         {255, 0, 255}},
+        {"[/Indexed " + srgb + " 1 <0000008033CC>]", "1", {128, 51, 204}},
+        {"[/Separation (Gold) /DeviceRGB {dup 0.5 mul 1 exch sub exch 1 exch sub 0}]", "0.4", {204, 153, 0}},
+        {"[/Separation (Gold) " + srgb + " {1 exch sub 0.2 0.8}]", "0.5", {128, 51, 204}},
+        {"[/DeviceN [(Gold) (Silver)] /DeviceRGB {1 index 3 1 roll}]", "0.2 0.4", {51, 51, 102}},
+    };
+    for (const auto& c : cases)
+        expectNear(row(c.space + " setcolorspace " + c.values + " setcolor 0 0 8 2 rectfill")[0], c.expected,
+                   c.space + " " + c.values);
+}
+
+// An image's pixels look like marks in the same colours.
+TEST_F(ColourPages, ImagesOfEverySpace) {
+    const std::string unit = "[0 1]", tint = "{dup 0.5 mul 1 exch sub exch 1 exch sub 0}";
+    const struct {
+        std::string space;
+        int components;
+        std::string decode; // of each component
+        float low, high;
+    } cases[] = {
+        {"/DeviceGray", 1, "0 1", 0, 1},
+        {"/DeviceGray", 1, "1 0", 1, 0},
+        {"/DeviceRGB", 3, "0 1", 0, 1},
+        {"/DeviceRGB", 3, "0.2 0.6", 0.2F, 0.6F},
+        {"/DeviceCMYK", 4, "0 1", 0, 1},
+        {srgb, 3, "0 1", 0, 1},
+        {interpreted, 3, "0 1", 0, 1},
+        {"[/Indexed /DeviceRGB 255 {dup 255 div exch 510 div dup 0.5 add}]", 1, "0 255", 0, 255},
+        {"[/Indexed " + srgb + " 3 <102030 405060 708090 A0B0C0>]", 1, "0 255", 0, 255},
+        {"[/Separation (Gold) /DeviceRGB " + tint + "]", 1, "0 1", 0, 1},
+        {"[/Separation (Gold) /DeviceRGB {1 dict begin /x exch def x x mul 1 x sub 0.5 end}]", 1, "1 0", 1, 0},
+        {"[/Separation (Gold) " + srgb + " " + tint + "]", 1, "0 1", 0, 1},
+        {"[/DeviceN [(Gold) (Silver)] /DeviceRGB {1 index mul 1 exch sub exch dup 0.3 mul}]", 2, "0 1", 0, 1},
+    };
+    const int samples[width][4] = {{0, 0, 0, 0},   {255, 255, 255, 255}, {1, 2, 3, 0},     {200, 30, 99, 10},
+                                   {3, 255, 0, 0}, {128, 127, 126, 64},  {64, 0, 200, 40}, {2, 90, 250, 90}};
+    for (const auto& c : cases)
+        for (const int bits : {8, 16}) {
+            if (bits == 16 && c.space.find("Indexed") != std::string::npos)
+                continue;
+            std::string data, marks = c.space + " setcolorspace ", decode;
+            for (int x = 0; x < width; ++x) {
+                for (int i = 0; i < c.components; ++i) {
+                    char text[40];
+                    snprintf(text, sizeof text, "%02X", samples[x][i]);
+                    data += std::string(text) + (bits == 16 ? text : "");
+                    snprintf(text, sizeof text, "%g ",
+                             c.low + static_cast<float>(samples[x][i]) / 255 * (c.high - c.low));
+                    marks += text;
+                }
+                marks += "setcolor " + std::to_string(x) + " 0 1 2 rectfill ";
+            }
+            for (int i = 0; i < c.components; ++i)
+                decode += c.decode + " ";
+            const std::string image = c.space + " setcolorspace 8 2 scale << /ImageType 1 /Width 8 /Height 1 " +
+                                      "/BitsPerComponent " + std::to_string(bits) + " /Decode [" + decode +
+                                      "] /ImageMatrix [8 0 0 1 0 0] /DataSource <" + data + "> >> image";
+            const std::vector<Rgb> expected = row(marks), found = row(image);
+            for (size_t x = 0; x < width; ++x)
+                expectNear(found[x], expected[x], std::to_string(x) + " " + image);
+        }
+}
+
+// The profiles of a page device: what is wrong with their list is an error before anything is painted.
+TEST_F(ColourPages, ProfileLists) {
+    PsInstance files{PS_LIBRARY}; // this one may read files
+    const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
+    for (const char* name : {"srgb.icc", "cmyk.icc", "gray.icc"})
+        std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
+    const struct {
+        const char* list;
+        bool sound;
+    } cases[] = {
+        {"InputRGB=%os%srgb.icc;OutputRGB=%os%srgb.icc;InputCMYK=%os%cmyk.icc", true},
+        {";InputGrey=%os%gray.icc;OutputRGB=%os%srgb.icc", true},
+        {"InputRGB=%os%srgb.icc;;OutputRGB=%os%srgb.icc", false},
+        {"InputRGB=%os%srgb.icc;", false},
+        {"InputRGB=", false},
+        {"Input RGB=%os%srgb.icc", false},
+        {"InputRGB=%os%cmyk.icc", false},
+        {"InputRGB=%os%missing.icc", false},
+        {"", false},
+    };
+    for (const auto& c : cases) {
+        files.runJob(std::string("{ << /OutputDevice (filebandseparation;cc;bits=8;parallel;format=discard;width=9p;"
+                                 "height=9p) /ProcessColorModel /DeviceRGB /Separations true /ProfileSetup (") +
+                     c.list + ") >> setpagedevice } stopped =");
+        EXPECT_EQ(files.takeOutput(), c.sound ? "false\n" : "true\n") << c.list;
+    }
+    for (const char* name : {"srgb.icc", "cmyk.icc", "gray.icc"})
+        std::filesystem::remove(name);
+}
+
+// A page with red, green, blue and golden plates, whose RGB is not the document's.
+TEST_F(ColourPages, NamedColorants) {
+    PsInstance files{PS_LIBRARY};
+    const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
+    for (const char* name : {"srgb.icc", "scrgb.icc"})
+        std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
+    const auto paint = [&files](bool managed, const std::string& program) {
+        std::array<uint8_t, 4> pixel{};
+        char text[900];
+        snprintf(
+            text, sizeof text,
+            "<< /ColorCorrectProcessSeparations %s >> setuserparams << /OutputDevice (filebandseparation;cc;bits=8;"
+            "parallel;format=mem;buffers=%p,%p,%p,%p;strides=1,1,1,1;pstrides=1,1,1,1;inverts=0,0,0,0;dpi=72;"
+            "width=1p;height=1p) /SeparationColorNames [/Red /Green /Blue /Gold] /SeparationOrder "
+            "[/Red /Green /Blue /Gold] /ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
+            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
+            managed ? "true" : "false", static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]),
+            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), program.c_str());
+        files.runJob(text);
+        EXPECT_EQ(files.takeOutput(), "") << program;
+        return std::vector<int>(pixel.begin(), pixel.end());
+    };
+    const std::string both = "[/DeviceN [/Red /Gold] /DeviceRGB {pop dup dup}] setcolorspace 0.6 0.2 setcolor";
+    const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
+    EXPECT_NE(converted[0], 102); // the profiles differ
+    EXPECT_EQ(converted[3], 255);
+    EXPECT_EQ(paint(true, "[/Separation /Gold /DeviceRGB {dup dup}] setcolorspace 0.8 setcolor"),
+              (std::vector<int>{255, 255, 255, 51}));
+    EXPECT_EQ(paint(false, both), (std::vector<int>{102, 255, 255, 204}));
+    EXPECT_EQ(paint(true, both), (std::vector<int>{converted[0], converted[1], converted[2], 204}));
+    EXPECT_EQ(paint(false, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], 102);
+    EXPECT_EQ(paint(true, "[/Separation /Red /DeviceRGB {dup dup}] setcolorspace 0.6 setcolor")[0], converted[0]);
+    for (const char* name : {"srgb.icc", "scrgb.icc"})
+        std::filesystem::remove(name);
+}
+
+} // namespace
