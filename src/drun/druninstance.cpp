@@ -154,6 +154,7 @@ void CDrunInstance::endJob() {
     m_lastEngineError = 0;
     rip::rip_bind_thread(m_context);
     rip::rip_end_input(m_context);
+    releaseFonts(m_context);
     m_context->dom = nullptr;
     m_pageContext.reset();
     m_files.removeAllFiles();

@@ -66,6 +66,8 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         use = eBrushUse::nothing;
         co_return;
     }
+    if (m_keepsColor)
+        co_return;
     m_page.transparency.fill_alpha *= brush.getOpacity();
     m_page.transparency.stroke_alpha *= brush.getOpacity();
     switch (brush.getBrushType()) {

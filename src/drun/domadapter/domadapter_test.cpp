@@ -66,6 +66,7 @@ protected:
         m_context->dom = &m_page;
     }
     void TearDown() override {
+        releaseFonts(m_context);
         m_context->dom = nullptr;
         rip::rip_instance_destroy(&m_context);
     }

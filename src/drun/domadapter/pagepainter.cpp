@@ -2,9 +2,11 @@
 #include "common/libcmm/colormanager.h"
 #include "dom/dombrush.h"
 #include "dom/domcanvas.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domcolorspace.h"
 #include "dom/domform.h"
 #include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "drun/domadapter/painter.h"
@@ -76,8 +78,10 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
             co_await paintNodes(node->firstChild());
             break;
         case eNodeGlyphs:
+            co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
+            break;
         case eNodeCharPathGroup:
-            reportMissing("text");
+            co_await paintCharPathGroup(static_cast<IDOMCharPathGroup&>(*node));
             break;
         default:
             break;

@@ -39,6 +39,18 @@ private:
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
 
+    // Along the outline, in device space, with the pen of the path.
+    CPaintTask strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline);
+
+    // ----- text (glyphpainter.cpp)
+    CPaintTask paintGlyphs(IDOMGlyphs& run);
+    CPaintTask showGlyphs(IDOMGlyphs& run);
+    CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
+    CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
+    template<class F> void placeGlyphs(const IDOMGlyphs& run, F&& draw) const;
+    font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
+    rip_path* outlineOf(const IDOMGlyphs& run); // counted
+
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management); // imagepainter.cpp
 
     // ----- transparency (transparency.cpp)
@@ -100,6 +112,7 @@ private:
     rip_context* m_ctx;
     CPageContext& m_page;
     int32_t m_defaultCompensation;
+    bool m_keepsColor = false; // within a glyph that is drawn in the text's colour
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
     CEngineColorSpace m_lastEngineSpace;

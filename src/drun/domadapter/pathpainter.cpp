@@ -164,16 +164,28 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    if (byEngine)
-        setStrokeParameters(m_ctx, path);
+    if (byEngine) {
+        co_await strokeOutline(path, brush, outline);
+        co_return;
+    }
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     sendTransparency();
-    co_await engine(byEngine ? dev_stroke_current(m_ctx, outline, fill_rule::nonzero)
-                             : dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+    co_await engine(dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+}
+
+CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
+    setStrokeParameters(m_ctx, pen);
+    eBrushUse use = eBrushUse::paint;
+    co_await setBrush(brush, colorManagementOf(pen), use);
+    if (use == eBrushUse::nothing)
+        co_return;
+    setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
+    sendTransparency();
+    co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
 }
 
 } // namespace DIZ::domadapter
