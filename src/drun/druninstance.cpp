@@ -11,6 +11,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"
+#include "rip/pdf/security.h"
 
 #include <mutex>
 
@@ -98,6 +99,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
         instanceOf(ctx).onDrunMessage({text, length});
     };
     config.error_output = config.message;
+    rip::pdf_security_install(config);
     config.poll = [](rip::rip_context* ctx) { instanceOf(ctx).pollInterrupt(); };
     config.long_poll = config.poll;
     config.start_file = [](rip::rip_context* ctx) -> const char* {
