@@ -171,6 +171,7 @@ void CDrunInstance::endJob() {
     rip::rip_end_input(m_context);
     if (m_hostRecord)
         DrunVexa::unregisterDOMDevices(m_context);
+    releaseFonts(m_context);
     m_context->dom = nullptr;
     m_pageContext.reset();
     m_files.removeAllFiles();

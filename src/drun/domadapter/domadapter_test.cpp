@@ -66,6 +66,7 @@ protected:
         m_context->dom = &m_page;
     }
     void TearDown() override {
+        releaseFonts(m_context);
         m_context->dom = nullptr;
         rip::rip_instance_destroy(&m_context);
     }
@@ -233,15 +234,15 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
         factory, path("M 0,0 L 5,0 5,3 0,3 Z"),
         IDOMTilingPatternBrush::create(factory, dot, Rect{0, 0, 2, 2}, 1, nullptr, 2, 2, 1, Matrix())));
     const float blue[] = {0, 0, 1};
+    page->appendChild(
+        IDOMPathNode::create(factory, path("M 6,0 L 12,0 12,3 6,3 Z"),
+                             IDOMTilingPatternBrush::create(
+                                 factory, dot, Rect{0, 0, 3, 1}, 2,
+                                 IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, blue),
+                                 3, 2, 1, Matrix())));
     page->appendChild(IDOMPathNode::create(
-        factory, path("M 6,0 L 12,0 12,3 6,3 Z"),
-        IDOMTilingPatternBrush::create(
-            factory, dot, Rect{0, 0, 3, 1}, 2,
-            IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, blue), 3, 2, 1,
-            Matrix())));
-    page->appendChild(IDOMPathNode::create(factory, path("M 0,4 L 12,4 12,6 0,6 Z"),
-                                           IDOMVisualBrush::create(factory, dot->cloneTree(factory), Rect{0, 0, 2, 1},
-                                                                   Rect{1, 4, 4, 1})));
+        factory, path("M 0,4 L 12,4 12,6 0,6 Z"),
+        IDOMVisualBrush::create(factory, dot->cloneTree(factory), Rect{0, 0, 2, 1}, Rect{1, 4, 4, 1})));
     EXPECT_EQ(draw(page), "r.r.r.b..b..\n"
                           "............\n"
                           "r.r.r.b..b..\n"
@@ -260,8 +261,9 @@ TEST_F(DOMAdapterTest, paintsShadings) {
     for (int i = 0; i < 2; ++i)
         line.stops.push_back(IDOMGradientStop::create(
             factory, IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, colors[i]), i));
-    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 8,0 8,2 0,2 Z"),
-                                           createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line)));
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,0 L 8,0 8,2 0,2 Z"),
+        createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line)));
     EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
     EXPECT_EQ(m_messages, "");
 }
