@@ -157,6 +157,9 @@ rip_status colour_separation_setup(rip_context* ctx, colour_record& colour);
 rip_status colour_devicen_setup(rip_context* ctx, colour_record& colour);
 rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 
+// What setcolor does, for any record: takes a pattern, an index or components from the stack.
+rip_status colour_push_setcolor(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
+
 // Setting values. `again` when a tint transform or transfer procedure has to run first.
 rip_status colour_set_initial(rip_context* ctx, colour_record& colour, int code, bool overprint);
 rip_status colour_set_values(rip_context* ctx, colour_record& colour, std::span<float> values, bool overprint,
