@@ -4,6 +4,7 @@
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domdv/hostrecord.h"
+#include "drun/pdfaccessor.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
@@ -90,6 +91,7 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
 
 CDrunInstance::~CDrunInstance() {
     rip::rip_bind_thread(m_context);
+    m_objectAccessor.reset();
     rip::rip_instance_destroy(&m_context);
 }
 
@@ -163,6 +165,7 @@ void CDrunInstance::endJob() {
         throwError(errUndefined);
     m_lastEngineError = 0;
     rip::rip_bind_thread(m_context);
+    m_objectAccessor.reset();
     rip::rip_end_input(m_context);
     if (m_hostRecord)
         DrunVexa::unregisterDOMDevices(m_context);

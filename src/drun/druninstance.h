@@ -9,6 +9,8 @@
 #include <memory>
 
 namespace DrunVexa {
+class CPdfObjectAccessor;
+class IOptionalContent;
 class IProgressMonitor;
 struct CHostRecord;
 struct CPDFReference;
@@ -18,6 +20,7 @@ struct CPageBoxes;
 namespace DIZ {
 
 class IColorManager;
+class IDOMPDFSecurityInfo;
 struct CPageContext;
 
 enum eDrunJob : int32_t {
@@ -32,7 +35,7 @@ enum eDrunJob : int32_t {
 };
 
 struct CPDFJobSettings {
-    shared_ptr<IInputStream> stream;
+    shared_ptr<IRAInputStream> stream;
     int64_t objectStoreId = 0; // of the document's objects; not 0
     CEDLString password;       // UTF-8
     shared_ptr<IInputStream> certificate;
@@ -64,8 +67,15 @@ public:
     uint32_t beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
     // Pages count from 0. Boxes in points, y up, user unit included.
     DrunVexa::CPageBoxes getPageInfo(uint32_t page);
-    DrunVexa::CPDFReference getPageReference(uint32_t page);
     shared_ptr<IDOMFixedPage> getPage(uint32_t page);
+    // The objects of the file. Valid until the job ends.
+    DrunVexa::CPdfObjectAccessor& getObjectAccessor();
+    shared_ptr<IDOMPDFSecurityInfo> getSecurityInfo(); // null: the file isn't encrypted
+    // For the pages that follow; the caller keeps it alive.
+    void setOptionalContent(DrunVexa::IOptionalContent* content);
+
+    // A job of its own: where each revision of a PDF file ends, oldest first.
+    std::vector<int64_t> getIncrementalOffsets(const shared_ptr<IRAInputStream>& stream);
 
     // Streams through the engine's filters, the first one first. Names and parameters are PostScript.
     struct CFilterStage {
@@ -124,10 +134,12 @@ private:
     CEDLFS m_fontFiles; // of %tscfont%
     std::vector<rip::fs_device> m_devices;
     eDrunJob m_job = eDrunJobNone;
-    bool m_started = false; // the interpreter has run: the next job starts it afresh
+    bool m_started = false;                      // the interpreter has run: the next job starts it afresh
     std::unique_ptr<CPageContext> m_pageContext; // of jobs that draw pages
     // Of jobs that make pages. Kept until the engine has let go of its devices.
     std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord;
+    shared_ptr<DrunVexa::CPdfObjectAccessor> m_objectAccessor; // of PDF input
+    CEDLString m_password;                                     // that it was opened with
     uint32_t m_decompressionStreams = 0;
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;

@@ -31,11 +31,18 @@ namespace {
 // Arrays and dictionaries within each other. Whoever reads the result recurses by level.
 constexpr int mostLevels = 200;
 constexpr int mostTreeLevels = 100;
+constexpr uint32_t mostCountedPages = 1'000'000;
 
 constexpr ps_value inheritedKeys[] = {"Resources"_n, "MediaBox"_n, "CropBox"_n, "BleedBox"_n,
                                       "TrimBox"_n,   "ArtBox"_n,   "Rotate"_n};
 
 uint64_t keyOf(const CPDFReference& reference) { return uint64_t(reference.generation) << 32 | reference.objectNumber; }
+
+// Of a reference.
+CPDFReference numberOf(ps_value value) {
+    const auto* reference = value.as<pdf_reference>();
+    return {uint32_t(reference->number), uint32_t(reference->generation)};
+}
 
 bool isMissing(ps_value value) { return !value || value.is_null() || value == ps_no_value || value.is_status(); }
 
@@ -110,8 +117,7 @@ CDrunPtr CPdfObjectAccessor::getObject(const CPDFReference& reference) const {
 CDrunPtr CPdfObjectAccessor::resolveCached(ps_value value) {
     if (!pdf_is_ref(value))
         return resolve(value);
-    const auto* reference = value.as<pdf_reference>();
-    const uint64_t key = keyOf({uint32_t(reference->number), uint32_t(reference->generation)});
+    const uint64_t key = keyOf(numberOf(value));
     CDrunPtr object;
     if (!m_objects.contains(key, object)) {
         object = resolve(value);
@@ -194,8 +200,7 @@ shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t fa
 
     switch (value.object()->type) {
     case type_pdf_reference: {
-        const auto* reference = value.as<pdf_reference>();
-        const CPDFReference number{uint32_t(reference->number), uint32_t(reference->generation)};
+        const CPDFReference number = numberOf(value);
         if (farReferenceSource)
             return IPDFFarReference::create({farReferenceSource, farReferenceSource, number});
         return IPDFReference::create(number);
@@ -525,11 +530,7 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
             break;
         const auto* kids = held.get().as<ps_array>();
         const auto referenceAt = [kids](uint64_t index) {
-            const ps_value kid = kids->items[index];
-            if (!pdf_is_ref(kid))
-                return CPDFReference();
-            return CPDFReference{uint32_t(kid.as<pdf_reference>()->number),
-                                 uint32_t(kid.as<pdf_reference>()->generation)};
+            return pdf_is_ref(kids->items[index]) ? numberOf(kids->items[index]) : CPDFReference();
         };
         // As many kids as pages are pages all, mostly: thousands of them needn't be looked at for one.
         int64_t count;
@@ -562,6 +563,29 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
         }
     }
     throwError(errPageNotFound);
+}
+
+uint32_t CPdfObjectAccessor::countPages() {
+    std::set<CPDFReference> seen;
+    std::vector<CDrunPtr> nodes{getEntry(getCatalog().dictionary(), "Pages"_n)};
+    uint32_t count = 0;
+    while (!nodes.empty() && count < mostCountedPages) {
+        const CDrunPtr node = std::move(nodes.back());
+        nodes.pop_back();
+        const CDrunPtr kids = getEntry(node.dictionary(), "Kids"_n);
+        if (!ps_is_array(kids.get()))
+            continue;
+        for (const ps_value value : *kids.get().as<ps_array>()) {
+            const CDrunPtr kid = resolveCached(value);
+            if (!ps_is_dict(kid.get()))
+                continue;
+            if (!isTreeNode(kid.dictionary()))
+                ++count;
+            else if (!pdf_is_ref(value) || seen.insert(numberOf(value)).second)
+                nodes.push_back(kid);
+        }
+    }
+    return count;
 }
 
 shared_ptr<IPDFDictionary> CPdfObjectAccessor::getInheritedPageObject(const CPDFReference& reference) {

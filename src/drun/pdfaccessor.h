@@ -99,6 +99,7 @@ public:
     // All bits set for a page that is no object of its own. Throws errPageNotFound.
     CPDFReference getPageReference(uint32_t page);
     bool isPageObject(const CPDFReference& reference);
+    uint32_t countPages(); // one by one, whatever the tree says of itself
     // With resources, boxes and rotation from above, and without its parent. Empty when it is no dictionary.
     shared_ptr<IPDFDictionary> getInheritedPageObject(const CPDFReference& reference);
 

@@ -3,10 +3,13 @@
 #include "drun/druninstance.h"
 
 #include "drun/domdv/hostrecord.h"
+#include "drun/pdfaccessor.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "dom/domclassid.h"
 #include "dom/dompage.h"
+#include "dom/domsecurity.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/progressmonitor.h"
 #include "rip/kernel/context.h"
@@ -110,6 +113,7 @@ uint32_t CDrunInstance::beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMon
     if (failed(DrunVexa::registerDOMDevices(m_context)))
         throwError(errUndefined);
 
+    m_password = settings.password;
     m_files.setStreamForFile(settings.stream, "in.pdf");
     CEDLString open = "(%diz%in.pdf) ";
     if (settings.certificate) {
@@ -136,8 +140,34 @@ uint32_t CDrunInstance::beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMon
     if (!rip::ps_get_int(*m_context->op, &count) || count < 0)
         throwError(errOpenPDF);
     rip::ps_pop(m_context);
-    getDocument();
+    m_objectAccessor = new CRCObjectSingle<DrunVexa::CPdfObjectAccessor>(m_session->getFactory(), m_context,
+                                                                         getDocument(), settings.stream);
+    // No file has more pages than objects, unless its tree names some again and again.
+    if (count > m_objectAccessor->getXRefSize())
+        count = int32_t(m_objectAccessor->countPages());
     return uint32_t(count);
+}
+
+std::vector<int64_t> CDrunInstance::getIncrementalOffsets(const shared_ptr<IRAInputStream>& stream) {
+    if (!stream)
+        throwError(errBadArguments);
+    startDrun(eDrunJobDecompression);
+    m_files.setStreamForFile(stream, "in.pdf");
+    runPostScript("(%diz%in.pdf) PDFincrementaloffsets\n");
+    const rip::ps_value array = *m_context->op;
+    if (!rip::ps_is_array(array))
+        throwError(errUndefined);
+    std::vector<int64_t> offsets;
+    for (const rip::ps_value item : *array.as<rip::ps_array>()) {
+        int64_t offset;
+        if (!rip::pdf_get_int(item, &offset) || offset < 0)
+            throwError(errUndefined);
+        offsets.push_back(offset);
+    }
+    std::sort(offsets.begin(), offsets.end());
+    rip::ps_pop(m_context);
+    endJob();
+    return offsets;
 }
 
 // The open file is the top operand for the whole job.
@@ -174,19 +204,59 @@ DrunVexa::CPageBoxes CDrunInstance::getPageInfo(uint32_t page) {
     return boxes;
 }
 
-DrunVexa::CPDFReference CDrunInstance::getPageReference(uint32_t page) {
+DrunVexa::CPdfObjectAccessor& CDrunInstance::getObjectAccessor() {
     claim();
-    int32_t number, generation;
-    if (failed(rip::pdf_page_reference(m_context, getDocument(), int32_t(page) + 1, number, generation)))
-        throwError(errPageNotFound);
-    return {uint32_t(number), uint32_t(generation)};
+    if (!m_objectAccessor)
+        throwError(errUndefined);
+    return *m_objectAccessor;
+}
+
+void CDrunInstance::setOptionalContent(DrunVexa::IOptionalContent* content) {
+    if (m_job != eDrunJobPDFInput)
+        throwError(errUndefined);
+    m_hostRecord->optionalContent = content;
+}
+
+shared_ptr<IDOMPDFSecurityInfo> CDrunInstance::getSecurityInfo() {
+    if (m_job != eDrunJobPDFInput)
+        throwError(errUndefined);
+    if (!m_hostRecord->encrypted)
+        return nullptr;
+    const rip::pdf_encryption_details& details = m_hostRecord->security;
+    const auto fill = [&](auto& data) {
+        data.permissions = uint32_t(details.numbers[0]);
+        data.parameterA = uint32_t(details.numbers[1]);
+        data.parameterB = uint32_t(details.numbers[2]);
+        data.keyLength = uint32_t(details.numbers[3]);
+        data.encryptMetadata = details.option;
+    };
+    if (details.flags & 1) {
+        IDOMPublicKeyPDFSecurityInfo::Data data;
+        if (details.filter.is_name())
+            data.handlerName = m_objectAccessor->getText(details.filter);
+        fill(data);
+        return createInstance<IDOMPublicKeyPDFSecurityInfo>(m_session->getFactory(),
+                                                            classid::CDOMPublicKeyPDFSecurityInfo, &data);
+    }
+    IDOMStandardPDFSecurityInfo::Data data;
+    data.password = m_password;
+    data.ownerAccess = details.flags & 2;
+    fill(data);
+    return createInstance<IDOMStandardPDFSecurityInfo>(m_session->getFactory(), classid::CDOMStandardPDFSecurityInfo,
+                                                       &data);
 }
 
 shared_ptr<IDOMFixedPage> CDrunInstance::getPage(uint32_t page) {
     claim();
     m_messages.clear();
     m_hostRecord->page.reset();
-    const DrunVexa::CPDFReference reference = getPageReference(page);
+    DrunVexa::CPDFReference reference;
+    try {
+        reference = m_objectAccessor->getPageReference(page);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errPageNotFound) // the engine finds pages in damaged trees, too
+            throw;
+    }
     m_hostRecord->pageObjectNumber = int32_t(reference.objectNumber);
     m_hostRecord->pageGeneration = int32_t(reference.generation);
     m_hostRecord->failure = nullptr;

@@ -2,6 +2,9 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfdoc/documentunpacker.h"
+#include "drunvexa/pdfdoc/pageunpacker.h"
+#include "drunvexa/pdfin/drunobjectsource.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
@@ -11,8 +14,13 @@
 #include "dom/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/domdocument.h"
+#include "dom/dommetadata.h"
+#include "dom/domjobtk.h"
+#include "dom/domoutline.h"
 #include "dom/dompage.h"
+#include "dom/domsecurity.h"
 #include "drun/druninstance.h"
+#include "drun/pdfaccessor.h"
 
 #include <algorithm>
 #include <cstring>
@@ -43,6 +51,8 @@ CPDFSource::CPDFSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProg
 }
 
 CPDFSource::~CPDFSource() {
+    if (m_documentMetadata)
+        m_documentMetadata->setLoader(nullptr);
     try {
         if (m_engine)
             m_engine->endJob();
@@ -65,11 +75,14 @@ void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
     skipToHeader();
     registerOpenSourceFile(m_engineStream);
     m_registered = true;
+    IDOMDocumentSequence::Data data;
     {
         CEDLLock lock(m_engineLock);
         startEngineLocked();
+        data.securityInfo = m_engine->getSecurityInfo();
+        data.metadata = m_engine->getObjectAccessor().getDocumentMetadata();
     }
-    m_documentSequence = createInstance<IDOMDocumentSequence>(m_root.get(), classid::CDOMDocumentSequence);
+    m_documentSequence = createInstance<IDOMDocumentSequence>(m_root.get(), classid::CDOMDocumentSequence, &data);
     m_catalog = createInstance<IDOMCatalog>(m_root.get(), classid::CDOMCatalog);
     if (!m_documentSequence || !m_catalog)
         throwError(errCreateDOMObject);
@@ -116,6 +129,7 @@ void CPDFSource::startEngineLocked() {
     const uint32_t pageCount = engine->beginPDFInputJob(m_monitor, job);
     if (!m_catalog)
         m_pageCount = pageCount; // a file that is opened again keeps the pages it had
+    engine->setOptionalContent(m_optionalContent);
     m_engine = engine;
 }
 
@@ -179,7 +193,13 @@ shared_ptr<IDOMFixedPage> CPDFSource::getFixedPage(uint32_t document, uint32_t p
 
 uint64_t CPDFSource::getPageId(uint32_t document, uint32_t page) {
     checkPage(document, page);
-    const CPDFReference reference = withEngine([page](CDrunInstance& engine) { return engine.getPageReference(page); });
+    {
+        CEDLLock lock(m_stateLock);
+        if (m_pages[page])
+            return m_pages[page]->domId;
+    }
+    const CPDFReference reference =
+        withEngine([page](CDrunInstance& engine) { return engine.getObjectAccessor().getPageReference(page); });
     const uint64_t id = m_catalog->lookupReference(reference.objectNumber, reference.generation, true);
     if (!id)
         throwError(errUndefined);
@@ -194,19 +214,67 @@ shared_ptr<CPageLevelMetadata> CPDFSource::getPageLevelMetadata(uint32_t documen
         if (m_pages[page])
             return m_pages[page];
     }
+    m_documentMetadata->complete();
     shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
     metadata->boxes = getPageBoxes(document, page);
     metadata->domId = getPageId(document, page);
+    withEngine([&](CDrunInstance& engine) {
+        CPageObjectUnpacker unpacker(m_root, getAbort(), getObjectSource(engine), m_documentMetadata,
+                                     int64_t(m_serial));
+        unpacker.unpack(page, *metadata);
+    });
     CEDLLock lock(m_stateLock);
+    if (m_pageLabels)
+        metadata->pageLabel = m_pageLabels->getPageLabel(page);
     if (!m_pages[page])
         m_pages[page] = metadata;
     return m_pages[page];
 }
 
+shared_ptr<IAbort> CPDFSource::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }
+
+shared_ptr<IPdfObjectSource> CPDFSource::getObjectSource(CDrunInstance& engine) {
+    return new CRCObjectSingle<CDrunPdfObjectSource>(engine.getObjectAccessor());
+}
+
+// What pages are drawn with. The rest is read when somebody asks for it.
 void CPDFSource::setUpDocument() {
     CEDLLock lock(m_stateLock);
-    if (!m_documentMetadata)
-        m_documentMetadata = CDocumentLevelMetadata::create(m_root);
+    if (m_documentMetadata)
+        return;
+    const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(m_root);
+    auto unpacker = std::make_unique<CDocumentObjectUnpacker>(m_root, getAbort(), m_catalog, int64_t(m_serial));
+    withEngine([&](CDrunInstance& engine) {
+        unpacker->unpackForDrawing(*metadata, getObjectSource(engine));
+        m_optionalContent = metadata->optionalContent.get();
+        engine.setOptionalContent(m_optionalContent);
+    });
+    m_unpacker = std::move(unpacker);
+    metadata->setLoader([this](CDocumentLevelMetadata& record) { loadDocumentMetadata(record); });
+    m_documentMetadata = metadata;
+}
+
+// Called once, before anybody sees these members of the record.
+void CPDFSource::loadDocumentMetadata(CDocumentLevelMetadata& metadata) {
+    withEngine([&](CDrunInstance& engine) { m_unpacker->unpackRest(metadata, getObjectSource(engine)); });
+    CEDLLock lock(m_stateLock);
+    m_pageLabels = m_unpacker->getPageLabels();
+    m_unpacker.reset();
+}
+
+shared_ptr<IInputStream> CPDFSource::getMetadataStream() {
+    return withEngine([](CDrunInstance& engine) { return engine.getObjectAccessor().getMetadataStream(); });
+}
+
+shared_ptr<IPDFObject> CPDFSource::getPDFObject(const shared_ptr<IPDFReference>& reference) {
+    return withEngine([&](CDrunInstance& engine) -> shared_ptr<IPDFObject> {
+        const shared_ptr<IPdfObjectSource> source = getObjectSource(engine);
+        return reference ? source->getObject(reference->getValue()) : source->getCatalogDictionary();
+    });
+}
+
+shared_ptr<IPDFDictionary> CPDFSource::getTrailer() {
+    return withEngine([](CDrunInstance& engine) { return getObjectSource(engine)->getTrailer(); });
 }
 
 shared_ptr<CDocumentLevelMetadata> CPDFSource::getDocumentLevelMetadata(uint32_t document) {

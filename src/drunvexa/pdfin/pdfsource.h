@@ -10,6 +10,10 @@ class CDrunInstance;
 
 namespace DrunVexa {
 
+class CDocumentObjectUnpacker;
+class IPageLabels;
+class IPdfObjectSource;
+
 class CPDFSource : public ISource {
 public:
     CPDFSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
@@ -32,6 +36,9 @@ public:
     uint64_t getSerial() override { return m_serial; }
     shared_ptr<DIZ::IInputStream> getInputStream() override;
     int32_t getFormat() override { return eFormatPDF; }
+    shared_ptr<DIZ::IInputStream> getMetadataStream() override;
+    shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& reference) override;
+    shared_ptr<IPDFDictionary> getTrailer() override;
 
 private:
     void skipToHeader();
@@ -40,6 +47,9 @@ private:
     template<class F> auto withEngine(F&& call);
     void checkPage(uint32_t document, uint32_t page);
     void setUpDocument();
+    void loadDocumentMetadata(CDocumentLevelMetadata& metadata);
+    shared_ptr<IAbort> getAbort() const;
+    static shared_ptr<IPdfObjectSource> getObjectSource(DIZ::CDrunInstance& engine);
 
     // Set by open, then read-only.
     const shared_ptr<CDrunVexa> m_root;
@@ -56,9 +66,12 @@ private:
     DIZ::CEDLCriticalSection m_stateLock; // guards what was built for callers; taken before the other one
     shared_ptr<CDocumentLevelMetadata> m_documentMetadata;
     std::vector<shared_ptr<CPageLevelMetadata>> m_pages;
+    shared_ptr<IPageLabels> m_pageLabels;
+    std::unique_ptr<CDocumentObjectUnpacker> m_unpacker; // until the document's metadata is complete
 
-    DIZ::CEDLCriticalSection m_engineLock;   // held around every call into the engine
-    shared_ptr<DIZ::CDrunInstance> m_engine; // null after a failure: the next call opens the file again
+    DIZ::CEDLCriticalSection m_engineLock;         // held around every call into the engine
+    IOptionalContent* m_optionalContent = nullptr; // the document's, for the engine's pages
+    shared_ptr<DIZ::CDrunInstance> m_engine;       // null after a failure: the next call opens the file again
 };
 
 } // namespace DrunVexa

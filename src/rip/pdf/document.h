@@ -164,8 +164,6 @@ private:
 
 // Numbers count from 1. The page's dictionary is the caller's reference.
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page);
-// The number of the page's own object; -1 when it is none.
-rip_status pdf_page_reference(rip_context* ctx, pdf_document* doc, int32_t page, int32_t& number, int32_t& generation);
 // From the page or, while it has none, its ancestors.
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key);
 rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key);

@@ -90,25 +90,6 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
     return rip_status::rangecheck;
 }
 
-// The tree holds its pages themselves by now: the cache still knows them by number.
-rip_status pdf_page_reference(rip_context* ctx, pdf_document* doc, int32_t page, int32_t& number, int32_t& generation) {
-    const ps_holder dict(ctx, pdf_page_lookup(ctx, doc, page));
-    if (!ps_is_dict(dict.get()))
-        return dict.get().status();
-    number = generation = -1;
-    for (const ps_value bucket : doc->objects) {
-        if (!ps_is_dict(bucket))
-            continue;
-        for (const dict_entry& entry : *bucket.as<ps_dict>()) {
-            if (entry.used() && entry.value == dict.get() && ps_get_int(entry.key, &number)) {
-                generation = std::max(doc->xref[static_cast<uint32_t>(number)].generation, 0);
-                return rip_status::ok;
-            }
-        }
-    }
-    return rip_status::ok;
-}
-
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key) {
     loop_guard loop;
     ps_value node = page;
