@@ -9,7 +9,7 @@
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/objects.h"
+#include "rip/pdf/document.h"
 #include "rip/shading/function.h"
 
 namespace rip {
@@ -43,7 +43,7 @@ object_release* const object_releases[type_count] = {
     cie_space_release,      // 24 cie_space
     nullptr,                // 25 cmap
     function_release,       // 26 function
-    nullptr,                // 27 pdf_file
+    pdf_document_release,   // 27 pdf_file
     nullptr,                // 28 pdf_reference
     pdf_stream_release,     // 29 pdf_stream
     nullptr,                // 30 pdf_font

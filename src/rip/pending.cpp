@@ -6,7 +6,6 @@
 #include "rip/graphics/gstate.h"
 #include "rip/images/image.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cstring>
@@ -17,11 +16,10 @@ namespace rip {
 
 [[gnu::weak]] rip_status image_merge_decide(rip_context*, image_record*, dev_node*) { return rip_status::ok; }
 
-// ----- PDF
-
-ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*);
-[[gnu::weak]] ps_value pdf_stream_open_decoded(rip_context*, pdf_document*, pdf_stream*) {
-    return rip_status::undefined;
+[[gnu::weak]] rip_status image_setup(rip_context* ctx, int, ps_value, colour_record*, bool) {
+    constexpr std::string_view text = "%%[ Warning: an image is left out ]%%\n";
+    rip_host_message(ctx, text.data(), text.size());
+    return rip_status::ok;
 }
 
 // ----- fonts
