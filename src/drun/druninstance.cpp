@@ -167,6 +167,7 @@ void CDrunInstance::endJob() {
     rip::rip_bind_thread(m_context);
     m_objectAccessor.reset();
     rip::rip_end_input(m_context);
+    releaseFonts(m_context);
     if (m_hostRecord)
         DrunVexa::unregisterDOMDevices(m_context);
     m_context->dom = nullptr;
