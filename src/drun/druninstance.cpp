@@ -169,9 +169,9 @@ void CDrunInstance::endJob() {
     rip::rip_bind_thread(m_context);
     m_objectAccessor.reset();
     rip::rip_end_input(m_context);
+    releaseFonts(m_context);
     if (m_hostRecord)
         DrunVexa::unregisterDOMDevices(m_context);
-    releaseFonts(m_context);
     m_context->dom = nullptr;
     m_pageContext.reset();
     m_files.removeAllFiles();

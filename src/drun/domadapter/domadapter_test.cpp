@@ -1,13 +1,17 @@
 // Pages of the page model, drawn through a whole engine instance.
 #include "dom/dombrush.h"
 #include "dom/domcanvas.h"
+#include "controller/edlstream.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domdevicen.h"
+#include "dom/domfontopentype.h"
 #include "dom/domform.h"
 #include "dom/domfunction.h"
 #include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
 #include "dom/domgradient.h"
 #include "dom/domgroup.h"
 #include "dom/domimage.h"
@@ -265,6 +269,56 @@ TEST_F(DOMAdapterTest, paintsShadings) {
         factory, path("M 0,0 L 8,0 8,2 0,2 Z"),
         createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line)));
     EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsText) {
+    auto page = IDOMFixedPage::create(factory, 30, 24);
+    const shared_ptr<IDOMFont> font = IDOMFontOpenType::create(
+        factory, IInputStream::createFromFile(
+                     factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
+    page->appendChild(IDOMGlyphs::create(factory, u"Hi", 12, Point{1, 10}, rgb(1, 0, 0), font));
+    // Letters as a clip, and their outlines.
+    const auto letters = [&](double x, double y) {
+        auto run = IDOMGlyphs::create(factory, u"L", 12, Point{x, y}, nullptr, font);
+        run->setCharPathMode(true);
+        return run;
+    };
+    IDOMCharPathGroup::Data group;
+    group.kind = IDOMCharPathGroup::eClipping;
+    group.clippedContent = IDOMPathNode::create(factory, path("M 0,0 L 30,0 30,24 0,24 Z"), rgb(0, 0, 1));
+    auto clipping = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, group);
+    clipping->appendChild(letters(1, 22));
+    page->appendChild(clipping);
+    IDOMCharPathGroup::Data stroked;
+    stroked.strokePath = IDOMPathNode::createStroked(factory, path("M 0,0"), rgb(0, 0, 0));
+    auto outline = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, stroked);
+    outline->appendChild(letters(15, 22));
+    page->appendChild(outline);
+    EXPECT_EQ(draw(page), "..............................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r.....................\n"
+                          "..r.....r..r..................\n"
+                          "..rrrrrrr..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..............................\n"
+                          "..............................\n"
+                          "...............###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........#######........\n"
+                          ".bbbbbbb.......#######........\n"
+                          "...............#######........\n"
+                          "..............................\n");
     EXPECT_EQ(m_messages, "");
 }
 

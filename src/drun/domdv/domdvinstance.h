@@ -17,12 +17,14 @@ class function;
 struct form_record;
 struct image_record;
 struct pdf_stream;
+struct pdf_text_run;
 } // namespace rip
 
 namespace DrunVexa {
 
 class CDomDvImageHandler;
 class CDomDvTransGroupState;
+struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
@@ -52,6 +54,14 @@ public:
     void gsave();
     // Closes what was opened since the state that is current again. full: for good; else marked content goes on.
     void grestore(bool full);
+
+    // ----- text
+    void beginText();
+    void endText();
+    // False: the engine draws the glyphs.
+    bool showText(const rip::pdf_text_run& run);
+    // The run so far is complete. Needed before anything changes that it is drawn with.
+    void flushText();
 
     // ----- images
     // False: no image, the engine draws it.
@@ -85,7 +95,10 @@ public:
     Matrix getCurrentMatrix() const;
     const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
     DIZ::IDOMNode& getRoot() const { return *m_root; }
-    DIZ::IDOMNode& getTarget() const { return m_states.back()->getTarget(); }
+    DIZ::IDOMNode& getTarget() {
+        flushText();
+        return m_states.back()->getTarget();
+    }
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
 protected:
@@ -101,7 +114,10 @@ protected:
     // What the graphics state says about the next marks.
     virtual void applyPathTransparency(DIZ::IDOMPathNode& node);
     // intent: a name in place of the graphics state's, or 0.
-    void applyGraphicsStateParameters(DIZ::IDOMPathNode& node, rip::ps_value intent = rip::rip_status::ok);
+    template<class Node> // IDOMPathNode or IDOMGlyphs
+    void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
+    void addRun(CTextRun& run);
+    shared_ptr<DIZ::IDOMGlyphs> createGlyphRun(const CTextRun& run);
     // The brush fills the unit square.
     void placeImage(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
                     rip::ps_value intent);
@@ -125,6 +141,7 @@ protected:
     // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
 
+    std::unique_ptr<CTextRun> m_text;            // that may still grow
     std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
 
     shared_ptr<DIZ::IDOMSoftMaskBrush> m_inheritedSoftMask;
