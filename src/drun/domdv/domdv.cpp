@@ -13,6 +13,7 @@
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
 #include "rip/pdf/exec_state.h"
+#include "rip/pdf/fonts.h"
 #include "rip/pdf/objects.h"
 #include "rip/shading/function.h"
 
@@ -83,7 +84,6 @@ rip_status takePattern(rip_context* ctx, int32_t, rip::pattern_record* pattern, 
 
 rip_status ignoreChange(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
 rip_status ignoreRegion(rip_context*, rip::region*, dev_node*) { return rip_status::ok; }
-rip_status ignoreGlyphs(rip_context*, rip::glyph_run, dev_node*) { return rip_status::ok; }
 
 rip_status takePath(rip_context* ctx, rip::rip_path* path, rip::fill_rule rule, dev_node* node) {
     return withInstance(ctx, node, [&](CDomDvInstance& instance) { instance.setPath(path, rule); });
@@ -107,6 +107,15 @@ rip_status changeClip(rip_context* ctx, int32_t reason, dev_node* node) {
             instance.clip();
         else if (reason == rip::reason_grestore)
             instance.grestore(false);
+    });
+}
+
+rip_status showText(rip_context* ctx, const rip::text_frame& text, dev_node* node) {
+    if (!text.argument)
+        return rip_status::ok;
+    return withInstance(ctx, node, [&](CDomDvInstance& instance) {
+        const auto& run = *reinterpret_cast<const rip::pdf_text_run*>(text.argument);
+        return instance.showText(run) ? rip_status::handled : rip_status::ok;
     });
 }
 
@@ -299,6 +308,8 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
 
     // transparency
     case control::transparency_params:
+        if (instance)
+            instance->flushText();
         record.device->setTransparencyState(*static_cast<const rip::tr_params*>(data));
         return rip_status::ok;
 
@@ -333,8 +344,13 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
     }
     case control::content_operator: {
         const auto& report = *static_cast<const COperatorReport*>(data);
-        if (report.name == int32_t(rip::ps_name_index("Do"_n)) && instance &&
-            report.value.is_object(rip::type_pdf_stream))
+        if (!instance)
+            return rip_status::ok;
+        if (report.name == int32_t(rip::ps_name_index("BT"_n)))
+            instance->beginText();
+        else if (report.name == int32_t(rip::ps_name_index("ET"_n)))
+            instance->endText();
+        else if (report.name == int32_t(rip::ps_name_index("Do"_n)) && report.value.is_object(rip::type_pdf_stream))
             return instance->passthroughImage(*report.value.as<rip::pdf_stream>()) ? rip_status::handled
                                                                                    : rip_status::ok;
         return rip_status::ok;
@@ -403,10 +419,10 @@ constexpr dev_class makeClass(const char* name) {
         .fill = fill,
         .stroke = stroke,
         .clip = changeClip,
-        .glyphs = ignoreGlyphs,
         .image_begin = beginImage,
         .image_end = endImage,
         .image_data = takeImageRow,
+        .text = showText,
         .pattern = takePattern,
         .control = takeControl,
     };

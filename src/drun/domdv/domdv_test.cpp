@@ -163,6 +163,34 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
     }
 }
 
+TEST_F(DOMDeviceTest, showsText) {
+    const std::vector<std::string> objects = {
+        "<</Font<</F 6 0 R/U 7 0 R>>/ExtGState<</G<</ca 0.5>>>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha]>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
+        "stream \n1 beginbfchar <41> <00660069> endbfchar 1 beginbfrange <42> <44> <0058> endbfrange",
+    };
+    const struct {
+        const char *content, *expected;
+    } cases[] = {
+        {"BT /F 10 Tf 20 30 Td (Hello) Tj ( t) Tj [(he) 5 (re)] TJ ET",
+         "text Gray(0) [10 0 0 -10 20 30] 'Hello there'"},
+        {"BT /F 10 Tf (A) Tj 0 12 Td (B) Tj 1 g (C) Tj ET",
+         "text Gray(0) [10 0 0 -10 0 0] '\u03b1' text Gray(0) [10 0 0 -10 0 12] 'B' "
+         "text Gray(1) [10 0 0 -10 6 12] 'C'"},
+        {"BT /U 10 Tf (ACE) Tj 3 Tr (B) Tj ET",
+         "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
+        {"/G gs BT /F 10 Tf (a) Tj ET BT (a) Tj 0 9 Td (b) Tj ET",
+         "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' knockout {text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' "
+         "text Gray(0) alpha 0.5 [10 0 0 -10 0 9] 'b'}"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
+            << c.content;
+    }
+}
+
 TEST_F(DOMDeviceTest, placesImages) {
     const std::vector<std::string> objects = {
         "<</XObject<</G 6 0 R/S 7 0 R/M 8 0 R/E 10 0 R>>>>",

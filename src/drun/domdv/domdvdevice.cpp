@@ -1,10 +1,12 @@
 #include "drun/domdv/domdvdevice.h"
 
+#include "drun/domdv/domdvfont.h"
 #include "drun/domdv/domdvform.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/hostservices.h"
+#include "dom/domfont.h"
 #include "dom/domform.h"
 #include "dom/domgeometry.h"
 #include "dom/domimage.h"
@@ -78,6 +80,14 @@ CPdfObjectAccessor& CDomDevice::getPdfObjectAccessor() {
                                                              dynamicCast<IRAInputStream>(getHost().inputStream));
     }
     return *m_accessor;
+}
+
+const shared_ptr<IDOMBrush>& CDomDevice::getBlack() {
+    if (!m_black) {
+        const float black[3] = {0, 0, 0};
+        m_black = IDOMSolidColorBrush::createFromValues(m_factory, m_rgb, 1, black);
+    }
+    return m_black;
 }
 
 const shared_ptr<IDOMPathGeometry>& CDomDevice::getUnitSquare() {

@@ -13,6 +13,7 @@
 
 #include <map>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace DIZ {
@@ -22,6 +23,7 @@ class IDOMSoftMaskBrush;
 
 namespace rip {
 class function;
+class pdf_font_data;
 struct pdf_document;
 struct ps_dict;
 } // namespace rip
@@ -31,6 +33,8 @@ namespace DrunVexa {
 using DIZ::IEDLClassFactory;
 using DIZ::Matrix;
 
+class CDomDvFont;
+class CDomDvToUnicode;
 class CDomFormDvInstance;
 class CPdfObjectAccessor;
 
@@ -74,6 +78,7 @@ public:
     }
     // With the page's default spaces in place of device spaces.
     shared_ptr<DIZ::IDOMColorSpace> applyDefaultColourSpaces(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    const shared_ptr<DIZ::IDOMBrush>& getBlack(); // shared: never change it
     // Opaque, and shared by all that is painted in the colour: never change it.
     shared_ptr<DIZ::IDOMSolidColorBrush> getBrush(const rip::colour_record& colour);
     // Of what the record paints with.
@@ -92,6 +97,13 @@ public:
     // ----- images: by object and colour space, with the part that shows
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
     const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare(); // shared: never change it
+
+    // ----- fonts
+    // dictionary: the document's.
+    shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font, rip::ps_value dictionary);
+    shared_ptr<DIZ::IDOMFont> getDOMFont(const rip::pdf_font_data& font); // or null
+    // Null when the value is no CMap, or a damaged one.
+    shared_ptr<CDomDvToUnicode> makeToUnicode(rip::ps_value cmap, bool simpleFont);
 
     // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it.
     shared_ptr<IOptionalContentDetails> makeOptionalContentDetails(rip::ps_value content);
@@ -154,12 +166,17 @@ private:
     std::map<uint64_t, int32_t> m_profileNumbers;            // by hash of their bytes
     std::map<uint64_t, shared_ptr<DIZ::IDOMColorSpace>> m_profiledSpaces;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
+    shared_ptr<DIZ::IDOMBrush> m_black;
 
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // by the pattern's id
 
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
+
+    std::unordered_map<uint64_t, shared_ptr<DIZ::IDOMFont>> m_domFonts;     // by hash of their bytes
+    std::unordered_map<uint64_t, shared_ptr<CDomDvFont>> m_fonts;           // by the engine's serial
+    std::unordered_map<uint64_t, shared_ptr<CDomDvToUnicode>> m_toUnicodes; // by hash of their text
 
     std::unique_ptr<CCachedFormCache> m_forms;
     CDomFormDvInstance* m_formCapture = nullptr;

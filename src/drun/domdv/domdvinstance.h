@@ -18,12 +18,14 @@ class function;
 struct form_record;
 struct image_record;
 struct pdf_stream;
+struct pdf_text_run;
 } // namespace rip
 
 namespace DrunVexa {
 
 class CDomDvImageHandler;
 class CDomDvTransGroupState;
+struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
@@ -53,6 +55,14 @@ public:
     void gsave();
     // Closes what was opened since the state that is current again. full: for good; else marked content goes on.
     void grestore(bool full);
+
+    // ----- text
+    void beginText();
+    void endText();
+    // False: the engine draws the glyphs.
+    bool showText(const rip::pdf_text_run& run);
+    // The run so far is complete. Needed before anything changes that it is drawn with.
+    void flushText();
 
     // ----- images
     // False: no image, the engine draws it.
@@ -107,7 +117,10 @@ protected:
     // What the graphics state says about the next marks.
     virtual void applyPathTransparency(DIZ::IDOMPathNode& node);
     // intent: a name in place of the graphics state's, or 0.
-    void applyGraphicsStateParameters(DIZ::IDOMPathNode& node, rip::ps_value intent = rip::rip_status::ok);
+    template<class Node> // IDOMPathNode or IDOMGlyphs
+    void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
+    void addRun(CTextRun& run);
+    shared_ptr<DIZ::IDOMGlyphs> createGlyphRun(const CTextRun& run);
     // The brush fills the unit square.
     void placeImage(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
                     rip::ps_value intent);
@@ -139,6 +152,7 @@ protected:
     DIZ::IDOMNode* m_layerGroup = nullptr;  // the outermost of the open groups
     shared_ptr<DIZ::IDOMNode> m_layerTarget; // the innermost
 
+    std::unique_ptr<CTextRun> m_text;            // that may still grow
     std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
 
     shared_ptr<DIZ::IDOMSoftMaskBrush> m_inheritedSoftMask;

@@ -6,11 +6,14 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
+#include "controller/textencoding.h"
 #include "dom/dombrush.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domcompactgeometry.h"
+#include "dom/domfont.h"
 #include "dom/domform.h"
+#include "dom/domglyphs.h"
 #include "dom/domgroup.h"
 #include "dom/domimage.h"
 #include "dom/domimagebrush.h"
@@ -280,6 +283,9 @@ protected:
             text += "{";
             describeChildren(node, text);
             text += "}";
+        } else if (const auto* glyphs = dynamic_cast<const IDOMGlyphs*>(&node)) {
+            text += glyphs->isInvisible() ? "hidden text " : "text " + describe(*glyphs->getFill()) + " ";
+            text += matrix(glyphs->getRenderTransform()) + " '" + dizWideToUtf8String(glyphs->getUnicodeString()) + "'";
         } else if (const auto* instance = dynamic_cast<const IDOMFormInstance*>(&node)) {
             text += "form " + matrix(concat(instance->getForm()->getMatrix(), instance->getRenderTransform())) + " {";
             describeChildren(*instance->getForm(), text);

@@ -11,6 +11,7 @@ using namespace DIZ;
 using rip::operator""_n;
 
 void CDomDvInstance::beginMarkedContent(rip::ps_value tag, rip::ps_value properties) {
+    flushText();
     shared_ptr<IOptionalContentDetails> layer;
     if (tag == "OC"_n) {
         const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
@@ -26,6 +27,7 @@ void CDomDvInstance::beginMarkedContent(rip::ps_value tag, rip::ps_value propert
 }
 
 void CDomDvInstance::endMarkedContent() {
+    flushText();
     if (m_markedContent.empty())
         return;
     if (m_markedContent.back()) {
@@ -36,6 +38,7 @@ void CDomDvInstance::endMarkedContent() {
 }
 
 IDOMNode& CDomDvInstance::getTarget() {
+    flushText();
     IDOMNode& level = m_states.back()->getTarget();
     if (!m_openLayers)
         return level;
