@@ -1,5 +1,6 @@
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/font.h"
+#include "rip/fonts/program.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
@@ -90,6 +91,21 @@ const encoding* encoding_named(rip_context* ctx, ps_value name) {
     if (!name.is_name() || !read_encoding(ctx, ps_name_chars(ctx, name), *names))
         names = nullptr;
     return (known[name.literal().bits] = std::move(names)).get();
+}
+
+encoding encoding_of_face(rip_context* ctx, face_program& face) {
+    // The machine's symbol font knows the names only.
+    const char* own_name = face.name();
+    if (own_name && std::string_view(own_name).starts_with("StandardSymbols"))
+        if (const encoding* symbols = encoding_named(ctx, ps_name_intern(ctx, "SymbolEncoding")))
+            return *symbols;
+    encoding names;
+    names.fill(".notdef"_n);
+    for (uint32_t code = 0; code < names.size() && !face.is_sfnt(); ++code)
+        if (const uint32_t glyph = face.glyph_of_builtin_code(code))
+            if (const std::string_view chars = face.glyph_name(glyph); !chars.empty())
+                names[code] = ps_name_intern(ctx, chars);
+    return names;
 }
 
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {

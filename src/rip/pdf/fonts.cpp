@@ -237,6 +237,8 @@ private:
             base = encoding_named(ctx, "StandardEncoding"_n);
         if (base)
             names = *base;
+        else if (face && !face->is_sfnt())
+            names = encoding_of_face(ctx, *face);
         else
             names.fill(ps_no_value); // the program knows
         if (!details)
@@ -261,9 +263,8 @@ private:
 
     uint32_t glyph_of(uint32_t code, ps_value glyph, bool named) {
         if (!face->is_sfnt()) {
-            if (glyph == ps_no_value)
-                return face->glyph_of_builtin_code(code);
-            return by_name(glyph);
+            const uint32_t found = by_name(glyph);
+            return found || named ? found : face->glyph_of_builtin_code(code); // glyphs may have no names
         }
         const bool symbolic = flags & 4;
         const auto by_code = [&]() -> uint32_t {
