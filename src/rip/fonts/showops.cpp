@@ -226,9 +226,9 @@ private:
                 next = end;
                 return rip_status::ok;
             }
-            if (j.tells_codes)
-                return tell_code(ctx);
             const text_code& c = j.codes[j.index];
+            if (j.tells_codes && !c.procedure)
+                return tell_code(ctx);
             if (!c.procedure) {
                 if (j.procedure)
                     next = between;
@@ -237,11 +237,13 @@ private:
             return draw(ctx, c);
         }
         case glyph_drawn: {
-            next = j.procedure ? between : glyph;
+            next = j.procedure && !j.tells_codes ? between : glyph;
             saved = false;
             j.running = false;
             ctx->fonts->showing = j.outer;
             const rip_status status = gs_pop(ctx);
+            if (j.tells_codes)
+                return status == rip_status::ok ? tell_code(ctx) : ps_value(status);
             j.step(j.width);
             ++j.index;
             return status;
@@ -305,7 +307,7 @@ private:
     ps_value tell_code(rip_context* ctx) {
         show_job& j = *job;
         const text_code& c = j.codes[j.index];
-        device_point by;
+        device_point by = j.width;
         if (!c.procedure) {
             show_job measure(ctx, show_purpose::measure);
             measure.codes.push_back(c);
