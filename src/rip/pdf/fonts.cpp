@@ -201,7 +201,9 @@ private:
         for (int code = 0; code < 256; ++code) {
             pdf_glyph& glyph = data.simple[static_cast<size_t>(code)];
             glyph = {face ? glyph_of(static_cast<uint32_t>(code), names[static_cast<size_t>(code)], named) : 0, 0, 1};
-            const float own = face ? face->advance(glyph.glyph) / face->units_per_em() : 0;
+            // Looking at a glyph takes time, so embedded fonts aren't asked without need.
+            const bool known = embedded && ps_is_array(widths.get());
+            const float own = face && !known ? face->advance(glyph.glyph) / face->units_per_em() : 0;
             glyph.advance = own;
             if (ps_is_array(widths.get())) {
                 const auto* array = widths.get().as<ps_array>();
@@ -462,8 +464,6 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
         doc->fonts.emplace(number, ps_ref(loaded));
     return loaded;
 }
-
-rip_status pdf_fonts_load(rip_context*, pdf_exec_state&, ps_dict*) { return rip_status::ok; }
 
 // After a page: what its end takes from the VM goes, and all fonts when there are many.
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
