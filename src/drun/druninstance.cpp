@@ -3,6 +3,8 @@
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/domdv/hostrecord.h"
+#include "drun/pdfaccessor.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
@@ -79,7 +81,8 @@ shared_ptr<CDrunInstance> CDrunInstance::create(const shared_ptr<ISession>& sess
 }
 
 CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
-    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session) {
+    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session),
+      m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
@@ -88,6 +91,7 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
 
 CDrunInstance::~CDrunInstance() {
     rip::rip_bind_thread(m_context);
+    m_objectAccessor.reset();
     rip::rip_instance_destroy(&m_context);
 }
 
@@ -113,6 +117,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
             return nullptr;
         }
     };
+    config.output_types = DrunVexa::domOutputTypes;
     config.release_user_object[0] = releaseSDKObject;
     config.reserve_size = getReserveSize;
     config.raster_memory = getRasterMemorySize;
@@ -123,7 +128,9 @@ void CDrunInstance::claim() {
         throwError(errUndefined);
 }
 
-void CDrunInstance::startDrun(eDrunJob job) {
+void CDrunInstance::startDrun(eDrunJob job) { startDrun(job, nullptr); }
+
+void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord) {
     if (m_job != eDrunJobNone)
         throwError(errUndefined);
     claim();
@@ -131,6 +138,7 @@ void CDrunInstance::startDrun(eDrunJob job) {
     m_interrupted = false;
     if (m_started)
         rip::rip_instance_reboot(m_context);
+    m_hostRecord = std::move(hostRecord);
     m_devices = {rip::rom_device("%lib%"),
                  rip::rom_device("%font%"),
                  rip::rom_device("%resource%"),
@@ -138,11 +146,13 @@ void CDrunInstance::startDrun(eDrunJob job) {
                  rip::rom_device("%tounicode%"),
                  m_files.getDevice("%temp%"),
                  m_files.getDevice("%diz%"),
+                 m_fontFiles.getDevice("%tscfont%"),
                  {.name = "%ram%", .mount = rip::ram_mount},
                  {}};
     m_job = job;
     m_started = true;
     m_context->dom = m_pageContext.get();
+    m_context->capture = m_hostRecord.get();
     if (rip::rip_start(m_context, m_devices.data()) != 0 || failed(registerDOMOperators(m_context))) {
         m_job = eDrunJobNone;
         throwError(errUndefined);
@@ -155,7 +165,11 @@ void CDrunInstance::endJob() {
         throwError(errUndefined);
     m_lastEngineError = 0;
     rip::rip_bind_thread(m_context);
+    m_objectAccessor.reset();
     rip::rip_end_input(m_context);
+    releaseFonts(m_context);
+    if (m_hostRecord)
+        DrunVexa::unregisterDOMDevices(m_context);
     m_context->dom = nullptr;
     m_pageContext.reset();
     m_files.removeAllFiles();
@@ -210,6 +224,8 @@ void CDrunInstance::checkForErrors(bool strict) {
         if (!strict || !m_lastEngineError)
             return;
     }
+    if (m_hostRecord && m_hostRecord->failure)
+        std::rethrow_exception(std::exchange(m_hostRecord->failure, nullptr));
     CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});

@@ -62,59 +62,63 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
 
 CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
-    if (brush.getOpacity() == 0 && !m_page.knockout)
+    if (brush.getOpacity() == 0 && !m_page.knockout) {
         use = eBrushUse::nothing;
-    else
-        switch (brush.getBrushType()) {
-        case eSolidColorBrush: {
-            const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-            if (!color || (color->getAlpha() == 0 && !m_page.knockout)) {
-                use = eBrushUse::nothing;
-                break;
-            }
-            const float alpha = brush.getOpacity() * color->getAlpha();
-            m_page.transparency.fill_alpha *= alpha;
-            m_page.transparency.stroke_alpha *= alpha;
-            co_await setColor(color, management);
+        co_return;
+    }
+    if (m_keepsColor)
+        co_return;
+    m_page.transparency.fill_alpha *= brush.getOpacity();
+    m_page.transparency.stroke_alpha *= brush.getOpacity();
+    switch (brush.getBrushType()) {
+    case eSolidColorBrush: {
+        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
+        if (!color || (color->getAlpha() == 0 && !m_page.knockout)) {
+            use = eBrushUse::nothing;
             break;
         }
-        case eNullBrush:
-            break;
-        case eImageBrush:
-        case eMaskedBrush:
-            if (const shared_ptr<IDOMTilingPatternBrush> tiles =
-                    static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
-                co_await setTiling(*tiles, management, use);
-            break;
-        case eVisualBrush:
-            if (const shared_ptr<IDOMTilingPatternBrush> tiles =
-                    static_cast<IDOMVisualBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
-                co_await setTiling(*tiles, management, use);
-            break;
-        case eTilingPatternBrush:
-            co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
-            break;
-        case eLinearGradientBrush:
-            if (const shared_ptr<IDOMBrush> shading =
-                    static_cast<IDOMLinearGradientBrush&>(brush).getEquivalentBrush(m_page.factory, false))
-                co_await setBrush(*shading, management, use);
-            break;
-        case eRadialGradientBrush: {
-            if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
-                    static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),
-                                                                                          false))
-                co_await setShading(*shading, management);
-            break;
-        }
-        case eShadingPatternType1Brush:
-        case eShadingPatternType2Brush:
-        case eShadingPatternType3Brush:
-        case eShadingPatternType4567Brush:
-            co_await setShading(static_cast<IDOMShadingPatternBrush&>(brush), management);
-            break;
-        default:
-            break;
-        }
+        m_page.transparency.fill_alpha *= color->getAlpha();
+        m_page.transparency.stroke_alpha *= color->getAlpha();
+        co_await setColor(color, management);
+        break;
+    }
+    case eNullBrush:
+        break;
+    case eImageBrush:
+    case eMaskedBrush:
+        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
+                static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
+            co_await setTiling(*tiles, management, use);
+        break;
+    case eVisualBrush:
+        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
+                static_cast<IDOMVisualBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
+            co_await setTiling(*tiles, management, use);
+        break;
+    case eTilingPatternBrush:
+        co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
+        break;
+    case eLinearGradientBrush:
+        if (const shared_ptr<IDOMBrush> shading =
+                static_cast<IDOMLinearGradientBrush&>(brush).getEquivalentBrush(m_page.factory, false))
+            co_await setBrush(*shading, management, use);
+        break;
+    case eRadialGradientBrush: {
+        if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
+                static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),
+                                                                                      false))
+            co_await setShading(*shading, management);
+        break;
+    }
+    case eShadingPatternType1Brush:
+    case eShadingPatternType2Brush:
+    case eShadingPatternType3Brush:
+    case eShadingPatternType4567Brush:
+        co_await setShading(static_cast<IDOMShadingPatternBrush&>(brush), management);
+        break;
+    default:
+        break;
+    }
 }
 
 CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorManagement& management) {

@@ -7,6 +7,27 @@
 
 namespace DIZ::domadapter {
 
+CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry) {
+    CPlace place{state().user_ctm};
+    concatTransform(transform);
+    if (clipGeometry) {
+        rip_path* path = makePath(*clipGeometry, true);
+        const ps_holder held(m_ctx, path);
+        if (!path || clipChanges(*path)) {
+            check(gs_push(m_ctx));
+            place.saved = true;
+            clip(path, clipGeometry->getFillRule());
+        }
+    }
+    return place;
+}
+
+CPaintTask CPainter::leave(CPlace place) {
+    if (place.saved)
+        co_await engine(gs_pop(m_ctx));
+    setTransform(place.outside);
+}
+
 void CPainter::concatTransform(const Matrix& m) {
     if (m == Matrix())
         return;

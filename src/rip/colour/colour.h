@@ -91,7 +91,7 @@ struct colour_record {
     uint16_t index;                           // Indexed
     ps_value space;                           // a system name or a colour-space array; counted
     ps_value colorant;                        // Separation: its name; else null. ps_no_value: the page is being erased
-    pattern_record* pattern;                  // counted, on its dictionary when it has one
+    pattern_record* pattern;                  // counted, see pattern_ref
     uint16_t derived[process_colorant_count]; // device levels
     uint16_t sep_level;                       // Separation: level of the tint
     uint16_t levels[4];                       // in the colour's own device space: gray; r g b; c m y k

@@ -63,9 +63,8 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
     if (pattern->dictionary != dict)
         return rip_status::typecheck;
     --ctx->op;
-    pattern_record* old = std::exchange(c.pattern, pattern); // takes over the stack's reference to the dictionary
-    if (old)
-        ps_unref(ctx, old->dictionary ? static_cast<ps_object*>(old->dictionary) : old);
+    ps_ref(pattern); // that to the dictionary is the stack's
+    pattern_unref(ctx, std::exchange(c.pattern, pattern));
 
     if (pattern->pattern_type == 2) {
         if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))
