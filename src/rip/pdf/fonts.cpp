@@ -49,7 +49,11 @@ pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) cons
     if (unicode) {
         auto* face = static_cast<face_program*>(record->program);
         const std::array<uint8_t, 2> bytes{static_cast<uint8_t>(cid >> 8), static_cast<uint8_t>(cid)};
-        result.glyph.glyph = face->glyph_of_unicode(unicode->next(bytes).cid);
+        const uint32_t character = unicode->next(bytes).cid;
+        const uint32_t upright = codes->vertical ? vertical_form(character) : 0;
+        result.glyph.glyph = upright ? face->glyph_of_unicode(upright) : 0;
+        if (!result.glyph.glyph)
+            result.glyph.glyph = face->glyph_of_unicode(character);
     } else if (!cid_to_gid.empty()) {
         const size_t at = size_t{cid} * 2;
         result.glyph.glyph =
