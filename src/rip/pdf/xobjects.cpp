@@ -417,11 +417,6 @@ private:
 
 // ----- Do
 
-struct marked_content {
-    int32_t name;
-    ps_value tag, properties;
-};
-
 struct do_frame {
     enum step : uint8_t { colour, begin_content, flush, overprint, paint, end_content, done };
     pdf_exec_state* state;
@@ -467,7 +462,7 @@ private:
         }
         case paint: {
             next = end_content;
-            const rip_status answer = pdf_op_notify(ctx, "Do"_n, *ctx->op);
+            const rip_status answer = pdf_op_notify(ctx, "Do"_n, stream);
             if (answer == rip_status::handled) {
                 ps_pop(ctx);
                 return rip_status::ok;
