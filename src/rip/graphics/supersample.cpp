@@ -34,6 +34,10 @@ struct reduction_filter {
 
 // The usual case, made for speed: single channels of 8 bits, and blocks without overlap.
 template<int32_t scale> void average_bytes(const std::array<const uint8_t*, 4>& rows, int32_t width, uint8_t* out) {
+    if constexpr (scale == 1) {
+        std::memcpy(out, rows[0], static_cast<size_t>(width));
+        return;
+    }
     constexpr int32_t longest = 128 * scale;
     constexpr float inverse = 1.0F / (scale * scale);
     std::array<uint16_t, longest> columns;
