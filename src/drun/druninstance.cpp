@@ -14,6 +14,7 @@
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"
 #include "rip/pdf/security.h"
+#include "rip/pdf/security.h"
 
 #include <mutex>
 
@@ -118,6 +119,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
         }
     };
     config.output_types = DrunVexa::domOutputTypes;
+    rip::pdf_security_install(config);
     config.release_user_object[0] = releaseSDKObject;
     config.reserve_size = getReserveSize;
     config.raster_memory = getRasterMemorySize;
