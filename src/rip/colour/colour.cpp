@@ -247,14 +247,15 @@ process_colorant colorant_process_index(ps_value name) {
 
 namespace {
 
+// Tints tell how much ink there is, and light isn't ink: these go through their tint transform.
+bool is_light(ps_value name) {
+    const int index = colorant_process_index(name);
+    return index >= 0 && index < colorant_cyan;
+}
+
 // Does the page's process model have it?
 bool in_process_model(const gstate* gs, ps_value name) {
-    const int index = colorant_process_index(name);
-    const uint8_t models = index < 0                ? uint8_t{0}
-                           : index <= colorant_blue ? uint8_t{model_rgb}
-                           : index == colorant_gray ? uint8_t{model_gray}
-                                                    : uint8_t{model_cmyk};
-    return gs->process_models & models;
+    return colorant_process_index(name) >= colorant_cyan && gs->process_models & model_cmyk;
 }
 
 } // namespace
@@ -262,7 +263,7 @@ bool in_process_model(const gstate* gs, ps_value name) {
 bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
     if (!name || name.is_null() || name == ps_no_value)
         return true;
-    if (name == "CCI"_n)
+    if (name == "CCI"_n || is_light(name))
         return false;
     const gstate* gs = ctx->gs;
     colorant_query query{256, 0, name};
