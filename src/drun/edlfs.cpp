@@ -153,7 +153,7 @@ private:
         if (input && !output && input->clone(copy, m_files.m_session->getFactory()))
             input = dynamicCast<IInputStream>(copy);
         IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
-        if (!opened.isOpen())
+        if (!opened.isOpen() || opened.tell() < 0) // windows of other streams always call themselves open
             opened.open();
         return std::make_unique<CStreamHandle>(input, output);
     }
