@@ -12,8 +12,10 @@
 #include "dom/domgroup.h"
 #include "dom/dompage.h"
 #include "drunvexa/input.h"
+#include "transforms/optionalcontentfixer.h"
 
 #include <cmath>
+#include <cstdio>
 #include <deque>
 
 using namespace DIZ;
@@ -72,7 +74,8 @@ private:
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
     shared_ptr<IDocumentAssembly> m_assembly;
     shared_ptr<IDocument> m_document;
-    shared_ptr<IOptionalContent> m_optionalContent;
+    shared_ptr<IOptionalContent> m_optionalContent; // null: layers are as the document has them
+    shared_ptr<IOptionalContentFixerTransform> m_layerFixer;
     shared_ptr<IDOMColorSpace> m_target;
 
     struct CPendingPage {
@@ -135,6 +138,12 @@ void CRun::renderPage(uint32_t number) {
     shared_ptr<IDOMFixedPage> content = page->getContent();
     Rect box = page->getCropBox();
     const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
+    // Once for the page: bands needn't ask what is seen.
+    bool changed = false;
+    if (m_layerFixer)
+        content = dynamicCast<IDOMFixedPage>(m_layerFixer->transform(content, changed, true));
+    if (changed)
+        std::puts("OCG transformation necessary");
     // From here on the bands alone hold the content.
     page->revert();
     page->releaseContent();
@@ -187,7 +196,13 @@ int CRun::run() {
         throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
                                     std::to_string(pages.size()) + " pages");
     chooseTarget();
-    m_optionalContent = m_document->getOptionalContent();
+    if (m_options.optionalContentEvent != OptionalContentEvent::none)
+        m_optionalContent = m_document->getOptionalContent();
+    if (m_optionalContent) {
+        m_layerFixer = IOptionalContentFixerTransform::create(m_root.get());
+        m_layerFixer->setOptionalContent(m_optionalContent);
+        m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
+    }
 
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");

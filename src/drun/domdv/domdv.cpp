@@ -12,6 +12,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/objects.h"
 #include "rip/shading/function.h"
@@ -352,6 +353,18 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         else if (report.name == int32_t(rip::ps_name_index("Do"_n)) && report.value.is_object(rip::type_pdf_stream))
             return instance->passthroughImage(*report.value.as<rip::pdf_stream>()) ? rip_status::handled
                                                                                    : rip_status::ok;
+        return rip_status::ok;
+    }
+
+    case control::content_marked: {
+        const auto& event = *static_cast<const rip::marked_content*>(data);
+        if (event.name == int32_t(rip::ps_name_index("EMC"_n))) {
+            if (instance)
+                instance->endMarkedContent();
+        } else if (instance && (event.name == int32_t(rip::ps_name_index("BMC"_n)) ||
+                                event.name == int32_t(rip::ps_name_index("BDC"_n)))) {
+            instance->beginMarkedContent(event.tag, event.properties);
+        }
         return rip_status::ok;
     }
 

@@ -97,7 +97,7 @@ void CDomDvInstance::flushText() {
         return;
     const std::unique_ptr<CTextRun> run = std::move(m_text);
     run->node->setFromClusters(run->glyphs);
-    m_states.back()->getTarget().appendChild(run->node);
+    getTarget().appendChild(run->node);
 }
 
 void CDomDvInstance::addRun(CTextRun& run) {

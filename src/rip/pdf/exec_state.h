@@ -129,6 +129,12 @@ struct pdf_exec_state {
 
 struct pdf_operator_index;
 
+// What control::content_marked tells: an operator, or the same for a form that belongs to a layer.
+struct marked_content {
+    int32_t name; // BMC, BDC, MP, DP or EMC
+    ps_value tag, properties;
+};
+
 // ctx->pdf
 struct pdf_globals {
     pdf_exec_state* current = nullptr; // the innermost content stream, or null
