@@ -1,6 +1,7 @@
 // The scanner in the syntax of PDF files, and its answers to other folders.
 #include "psinstance.h"
 
+#include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/scanner.h"
@@ -144,10 +145,10 @@ TEST_F(PdfScanner, findsTheEndOfStreamsWhoseLengthIsWrong) {
 
 TEST_F(PdfScanner, decryptsStrings) {
     ctx->config->pdf_security_decrypt = [](rip_context*, void* argument) {
-        auto& request = *static_cast<pdf_decrypt_request*>(argument);
-        for (size_t i = 0; i < request.length; ++i)
-            request.data[i] ^= static_cast<uint8_t>(request.number);
-        --request.length;
+        auto& request = *static_cast<crypt_request*>(argument);
+        request.output_count = request.input_count - 1;
+        for (int32_t i = 0; i < request.output_count; ++i)
+            request.output[i] = static_cast<uint8_t>(request.input[i] ^ request.number);
         return rip_status::ok;
     };
     ps_value file = fileOf("[(bcd)] endobj");

@@ -4,6 +4,7 @@
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/romfs.h"
+#include "rip/pdf/security.h"
 
 #include <cstdio>
 #include <filesystem>
@@ -29,6 +30,7 @@ void configure(rip::rip_config& config, void* instance) {
     config.host = instance;
     config.message = keepMessage;
     config.error_output = keepMessage;
+    rip::pdf_security_install(config);
     config.reserve_size = [] { return uint64_t{256} << 20; };
     if (!static_cast<PsInstance*>(instance)->library.empty())
         config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
@@ -85,6 +87,9 @@ bool PsInstance::start() {
         rip::rom_device("%lib%"),
         rip::rom_device("%font%"),
         rip::rom_device("%resource%"),
+        rip::rom_device("%ttfont%"),
+        rip::rom_device("%tounicode%"),
+        {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
         {.name = "%ram%", .mount = rip::ram_mount},
         {.name = "%temp%", .mount = rip::ram_mount},
         {},

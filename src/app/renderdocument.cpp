@@ -10,8 +10,10 @@
 #include "dom/domiccprofile.h"
 #include "dom/dompage.h"
 #include "drunvexa/input.h"
+#include "transforms/optionalcontentfixer.h"
 
 #include <cmath>
+#include <cstdio>
 #include <deque>
 
 using namespace DIZ;
@@ -49,7 +51,8 @@ private:
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
     shared_ptr<IDocumentAssembly> m_assembly;
     shared_ptr<IDocument> m_document;
-    shared_ptr<IOptionalContent> m_optionalContent;
+    shared_ptr<IOptionalContent> m_optionalContent; // null: layers are as the document has them
+    shared_ptr<IOptionalContentFixerTransform> m_layerFixer;
     shared_ptr<IDOMColorSpace> m_target;
 
     struct CPendingPage {
@@ -109,8 +112,14 @@ void CRun::reportOldest() {
 
 void CRun::renderPage(uint32_t number) {
     const shared_ptr<IPage> page = m_document->getPage(number - 1);
-    const shared_ptr<IDOMFixedPage> content = page->getContent();
+    shared_ptr<IDOMFixedPage> content = page->getContent();
     const Rect box = page->getCropBox();
+    // Once for the page: bands needn't ask what is seen.
+    bool changed = false;
+    if (m_layerFixer)
+        content = dynamicCast<IDOMFixedPage>(m_layerFixer->transform(content, changed, true));
+    if (changed)
+        std::puts("OCG transformation necessary");
     // From here on the bands alone hold the content.
     page->revert();
     page->releaseContent();
@@ -159,7 +168,13 @@ int CRun::run() {
         throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
                                     std::to_string(pages.size()) + " pages");
     chooseTarget();
-    m_optionalContent = m_document->getOptionalContent();
+    if (m_options.optionalContentEvent != OptionalContentEvent::none)
+        m_optionalContent = m_document->getOptionalContent();
+    if (m_optionalContent) {
+        m_layerFixer = IOptionalContentFixerTransform::create(m_root.get());
+        m_layerFixer->setOptionalContent(m_optionalContent);
+        m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
+    }
 
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");

@@ -2,7 +2,7 @@
 
 #include "dom/domfontopentype.h"
 
-#include "controller/byteorder.h"
+#include "common/libfont/fieldstream.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 
@@ -17,34 +17,6 @@ namespace Font {
 
 namespace {
 
-// One list of fields serves both ways.
-class FieldReader {
-public:
-    FieldReader(const uint8_t* bytes, int32_t order) : m_next(bytes), m_order(order) {}
-    template<class T> FieldReader& operator&(T& value) {
-        value = T(dizReadInteger<std::make_unsigned_t<T>>(m_next, m_order));
-        m_next += sizeof value;
-        return *this;
-    }
-
-private:
-    const uint8_t* m_next;
-    int32_t m_order;
-};
-class FieldWriter {
-public:
-    FieldWriter(uint8_t* bytes, int32_t order) : m_next(bytes), m_order(order) {}
-    template<class T> FieldWriter& operator&(const T& value) {
-        dizWriteInteger(m_next, std::make_unsigned_t<T>(value), m_order);
-        m_next += sizeof value;
-        return *this;
-    }
-
-private:
-    uint8_t* m_next;
-    int32_t m_order;
-};
-
 template<class Stream, class Table> void visitHead(Stream&& stream, Table& t) {
     stream& t.version& t.fontRevision& t.checkSumAdjustment& t.magicNumber& t.flags& t.unitsPerEm& t.created& t
         .modified& t.xMin& t.yMin& t.xMax& t.yMax& t.macStyle& t.lowestRecPPEM& t.fontDirectionHint& t
@@ -57,9 +29,6 @@ template<class Stream, class Table> void visitMaxpLimits(Stream&& stream, Table&
 }
 
 constexpr uint32_t headSize = 54, maxpSize = 32, shortMaxpSize = 6;
-constexpr uint32_t tagOf(const char (&text)[5]) {
-    return uint32_t(text[0]) << 24 | uint32_t(text[1]) << 16 | uint32_t(text[2]) << 8 | uint32_t(text[3]);
-}
 
 // What is to be parsed: the given bytes, or those in the table's storage.
 bool choose(const CEDLBuffer& storage, const uint8_t*& data, uint32_t& length) {

@@ -3,6 +3,8 @@
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/domdv/hostrecord.h"
+#include "drun/pdfaccessor.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
@@ -11,6 +13,8 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"
+#include "rip/pdf/security.h"
+#include "rip/pdf/security.h"
 
 #include <mutex>
 
@@ -78,7 +82,8 @@ shared_ptr<CDrunInstance> CDrunInstance::create(const shared_ptr<ISession>& sess
 }
 
 CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
-    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session) {
+    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session),
+      m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
@@ -87,6 +92,7 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
 
 CDrunInstance::~CDrunInstance() {
     rip::rip_bind_thread(m_context);
+    m_objectAccessor.reset();
     rip::rip_instance_destroy(&m_context);
 }
 
@@ -98,6 +104,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
         instanceOf(ctx).onDrunMessage({text, length});
     };
     config.error_output = config.message;
+    rip::pdf_security_install(config);
     config.poll = [](rip::rip_context* ctx) { instanceOf(ctx).pollInterrupt(); };
     config.long_poll = config.poll;
     config.start_file = [](rip::rip_context* ctx) -> const char* {
@@ -111,6 +118,8 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
             return nullptr;
         }
     };
+    config.output_types = DrunVexa::domOutputTypes;
+    rip::pdf_security_install(config);
     config.release_user_object[0] = releaseSDKObject;
     config.reserve_size = getReserveSize;
     config.raster_memory = getRasterMemorySize;
@@ -121,7 +130,9 @@ void CDrunInstance::claim() {
         throwError(errUndefined);
 }
 
-void CDrunInstance::startDrun(eDrunJob job) {
+void CDrunInstance::startDrun(eDrunJob job) { startDrun(job, nullptr); }
+
+void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord) {
     if (m_job != eDrunJobNone)
         throwError(errUndefined);
     claim();
@@ -129,6 +140,7 @@ void CDrunInstance::startDrun(eDrunJob job) {
     m_interrupted = false;
     if (m_started)
         rip::rip_instance_reboot(m_context);
+    m_hostRecord = std::move(hostRecord);
     m_devices = {rip::rom_device("%lib%"),
                  rip::rom_device("%font%"),
                  rip::rom_device("%resource%"),
@@ -136,11 +148,13 @@ void CDrunInstance::startDrun(eDrunJob job) {
                  rip::rom_device("%tounicode%"),
                  m_files.getDevice("%temp%"),
                  m_files.getDevice("%diz%"),
+                 m_fontFiles.getDevice("%tscfont%"),
                  {.name = "%ram%", .mount = rip::ram_mount},
                  {}};
     m_job = job;
     m_started = true;
     m_context->dom = m_pageContext.get();
+    m_context->capture = m_hostRecord.get();
     if (rip::rip_start(m_context, m_devices.data()) != 0 || failed(registerDOMOperators(m_context))) {
         m_job = eDrunJobNone;
         throwError(errUndefined);
@@ -153,7 +167,11 @@ void CDrunInstance::endJob() {
         throwError(errUndefined);
     m_lastEngineError = 0;
     rip::rip_bind_thread(m_context);
+    m_objectAccessor.reset();
     rip::rip_end_input(m_context);
+    releaseFonts(m_context);
+    if (m_hostRecord)
+        DrunVexa::unregisterDOMDevices(m_context);
     m_context->dom = nullptr;
     m_pageContext.reset();
     m_files.removeAllFiles();
@@ -208,6 +226,8 @@ void CDrunInstance::checkForErrors(bool strict) {
         if (!strict || !m_lastEngineError)
             return;
     }
+    if (m_hostRecord && m_hostRecord->failure)
+        std::rethrow_exception(std::exchange(m_hostRecord->failure, nullptr));
     CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});

@@ -9,12 +9,18 @@
 #include <memory>
 
 namespace DrunVexa {
+class CPdfObjectAccessor;
+class IOptionalContent;
 class IProgressMonitor;
-}
+struct CHostRecord;
+struct CPDFReference;
+struct CPageBoxes;
+} // namespace DrunVexa
 
 namespace DIZ {
 
 class IColorManager;
+class IDOMPDFSecurityInfo;
 struct CPageContext;
 
 enum eDrunJob : int32_t {
@@ -26,6 +32,16 @@ enum eDrunJob : int32_t {
     eDrunJobPostScriptOutput,
     eDrunJobPDFOutput,
     eDrunJobDOMDevice,
+};
+
+struct CPDFJobSettings {
+    shared_ptr<IRAInputStream> stream;
+    int64_t objectStoreId = 0; // of the document's objects; not 0
+    CEDLString password;       // UTF-8
+    shared_ptr<IInputStream> certificate;
+    bool blockFontFallback = false;
+    bool remapIdentityFonts = true;
+    int32_t renderingIntent = 1; // 0 perceptual, 1 relative, 2 saturation, 3 absolute
 };
 
 // Used by one thread at a time. After an error of the engine (errRIP, errAborted) drop the instance.
@@ -46,6 +62,20 @@ public:
                                            const std::vector<CFrameBufferInfo>& planes,
                                            const CRenderParameters& parameters);
     void setTrueTypeNotDef(bool show);
+
+    // Opens the file and gives the number of its pages. Throws errOpenPDF or errEncryptedPDF.
+    uint32_t beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
+    // Pages count from 0. Boxes in points, y up, user unit included.
+    DrunVexa::CPageBoxes getPageInfo(uint32_t page);
+    shared_ptr<IDOMFixedPage> getPage(uint32_t page);
+    // The objects of the file. Valid until the job ends.
+    DrunVexa::CPdfObjectAccessor& getObjectAccessor();
+    shared_ptr<IDOMPDFSecurityInfo> getSecurityInfo(); // null: the file isn't encrypted
+    // For the pages that follow; the caller keeps it alive.
+    void setOptionalContent(DrunVexa::IOptionalContent* content);
+
+    // A job of its own: where the older revisions of a PDF file end, the first one first.
+    std::vector<int64_t> getIncrementalOffsets(const shared_ptr<IRAInputStream>& stream);
 
     // Streams through the engine's filters, the first one first. Names and parameters are PostScript.
     struct CFilterStage {
@@ -83,6 +113,8 @@ private:
     };
 
     void startDrun(eDrunJob job);
+    void startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord);
+    rip::pdf_document* getDocument() const;
     void claim();
     void openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters);
     void checkForErrors(bool strict);
@@ -98,11 +130,16 @@ private:
     const shared_ptr<ISession> m_session;
     shared_ptr<IColorManager> m_colorManager;
     rip::rip_context* m_context = nullptr;
-    CEDLFS m_files; // of %diz% and %temp%
+    CEDLFS m_files;     // of %diz% and %temp%
+    CEDLFS m_fontFiles; // of %tscfont%
     std::vector<rip::fs_device> m_devices;
     eDrunJob m_job = eDrunJobNone;
-    bool m_started = false; // the interpreter has run: the next job starts it afresh
-    std::unique_ptr<CPageContext> m_pageContext;
+    bool m_started = false;                      // the interpreter has run: the next job starts it afresh
+    std::unique_ptr<CPageContext> m_pageContext; // of jobs that draw pages
+    // Of jobs that make pages. Kept until the engine has let go of its devices.
+    std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord;
+    shared_ptr<DrunVexa::CPdfObjectAccessor> m_objectAccessor; // of PDF input
+    CEDLString m_password;                                     // that it was opened with
     uint32_t m_decompressionStreams = 0;
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;

@@ -41,7 +41,21 @@ shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::create(const shared_p
     return new CRCObjectSingle<CDocumentLevelMetadata>(root);
 }
 
-shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() const {
+void CDocumentLevelMetadata::setLoader(Loader loader) {
+    CEDLLock lock(m_loaderLock);
+    m_loader = std::move(loader);
+}
+
+void CDocumentLevelMetadata::complete() {
+    CEDLLock lock(m_loaderLock);
+    if (!m_loader)
+        return;
+    m_loader(*this);
+    m_loader = nullptr;
+}
+
+shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() {
+    complete();
     shared_ptr<CDocumentLevelMetadata> copy = create(m_root);
     if (jobTicket && !(copy->jobTicket = copyJobTicket(jobTicket, m_root.get())))
         throwError(errUndefined);

@@ -4,6 +4,9 @@
 #include "drunvexa/documentobjects.h"
 #include "drunvexa/outputintent.h"
 
+#include "controller/edllock.h"
+
+#include <functional>
 #include <vector>
 
 namespace DIZ {
@@ -34,7 +37,13 @@ public:
 class CDocumentLevelMetadata : public DIZ::IRCObject {
 public:
     static shared_ptr<CDocumentLevelMetadata> create(const shared_ptr<IDrunVexa>& root);
-    shared_ptr<CDocumentLevelMetadata> clone() const;
+    shared_ptr<CDocumentLevelMetadata> clone(); // a complete one
+
+    // A source may give the output intents and the optional content alone, which pages are drawn with, and a loader for
+    // the rest. Whoever reads another member calls complete() first, without locks that the loader takes.
+    using Loader = std::function<void(CDocumentLevelMetadata&)>;
+    void setLoader(Loader loader); // null: as far as it is, it is complete
+    void complete();               // after an error: the next call tries again
 
     shared_ptr<DIZ::IDOMJobTk> jobTicket;
     std::vector<shared_ptr<IOutputIntent>> outputIntents;
@@ -55,6 +64,8 @@ protected:
 
 private:
     shared_ptr<IDrunVexa> m_root;
+    DIZ::CEDLCriticalSection m_loaderLock; // held while it loads
+    Loader m_loader;
 };
 
 } // namespace DrunVexa

@@ -100,7 +100,7 @@ bool CDoc::pageExists(uint32_t index) {
     return index < m_pages.size() || (!m_complete && m_source->pageExists(m_documentIndex, index));
 }
 
-void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const shared_ptr<IDocument>&) {
+void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const shared_ptr<IDocument>& source) {
     if (!page)
         throwError(errBadArguments);
     CEDLLock lock(m_lock);
@@ -110,6 +110,10 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
     m_pages.insert(m_pages.begin() + index, page);
     m_pagesEdited = true;
     tick();
+    if (source && source.get() != this) {
+        mergeOutlineLocked(index, source);
+        mergeOptionalContentLocked(source);
+    }
 }
 
 void CDoc::appendPage(const shared_ptr<IPage>& page, const shared_ptr<IDocument>& sourceDocument) {
@@ -168,21 +172,35 @@ shared_ptr<IAnnotation> CDoc::findAnnotation(const shared_ptr<IAnnotationReferen
     throwError(errAnnotationNotFound);
 }
 
-shared_ptr<CDocumentLevelMetadata> CDoc::getDocumentLevelMetadata() {
-    CEDLLock lock(m_lock);
+CDocumentLevelMetadata& CDoc::metadataLocked() {
     if (!m_metadata) {
         if (!m_source)
             throwError(errUndefined);
         m_metadata = m_source->getDocumentLevelMetadata(m_documentIndex);
     }
+    return *m_metadata;
+}
+
+CDocumentLevelMetadata& CDoc::completeMetadataLocked() {
+    metadataLocked().complete();
+    return *m_metadata;
+}
+
+shared_ptr<CDocumentLevelMetadata> CDoc::getDocumentLevelMetadata() {
+    CEDLLock lock(m_lock);
+    if (m_optionalContent)
+        return getEditableDocumentLevelMetadata();
+    completeMetadataLocked();
     return m_metadata;
 }
 
 shared_ptr<CDocumentLevelMetadata> CDoc::getEditableDocumentLevelMetadata() {
     CEDLLock lock(m_lock);
     if (!m_ownMetadata) {
-        m_metadata = getDocumentLevelMetadata()->clone();
+        m_metadata = metadataLocked().clone();
         m_ownMetadata = true;
+        if (m_optionalContent)
+            m_metadata->optionalContent = std::exchange(m_optionalContent, nullptr);
     }
     return m_metadata;
 }
@@ -201,9 +219,17 @@ void CDoc::setJobTicket(const shared_ptr<IDOMJobTk>& ticket) {
 }
 std::vector<shared_ptr<IOutputIntent>> CDoc::getOutputIntents() {
     CEDLLock lock(m_lock);
-    return getDocumentLevelMetadata()->outputIntents;
+    return metadataLocked().outputIntents;
 }
-shared_ptr<IOptionalContent> CDoc::getOptionalContent() { return getEditableDocumentLevelMetadata()->optionalContent; }
+// Every page that is drawn asks for them: a copy of everything else would take long.
+shared_ptr<IOptionalContent> CDoc::getOptionalContent() {
+    CEDLLock lock(m_lock);
+    if (m_ownMetadata || !metadataLocked().optionalContent)
+        return m_metadata->optionalContent;
+    if (!m_optionalContent)
+        m_optionalContent = m_metadata->optionalContent->clone();
+    return m_optionalContent;
+}
 void CDoc::setOptionalContent(const shared_ptr<IOptionalContent>& content) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->optionalContent = content;
@@ -224,12 +250,20 @@ void CDoc::setForm(const shared_ptr<IForm>& form) {
     getEditableDocumentLevelMetadata()->form = form;
 }
 CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>> CDoc::getEmbeddedFiles() {
-    const shared_ptr<IEmbeddedFiles> files = getDocumentLevelMetadata()->embeddedFiles;
+    CEDLLock lock(m_lock);
+    const shared_ptr<IEmbeddedFiles> files = completeMetadataLocked().embeddedFiles;
     return files ? files->getFiles() : CEDLVector<shared_ptr<IFileSpecAsEmbeddedData>>();
+}
+void CDoc::addEmbeddedFile(const shared_ptr<IFileSpecAsEmbeddedData>& file) {
+    CEDLLock lock(m_lock);
+    shared_ptr<IEmbeddedFiles>& files = getEditableDocumentLevelMetadata()->embeddedFiles;
+    if (!files)
+        files = IEmbeddedFiles::create(m_root.get());
+    files->addFile(file);
 }
 std::vector<shared_ptr<INamedDestination>> CDoc::getNamedDestinations() {
     CEDLLock lock(m_lock);
-    return getDocumentLevelMetadata()->namedDestinations;
+    return completeMetadataLocked().namedDestinations;
 }
 void CDoc::addNamedDestination(const shared_ptr<INamedDestination>& destination) {
     if (!destination)
@@ -247,12 +281,17 @@ void CDoc::setNamedDestinations(const std::vector<shared_ptr<INamedDestination>>
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->namedDestinations = destinations;
 }
-shared_ptr<IThreads> CDoc::getThreads() { return getDocumentLevelMetadata()->threads; }
+shared_ptr<IThreads> CDoc::getThreads() {
+    CEDLLock lock(m_lock);
+    return completeMetadataLocked().threads;
+}
 
 shared_ptr<IDocument> CDoc::clone() {
     CEDLLock lock(m_lock);
     completeLocked();
     shared_ptr<CDoc> copy(new CRCObjectSingle<CDoc>);
+    if (m_optionalContent) // it may have been changed
+        getEditableDocumentLevelMetadata();
     const bool untouched =
         m_source && !m_pagesEdited &&
         std::none_of(m_pages.begin(), m_pages.end(), [](const auto& page) { return page->isEdited(); });

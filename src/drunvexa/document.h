@@ -45,6 +45,7 @@ public:
     virtual shared_ptr<IForm> getForm() = 0;
     virtual void setForm(const shared_ptr<IForm>& form) = 0;
     virtual DIZ::CEDLVector<shared_ptr<DIZ::IFileSpecAsEmbeddedData>> getEmbeddedFiles() = 0;
+    virtual void addEmbeddedFile(const shared_ptr<DIZ::IFileSpecAsEmbeddedData>& file) = 0;
     virtual std::vector<shared_ptr<INamedDestination>> getNamedDestinations() = 0;
     virtual void addNamedDestination(const shared_ptr<INamedDestination>& destination) = 0; // replaces its namesake
     virtual void setNamedDestinations(const std::vector<shared_ptr<INamedDestination>>& destinations) = 0;
@@ -98,6 +99,7 @@ public:
     shared_ptr<IForm> getForm() override;
     void setForm(const shared_ptr<IForm>& form) override;
     DIZ::CEDLVector<shared_ptr<DIZ::IFileSpecAsEmbeddedData>> getEmbeddedFiles() override;
+    void addEmbeddedFile(const shared_ptr<DIZ::IFileSpecAsEmbeddedData>& file) override;
     std::vector<shared_ptr<INamedDestination>> getNamedDestinations() override;
     void addNamedDestination(const shared_ptr<INamedDestination>& destination) override;
     void setNamedDestinations(const std::vector<shared_ptr<INamedDestination>>& destinations) override;
@@ -113,6 +115,12 @@ private:
     void fetchPagesUpToLocked(uint32_t index);
     void completeLocked();
     void tick();
+    CDocumentLevelMetadata& metadataLocked(); // as far as the source gave it
+    CDocumentLevelMetadata& completeMetadataLocked();
+
+    // What comes along with a page of another document: the bookmarks that lead to it, and all layers.
+    void mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source);
+    void mergeOptionalContentLocked(const shared_ptr<IDocument>& source);
 
     // Set by the init functions, then read-only.
     shared_ptr<IDrunVexa> m_root;
@@ -125,6 +133,9 @@ private:
     bool m_pagesEdited = false;
     shared_ptr<CDocumentLevelMetadata> m_metadata;
     bool m_ownMetadata = false; // m_metadata is this document's copy
+    // The own copy of the layers, when they were asked for before anything else. It belongs to m_metadata as soon as
+    // that is the document's own.
+    shared_ptr<IOptionalContent> m_optionalContent;
     std::vector<shared_ptr<IPage>> m_pages;
 };
 

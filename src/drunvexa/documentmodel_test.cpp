@@ -1,6 +1,7 @@
 // Assemblies, documents and pages over a source that counts what it is asked.
 #include "drunvexa/assembly.h"
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
@@ -10,7 +11,9 @@
 #include "dom/domdocument.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
+#include "dom/domoutline.h"
 #include "dom/dompage.h"
+#include "dom/domtarget.h"
 
 #include <gtest/gtest.h>
 
@@ -49,7 +52,11 @@ public:
         boxes.cropBox = {96, 96, 96, 192};
         return boxes;
     }
-    shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t, uint32_t) override { return m_metadata; }
+    shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t, uint32_t page) override {
+        shared_ptr<CPageLevelMetadata> metadata = m_metadata->clone();
+        metadata->domId = getPageId(0, page);
+        return metadata;
+    }
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t) override {
         return CDocumentLevelMetadata::create(m_root);
     }
@@ -188,4 +195,44 @@ TEST_F(DocumentModel, objectStoresKeepTheirReferencesApart) {
     store->markDirty(inner);
     EXPECT_TRUE(own.isDirty(reference));
     EXPECT_FALSE(own.isRootDirty());
+}
+
+// The chapter has no target of its own; its sections lead to pages.
+TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
+    const shared_ptr<IDocument> theirs = open(1, 4, false)->getDocument(0);
+    const auto outline = createInstance<IDOMOutline>(root.get(), classid::CDOMOutline);
+    using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+    const auto add = [&](const shared_ptr<Node>& parent, const char16_t* title, uint64_t page) {
+        const auto entry = createInstance<IDOMOutlineEntry>(root.get(), classid::CDOMOutlineEntry);
+        entry->setTitle(title);
+        if (page) {
+            const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
+            target->setPageID(page);
+            entry->setTarget(target);
+        }
+        const auto node = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
+        node->setValue(entry);
+        parent->appendChild(node);
+        return node;
+    };
+    const shared_ptr<Node> chapter = add(outline->getTree()->getRoot(), u"Chapter", 0);
+    for (uint64_t page = 0; page < 4; ++page)
+        add(chapter, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
+    theirs->setOutline(outline);
+    const auto configuration = IOptionalContentConfiguration::create(root.get(), nullptr, {});
+    theirs->setOptionalContent(IOptionalContent::create(root.get(), nullptr, {}, configuration, {configuration}));
+    const auto layer = theirs->getOptionalContent()->createGroup("Layer", false);
+
+    const shared_ptr<IDocument> own = IDocument::create(root);
+    own->appendPage(theirs->getPage(3), theirs);
+    own->insertPage(theirs->getPage(1), 0, theirs);
+    own->insertPage(theirs->getPage(2), 1, theirs);
+    own->appendPage(theirs->getPage(0));
+    const auto top = own->getOutline()->getTree()->getRoot();
+    ASSERT_EQ(top->getChildCount(), 1u);
+    CEDLWString titles;
+    for (uint32_t i = 0; i < top->getChild(0)->getChildCount(); ++i)
+        titles += top->getChild(0)->getChild(i)->getValue()->getTitle();
+    EXPECT_EQ(titles, u"123");
+    EXPECT_FALSE(own->getOptionalContent()->isVisible(layer->getReference(), eOptionalContentView));
 }

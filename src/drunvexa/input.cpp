@@ -1,10 +1,9 @@
 #include "drunvexa/input.h"
 
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfin/pdfinput.h"
 
 #include "controller/edlerror.h"
-
-#include <span>
 
 using namespace DIZ;
 
@@ -12,8 +11,14 @@ namespace DrunVexa {
 
 namespace {
 
-// Each format's module, once it is there.
-constexpr std::span<const CInputRow> inputs;
+template<class T>
+shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
+    return T::create(root, monitor);
+}
+
+constexpr CInputRow inputs[] = {
+    {eFormatPDF, create<IPDFInput>},
+};
 
 } // namespace
 

@@ -2,6 +2,8 @@
 #include "rip/colour/cie.h"
 #include "rip/colour/screens.h"
 #include "rip/displaylist/pattern.h"
+#include "rip/fonts/cmap.h"
+#include "rip/fonts/font.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -9,7 +11,8 @@
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/objects.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/fonts.h"
 #include "rip/shading/function.h"
 
 namespace rip {
@@ -19,8 +22,8 @@ object_release* const object_releases[type_count] = {
     ps_operator_release,    // 0 operator
     nullptr,                // 1 never an object
     nullptr,                // 2 dict: see ps_object_free
-    nullptr,                // 3 font_id
-    nullptr,                // 4 font
+    font_instance_release,  // 3 font_id
+    font_record_release,    // 4 font
     nullptr,                // 5 never an object
     nullptr,                // 6 never an object
     nullptr,                // 7 never an object
@@ -41,12 +44,12 @@ object_release* const object_releases[type_count] = {
     nullptr,                // 22 glyph_names
     cie_rendering_release,  // 23 crd
     cie_space_release,      // 24 cie_space
-    nullptr,                // 25 cmap
+    cmap_record_release,    // 25 cmap
     function_release,       // 26 function
-    nullptr,                // 27 pdf_file
+    pdf_document_release,   // 27 pdf_file
     nullptr,                // 28 pdf_reference
     pdf_stream_release,     // 29 pdf_stream
-    nullptr,                // 30 pdf_font
+    pdf_font_release,       // 30 pdf_font
     nullptr,                // 31 slot_table
     user_object_release,    // 32 user1
     user_object_release,    // 33 user2

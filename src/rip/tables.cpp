@@ -6,11 +6,13 @@
 #include "rip/colour/operators.h"
 #include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
+#include "rip/fonts/font.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
 #include "rip/shading/function.h"
 #include "rip/shading/shading.h"
@@ -56,20 +58,34 @@ const operator_row* const operator_tables[] = {
     colour_operators,
     halftone_operators,
     function_operators,
+    pdf_job_operators,
+    pdf_page_operators,
+    pdf_oc_operators,
     nullptr,
 };
 
 const operator_row* const pdf_operator_tables[] = {
     gstate_pdf_operators,
     path_pdf_operators,
+    pdf_state_operators,
+    pdf_colour_operators,
+    pdf_paint_operators,
+    pdf_xobject_operators,
+    pdf_marked_operators,
+    pdf_image_operators,
+    pdf_text_operators,
+    pdf_show_operators,
+    pdf_small_operators,
     nullptr,
 };
 
 const rip_module* const rip_modules[] = {
     &files_module,
+    &fonts_module, // goes after those that hold fonts
     &display_list_module,
     &colour_module,
     &graphics_module,
+    &pdf_module,
     nullptr,
 };
 
@@ -85,6 +101,7 @@ const dev_class* const device_classes[] = {
     &pattern_device,
     &pagefront_device,
     &plates_device,
+    &pdf_optional_content_device,
     &colour_manager_device,
     &sample_converter_device,
     &sample_reducer_device,

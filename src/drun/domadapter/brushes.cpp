@@ -4,9 +4,13 @@
 #include "dom/domcanvas.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
+#include "dom/domgradient.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/dompath.h"
 #include "dom/domproperties.h"
+#include "dom/domshading.h"
+#include "dom/domtilingbrush.h"
+#include "dom/domvisualbrush.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 
@@ -14,7 +18,6 @@
 #include <vector>
 
 namespace DIZ::domadapter {
-namespace {
 
 constexpr int maxComponents = 32;
 
@@ -31,8 +34,6 @@ std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& sp
             values[i] = (values[i] - low[i]) / (high[i] - low[i]);
     return values;
 }
-
-} // namespace
 
 CPainter::CColorManagement CPainter::colorManagementOf(const IDOMPathNode& path) {
     PValue asText;
@@ -61,39 +62,63 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
 
 CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
-    if (brush.getOpacity() == 0 && !m_page.knockout)
+    if (brush.getOpacity() == 0 && !m_page.knockout) {
         use = eBrushUse::nothing;
-    else
-        switch (brush.getBrushType()) {
-        case eSolidColorBrush: {
-            const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-            if (!color || (color->getAlpha() == 0 && !m_page.knockout)) {
-                use = eBrushUse::nothing;
-                break;
-            }
-            const float alpha = brush.getOpacity() * color->getAlpha();
-            m_page.transparency.fill_alpha *= alpha;
-            m_page.transparency.stroke_alpha *= alpha;
-            co_await setColor(color, management);
-            break;
-        }
-        case eNullBrush:
-            break;
-        case eImageBrush:
-        case eMaskedBrush:
-            reportMissing("images");
-            use = eBrushUse::nothing;
-            break;
-        case eVisualBrush:
-        case eTilingPatternBrush:
-            reportMissing("patterns");
-            use = eBrushUse::nothing;
-            break;
-        default:
-            reportMissing("shadings");
+        co_return;
+    }
+    if (m_keepsColor)
+        co_return;
+    m_page.transparency.fill_alpha *= brush.getOpacity();
+    m_page.transparency.stroke_alpha *= brush.getOpacity();
+    switch (brush.getBrushType()) {
+    case eSolidColorBrush: {
+        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
+        if (!color || (color->getAlpha() == 0 && !m_page.knockout)) {
             use = eBrushUse::nothing;
             break;
         }
+        m_page.transparency.fill_alpha *= color->getAlpha();
+        m_page.transparency.stroke_alpha *= color->getAlpha();
+        co_await setColor(color, management);
+        break;
+    }
+    case eNullBrush:
+        break;
+    case eImageBrush:
+    case eMaskedBrush:
+        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
+                static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
+            co_await setTiling(*tiles, management, use);
+        break;
+    case eVisualBrush:
+        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
+                static_cast<IDOMVisualBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
+            co_await setTiling(*tiles, management, use);
+        break;
+    case eTilingPatternBrush:
+        co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
+        break;
+    case eLinearGradientBrush:
+        if (const shared_ptr<IDOMBrush> shading =
+                static_cast<IDOMLinearGradientBrush&>(brush).getEquivalentBrush(m_page.factory, false))
+            co_await setBrush(*shading, management, use);
+        break;
+    case eRadialGradientBrush: {
+        if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
+                static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),
+                                                                                      false))
+            co_await setShading(*shading, management);
+        break;
+    }
+    case eShadingPatternType1Brush:
+    case eShadingPatternType2Brush:
+    case eShadingPatternType3Brush:
+    case eShadingPatternType4567Brush:
+        co_await setShading(static_cast<IDOMShadingPatternBrush&>(brush), management);
+        break;
+    default:
+        break;
+    }
 }
 
 CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorManagement& management) {

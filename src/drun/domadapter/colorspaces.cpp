@@ -7,6 +7,7 @@
 #include "dom/domdevicen.h"
 #include "dom/domfunction.h"
 #include "dom/domiccprofile.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "rip/colour/cms.h"
@@ -18,44 +19,6 @@ namespace DIZ::domadapter {
 namespace {
 
 constexpr ps_value deviceNames[] = {{}, "DeviceGray"_n, {}, "DeviceRGB"_n, "DeviceCMYK"_n}; // by components
-
-// Containers in the making. The caller gives references away, also when this throws.
-struct CArrayBuilder {
-    rip_context* ctx;
-    ps_array* array;
-
-    CArrayBuilder(rip_context* context, size_t length)
-        : ctx(context), array(ps_array_new(context, length, attr_global)) {
-        if (!array)
-            throw CEngineFailure{rip_status::VMerror};
-    }
-    ~CArrayBuilder() { ps_unref(ctx, array); }
-    CArrayBuilder(const CArrayBuilder&) = delete;
-    CArrayBuilder& operator=(const CArrayBuilder&) = delete;
-    void set(size_t index, ps_value value) { array->items[index] = value; }
-    ps_value release() { return std::exchange(array, nullptr); }
-};
-
-struct CDictBuilder {
-    rip_context* ctx;
-    ps_dict* dict;
-
-    explicit CDictBuilder(rip_context* context) : ctx(context), dict(ps_dict_new(context, 4, attr_global)) {
-        if (!dict)
-            throw CEngineFailure{rip_status::VMerror};
-    }
-    ~CDictBuilder() { ps_unref(ctx, dict); }
-    CDictBuilder(const CDictBuilder&) = delete;
-    CDictBuilder& operator=(const CDictBuilder&) = delete;
-    void put(ps_value key, ps_value value) {
-        if (const rip_status status = ps_dict_put(ctx, dict, key, value); failed(status)) {
-            ps_unref(ctx, value);
-            throw CEngineFailure{status};
-        }
-    }
-    bool isEmpty() const { return dict->count == 0; }
-    ps_value release() { return std::exchange(dict, nullptr); }
-};
 
 ps_value engineName(rip_context* ctx, const CEDLString& text) {
     const ps_value name = ps_name_intern(ctx, std::string_view(text));

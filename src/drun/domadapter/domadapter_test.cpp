@@ -1,13 +1,18 @@
 // Pages of the page model, drawn through a whole engine instance.
 #include "dom/dombrush.h"
 #include "dom/domcanvas.h"
+#include "controller/edlstream.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domdevicen.h"
+#include "dom/domfontopentype.h"
 #include "dom/domform.h"
 #include "dom/domfunction.h"
 #include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
+#include "dom/domgradient.h"
 #include "dom/domgroup.h"
 #include "dom/domimage.h"
 #include "dom/domimagebrush.h"
@@ -15,6 +20,8 @@
 #include "common/libpack/imagecodec.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
+#include "dom/domtilingbrush.h"
+#include "dom/domvisualbrush.h"
 #include "dom/domtest.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
@@ -63,6 +70,7 @@ protected:
         m_context->dom = &m_page;
     }
     void TearDown() override {
+        releaseFonts(m_context);
         m_context->dom = nullptr;
         rip::rip_instance_destroy(&m_context);
     }
@@ -220,6 +228,97 @@ TEST_F(DOMAdapterTest, paintsImages) {
                           "............\n"
                           "............\n"
                           "rrrrbbbb....\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsPatterns) {
+    auto page = IDOMFixedPage::create(factory, 12, 6);
+    const auto dot = IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(1, 0, 0));
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,0 L 5,0 5,3 0,3 Z"),
+        IDOMTilingPatternBrush::create(factory, dot, Rect{0, 0, 2, 2}, 1, nullptr, 2, 2, 1, Matrix())));
+    const float blue[] = {0, 0, 1};
+    page->appendChild(
+        IDOMPathNode::create(factory, path("M 6,0 L 12,0 12,3 6,3 Z"),
+                             IDOMTilingPatternBrush::create(
+                                 factory, dot, Rect{0, 0, 3, 1}, 2,
+                                 IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, blue),
+                                 3, 2, 1, Matrix())));
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,4 L 12,4 12,6 0,6 Z"),
+        IDOMVisualBrush::create(factory, dot->cloneTree(factory), Rect{0, 0, 2, 1}, Rect{1, 4, 4, 1})));
+    EXPECT_EQ(draw(page), "r.r.r.b..b..\n"
+                          "............\n"
+                          "r.r.r.b..b..\n"
+                          "............\n"
+                          ".rr.........\n"
+                          "............\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsShadings) {
+    auto page = IDOMFixedPage::create(factory, 8, 2);
+    IDOMLinearGradientBrush::Data line;
+    line.startPoint = {0, 0};
+    line.endPoint = {8, 0};
+    const float colors[2][3] = {{1, 0, 0}, {0, 0, 1}};
+    for (int i = 0; i < 2; ++i)
+        line.stops.push_back(IDOMGradientStop::create(
+            factory, IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, colors[i]), i));
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,0 L 8,0 8,2 0,2 Z"),
+        createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, line)));
+    EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, paintsText) {
+    auto page = IDOMFixedPage::create(factory, 30, 24);
+    const shared_ptr<IDOMFont> font = IDOMFontOpenType::create(
+        factory, IInputStream::createFromFile(
+                     factory, CEDLString("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf")));
+    page->appendChild(IDOMGlyphs::create(factory, u"Hi", 12, Point{1, 10}, rgb(1, 0, 0), font));
+    // Letters as a clip, and their outlines.
+    const auto letters = [&](double x, double y) {
+        auto run = IDOMGlyphs::create(factory, u"L", 12, Point{x, y}, nullptr, font);
+        run->setCharPathMode(true);
+        return run;
+    };
+    IDOMCharPathGroup::Data group;
+    group.kind = IDOMCharPathGroup::eClipping;
+    group.clippedContent = IDOMPathNode::create(factory, path("M 0,0 L 30,0 30,24 0,24 Z"), rgb(0, 0, 1));
+    auto clipping = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, group);
+    clipping->appendChild(letters(1, 22));
+    page->appendChild(clipping);
+    IDOMCharPathGroup::Data stroked;
+    stroked.strokePath = IDOMPathNode::createStroked(factory, path("M 0,0"), rgb(0, 0, 0));
+    auto outline = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, stroked);
+    outline->appendChild(letters(15, 22));
+    page->appendChild(outline);
+    EXPECT_EQ(draw(page), "..............................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r.....................\n"
+                          "..r.....r..r..................\n"
+                          "..rrrrrrr..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..r.....r..r..................\n"
+                          "..............................\n"
+                          "..............................\n"
+                          "...............###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........###............\n"
+                          ".bbb...........#######........\n"
+                          ".bbbbbbb.......#######........\n"
+                          "...............#######........\n"
+                          "..............................\n");
     EXPECT_EQ(m_messages, "");
 }
 

@@ -3,8 +3,7 @@
 #include "controller/edlerror.h"
 #include "dom/domcolorspace.h"
 #include "dom/domfunction.h"
-#include "drun/domadapter/painttask.h"
-#include "rip/kernel/vm.h"
+#include "drun/domadapter/enginevalues.h"
 
 namespace DIZ::domadapter {
 
@@ -60,21 +59,21 @@ std::shared_ptr<const function> engineFunction(const shared_ptr<IDOMFunction>& s
     return std::make_shared<CEngineFunction>(source, space);
 }
 
-ps_value functionProcedure(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {
-    ps_dict* dict = ps_dict_new(ctx, 1, attr_global);
-    const ps_holder held(ctx, dict);
-    ps_array* procedure = ps_array_new(ctx, 2, attr_global);
+ps_value functionDictionary(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {
+    CDictBuilder builder(ctx);
     function_record* record = function_record_new(ctx, engineFunction(source, space));
-    if (!dict || !procedure || !record) {
-        ps_unref(ctx, procedure);
-        ps_unref(ctx, record);
+    if (!record)
         throw CEngineFailure{rip_status::VMerror};
-    }
-    dict->represents = record; // what programs see is an empty dictionary
-    procedure->attributes |= attr_exec | attr_procedure;
-    procedure->items[0] = ps_ref(ps_value(dict));
-    procedure->items[1] = "execfunction"_xn;
-    return procedure;
+    builder.dict->represents = record; // what programs see is an empty dictionary
+    return builder.release();
+}
+
+ps_value functionProcedure(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {
+    CArrayBuilder procedure(ctx, 2);
+    procedure.set(0, functionDictionary(ctx, source, space));
+    procedure.set(1, "execfunction"_xn);
+    procedure.array->attributes |= attr_exec | attr_procedure;
+    return procedure.release();
 }
 
 } // namespace DIZ::domadapter

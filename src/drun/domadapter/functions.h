@@ -10,7 +10,9 @@ namespace DIZ::domadapter {
 // as 0 to 1. Null: as they are.
 std::shared_ptr<const rip::function> engineFunction(const shared_ptr<IDOMFunction>& function,
                                                     const IDOMColorSpace* space = nullptr);
-// { function execfunction }, the caller's reference. Throws CEngineFailure.
+// As a dictionary, and as { dictionary execfunction }: the caller's reference. They throw CEngineFailure.
+rip::ps_value functionDictionary(rip::rip_context* ctx, const shared_ptr<IDOMFunction>& function,
+                                 const IDOMColorSpace* space = nullptr);
 rip::ps_value functionProcedure(rip::rip_context* ctx, const shared_ptr<IDOMFunction>& function,
                                 const IDOMColorSpace* space = nullptr);
 

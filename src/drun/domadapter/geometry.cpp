@@ -7,6 +7,27 @@
 
 namespace DIZ::domadapter {
 
+CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry) {
+    CPlace place{state().user_ctm};
+    concatTransform(transform);
+    if (clipGeometry) {
+        rip_path* path = makePath(*clipGeometry, true);
+        const ps_holder held(m_ctx, path);
+        if (!path || clipChanges(*path)) {
+            check(gs_push(m_ctx));
+            place.saved = true;
+            clip(path, clipGeometry->getFillRule());
+        }
+    }
+    return place;
+}
+
+CPaintTask CPainter::leave(CPlace place) {
+    if (place.saved)
+        co_await engine(gs_pop(m_ctx));
+    setTransform(place.outside);
+}
+
 void CPainter::concatTransform(const Matrix& m) {
     if (m == Matrix())
         return;
@@ -131,6 +152,17 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
     const double margin = 1;
     return box.x > clip->box.x1 + margin || box.y > clip->box.y1 + margin ||
            box.x + box.width < clip->box.x0 - margin || box.y + box.height < clip->box.y0 - margin;
+}
+
+Rect CPainter::clipBounds() const {
+    const rip_path* clip = state().clip;
+    if (!clip || state().ctm_inv_det == 0)
+        return {};
+    rip_matrix m;
+    mtx_invert(m, state().ctm);
+    Rect area{clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0};
+    transformRectBounds(Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, area);
+    return area;
 }
 
 } // namespace DIZ::domadapter

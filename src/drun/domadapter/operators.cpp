@@ -60,6 +60,8 @@ struct paint_frame {
         if (CPageContext* page = getPageContext(frame.ctx); page && is_page) {
             for (const auto& [hash, space] : std::exchange(page->colorSpaces, {}))
                 ps_unref(frame.ctx, space.space);
+            for (const auto& [key, pattern] : std::exchange(page->patterns, {}))
+                ps_unref(frame.ctx, pattern);
             page->blendingSpace = nullptr;
         }
         return true;

@@ -3,12 +3,16 @@
 #pragma once
 
 #include "controller/edlclassfactory.h"
-#include "dom/domtypes.h"
+#include "dom/domfont.h"
+#include "rip/fonts/font.h"
 #include "rip/kernel/domjob.h"
 #include "rip/transparency/marks.h"
 
 #include <functional>
+#include <map>
+#include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace DIZ {
@@ -17,6 +21,12 @@ namespace DIZ {
 struct CEngineColorSpace {
     rip::ps_value space{rip::rip_status::ok}; // counted
     int32_t profile = -1;                     // its index among the page's profiles
+};
+
+// The engine's record of a face, and what keeps the face alive.
+struct CEngineFont {
+    shared_ptr<IDOMFont> font;
+    rip::font_record* record; // counted
 };
 
 struct CPageContext : rip::dom_globals {
@@ -44,11 +54,16 @@ struct CPageContext : rip::dom_globals {
     int32_t blackPointCompensation = -1; // in force
     shared_ptr<IDOMColorSpace> blendingSpace;
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // by hash
+    std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
+    std::unordered_map<std::string, rip::ps_value> patterns; // by what they were made of; counted
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }
 
 // Once for each start of an instance: the operators that the procedures for pages call.
 rip::rip_status registerDOMOperators(rip::rip_context* ctx);
+
+// When a job ends, while ctx->dom is still there.
+void releaseFonts(rip::rip_context* ctx);
 
 } // namespace DIZ

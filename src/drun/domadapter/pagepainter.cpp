@@ -2,9 +2,11 @@
 #include "common/libcmm/colormanager.h"
 #include "dom/dombrush.h"
 #include "dom/domcanvas.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domcolorspace.h"
 #include "dom/domform.h"
 #include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "drun/domadapter/painter.h"
@@ -27,13 +29,15 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.knockout = knockout;
     m_page.groupDepth = m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = -1;
-    m_page.pageHasTransparency =
-        m_page.blendingSpace || (m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(page));
     // The devices that composite: in front of the recorded page, and behind it.
-    if (m_page.pageHasTransparency)
+    m_page.pageHasTransparency = false;
+    if (m_page.blendingSpace ||
+        (m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(m_page.factory, page)))
         for (const char* name : {"@transparencyfront2", "@transparencyfront"})
-            if (const dev_class& device = dev_find_class(m_ctx, name); !(device.flags & dev_null))
+            if (const dev_class& device = dev_find_class(m_ctx, name); !(device.flags & dev_null)) {
                 check(dev_push(m_ctx, device));
+                m_page.pageHasTransparency = true;
+            }
 
     m_page.transparency = {};
     sendTransparency(true);
@@ -74,8 +78,10 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
             co_await paintNodes(node->firstChild());
             break;
         case eNodeGlyphs:
+            co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
+            break;
         case eNodeCharPathGroup:
-            reportMissing("text");
+            co_await paintCharPathGroup(static_cast<IDOMCharPathGroup&>(*node));
             break;
         default:
             break;
@@ -84,69 +90,59 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
 
 // ----- groups
 
-CPaintTask CPainter::paintGroup(IDOMGroup& group) {
+bool CPainter::isHidden(IDOMGroup& group) const {
     if (!group.hasChildren() || clipIsEmpty())
+        return true;
+    if (!m_page.isVisible)
+        return false;
+    const shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails();
+    return details && !m_page.isVisible(*details);
+}
+
+CPaintTask CPainter::paintGroup(IDOMGroup& group) {
+    if (isHidden(group))
         co_return;
-    if (m_page.isVisible)
-        if (const shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails();
-            details && !m_page.isVisible(*details))
-            co_return;
-    const rip_matrix before = state().user_ctm;
-    concatTransform(group.getRenderTransform());
-    bool saved = false;
-    if (const shared_ptr<IDOMPathGeometry> clipGeometry = group.getClip()) {
-        rip_path* path = makePath(*clipGeometry, true);
-        const ps_holder held(m_ctx, path);
-        if (!path || clipChanges(*path)) {
-            check(gs_push(m_ctx));
-            saved = true;
-            clip(path, clipGeometry->getFillRule());
-        }
-    }
+    const CPlace place = enter(group.getRenderTransform(), group.getClip());
     if (!clipIsEmpty())
         co_await paintNodes(group.firstChild());
-    if (saved)
-        co_await engine(gs_pop(m_ctx));
-    setTransform(before);
+    co_await leave(place);
 }
 
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const float opacity = group.getOpacity();
-    if (opacity == 0 && !m_page.knockout)
+    const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
+    if ((opacity == 0 && !m_page.knockout) || isHidden(group))
         co_return;
     const bool knockout = group.getKnockout();
     const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !group.getIsolated() && !knockout &&
-                       !m_page.knockout && !group.getOpacityMask();
+                       !m_page.knockout && !mask;
     if (plain || !m_page.pageHasTransparency) {
         co_await paintGroup(group);
         co_return;
     }
-    if (group.getOpacityMask())
-        reportMissing("opacity masks");
-
-    // The group is composited with these...
-    const tr_params outside = m_page.transparency;
-    m_page.transparency = {};
-    m_page.transparency.mode = engineBlendMode(group.getBlendMode());
-    m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
-    sendTransparency();
-    // ... and its content among itself.
-    tr_group_params params{-1, -1, (group.getIsolated() ? 2 : 0) | (knockout ? 1 : 0)};
-    const shared_ptr<IDOMColorSpace> space = group.getColorSpace(), outerSpace = m_page.blendingSpace;
-    if (space && group.getIsolated()) {
-        co_await setColorSpace(space);
-        params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
-        params.profile = state().colour.icc_index;
-        m_page.blendingSpace = space;
+    const CPlace place = enter(group.getRenderTransform(), group.getClip());
+    if (!clipIsEmpty()) {
+        // The group is composited with these...
+        const tr_params outside = m_page.transparency;
+        co_await setNodeTransparency(opacity, group.getBlendMode(), mask, group.getBounds(false, true));
+        // ... and its content among itself.
+        tr_group_params params{-1, -1, (group.getIsolated() ? 2 : 0) | (knockout ? 1 : 0)};
+        const shared_ptr<IDOMColorSpace> space = group.getColorSpace(), outerSpace = m_page.blendingSpace;
+        if (space && group.getIsolated()) {
+            co_await setColorSpace(space);
+            params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+            params.profile = state().colour.icc_index;
+            m_page.blendingSpace = space;
+        }
+        beginGroup(params);
+        const bool outerKnockout = std::exchange(m_page.knockout, knockout);
+        co_await paintNodes(group.firstChild());
+        m_page.knockout = outerKnockout;
+        m_page.blendingSpace = outerSpace;
+        co_await endGroup();
+        restoreTransparency(outside);
     }
-    beginGroup(params);
-    const bool outerKnockout = std::exchange(m_page.knockout, knockout);
-    co_await paintGroup(group);
-    m_page.knockout = outerKnockout;
-    m_page.blendingSpace = outerSpace;
-    co_await endGroup();
-    m_page.transparency = outside;
-    sendTransparency();
+    co_await leave(place);
 }
 
 // ----- forms
@@ -159,38 +155,24 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     const Rect bounds = form->getBounds(false, true);
     if (bounds.isEmpty())
         co_return;
-    const bool composited = m_page.pageHasTransparency &&
-                            (opacity != 1 || instance.getBlendMode() != eBlendNormal || instance.getOpacityMask());
+    const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
+    const CPlace outer = enter(instance.getRenderTransform(), nullptr);
+    const bool composited =
+        m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
     const tr_params outside = m_page.transparency;
     if (composited) {
-        m_page.transparency = {};
-        m_page.transparency.mode = engineBlendMode(instance.getBlendMode());
-        m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
-        sendTransparency();
+        co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, instance.getBounds(false, true));
         beginGroup({-1, -1, 0});
     }
-    const rip_matrix before = state().user_ctm;
-    concatTransform(concat(form->getMatrix(), instance.getRenderTransform()));
-    if (!isOutsideClip(bounds)) {
-        const shared_ptr<IDOMPathGeometry> box = IDOMPathGeometry::createFromRect(m_page.factory, bounds);
-        rip_path* path = makePath(*box, true);
-        const ps_holder held(m_ctx, path);
-        const bool saved = !path || clipChanges(*path);
-        if (saved) {
-            check(gs_push(m_ctx));
-            clip(path, eFillNonZero);
-        }
-        if (!clipIsEmpty())
-            co_await paintNodes(form->firstChild());
-        if (saved)
-            co_await engine(gs_pop(m_ctx));
-    }
-    setTransform(before);
+    const CPlace inner = enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
+    if (!clipIsEmpty())
+        co_await paintNodes(form->firstChild());
+    co_await leave(inner);
     if (composited) {
         co_await endGroup();
-        m_page.transparency = outside;
-        sendTransparency();
+        restoreTransparency(outside);
     }
+    co_await leave(outer);
 }
 
 void CPainter::reportMissing(const char* kind) {

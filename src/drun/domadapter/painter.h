@@ -31,24 +31,47 @@ private:
     };
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
 
+    bool isHidden(IDOMGroup& group) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);
-    CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds);
-    CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect& bounds);
+    CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
+    CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
+
+    // Along the outline, in device space, with the pen of the path.
+    CPaintTask strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline);
+
+    // ----- text (glyphpainter.cpp)
+    CPaintTask paintGlyphs(IDOMGlyphs& run);
+    CPaintTask showGlyphs(IDOMGlyphs& run);
+    CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
+    CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
+    template<class F> void placeGlyphs(const IDOMGlyphs& run, F&& draw) const;
+    font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
+    rip_path* outlineOf(const IDOMGlyphs& run); // counted
 
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management); // imagepainter.cpp
 
     // ----- transparency (transparency.cpp)
+    // A node's own: how what follows is composited. The caller puts the old parameters back.
+    CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area);
+    // An opaque brush in place of one that is transparent in parts; its mask joins the parameters.
+    CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
+    void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
     void setOverprint(bool on, bool mode);
     void beginGroup(const tr_group_params& params);
-    CPaintTask endGroup();
+    CPaintTask endGroup(bool softMask = false);
+    CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area); // opacitymask.cpp
 
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
+    CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
+    CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
+    CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
+    CPaintTask paintVisual(IDOMVisualBrush& brush);
     CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
@@ -64,6 +87,13 @@ private:
 
     // ----- geometry (geometry.cpp)
     gstate& state() const { return *m_ctx->gs; }
+    // A node's matrix and clip, until leave().
+    struct CPlace {
+        rip_matrix outside;
+        bool saved = false;
+    };
+    CPlace enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry);
+    CPaintTask leave(CPlace place);
     // For a DOM matrix in front of the current transformation; the old one comes back with setTransform.
     void concatTransform(const Matrix& matrix);
     void setTransform(const rip_matrix& userToDevice);
@@ -74,6 +104,7 @@ private:
     void clip(rip_path* path, int32_t fillRule);
     bool clipIsEmpty() const;
     bool isOutsideClip(const Rect& bounds) const; // in user space
+    Rect clipBounds() const;                      // too
 
     // Tells once for each page what can't be drawn.
     void reportMissing(const char* kind);
@@ -81,10 +112,18 @@ private:
     rip_context* m_ctx;
     CPageContext& m_page;
     int32_t m_defaultCompensation;
+    bool m_keepsColor = false; // within a glyph that is drawn in the text's colour
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
     CEngineColorSpace m_lastEngineSpace;
 };
+
+// As the engine wants a colour's values.
+std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space);
+
+// Has it parts of different alpha? Then it is painted as an opaque brush through itself as opacity mask.
+bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush);
+shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
 
 blend_mode engineBlendMode(int32_t mode); // of eBlendMode
 

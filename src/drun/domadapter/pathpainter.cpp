@@ -3,6 +3,7 @@
 #include "dom/domgeometry.h"
 #include "dom/domimagebrush.h"
 #include "dom/dompath.h"
+#include "dom/domvisualbrush.h"
 
 #include "common/libstroker/stroker.h"
 #include "drun/domadapter/painter.h"
@@ -56,6 +57,19 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry) {
              strokeAffectedByMiterLimit(path));
 }
 
+// Pictures that don't repeat are drawn into the shape.
+bool showsOnce(IDOMBrush& brush) {
+    switch (brush.getBrushType()) {
+    case eImageBrush:
+    case eMaskedBrush:
+        return static_cast<IDOMImageBrush&>(brush).getTileMode() == eTileNone;
+    case eVisualBrush:
+        return static_cast<IDOMVisualBrush&>(brush).getTileMode() == eTileNone;
+    default:
+        return false;
+    }
+}
+
 } // namespace
 
 CPaintTask CPainter::paintPath(IDOMPathNode& path) {
@@ -74,72 +88,59 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     if (!geometry || (!fill && !stroke) || isOutsideClip(path.getBounds(true, true)))
         co_return;
 
-    const rip_matrix before = state().user_ctm;
-    concatTransform(path.getRenderTransform());
-    bool saved = false;
-    if (const shared_ptr<IDOMPathGeometry> clipGeometry = path.getClip()) {
-        rip_path* outline = makePath(*clipGeometry, true);
-        const ps_holder held(m_ctx, outline);
-        if (!outline || clipChanges(*outline)) {
-            check(gs_push(m_ctx));
-            saved = true;
-            clip(outline, clipGeometry->getFillRule());
-        }
-    }
+    const CPlace place = enter(path.getRenderTransform(), path.getClip());
     if (!clipIsEmpty()) {
         const Rect bounds = path.getBounds(false, true);
+        const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
         const tr_params outside = m_page.transparency;
+        co_await setNodeTransparency(opacity, path.getBlendMode(), mask, bounds);
         // Fill and stroke are composited as one.
-        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !m_page.knockout;
-        const bool grouped = m_page.pageHasTransparency && ((fill && stroke && !plain) || path.getOpacityMask());
-        if (m_page.pageHasTransparency) {
-            if (path.getOpacityMask())
-                reportMissing("opacity masks");
-            m_page.transparency = {};
-            m_page.transparency.mode = engineBlendMode(path.getBlendMode());
-            m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
-            sendTransparency();
-            if (grouped)
-                beginGroup({-1, -1, 0});
+        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_page.knockout;
+        const auto splits = [&](const shared_ptr<IDOMBrush>& brush) {
+            return brush && mask && brushNeedsMask(m_page.factory, *brush);
+        };
+        const bool grouped =
+            m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke));
+        if (grouped)
+            beginGroup({-1, -1, 0});
+        const tr_params marks = m_page.transparency;
+        if (fill) {
+            co_await splitBrush(fill, bounds);
+            co_await fillPath(path, *fill, *geometry);
+            m_page.transparency = marks;
         }
-        if (fill)
-            co_await fillPath(path, *fill, *geometry, bounds);
-        if (stroke)
-            co_await strokePath(path, *stroke, *geometry, bounds);
+        if (stroke) {
+            co_await splitBrush(stroke, bounds);
+            co_await strokePath(path, *stroke, *geometry);
+        }
         if (grouped)
             co_await endGroup();
-        if (m_page.pageHasTransparency) {
-            m_page.transparency = outside;
-            sendTransparency();
-        }
+        restoreTransparency(outside);
     }
-    if (saved)
-        co_await engine(gs_pop(m_ctx));
-    setTransform(before);
+    co_await leave(place);
 }
 
-CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect&) {
+CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     rip_path* outline = makePath(geometry, true);
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    if (const int32_t type = brush.getBrushType(); type == eImageBrush || type == eMaskedBrush)
-        if (auto& image = static_cast<IDOMImageBrush&>(brush); image.getTileMode() == eTileNone) {
-            const bool cuts = clipChanges(*outline);
-            if (cuts) {
-                check(gs_push(m_ctx));
-                clip(outline, geometry.getFillRule());
-            }
-            const tr_params outside = m_page.transparency;
-            m_page.transparency.fill_alpha *= brush.getOpacity();
-            setOverprint(path.getFillOverprint(), path.getOverprintMode());
-            if (!clipIsEmpty())
-                co_await paintImage(image, colorManagementOf(path));
-            m_page.transparency = outside;
-            if (cuts)
-                co_await engine(gs_pop(m_ctx));
-            co_return;
+    if (showsOnce(brush)) {
+        const bool cuts = clipChanges(*outline);
+        if (cuts || brush.getBrushType() == eVisualBrush) {
+            check(gs_push(m_ctx));
+            clip(outline, geometry.getFillRule());
         }
+        m_page.transparency.fill_alpha *= brush.getOpacity();
+        setOverprint(path.getFillOverprint(), path.getOverprintMode());
+        if (brush.getBrushType() == eVisualBrush)
+            co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
+        else if (!clipIsEmpty())
+            co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
+        if (cuts || brush.getBrushType() == eVisualBrush)
+            co_await engine(gs_pop(m_ctx));
+        co_return;
+    }
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
@@ -150,7 +151,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
 }
 
-CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, const Rect&) {
+CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     const bool byEngine = engineCanStroke(path, geometry);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
@@ -163,16 +164,28 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    if (byEngine)
-        setStrokeParameters(m_ctx, path);
+    if (byEngine) {
+        co_await strokeOutline(path, brush, outline);
+        co_return;
+    }
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     sendTransparency();
-    co_await engine(byEngine ? dev_stroke_current(m_ctx, outline, fill_rule::nonzero)
-                             : dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+    co_await engine(dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+}
+
+CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
+    setStrokeParameters(m_ctx, pen);
+    eBrushUse use = eBrushUse::paint;
+    co_await setBrush(brush, colorManagementOf(pen), use);
+    if (use == eBrushUse::nothing)
+        co_return;
+    setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
+    sendTransparency();
+    co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
 }
 
 } // namespace DIZ::domadapter

@@ -1,4 +1,5 @@
 // Opacity, blend modes and groups, as requests to the device chain.
+#include "dom/dombrush.h"
 #include "drun/domadapter/painter.h"
 
 #include <cstring>
@@ -14,6 +15,28 @@ blend_mode engineBlendMode(int32_t mode) {
         blend_mode::luminosity,
     };
     return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
+}
+
+CPaintTask CPainter::setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area) {
+    m_page.transparency = {};
+    if (mask && m_page.pageHasTransparency)
+        co_await setOpacityMask(std::move(mask), area);
+    m_page.transparency.mode = engineBlendMode(blendMode);
+    m_page.transparency.fill_alpha *= opacity;
+    m_page.transparency.stroke_alpha *= opacity;
+    sendTransparency();
+}
+
+CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
+    if (m_page.pageHasTransparency && brushNeedsMask(m_page.factory, *brush)) {
+        co_await setOpacityMask(brush, area);
+        brush = makeOpaque(m_page.factory, brush);
+    }
+}
+
+void CPainter::restoreTransparency(const tr_params& before) {
+    m_page.transparency = before;
+    sendTransparency();
 }
 
 void CPainter::sendTransparency(bool force) {
@@ -32,7 +55,8 @@ void CPainter::sendTransparency(bool force) {
     if (!force && std::memcmp(&now, &m_page.sentTransparency, sizeof now) == 0)
         return;
     m_page.sentTransparency = now;
-    if (dev_control(m_ctx, control::transparency_params, &m_page.sentTransparency) == rip_status::again)
+    if (dev_control(m_ctx, control::transparency_params, &m_page.sentTransparency, sizeof(tr_params)) ==
+        rip_status::again)
         throw CEngineFailure{rip_status::undefinedresult};
 }
 
@@ -43,14 +67,15 @@ void CPainter::resetTransparency() {
 
 void CPainter::beginGroup(const tr_group_params& params) {
     tr_group_params sent = params;
-    check(dev_control(m_ctx, control::group_begin, &sent));
+    check(dev_control(m_ctx, control::group_begin, &sent, sizeof sent));
     ++m_page.groupDepth;
     m_page.transparency = {};
     sendTransparency(true);
 }
 
-CPaintTask CPainter::endGroup() {
-    co_await engine(dev_control(m_ctx, control::group_end));
+CPaintTask CPainter::endGroup(bool softMask) {
+    int32_t isMask = softMask;
+    co_await engine(dev_control(m_ctx, control::group_end, &isMask, sizeof isMask));
     --m_page.groupDepth;
 }
 

@@ -9,6 +9,9 @@
 #include "dom/domimage.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/dompath.h"
+#include "dom/domtilingbrush.h"
+#include "dom/domvisualbrush.h"
+#include "drun/domadapter/painter.h"
 
 #include <algorithm>
 
@@ -18,19 +21,43 @@ namespace {
 bool isComposited(float opacity, int32_t blendMode, const shared_ptr<IDOMBrush>& opacityMask) {
     return opacity != 1 || blendMode != eBlendNormal || opacityMask;
 }
-bool paintsThrough(const shared_ptr<IDOMBrush>& brush) { return brush && hasTransparency(*brush); }
 
-bool nodeIsComposited(IDOMNode& node) {
+bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+    if (!brush)
+        return false;
+    if (brush->getOpacity() != 1 || domadapter::brushNeedsMask(factory, *brush))
+        return true;
+    switch (brush->getBrushType()) {
+    case eSolidColorBrush: {
+        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*brush).getColor();
+        return color && color->getAlpha() != 1;
+    }
+    case eMaskedBrush:
+        return paintsThrough(factory, static_cast<IDOMMaskedBrush&>(*brush).getSubBrush());
+    case eVisualBrush: {
+        const shared_ptr<IDOMNode> visual = static_cast<IDOMVisualBrush&>(*brush).getVisual();
+        return visual && hasTransparency(factory, *visual);
+    }
+    case eTilingPatternBrush: {
+        const shared_ptr<IDOMNode> visual = static_cast<IDOMTilingPatternBrush&>(*brush).getVisual();
+        return visual && hasTransparency(factory, *visual);
+    }
+    default:
+        return false;
+    }
+}
+
+bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
     switch (node.getNodeType()) {
     case eNodePath: {
         auto& path = static_cast<IDOMPathNode&>(node);
         return isComposited(path.getOpacity(), path.getBlendMode(), path.getOpacityMask()) ||
-               paintsThrough(path.getFill()) || paintsThrough(path.getStroke());
+               paintsThrough(factory, path.getFill()) || paintsThrough(factory, path.getStroke());
     }
     case eNodeGlyphs: {
         auto& glyphs = static_cast<IDOMGlyphs&>(node);
         return isComposited(glyphs.getOpacity(), glyphs.getBlendMode(), glyphs.getOpacityMask()) ||
-               paintsThrough(glyphs.getFill());
+               paintsThrough(factory, glyphs.getFill());
     }
     case eNodeTransparencyGroup:
     case eNodeCanvas: {
@@ -48,34 +75,18 @@ bool nodeIsComposited(IDOMNode& node) {
 
 } // namespace
 
-bool hasTransparency(IDOMBrush& brush) {
-    if (brush.getOpacity() != 1)
-        return true;
-    switch (brush.getBrushType()) {
-    case eSolidColorBrush: {
-        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-        return color && color->getAlpha() != 1;
-    }
-    case eLinearGradientBrush:
-    case eRadialGradientBrush: {
-        const IDOMGradientBrush::Stops stops = static_cast<IDOMGradientBrush&>(brush).getStops();
-        return std::any_of(stops.begin(), stops.end(), [](const shared_ptr<IDOMGradientStop>& stop) {
-            return stop && stop->getColor() && stop->getColor()->getAlpha() != 1;
-        });
-    }
-    case eMaskedBrush:
-    case eSoftMaskBrush:
-        return true;
-    default:
-        return false;
-    }
+bool hasTransparentStops(const IDOMGradientBrush& brush) {
+    const IDOMGradientBrush::Stops stops = brush.getStops();
+    return std::any_of(stops.begin(), stops.end(), [](const shared_ptr<IDOMGradientStop>& stop) {
+        return stop && stop->getColor() && stop->getColor()->getAlpha() != 1;
+    });
 }
 
-bool hasTransparency(IDOMNode& node) {
+bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node) {
     bool found = false;
     node.walkTree(
-        [&found](const shared_ptr<IDOMNode>& visited) {
-            found = found || nodeIsComposited(*visited);
+        [&](const shared_ptr<IDOMNode>& visited) {
+            found = found || nodeIsComposited(factory, *visited);
             return !found;
         },
         true, true);

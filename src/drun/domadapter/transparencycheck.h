@@ -6,7 +6,7 @@
 namespace DIZ {
 
 // The node and all that it is drawn with. Found once for a page: see CPageContext::hasTransparency.
-bool hasTransparency(IDOMNode& node);
-bool hasTransparency(IDOMBrush& brush);
+bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node);
+bool hasTransparentStops(const IDOMGradientBrush& brush);
 
 } // namespace DIZ

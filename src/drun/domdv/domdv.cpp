@@ -1,15 +1,21 @@
 // The DOM device's classes as the engine sees them: every call goes on to the instance that builds the page or captures
 // the object, and SDK exceptions end here.
 #include "drun/domdv/domdvform.h"
+#include "drun/domdv/domdvpattern.h"
 
 #include "controller/edlerror.h"
 #include "dom/domform.h"
 #include "dom/dompage.h"
 #include "drunvexa/drunvexa.h"
+#include "rip/colour/cms.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
+#include "rip/pdf/exec_state.h"
+#include "rip/pdf/fonts.h"
+#include "rip/pdf/objects.h"
+#include "rip/shading/function.h"
 
 #include <new>
 
@@ -21,6 +27,7 @@ using rip::dev_class;
 using rip::dev_node;
 using rip::rip_context;
 using rip::rip_status;
+using rip::operator""_n;
 
 namespace {
 
@@ -71,9 +78,12 @@ rip_status takeColour(rip_context* ctx, int32_t, dev_node* node) {
     return withInstance(ctx, node, [ctx](CDomDvInstance& instance) { instance.setColour(ctx->gs->colour); });
 }
 
+rip_status takePattern(rip_context* ctx, int32_t, rip::pattern_record* pattern, dev_node* node) {
+    return withInstance(ctx, node, [pattern](CDomDvInstance& instance) { instance.setPattern(pattern); });
+}
+
 rip_status ignoreChange(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
 rip_status ignoreRegion(rip_context*, rip::region*, dev_node*) { return rip_status::ok; }
-rip_status ignoreGlyphs(rip_context*, rip::glyph_run, dev_node*) { return rip_status::ok; }
 
 rip_status takePath(rip_context* ctx, rip::rip_path* path, rip::fill_rule rule, dev_node* node) {
     return withInstance(ctx, node, [&](CDomDvInstance& instance) { instance.setPath(path, rule); });
@@ -100,9 +110,25 @@ rip_status changeClip(rip_context* ctx, int32_t reason, dev_node* node) {
     });
 }
 
-rip_status beginImage(rip_context*, rip::image_record* image, dev_node*) {
-    image->skip_data = true;
-    return rip_status::handled;
+rip_status showText(rip_context* ctx, const rip::text_frame& text, dev_node* node) {
+    if (!text.argument)
+        return rip_status::ok;
+    return withInstance(ctx, node, [&](CDomDvInstance& instance) {
+        const auto& run = *reinterpret_cast<const rip::pdf_text_run*>(text.argument);
+        return instance.showText(run) ? rip_status::handled : rip_status::ok;
+    });
+}
+
+rip_status beginImage(rip_context* ctx, rip::image_record* image, dev_node* node) {
+    return withInstance(ctx, node, [image](CDomDvInstance& instance) { instance.beginImage(*image); });
+}
+
+rip_status takeImageRow(rip_context* ctx, rip::image_record* image, dev_node* node) {
+    return withInstance(ctx, node, [image](CDomDvInstance& instance) { instance.addImageRow(*image); });
+}
+
+rip_status endImage(rip_context* ctx, dev_node* node) {
+    return withInstance(ctx, node, [](CDomDvInstance& instance) { instance.endImage(); });
 }
 
 // ----- the nodes' lives
@@ -150,6 +176,16 @@ rip_status openForm(rip_context* ctx, dev_node* node) {
     });
 }
 
+rip_status openPattern(rip_context* ctx, dev_node* node) {
+    return openNode(ctx, node, [&](CDomDvNode& record) {
+        const CDomDvNode* enclosing = findEnclosing(node->next);
+        if (!enclosing)
+            throwError(errUndefined);
+        record.device = enclosing->device;
+        record.instance = CDomPatternDvInstance::create(record.device);
+    });
+}
+
 rip_status closeCapture(rip_context* ctx, dev_node* node) {
     const rip_status status = withInstance(ctx, node, [](CDomDvInstance& instance) { instance.finish(); });
     closeNode(node);
@@ -191,6 +227,12 @@ rip_status eraseForPage(rip_context* ctx, CDomDvNode& record) {
     record.suppressMarks = false;
     return status;
 }
+
+// What control::content_operator tells.
+struct COperatorReport {
+    int32_t name, stream, count;
+    rip::ps_value value;
+};
 
 rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
     CDomDvNode& record = nodeOf(node);
@@ -249,10 +291,82 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         record.device->setBlackPointCompensation(*static_cast<const rip::ps_value*>(data));
         return rip_status::ok;
 
+    case control::icc_register: {
+        auto& request = *static_cast<rip::icc_registration*>(data);
+        request.index = record.device->registerICCProfile(request.bytes, request.length);
+        return rip_status::ok;
+    }
+    case control::lab_profile: { // does the profile's space have ranges of its own?
+        auto& word = *static_cast<int32_t*>(data);
+        const shared_ptr<IDOMColorSpace> space = record.device->getICCBasedSpaceForProfile(word);
+        if (!space)
+            return rip_status::ok;
+        float min = 0, max = 1;
+        word = space->getNumComponents() == 3 && space->getComponentRange(0, min, max) && (min != 0 || max != 1);
+        return rip_status::handled;
+    }
+
     // transparency
     case control::transparency_params:
+        if (instance)
+            instance->flushText();
         record.device->setTransparencyState(*static_cast<const rip::tr_params*>(data));
         return rip_status::ok;
+
+    case control::group_begin:
+        if (instance)
+            instance->beginTransparencyGroup(*static_cast<const rip::tr_group_params*>(data));
+        return rip_status::ok;
+    case control::group_end:
+        if (instance)
+            instance->endTransparencyGroup(*static_cast<const int32_t*>(data));
+        return rip_status::ok;
+    case control::group_colour:
+        if (instance)
+            instance->setGroupColourSpace(
+                record.device->getColourSpaceForColour(*static_cast<const rip::colour_record*>(data)));
+        return rip_status::ok;
+    case control::softmask_transfer_function:
+        if (instance)
+            instance->setSoftMaskTransfer(*static_cast<const rip::function_record*>(data)->body);
+        return rip_status::ok;
+    case control::group_backdrop_done:
+        if (instance)
+            instance->setSoftMaskBackdrop();
+        return rip_status::handled;
+
+    // PDF content
+    case control::content_reports: {
+        auto* words = static_cast<int32_t*>(data);
+        words[0] |= 1;
+        words[2] |= 2 | 4; // BT and ET, Do
+        return rip_status::ok;
+    }
+    case control::content_operator: {
+        const auto& report = *static_cast<const COperatorReport*>(data);
+        if (!instance)
+            return rip_status::ok;
+        if (report.name == int32_t(rip::ps_name_index("BT"_n)))
+            instance->beginText();
+        else if (report.name == int32_t(rip::ps_name_index("ET"_n)))
+            instance->endText();
+        else if (report.name == int32_t(rip::ps_name_index("Do"_n)) && report.value.is_object(rip::type_pdf_stream))
+            return instance->passthroughImage(*report.value.as<rip::pdf_stream>()) ? rip_status::handled
+                                                                                   : rip_status::ok;
+        return rip_status::ok;
+    }
+
+    case control::content_marked: {
+        const auto& event = *static_cast<const rip::marked_content*>(data);
+        if (event.name == int32_t(rip::ps_name_index("EMC"_n))) {
+            if (instance)
+                instance->endMarkedContent();
+        } else if (instance && (event.name == int32_t(rip::ps_name_index("BMC"_n)) ||
+                                event.name == int32_t(rip::ps_name_index("BDC"_n)))) {
+            instance->beginMarkedContent(event.tag, event.properties);
+        }
+        return rip_status::ok;
+    }
 
     // forms
     case control::form_cached:
@@ -262,17 +376,21 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         if (form())
             form()->setFormDetails(*static_cast<const rip::form_record*>(data));
         return rip_status::ok;
+    case control::pattern_list_begin:
+        if (instance && instance->getInstanceKind() == CDomDvInstance::ePattern)
+            static_cast<CDomPatternDvInstance*>(instance)->beginCell(*static_cast<const rip::pattern_record*>(data));
+        return rip_status::ok;
     case control::form_list_end:
-        return form() ? form()->takeRecording(*static_cast<rip::display_list**>(data)) : rip_status::undefined;
+    case control::pattern_list_end:
+        return instance ? instance->takeRecording(*static_cast<rip::display_list**>(data)) : rip_status::undefined;
     case control::list_identity:
     case control::list_clip:
     case control::list_is_pattern:
         return rip_status::ok;
     case control::dom_form: {
-        const shared_ptr<IDOMForm> captured = record.device->takeRecordedForm(*static_cast<const int32_t*>(data));
-        if (!captured) // the engine draws it anew
-            return rip_status::ok;
-        if (instance)
+        const auto captured =
+            dynamicCast<IDOMForm>(CDomDvInstance::getCaptured(*static_cast<const rip::display_list*>(data)));
+        if (instance && captured)
             instance->placeForm(captured);
         return rip_status::handled;
     }
@@ -301,8 +419,11 @@ constexpr dev_class makeClass(const char* name) {
         .fill = fill,
         .stroke = stroke,
         .clip = changeClip,
-        .glyphs = ignoreGlyphs,
         .image_begin = beginImage,
+        .image_end = endImage,
+        .image_data = takeImageRow,
+        .text = showText,
+        .pattern = takePattern,
         .control = takeControl,
     };
 }
@@ -315,15 +436,16 @@ constexpr dev_class makePageClass() {
     return result;
 }
 
-constexpr dev_class makeFormClass() {
-    dev_class result = makeClass("domformdvclass");
-    result.open = openForm;
+constexpr dev_class makeCaptureClass(const char* name, rip_status (*open)(rip_context*, dev_node*)) {
+    dev_class result = makeClass(name);
+    result.open = open;
     result.close = closeCapture;
     return result;
 }
 
 const dev_class pageClass = makePageClass();
-const dev_class formClass = makeFormClass();
+const dev_class formClass = makeCaptureClass("domformdvclass", openForm);
+const dev_class patternClass = makeCaptureClass("dompatdvclass", openPattern);
 const dev_class passThroughClass = {.name = "@domdvpassthrough", .flags = 0, .state = 0};
 
 CDomDvNode* findEnclosing(const dev_node* node) {
@@ -341,10 +463,12 @@ const struct {
     {"@transparencyfront2", passThroughClass},
     {"@transparency", passThroughClass},
     {"@formdisplaylist", formClass},
+    {"@patterndisplaylist", patternClass},
     {"@frontcie2base", passThroughClass},
     {"@cie2base", passThroughClass},
     {"@csd2base", passThroughClass},
     {"@ind2base", passThroughClass},
+    {"@samples", passThroughClass},
     {"@pdf_optional_content", passThroughClass},
 };
 

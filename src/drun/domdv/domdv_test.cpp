@@ -75,5 +75,163 @@ TEST_F(DOMDeviceTest, erasedPagesAreEmptyAndPagesFollowEachOther) {
     EXPECT_EQ(describe(*draw("")), "");
 }
 
+TEST_F(DOMDeviceTest, takesColoursOfEverySpace) {
+    const struct {
+        const char *space, *colour, *expected;
+    } cases[] = {
+        {"/DeviceCMYK", "0 1 0 0.5 sc", "CMYK(0 1 0 0.5)"},
+        {"[/Indexed /DeviceRGB 1 <000000ff8000>]", "1 sc", "Indexed(1)"},
+        {"[/Separation /Spot /DeviceCMYK 6 0 R]", "0.25 scn", "DeviceN(0.25)"},
+        {"[/DeviceN [/Cyan /Spot] /DeviceCMYK 7 0 R]", "0.5 1 scn", "DeviceN(0.5 1)"},
+        {"[/CalGray <</WhitePoint [0.9505 1 1.089] /Gamma 2.2>>]", "0.5 sc", "ICC(0.5)"},
+        {"[/CalRGB <</WhitePoint [0.9505 1 1.089] /Gamma [2.2 2.2 2.2]>>]", "0.5 0 1 sc", "ICC(0.5 0 1)"},
+        {"[/Lab <</WhitePoint [0.9505 1 1.089] /Range [-50 50 -60 60]>>]", "50 10 -20 sc", "Lab(50 10 -20)"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf(std::string("/C cs ") + c.colour + " 0 0 9 9 re f",
+                    {std::string("<</ColorSpace<</C ") + c.space + ">>>>",
+                     "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>",
+                     "stream /FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]/Filter/ASCIIHexDecode\n"
+                     "7B20706F70203020302030207D>"});
+        EXPECT_EQ(page ? describe(*page) : m_messages,
+                  std::string("clip R0,0 612,792 {fill ") + c.expected + " R0,0 9,9}")
+            << c.space;
+    }
+}
+
+TEST_F(DOMDeviceTest, keepsTransparency) {
+    const std::string resources =
+        "<</ExtGState<</A <</ca 0.5/CA 0.25>>/B <</BM/Multiply>>/M <</SMask<</S/Luminosity/G 7 0 R>>>>/N "
+        "<</SMask/None>>>>/XObject<</G 6 0 R/F 8 0 R>>>>";
+    const std::vector<std::string> objects = {
+        resources, "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/K true>>\n0 0 5 5 re f",
+        "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/CS/DeviceGray>>\n1 g 0 0 5 5 re f",
+        "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Matrix[1 0 0 1 10 20]\n0 0 5 5 re f"};
+    const struct {
+        const char *content, *expected;
+    } cases[] = {
+        {"/A gs 0 0 9 9 re f", "fill Gray(0) alpha 0.5 R0,0 9,9"},
+        {"/B gs 0 0 9 9 re f", "fill Gray(0) blend 2 R0,0 9,9"},
+        {"/A gs 0 0 9 9 re B", "knockout {fill Gray(0) alpha 0.5 R0,0 9,9 stroke Gray(0) alpha 0.25 R0,0 9,9}"},
+        {"0 0 9 9 re B", "fill Gray(0) R0,0 9,9 stroke Gray(0) R0,0 9,9"},
+        {"/A gs /G Do", "knockout alpha 0.5 {clip R0,0 9,9 {fill Gray(0) R0,0 5,5}}"},
+        {"/M gs 0 0 9 9 re f /N gs 0 0 1 1 re f",
+         "mask {clip R0,0 9,9 {fill Gray(1) R0,0 5,5}} fill Gray(0) R0,0 9,9 fill Gray(0) R0,0 1,1"},
+        {"/F Do 2 0 0 2 0 0 cm /F Do",
+         "form [1 0 0 1 10 20] {fill Gray(0) R0,0 5,5} form [2 0 0 2 20 40] {fill Gray(0) R0,0 5,5}"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
+            << c.content;
+    }
+}
+
+TEST_F(DOMDeviceTest, paintsWithPatterns) {
+    const std::vector<std::string> objects = {
+        "<</ColorSpace<</U[/Pattern/DeviceGray]>>/Pattern<</T 6 0 R/U 7 0 R/A 8 0 R/M 9 0 R>>/Shading<</S 10 0 "
+        "R>>/XObject"
+        "<</F 11 0 R>>>>",
+        "stream /PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 5/YStep 5.01/Matrix[1 0 0 1 3 "
+        "0]/Resources<<>>\n0.5 g 0 0 2 2 re f",
+        "stream /PatternType 1/PaintType 2/TilingType 1/BBox[0 0 5 5]/XStep 5/YStep 5/Resources<<>>\n0 0 2 2 re f",
+        "<</PatternType 2/Matrix[2 0 0 2 0 0]/Shading 10 0 R>>",
+        "<</PatternType 2/Shading 12 0 R>>",
+        "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
+        "stream /Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<</Pattern<</T 6 0 R>>>>\n/Pattern cs /T scn 0 0 9 "
+        "9 re f",
+        "stream /ShadingType 4/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag "
+        "8/Decode[0 9 0 9 0 1]\n" +
+            std::string("\0\0\0\0\0\377\0\0\0\0\377\0", 12),
+    };
+    const struct {
+        const char *content, *expected;
+    } cases[] = {
+        {"2 0 0 2 0 0 cm /Pattern cs /T scn 0 0 9 9 re f",
+         "fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 18,18"},
+        {"/U cs 0.25 /U scn 0 0 9 9 re f", "fill tiles [1 0 0 1 0 0] Gray(0.25) {fill brush12 R0,0 2,2} R0,0 9,9"},
+        {"/Pattern cs /A scn 0 0 9 9 re f 0 g 0 0 1 1 re f", "fill brush9[2 0 0 2 0 0] R0,0 9,9 fill Gray(0) R0,0 1,1"},
+        {"3 0 0 3 0 0 cm 0 0 9 9 re W n /S sh", "clip R0,0 27,27 {fill brush9[3 0 0 3 0 0] R-0.12,-0.12 27.12,27.12}"},
+        {"/Pattern cs /M scn 0 0 9 9 re f", "fill brush11[1 0 0 1 0 0] R0,0 9,9"},
+        {"2 0 0 2 0 0 cm /F Do", "form [2 0 0 2 0 0] {fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 9,9}"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
+            << c.content;
+    }
+}
+
+TEST_F(DOMDeviceTest, showsText) {
+    const std::vector<std::string> objects = {
+        "<</Font<</F 6 0 R/U 7 0 R>>/ExtGState<</G<</ca 0.5>>>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha]>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
+        "stream \n1 beginbfchar <41> <00660069> endbfchar 1 beginbfrange <42> <44> <0058> endbfrange",
+    };
+    const struct {
+        const char *content, *expected;
+    } cases[] = {
+        {"BT /F 10 Tf 20 30 Td (Hello) Tj ( t) Tj [(he) 5 (re)] TJ ET",
+         "text Gray(0) [10 0 0 -10 20 30] 'Hello there'"},
+        {"BT /F 10 Tf (A) Tj 0 12 Td (B) Tj 1 g (C) Tj ET",
+         "text Gray(0) [10 0 0 -10 0 0] '\u03b1' text Gray(0) [10 0 0 -10 0 12] 'B' "
+         "text Gray(1) [10 0 0 -10 6 12] 'C'"},
+        {"BT /U 10 Tf (ACE) Tj 3 Tr (B) Tj ET",
+         "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
+        {"/G gs BT /F 10 Tf (a) Tj ET BT (a) Tj 0 9 Td (b) Tj ET",
+         "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' knockout {text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' "
+         "text Gray(0) alpha 0.5 [10 0 0 -10 0 9] 'b'}"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
+            << c.content;
+    }
+}
+
+TEST_F(DOMDeviceTest, placesImages) {
+    const std::vector<std::string> objects = {
+        "<</XObject<</G 6 0 R/S 7 0 R/M 8 0 R/E 10 0 R>>>>",
+        "stream /Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray"
+        "/Filter/ASCIIHexDecode\n01020304>",
+        "stream /Type/XObject/Subtype/Image/Width 8/Height 1/ImageMask true/Filter/ASCIIHexDecode\nF0>",
+        "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 9 0 R"
+        "/Filter/ASCIIHexDecode\nAABBCC>",
+        "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+        "/Filter/ASCIIHexDecode\n80>",
+        "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 7 0 R"
+        "/Filter[/ASCIIHexDecode/RunLengthDecode]\n007780>",
+    };
+    const struct {
+        const char *content, *expected;
+    } cases[] = {
+        {"10 0 0 20 0 0 cm /G Do", "fill image <0102 0304> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"0.5 g 10 0 0 20 0 0 cm /S Do", "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm /M Do", "fill masked <80> image <aabbcc> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm /E Do", "fill masked <0f> image <77> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI",
+         "fill image <00ff> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"0.5 g 10 0 0 20 0 0 cm BI /W 8 /H 1 /IM true /F /AHx ID F0> EI",
+         "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
+            << c.content;
+    }
+}
+
+TEST_F(DOMDeviceTest, DISABLED_dumps) {
+    const char* path = std::getenv("DUMP");
+    FILE* f = fopen(path, "rb");
+    std::string pdf(1 << 24, 0);
+    pdf.resize(fread(pdf.data(), 1, pdf.size(), f));
+    fclose(f);
+    const shared_ptr<IDOMFixedPage> page = drawPdfFile(pdf);
+    printf("%s\n%s\n", m_messages.c_str(), page ? describe(*page).substr(0, 6000).c_str() : "no page");
+}
+
 } // namespace
 } // namespace DrunVexa

@@ -1,24 +1,42 @@
 // Colour spaces and colours of the engine as those of the page model.
+//
+// A space comes as the PDF has it, or as the engine's own PostScript space made from that: CIE-based dictionaries of
+// known shapes are taken back to what they were made from.
 #include "drun/domdv/domdvdevice.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
+#include "controller/edlstream.h"
+#include "dom/domclassid.h"
 #include "dom/domcolor.h"
+#include "dom/domdevicen.h"
+#include "dom/domfunction.h"
+#include "dom/domiccprofile.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/exec_state.h"
+
+#include <cmath>
 
 namespace DrunVexa {
 
 using namespace DIZ;
+using rip::ps_holder;
+using rip::ps_value;
 using rip::operator""_n;
 
 namespace {
 
-// The components that a colour has in a DOM space: at most 32 colorants.
+constexpr int deepest = 16; // spaces within spaces
+
+// The components that a colour has in a DOM space.
 struct CValues {
-    float values[32];
+    float values[IDOMColorSpaceDeviceN::maxColorants];
     uint32_t count;
 };
 
@@ -57,41 +75,526 @@ CValues getColourValues(IDOMColorSpace& space, const rip::colour_record& colour)
     return result;
 }
 
+// A procedure in one canonical line, to be compared.
+void describe(const rip::rip_context* ctx, ps_value value, std::string& text, int depth = 0) {
+    float number;
+    if (rip::ps_is_array(value) && depth < deepest) {
+        text += '{';
+        for (ps_value item : *value.as<rip::ps_array>()) {
+            if (text.back() != '{')
+                text += ' ';
+            describe(ctx, item, text, depth + 1);
+        }
+        text += '}';
+    } else if (rip::ps_is_operator(value)) {
+        text += rip::ps_name_chars(ctx, value.as<rip::ps_operator>()->name);
+    } else if (value.is_name()) {
+        text += rip::ps_name_chars(ctx, value);
+    } else if (rip::ps_get_float(value, &number)) {
+        char digits[32];
+        snprintf(digits, sizeof digits, "%.7g", double(number));
+        text += digits;
+    }
+}
+
 } // namespace
 
-shared_ptr<IDOMColorSpace> CDomDevice::getDeviceColourSpace(rip::ps_value space) const {
+// Converts one array. Its parts go through the device again, which knows spaces it has met.
+class CDomDevice::CColourSpaceReader {
+public:
+    CColourSpaceReader(CDomDevice& device, const rip::ps_array& array)
+        : m_device(device), m_context(device.m_context), m_factory(device.m_factory), m_array(array) {}
+
+    // Null: there is no such space.
+    shared_ptr<IDOMColorSpace> read(ps_value family) {
+        if (family == "Indexed"_n || family == "I"_n)
+            return readIndexed();
+        if (family == "ICCBased"_n)
+            return readICCBased();
+        if (family == "Separation"_n)
+            return readSeparation(m_array);
+        if (family == "DeviceN"_n)
+            return readDeviceN();
+        if (family == "CalGray"_n)
+            return readCalGray(getDictionary());
+        if (family == "CalRGB"_n)
+            return readCalRGB(getDictionary(), getEntry("Gamma"_n), getEntry("Matrix"_n));
+        if (family == "Lab"_n)
+            return readLab();
+        if (family == "CIEBasedA"_n)
+            return readCIEBasedA();
+        if (family == "CIEBasedABC"_n)
+            return readCIEBasedABC();
+        if (family == "Pattern"_n)
+            return m_array.length > 1 ? m_device.getColourSpace(m_array.items[1]) : nullptr;
+        return m_device.getDeviceColourSpace(family);
+    }
+
+private:
+    using Numbers = CEDLVector<double>;
+
+    ps_value getItem(uint32_t index) const { return m_device.resolve(m_array.items[index]); }
+    void requireLength(uint32_t length) const {
+        if (m_array.length < length)
+            throwError(errUndefined);
+    }
+
+    // ----- special spaces
+
+    shared_ptr<IDOMColorSpace> readIndexed() {
+        requireLength(4);
+        const shared_ptr<IDOMColorSpace> base = m_device.getColourSpace(m_array.items[1]);
+        const uint32_t n = base->getNumComponents();
+        const ps_holder highest(m_context, getItem(2));
+        int32_t last = 0;
+        if (!n || !rip::ps_get_int(highest.get(), &last) || last < 0 || last > 0xffff)
+            throwError(errUndefined);
+        ps_holder lookup(m_context, getItem(3));
+        if (lookup.get().is_null())
+            throwError(errBadColorSpace, "Unable to obtain Indexed color space Table");
+        const ps_holder table(m_context, lookup.get().is_object(rip::type_pdf_stream)
+                                             ? m_device.readStream(lookup.get())
+                                             : lookup.release());
+        if (!rip::ps_is_string(table.get()))
+            throwError(errBadColorSpace, "Invalid Indexed Table type");
+
+        IDOMSampledFunction::Data data;
+        data.numInputs = 1;
+        data.domain = {0, float(last)};
+        data.numOutputs = n;
+        data.size = {uint32_t(last) + 1};
+        data.bitsPerSample = 8;
+        for (uint32_t i = 0; i < n; ++i) {
+            float min = 0, max = 1;
+            if (!base->getComponentRange(i, min, max))
+                min = 0, max = 1;
+            data.range.push_back(min);
+            data.range.push_back(max);
+        }
+        data.decode = data.range;
+        // Entries that a short table doesn't have are 0.
+        const std::string_view bytes = table.get().as<rip::ps_string>()->text();
+        data.samples.resize(n * (uint32_t(last) + 1));
+        std::copy_n(bytes.begin(), std::min<size_t>(bytes.size(), data.samples.size()), data.samples.begin());
+        return IDOMColorSpaceIndexed::create(m_factory, base, IDOMSampledFunction::create(m_factory, data));
+    }
+
+    CEDLString getName(ps_value name) const {
+        if (!name.is_name())
+            throwError(errUndefined);
+        return CEDLString(rip::ps_name_chars(m_context, name));
+    }
+
+    CEDLVector<CEDLString> getNames(ps_value array) const {
+        if (!rip::ps_is_array(array))
+            throwError(errUndefined);
+        CEDLVector<CEDLString> names;
+        for (ps_value item : *array.as<rip::ps_array>()) {
+            const ps_holder name(m_context, m_device.resolve(item));
+            names.push_back(getName(name.get()));
+        }
+        return names;
+    }
+
+    shared_ptr<IDOMColorSpaceDeviceN> readSeparation(const rip::ps_array& array) {
+        if (array.length < 4)
+            throwError(errUndefined);
+        const shared_ptr<IDOMColorSpace> alternate = m_device.getColourSpace(array.items[2]);
+        const ps_holder name(m_context, m_device.resolve(array.items[1]));
+        return IDOMColorSpaceDeviceN::createFromNames(m_factory, {getName(name.get())}, alternate,
+                                                      m_device.getDomFunction(array.items[3]));
+    }
+
+    shared_ptr<IDOMColorSpace> readDeviceN() {
+        requireLength(4);
+        const shared_ptr<IDOMColorSpace> alternate = m_device.getColourSpace(m_array.items[2]);
+        shared_ptr<IDOMColorSpace> process;
+        CEDLVector<CEDLString> processNames, printingOrder;
+        bool nChannel = false;
+        ps_value solidities = rip::ps_null, dotGains = rip::ps_null, colorants = rip::ps_null;
+        const ps_holder attributes(m_context, m_array.length > 4 ? getItem(4) : rip::ps_null);
+        const auto entry = [this](ps_value dictionary, ps_value key) {
+            return rip::ps_is_dict(dictionary) ? m_device.getEntry(dictionary.as<rip::ps_dict>(), key) : rip::ps_null;
+        };
+        const ps_holder hints(m_context, entry(attributes.get(), "MixingHints"_n));
+        const ps_holder heldColorants(m_context, colorants = entry(attributes.get(), "Colorants"_n));
+        const ps_holder heldSolidities(m_context, solidities = entry(hints.get(), "Solidities"_n));
+        const ps_holder heldDotGains(m_context, dotGains = entry(hints.get(), "DotGain"_n));
+        const ps_holder subtype(m_context, entry(attributes.get(), "Subtype"_n));
+        nChannel = subtype.get() == "NChannel"_n;
+        if (const ps_holder given(m_context, entry(attributes.get(), "Process"_n)); rip::ps_is_dict(given.get())) {
+            const ps_holder space(m_context, entry(given.get(), "ColorSpace"_n));
+            const ps_holder components(m_context, entry(given.get(), "Components"_n));
+            if (!space.get().is_null())
+                process = m_device.getColourSpace(space.get());
+            if (!components.get().is_null())
+                processNames = getNames(components.get());
+        }
+        if (const ps_holder order(m_context, entry(hints.get(), "PrintingOrder"_n)); !order.get().is_null())
+            printingOrder = getNames(order.get());
+
+        const ps_holder names(m_context, getItem(1));
+        if (!rip::ps_is_array(names.get()))
+            throwError(errUndefined);
+        IDOMColorSpaceDeviceN::Colorants list;
+        for (ps_value item : *names.get().as<rip::ps_array>()) {
+            const ps_holder name(m_context, m_device.resolve(item));
+            IDOMDeviceNColorant::Data data;
+            data.name = getName(name.get());
+            if (data.name != "None") {
+                if (const ps_holder own(m_context, entry(colorants, name.get())); rip::ps_is_array(own.get())) {
+                    const shared_ptr<IDOMColorSpaceDeviceN> space = readSeparation(*own.get().as<rip::ps_array>());
+                    data.alternateSpace = space->getAlternateSpace();
+                    data.tintTransform = space->getTintTransform();
+                }
+                for (ps_value key : {name.get(), ps_value("Default"_n)})
+                    if (const ps_holder solidity(m_context, entry(solidities, key));
+                        !data.hasSolidity && rip::ps_get_float(solidity.get(), &data.solidity))
+                        data.hasSolidity = true;
+                for (ps_value key : {name.get(), ps_value("Default"_n)})
+                    if (const ps_holder gain(m_context, entry(dotGains, key)); !data.dotGain && !gain.get().is_null()) {
+                        try {
+                            data.dotGain = m_device.getDomFunction(gain.get());
+                        } catch (const IEDLError&) { // only a hint
+                        }
+                        break;
+                    }
+            }
+            list.push_back(createFromRecord<IDOMDeviceNColorant>(m_factory, classid::CDOMDeviceNColorant, data));
+        }
+        return IDOMColorSpaceDeviceN::create(m_factory, list, alternate, m_device.getDomFunction(m_array.items[3]),
+                                             process, processNames, printingOrder, nChannel);
+    }
+
+    // ----- profiles
+
+    shared_ptr<IDOMColorSpace> readICCBased() {
+        requireLength(2);
+        // [/ICCBased index alternate], for a profile that the engine has registered
+        if (m_array.length == 3 && m_array.items[1].is_int())
+            return m_device.applyICCProfile(m_device.getColourSpace(m_array.items[2]),
+                                            int32_t(m_array.items[1].integer()));
+        const ps_holder stream(m_context, getItem(1));
+        if (!stream.get().is_object(rip::type_pdf_stream))
+            throwError(errUndefined);
+        const ps_holder data(m_context, m_device.readStream(stream.get()));
+        const auto* bytes = data.get().as<rip::ps_string>();
+        const shared_ptr<IDOMICCProfile> profile = m_device.makeICCProfile(bytes->bytes, bytes->length);
+        const ps_holder alternate(m_context,
+                                  m_device.getEntry(stream.get().as<rip::pdf_stream>()->dictionary, "Alternate"_n));
+        return IDOMColorSpaceICCBased::create(
+            m_factory, profile, alternate.get().is_null() ? nullptr : m_device.getColourSpace(alternate.get()));
+    }
+
+    // ----- calibrated spaces
+
+    const rip::ps_dict& getDictionary() {
+        if (!m_parameters) {
+            requireLength(2);
+            m_parameters = std::make_unique<ps_holder>(m_context, getItem(1));
+            if (!rip::ps_is_dict(m_parameters->get()))
+                throwError(errBadArguments);
+        }
+        return *m_parameters->get().as<rip::ps_dict>();
+    }
+
+    ps_value getEntry(ps_value key) { return m_device.getEntry(&getDictionary(), key); }
+    bool has(ps_value key) {
+        const ps_holder value(m_context, getEntry(key));
+        return !value.get().is_null();
+    }
+
+    // `count` numbers, or none when the entry is absent. Takes over the reference.
+    Numbers getNumbers(ps_value given, uint32_t count) const {
+        const ps_holder value(m_context, given);
+        Numbers numbers;
+        if (value.get().is_null())
+            return numbers;
+        for (float number : m_device.getFloatArray(value.get()))
+            numbers.push_back(number);
+        if (numbers.size() != count)
+            throwError(errUndefined);
+        return numbers;
+    }
+    Numbers getWhitePoint() {
+        Numbers white = getNumbers(getEntry("WhitePoint"_n), 3);
+        if (white.empty())
+            throwError(errBadArguments);
+        return white;
+    }
+    Numbers getBlackPoint() { return getNumbers(getEntry("BlackPoint"_n), 3); }
+
+    shared_ptr<IDOMColorSpace> makeCalGray(double gamma) {
+        return IDOMColorSpaceICCBased::create(
+            m_factory, IColorManager::create(m_factory)->createCalGrayProfile(getWhitePoint(), gamma, getBlackPoint()));
+    }
+
+    shared_ptr<IDOMColorSpace> readCalGray(const rip::ps_dict&) {
+        const ps_holder given(m_context, getEntry("Gamma"_n));
+        float gamma = 1;
+        if (!given.get().is_null() && !rip::ps_get_float(given.get(), &gamma))
+            throwError(errBadArguments);
+        return makeCalGray(gamma);
+    }
+
+    // Takes over the references.
+    shared_ptr<IDOMColorSpace> readCalRGB(const rip::ps_dict&, ps_value gamma, ps_value matrix) {
+        const Numbers gammas = getNumbers(gamma, 3), numbers = getNumbers(matrix, 9);
+        return IDOMColorSpaceICCBased::create(m_factory, IColorManager::create(m_factory)->createCalRGBProfile(
+                                                             getWhitePoint(), gammas, numbers, getBlackPoint()));
+    }
+
+    shared_ptr<IDOMColorSpace> makeLab(const Numbers& range) {
+        const Numbers white = getWhitePoint();
+        Numbers black = getBlackPoint();
+        if (black.empty())
+            black = {0, 0, 0};
+        return IDOMColorSpaceLAB::create(m_factory, float(white[0]), float(white[1]), float(white[2]), float(black[0]),
+                                         float(black[1]), float(black[2]), float(range[0]), float(range[1]),
+                                         float(range[2]), float(range[3]));
+    }
+
+    shared_ptr<IDOMColorSpace> readLab() {
+        Numbers range = getNumbers(getEntry("Range"_n), 4);
+        return makeLab(range.empty() ? Numbers{-100, 100, -100, 100} : range);
+    }
+
+    CEDLString getText(ps_value given) const {
+        const ps_holder value(m_context, given);
+        std::string text;
+        describe(m_context, value.get(), text);
+        return text;
+    }
+
+    // {gamma exp}
+    bool getGamma(ps_value procedure, double& gamma) const {
+        float number;
+        if (!rip::ps_is_array(procedure) || procedure.as<rip::ps_array>()->length != 2 ||
+            !rip::ps_get_float(procedure.as<rip::ps_array>()->items[0], &number))
+            return false;
+        std::string text;
+        describe(m_context, procedure.as<rip::ps_array>()->items[1], text);
+        gamma = number;
+        return text == "exp";
+    }
+
+    shared_ptr<IDOMColorSpace> readCIEBasedA() {
+        if (getNumbers(getEntry("MatrixA"_n), 3) != getWhitePoint() || has("RangeA"_n) || has("RangeLMN"_n) ||
+            has("DecodeLMN"_n) || has("MatrixLMN"_n))
+            return nullptr;
+        const ps_holder decode(m_context, getEntry("DecodeA"_n));
+        double gamma = 1;
+        return decode.get().is_null() || getGamma(decode.get(), gamma) ? makeCalGray(gamma) : nullptr;
+    }
+
+    shared_ptr<IDOMColorSpace> readCIEBasedABC() {
+        if (has("MatrixABC"_n))
+            return readCIELab();
+        if (has("RangeABC"_n) || has("RangeLMN"_n) || has("DecodeABC"_n))
+            return nullptr;
+        Numbers gammas = {1, 1, 1};
+        const ps_holder decode(m_context, getEntry("DecodeLMN"_n));
+        if (!decode.get().is_null()) {
+            if (!rip::ps_is_array(decode.get()) || decode.get().as<rip::ps_array>()->length != 3)
+                return nullptr;
+            for (uint32_t i = 0; i < 3; ++i)
+                if (!getGamma(decode.get().as<rip::ps_array>()->items[i], gammas[i]))
+                    return nullptr;
+        }
+        return IDOMColorSpaceICCBased::create(
+            m_factory, IColorManager::create(m_factory)->createCalRGBProfile(
+                           getWhitePoint(), gammas, getNumbers(getEntry("MatrixLMN"_n), 9), getBlackPoint()));
+    }
+
+    // The usual way to write Lab as a CIE-based space.
+    shared_ptr<IDOMColorSpace> readCIELab() {
+        const Numbers limits = getNumbers(getEntry("RangeABC"_n), 6);
+        Numbers range = {-100, 100, -100, 100};
+        if (!limits.empty()) {
+            if (limits[0] != 0 || limits[1] != 100)
+                return nullptr;
+            range = {limits[2], limits[3], limits[4], limits[5]};
+        }
+        const Numbers white = getWhitePoint();
+        if (getText(getEntry("DecodeABC"_n)) != "{{16 add 116 div} {500 div} {200 div}}" ||
+            getNumbers(getEntry("MatrixABC"_n), 9) != Numbers{1, 1, 1, 1, 0, 0, 0, 0, -1})
+            return nullptr;
+        constexpr double base = 4.0 / 29;
+        const double expected[] = {range[0] / 500 + base, range[1] / 500 + 1, base, 1,
+                                   base - range[3] / 200, 1 - range[2] / 200};
+        const Numbers outer = getNumbers(getEntry("RangeLMN"_n), 6);
+        for (uint32_t i = 0; i < 6; ++i)
+            if (outer.empty() || std::abs(outer[i] - expected[i]) > 0.0001)
+                return nullptr;
+        std::string decode = "{";
+        for (double w : white) {
+            const std::string core = "{dup 6 29 div ge {dup dup mul mul} {4 29 div sub 108 841 div mul} ifelse}";
+            char factor[32];
+            snprintf(factor, sizeof factor, "%.7g", w);
+            if (decode.size() > 1)
+                decode += ' ';
+            decode += w == 1 ? core : "{" + core + " exec " + factor + " mul}";
+        }
+        return getText(getEntry("DecodeLMN"_n)) == decode + "}" ? makeLab(range) : nullptr;
+    }
+
+    CDomDevice& m_device;
+    rip::rip_context* const m_context;
+    IEDLClassFactory* const m_factory;
+    const rip::ps_array& m_array;
+    std::unique_ptr<ps_holder> m_parameters;
+};
+
+// ----- spaces
+
+shared_ptr<IDOMColorSpace> CDomDevice::getDeviceColourSpace(ps_value space) const {
     if (!space.is_name())
         return nullptr;
     space = space.literal();
-    return space == "DeviceGray"_n   ? m_gray
-           : space == "DeviceRGB"_n  ? m_rgb
-           : space == "DeviceCMYK"_n ? m_cmyk
-                                     : nullptr;
+    return space == "DeviceGray"_n || space == "G"_n      ? m_gray
+           : space == "DeviceRGB"_n || space == "RGB"_n   ? m_rgb
+           : space == "DeviceCMYK"_n || space == "CMYK"_n ? m_cmyk
+                                                          : nullptr;
 }
 
-shared_ptr<IDOMColorSpace> CDomDevice::getColourSpace(rip::ps_value space) {
-    if (shared_ptr<IDOMColorSpace> device = getDeviceColourSpace(space))
+shared_ptr<IDOMColorSpace> CDomDevice::getColourSpace(ps_value given) {
+    if (shared_ptr<IDOMColorSpace> device = getDeviceColourSpace(given))
         return device;
-    if (!rip::ps_is_array(space))
-        throwError(errUndefined);
-    if (space == m_lastSpace)
+    if (given == m_lastSpace && rip::ps_is_array(given))
         return m_lastDOMSpace;
-    const auto* array = space.as<rip::ps_array>();
-    if (array->length == 0 || !array->items[0].is_name())
+    const ps_holder space(m_context, resolve(given));
+    if (space.get().is_name())
+        if (shared_ptr<IDOMColorSpace> device = getDeviceColourSpace(space.get()))
+            return device;
+    if (!rip::ps_is_array(space.get()))
+        throwError(errUndefined);
+    const auto& array = *space.get().as<rip::ps_array>();
+    if (array.length == 0)
+        throwError(errUndefined);
+    const ps_holder family(m_context, resolve(array.items[0]));
+    if (!family.get().is_name())
         throwError(errUndefined);
 
-    shared_ptr<IDOMColorSpace> result = getDeviceColourSpace(array->items[0]);
-    if (!result)
-        throwError(errBadColorSpace, "Unable to create color space from PDF color space");
-    rip::ps_ref(space);
-    rip::ps_unref(m_context, std::exchange(m_lastSpace, space));
-    m_lastDOMSpace = result;
+    const ps_holder digest(m_context, rip::ps_object_digest(m_context, space.get()));
+    const std::string key(rip::ps_is_string(digest.get()) ? digest.get().as<rip::ps_string>()->text() : "");
+    shared_ptr<IDOMColorSpace> result;
+    if (const auto known = m_colourSpaces.find(key); known != m_colourSpaces.end()) {
+        result = known->second;
+    } else {
+        if (m_spaceDepth > deepest)
+            throwError(errUndefined);
+        ++m_spaceDepth;
+        try {
+            result = CColourSpaceReader(*this, array).read(family.get().literal());
+        } catch (...) {
+            --m_spaceDepth;
+            throw;
+        }
+        --m_spaceDepth;
+        if (!result)
+            throwError(errBadColorSpace, "Unable to create color space from PDF color space");
+        if (!key.empty())
+            m_colourSpaces[key] = result;
+    }
+    if (rip::ps_is_array(given)) {
+        rip::ps_ref(given);
+        rip::ps_unref(m_context, std::exchange(m_lastSpace, given));
+        m_lastDOMSpace = result;
+    }
     return result;
 }
 
 shared_ptr<IDOMColorSpace> CDomDevice::getColourSpaceForColour(const rip::colour_record& colour) {
-    return getColourSpace(colour.space);
+    const shared_ptr<IDOMColorSpace> space = getColourSpace(colour.space);
+    return colour.icc_index > 0 ? applyICCProfile(space, colour.icc_index) : space;
 }
+
+// ----- profiles that the engine registers
+
+shared_ptr<IDOMICCProfile> CDomDevice::makeICCProfile(const uint8_t* bytes, size_t length) {
+    return IDOMICCProfile::create(
+        m_factory, IInputStream::createFromMemory(m_factory, bytes, int64_t(length), true, false), int64_t(length));
+}
+
+int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
+    if (!bytes || length <= 0)
+        throwError(errUndefined);
+    // Documents name the same profile for every page and image.
+    uint64_t key = 0;
+    hashBytes(bytes, uint32_t(length), key);
+    const auto [known, isNew] = m_profileNumbers.try_emplace(key, int32_t(m_profiles.size()) + 1);
+    if (isNew) {
+        shared_ptr<IDOMColorSpace> space;
+        try {
+            space = IDOMColorSpaceICCBased::create(m_factory, makeICCProfile(bytes, size_t(length)));
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errBadColorSpace)
+                throw;
+            // Colours that name it keep the space that they have.
+        }
+        m_profiles.push_back(space);
+    }
+    return known->second;
+}
+
+shared_ptr<IDOMColorSpace> CDomDevice::getICCBasedSpaceForProfile(int32_t index) const {
+    if (index < 1 || size_t(index) > m_profiles.size())
+        throwError(errBadArguments);
+    return m_profiles[size_t(index) - 1];
+}
+
+shared_ptr<IDOMColorSpace> CDomDevice::applyICCProfile(const shared_ptr<IDOMColorSpace>& space, int32_t index) {
+    const shared_ptr<IDOMColorSpace> profiled = getICCBasedSpaceForProfile(index);
+    uint64_t key = 0;
+    if (!space->hash(key))
+        throwError(errUndefined);
+    hashValue(index, key);
+    if (const auto known = m_profiledSpaces.find(key); known != m_profiledSpaces.end())
+        return known->second;
+    shared_ptr<IDOMColorSpace> result = space;
+    if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
+        result = IDOMColorSpaceIndexed::create(m_factory, applyICCProfile(indexed->getBaseSpace(), index),
+                                               indexed->getLookupFunction());
+    else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space))
+        result = replaceAlternate(*deviceN, applyICCProfile(deviceN->getAlternateSpace(), index));
+    else if (profiled)
+        result = IDOMColorSpaceICCBased::create(m_factory, dynamicCast<IDOMColorSpaceICCBased>(profiled)->getProfile(),
+                                                space);
+    m_profiledSpaces[key] = result;
+    return result;
+}
+
+shared_ptr<IDOMColorSpace> CDomDevice::replaceAlternate(IDOMColorSpaceDeviceN& space,
+                                                        const shared_ptr<IDOMColorSpace>& alternate) const {
+    IDOMColorSpaceDeviceN::Colorants colorants;
+    for (uint32_t i = 0; i < space.getNumComponents(); ++i)
+        colorants.push_back(space.getColorant(uint8_t(i)));
+    return IDOMColorSpaceDeviceN::create(m_factory, colorants, alternate, space.getTintTransform(),
+                                         space.getProcessColorSpace(), space.getProcessComponentNames(),
+                                         space.getPrintingOrder(), space.isNChannel());
+}
+
+shared_ptr<IDOMColorSpace> CDomDevice::applyDefaultColourSpaces(const shared_ptr<IDOMColorSpace>& space) {
+    const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
+    if (!content)
+        return space;
+    if (space == m_gray || space == m_rgb || space == m_cmyk) {
+        const ps_value given = content->default_spaces[space == m_gray ? 0 : space == m_rgb ? 1 : 2];
+        return rip::ps_is_array(given) ? getColourSpace(given) : space;
+    }
+    if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {
+        const shared_ptr<IDOMColorSpace> base = applyDefaultColourSpaces(indexed->getBaseSpace());
+        if (base != indexed->getBaseSpace())
+            return IDOMColorSpaceIndexed::create(m_factory, base, indexed->getLookupFunction());
+    } else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space)) {
+        const shared_ptr<IDOMColorSpace> alternate = applyDefaultColourSpaces(deviceN->getAlternateSpace());
+        if (alternate != deviceN->getAlternateSpace())
+            return replaceAlternate(*deviceN, alternate);
+    }
+    return space;
+}
+
+// ----- colours
 
 shared_ptr<IDOMSolidColorBrush> CDomDevice::getBrush(const rip::colour_record& colour) {
     const shared_ptr<IDOMColorSpace> space = getColourSpaceForColour(colour);

@@ -1,12 +1,18 @@
 #include "drun/domdv/domdvdevice.h"
 
+#include "drun/domdv/domdvfont.h"
 #include "drun/domdv/domdvform.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/hostservices.h"
+#include "dom/domfont.h"
 #include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domimage.h"
 #include "dom/dommaskedbrush.h"
+#include "drun/pdfaccessor.h"
+#include "drunvexa/contentdetails.h"
 #include "drunvexa/drunvexa.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"
@@ -60,9 +66,39 @@ CHostRecord& CDomDevice::getHost() const {
     return *host;
 }
 
-float CDomDevice::getPdfVersion() const {
+rip::pdf_document* CDomDevice::getPdfDocument() const {
     const rip::pdf_exec_state* state = rip::pdf_current_exec(m_context);
-    return state && state->document ? state->document->version : 0;
+    return state ? state->document : nullptr;
+}
+
+CPdfObjectAccessor& CDomDevice::getPdfObjectAccessor() {
+    if (!m_accessor) {
+        rip::pdf_document* document = getPdfDocument();
+        if (!document)
+            throwError(errUndefined);
+        m_accessor = new CRCObjectSingle<CPdfObjectAccessor>(m_factory, m_context, document,
+                                                             dynamicCast<IRAInputStream>(getHost().inputStream));
+    }
+    return *m_accessor;
+}
+
+const shared_ptr<IDOMBrush>& CDomDevice::getBlack() {
+    if (!m_black) {
+        const float black[3] = {0, 0, 0};
+        m_black = IDOMSolidColorBrush::createFromValues(m_factory, m_rgb, 1, black);
+    }
+    return m_black;
+}
+
+const shared_ptr<IDOMPathGeometry>& CDomDevice::getUnitSquare() {
+    if (!m_unitSquare)
+        m_unitSquare = IDOMPathGeometry::createFromRect(m_factory, {0, 0, 1, 1});
+    return m_unitSquare;
+}
+
+float CDomDevice::getPdfVersion() const {
+    const rip::pdf_document* document = getPdfDocument();
+    return document ? document->version : 0;
 }
 
 // ----- transparency
@@ -140,6 +176,88 @@ void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {
         m_blackPointCompensation = eBPCOff;
 }
 
+// ----- layers
+
+namespace {
+
+constexpr int deepestExpression = 32;
+
+class CLayerReader {
+public:
+    CLayerReader(const CDomDevice& device, int64_t store) : m_device(device), m_store(store) {}
+
+    shared_ptr<IOptionalContentGroupReference> readGroup(rip::ps_value value) const {
+        if (!value.is_object(rip::type_pdf_reference))
+            throwError(errUndefined);
+        const auto* reference = value.as<rip::pdf_reference>();
+        return IOptionalContentGroupReference::create(
+            {m_store, m_store, {uint32_t(reference->number), uint32_t(reference->generation)}});
+    }
+
+    IOptionalContentDetails::Groups readGroups(rip::ps_value value) const {
+        IOptionalContentDetails::Groups groups;
+        const rip::ps_holder list(m_device.getEngineContext(), m_device.resolve(value));
+        if (rip::ps_is_array(list.get())) {
+            for (rip::ps_value item : *list.get().as<rip::ps_array>())
+                if (item.is_object(rip::type_pdf_reference))
+                    groups.push_back(readGroup(item));
+        } else if (value.is_object(rip::type_pdf_reference)) {
+            groups.push_back(readGroup(value));
+        }
+        return groups;
+    }
+
+    shared_ptr<IOptionalContentVisibilityExpression> readExpression(rip::ps_value value, int depth) const {
+        const rip::ps_holder held(m_device.getEngineContext(), m_device.resolve(value));
+        if (!rip::ps_is_array(held.get()))
+            return IOptionalContentVisibilityExpression::create(readGroup(value));
+        const auto* list = held.get().as<rip::ps_array>();
+        const rip::ps_value name = list->length ? list->items[0] : rip::ps_null;
+        const auto type = name == "Not"_n   ? IOptionalContentVisibilityExpression::eNot
+                          : name == "And"_n ? IOptionalContentVisibilityExpression::eAnd
+                          : name == "Or"_n  ? IOptionalContentVisibilityExpression::eOr
+                                            : IOptionalContentVisibilityExpression::eGroup;
+        if (type == IOptionalContentVisibilityExpression::eGroup || depth > deepestExpression ||
+            (type == IOptionalContentVisibilityExpression::eNot && list->length != 2))
+            throwError(errUndefined);
+        IOptionalContentVisibilityExpression::Operands operands;
+        for (uint32_t i = 1; i < list->length; ++i)
+            operands.push_back(readExpression(list->items[i], depth + 1));
+        return IOptionalContentVisibilityExpression::create(type, operands);
+    }
+
+private:
+    const CDomDevice& m_device;
+    const int64_t m_store;
+};
+
+} // namespace
+
+shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::ps_value content) {
+    const rip::ps_holder held(m_context, resolve(content));
+    if (!rip::ps_is_dict(held.get()))
+        return nullptr;
+    const auto* dictionary = held.get().as<rip::ps_dict>();
+    const CLayerReader reader(*this, getHost().objectStoreId);
+    try {
+        if (!(rip::ps_dict_get(dictionary, "Type"_n) == "OCMD"_n))
+            return IOptionalContentDetails::create({reader.readGroup(content)}, eMembershipAnyOn, nullptr,
+                                                   getHost().optionalContent);
+        const rip::ps_holder policy(m_context, getEntry(dictionary, "P"_n));
+        const int32_t membership = policy.get() == "AllOn"_n    ? eMembershipAllOn
+                                   : policy.get() == "AnyOff"_n ? eMembershipAnyOff
+                                   : policy.get() == "AllOff"_n ? eMembershipAllOff
+                                                                : eMembershipAnyOn;
+        const rip::ps_value expression = rip::ps_dict_get(dictionary, "VE"_n);
+        const bool hasExpression = !(expression == rip::ps_no_value) && !expression.is_null();
+        return IOptionalContentDetails::create(reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membership,
+                                               hasExpression ? reader.readExpression(expression, 0) : nullptr,
+                                               getHost().optionalContent);
+    } catch (const IEDLError&) { // layers that the document doesn't list hide nothing
+        return nullptr;
+    }
+}
+
 // ----- forms
 
 uint64_t CDomDevice::hashGStateForForm() {
@@ -184,17 +302,6 @@ shared_ptr<IDOMForm> CDomDevice::getCachedForm(int32_t object, int32_t generatio
 
 void CDomDevice::addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<IDOMForm>& form) {
     m_forms->m_forms.insert(formKey(object, generation, hash), form);
-}
-
-void CDomDevice::setRecordedForm(int32_t id, const shared_ptr<IDOMForm>& form) { m_recordedForms[id] = form; }
-
-shared_ptr<IDOMForm> CDomDevice::takeRecordedForm(int32_t id) {
-    const auto found = m_recordedForms.find(id);
-    if (found == m_recordedForms.end())
-        return nullptr;
-    shared_ptr<IDOMForm> form = std::move(found->second);
-    m_recordedForms.erase(found);
-    return form;
 }
 
 CDomFormDvInstance* CDomDevice::exchangeFormCaptureContext(CDomFormDvInstance* context) {

@@ -12,18 +12,31 @@
 #include "rip/transparency/marks.h"
 
 #include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
 
 namespace DIZ {
 class IDOMForm;
 class IDOMSoftMaskBrush;
 } // namespace DIZ
 
+namespace rip {
+class function;
+class pdf_font_data;
+struct pdf_document;
+struct ps_dict;
+} // namespace rip
+
 namespace DrunVexa {
 
 using DIZ::IEDLClassFactory;
 using DIZ::Matrix;
 
+class CDomDvFont;
+class CDomDvToUnicode;
 class CDomFormDvInstance;
+class CPdfObjectAccessor;
 
 // Used by the engine's thread alone, but for the form cache.
 class CDomDevice : public DIZ::IRCObject {
@@ -59,19 +72,63 @@ public:
     shared_ptr<DIZ::IDOMColorSpace> getColourSpaceForColour(const rip::colour_record& colour);
     // Null for other names and for what is no name.
     shared_ptr<DIZ::IDOMColorSpace> getDeviceColourSpace(rip::ps_value space) const;
+    // The device space of 1, 3 or 4 components; null for other numbers.
+    shared_ptr<DIZ::IDOMColorSpace> getSpaceOfComponents(int32_t count) const {
+        return count == 1 ? m_gray : count == 3 ? m_rgb : count == 4 ? m_cmyk : nullptr;
+    }
+    // With the page's default spaces in place of device spaces.
+    shared_ptr<DIZ::IDOMColorSpace> applyDefaultColourSpaces(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    const shared_ptr<DIZ::IDOMBrush>& getBlack(); // shared: never change it
     // Opaque, and shared by all that is painted in the colour: never change it.
     shared_ptr<DIZ::IDOMSolidColorBrush> getBrush(const rip::colour_record& colour);
     // Of what the record paints with.
     uint64_t hashColour(const rip::colour_record& colour);
+
+    // Profiles that the engine names by number, from 1.
+    int32_t registerICCProfile(const uint8_t* bytes, int32_t length);
+    // Null when no space can be made of the profile.
+    shared_ptr<DIZ::IDOMColorSpace> getICCBasedSpaceForProfile(int32_t index) const;
+    // The space read through a registered profile.
+    shared_ptr<DIZ::IDOMColorSpace> applyICCProfile(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t index);
+
+    // ----- patterns. Null: the shading is of a kind that the page model doesn't have.
+    shared_ptr<DIZ::IDOMTransformableBrush> getShadingBrush(const rip::pattern_record& pattern);
+
+    // ----- images: by object and colour space, with the part that shows
+    DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
+    const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare(); // shared: never change it
+
+    // ----- fonts
+    // dictionary: the document's.
+    shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font, rip::ps_value dictionary);
+    shared_ptr<DIZ::IDOMFont> getDOMFont(const rip::pdf_font_data& font); // or null
+    // Null when the value is no CMap, or a damaged one.
+    shared_ptr<CDomDvToUnicode> makeToUnicode(rip::ps_value cmap, bool simpleFont);
+
+    // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it.
+    shared_ptr<IOptionalContentDetails> makeOptionalContentDetails(rip::ps_value content);
+
+    // ----- functions: a dictionary, stream, reference, or a procedure that evaluates one
+    shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
+    // Also an array of them, one for each output.
+    shared_ptr<DIZ::IDOMFunction> getDomFunctions(rip::ps_value functions);
+
+    // One with one input and one output, from 0 to 1.
+    shared_ptr<DIZ::IDOMFunction> sampleFunction(const rip::function& function) const;
+
+    // ----- the engine's objects. Values are given with a reference; null stands for what is absent.
+    rip::pdf_document* getPdfDocument() const; // whose content is running, or null
+    CPdfObjectAccessor& getPdfObjectAccessor();
+    rip::ps_value resolve(rip::ps_value value) const;
+    rip::ps_value getEntry(const rip::ps_dict* dictionary, rip::ps_value key) const;
+    rip::ps_value readStream(rip::ps_value stream) const; // decoded, as a string
+    DIZ::CEDLVector<float> getFloatArray(rip::ps_value array) const;
 
     // ----- forms
     // Of all that a form takes over from the graphics state in which it is drawn; never 0.
     uint64_t hashGStateForForm();
     shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // or null
     void addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<DIZ::IDOMForm>& form);
-    // Between the end of a form's capture and its first drawing, by the engine's id of the form.
-    void setRecordedForm(int32_t id, const shared_ptr<DIZ::IDOMForm>& form);
-    shared_ptr<DIZ::IDOMForm> takeRecordedForm(int32_t id);
     // The innermost form that is being captured; null on a page. Installs the new one and answers the one before.
     CDomFormDvInstance* exchangeFormCaptureContext(CDomFormDvInstance* context);
     // Maps a matrix given in a form that is being captured to the space of the page's marks.
@@ -79,6 +136,11 @@ public:
 
 private:
     class CCachedFormCache;
+    class CColourSpaceReader;
+
+    shared_ptr<DIZ::IDOMICCProfile> makeICCProfile(const uint8_t* bytes, size_t length);
+    shared_ptr<DIZ::IDOMColorSpace> replaceAlternate(DIZ::IDOMColorSpaceDeviceN& space,
+                                                     const shared_ptr<DIZ::IDOMColorSpace>& alternate) const;
 
     rip::rip_context* const m_context;
     IEDLClassFactory* m_factory = nullptr;
@@ -99,10 +161,24 @@ private:
     // The array that was converted last: mostly, the next colour is in it, too. Counted.
     rip::ps_value m_lastSpace = rip::rip_status::ok;
     shared_ptr<DIZ::IDOMColorSpace> m_lastDOMSpace;
+    int m_spaceDepth = 0;                                    // of spaces being converted inside one another
+    std::vector<shared_ptr<DIZ::IDOMColorSpace>> m_profiles; // that the engine registered; null: useless
+    std::map<uint64_t, int32_t> m_profileNumbers;            // by hash of their bytes
+    std::map<uint64_t, shared_ptr<DIZ::IDOMColorSpace>> m_profiledSpaces;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
+    shared_ptr<DIZ::IDOMBrush> m_black;
+
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // by the pattern's id
+
+    DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
+    shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
+    shared_ptr<CPdfObjectAccessor> m_accessor;
+
+    std::unordered_map<uint64_t, shared_ptr<DIZ::IDOMFont>> m_domFonts;     // by hash of their bytes
+    std::unordered_map<uint64_t, shared_ptr<CDomDvFont>> m_fonts;           // by the engine's serial
+    std::unordered_map<uint64_t, shared_ptr<CDomDvToUnicode>> m_toUnicodes; // by hash of their text
 
     std::unique_ptr<CCachedFormCache> m_forms;
-    std::map<int32_t, shared_ptr<DIZ::IDOMForm>> m_recordedForms;
     CDomFormDvInstance* m_formCapture = nullptr;
 };
 

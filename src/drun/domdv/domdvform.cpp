@@ -48,6 +48,25 @@ void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
 
 // ----- capturing
 
+rip::rip_status CDomDvInstance::makeRecording(const shared_ptr<IEDLObject>& captured,
+                                              decltype(rip::display_list::play) play, rip::display_list*& list) const {
+    rip::rip_status status = rip::rip_status::ok;
+    list = rip::dl_list_new(m_context, m_context->config->display_list_spill_file, &status);
+    if (!list)
+        return status;
+    list->clip = m_context->gs->clip;
+    rip::ps_ref(list->clip);
+    list->marks_inside_clip = true;
+    list->play = play;
+    list->host = new shared_ptr<IEDLObject>(captured);
+    list->host_release = [](void* host) { delete static_cast<shared_ptr<IEDLObject>*>(host); };
+    return status;
+}
+
+shared_ptr<IEDLObject> CDomDvInstance::getCaptured(const rip::display_list& list) {
+    return list.host ? *static_cast<shared_ptr<IEDLObject>*>(list.host) : nullptr;
+}
+
 shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomDevice>& device,
                                                           CDomDvInstance* enclosing) {
     shared_ptr<CDomFormDvInstance> instance = new CRCObjectSingle<CDomFormDvInstance>(device);
@@ -94,7 +113,6 @@ void CDomFormDvInstance::setFormDetails(const rip::form_record& form) {
     m_form->setMatrix({m.a, m.b, m.c, m.d, m.tx, m.ty});
     const float(&box)[4] = form.bbox;
     m_form->setBoundingBox({box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]});
-    m_formId = int32_t(form.id);
     if (const rip::pdf_stream* stream = getFormStream(form)) {
         m_object = stream->number;
         m_generation = stream->generation;
@@ -105,20 +123,13 @@ namespace {
 
 rip::rip_status placeRecordedForm(rip::rip_context* ctx, rip::display_list* list, const rip::line_state*,
                                   rip::line_state*, decltype(rip::dev_class::paint_object), rip::dev_node*) {
-    return rip::dev_control(ctx, rip::control::dom_form, &list->id, sizeof list->id);
+    return rip::dev_control(ctx, rip::control::dom_form, list, sizeof *list);
 }
 
 } // namespace
 
 rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
-    rip::rip_status status = rip::rip_status::ok;
-    list = rip::dl_list_new(m_context, m_context->config->display_list_spill_file, &status);
-    if (!list)
-        return status;
-    list->id = m_formId;
-    list->play = placeRecordedForm;
-    m_device->setRecordedForm(m_formId, m_form);
-    return rip::rip_status::ok;
+    return makeRecording(m_form, placeRecordedForm, list);
 }
 
 void CDomFormDvInstance::finish() {

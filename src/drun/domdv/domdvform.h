@@ -3,10 +3,6 @@
 
 #include "drun/domdv/domdvinstance.h"
 
-namespace rip {
-struct display_list;
-}
-
 namespace DrunVexa {
 
 class CDomFormDvInstance : public CDomDvInstance {
@@ -18,8 +14,7 @@ public:
 
     eKind getInstanceKind() const override { return eForm; }
     void setFormDetails(const rip::form_record& form);
-    // What the engine draws where the form was asked for: a list that places the captured form.
-    rip::rip_status takeRecording(rip::display_list*& list);
+    rip::rip_status takeRecording(rip::display_list*& list) override;
     void finish() override;
 
     // A matrix given in this form, as the page's marks see it.
@@ -27,7 +22,6 @@ public:
 
 private:
     shared_ptr<DIZ::IDOMForm> m_form;
-    int32_t m_formId = -1;
     int32_t m_object = -1, m_generation = -1; // of the form's stream; -1: it has none
     uint64_t m_hash = 0;                      // of the graphics state when the capture began
     bool m_chained = false;                   // it is in the device's chain of captures

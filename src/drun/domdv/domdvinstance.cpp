@@ -1,5 +1,8 @@
 #include "drun/domdv/domdvinstance.h"
 
+#include "drun/domdv/domdvimage.h"
+#include "drun/domdv/domdvtext.h"
+
 #include "controller/edlerror.h"
 #include "dom/domclassid.h"
 #include "dom/dombrush.h"
@@ -49,10 +52,7 @@ void CDomDvInstance::setDefaultMatrix(const rip::rip_matrix& matrix) {
         throwError(errUndefined);
 }
 
-void CDomDvInstance::setBlack() {
-    const float black[3] = {0, 0, 0};
-    m_brush = IDOMSolidColorBrush::createFromValues(m_factory, IDOMColorSpaceDeviceRGB::create(m_factory), 1, black);
-}
+void CDomDvInstance::setBlack() { m_brush = m_device->getBlack(); }
 
 shared_ptr<CDomDvInstance> CDomDvInstance::createPageInstance(const shared_ptr<CDomDevice>& device) {
     const rip::gstate* gs = device->getEngineContext()->gs;
@@ -71,10 +71,11 @@ shared_ptr<CDomDvInstance> CDomDvInstance::createPageInstance(const shared_ptr<C
 }
 
 void CDomDvInstance::finish() {
-    // Clips may last to the end of the page. Groups and text must have been closed.
+    flushText();
+    // Clips may last to the end of the page, and so does a text object that isn't closed. Groups must have been.
     while (!m_states.empty()) {
         const eDomDvState kind = m_states.back()->getStateKind();
-        if (kind != eStateGState && kind != eStateClip && kind != eStateMarkedContent)
+        if (kind != eStateGState && kind != eStateClip && kind != eStateText && kind != eStateMarkedContent)
             throwError(errUndefined);
         popState();
     }
@@ -132,9 +133,11 @@ void CDomDvInstance::applyOverprint(IDOMPathNode& node) {
     node.setOverprintMode(gs.overprint_mode());
 }
 
-void CDomDvInstance::applyGraphicsStateParameters(IDOMPathNode& node) {
+template<class Node> void CDomDvInstance::applyGraphicsStateParameters(Node& node, rip::ps_value intent) {
     const rip::gstate& gs = *m_context->gs;
-    const rip::ps_value name = gs.rendering_intent ? gs.rendering_intent : m_context->params.default_rendering_intent;
+    const rip::ps_value name = intent                ? intent
+                               : gs.rendering_intent ? gs.rendering_intent
+                                                     : m_context->params.default_rendering_intent;
     if (!(name == m_intentName)) {
         m_intentName = name;
         m_intent = name == "AbsoluteColorimetric"_n   ? eIntentAbsoluteColorimetric
@@ -152,6 +155,9 @@ void CDomDvInstance::applyGraphicsStateParameters(IDOMPathNode& node) {
     if (gs.smoothness != 0.01F)
         node.setProperty("Smoothness", PValue(double(gs.smoothness)));
 }
+
+template void CDomDvInstance::applyGraphicsStateParameters(IDOMPathNode&, rip::ps_value);
+template void CDomDvInstance::applyGraphicsStateParameters(IDOMGlyphs&, rip::ps_value);
 
 // ----- marks
 

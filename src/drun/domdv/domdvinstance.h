@@ -7,15 +7,25 @@
 #include "drun/domdv/domdvstate.h"
 
 #include "dom/dompath.h"
+#include "drunvexa/contentdetails.h"
+#include "rip/displaylist/list.h"
 
 #include <memory>
 #include <vector>
 
 namespace rip {
+class function;
 struct form_record;
-}
+struct image_record;
+struct pdf_stream;
+struct pdf_text_run;
+} // namespace rip
 
 namespace DrunVexa {
+
+class CDomDvImageHandler;
+class CDomDvTransGroupState;
+struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
@@ -38,35 +48,82 @@ public:
     void paintPath(); // strokes
     void clip();
     virtual void setColour(const rip::colour_record& colour);
+    // Null: none yet, nothing is painted.
+    virtual void setPattern(const rip::pattern_record* pattern);
 
     // ----- the engine's stack of graphics states
     void gsave();
     // Closes what was opened since the state that is current again. full: for good; else marked content goes on.
     void grestore(bool full);
 
+    // ----- text
+    void beginText();
+    void endText();
+    // False: the engine draws the glyphs.
+    bool showText(const rip::pdf_text_run& run);
+    // The run so far is complete. Needed before anything changes that it is drawn with.
+    void flushText();
+
+    // ----- images
+    // False: no image, the engine draws it.
+    bool passthroughImage(const rip::pdf_stream& stream);
+    // Images that the engine decodes: inline ones, and those of PostScript.
+    void beginImage(const rip::image_record& image);
+    void addImageRow(const rip::image_record& image);
+    void endImage();
+
+    // ----- transparency groups
+    void beginTransparencyGroup(const rip::tr_group_params& params);
+    void endTransparencyGroup(int32_t signature); // 0: not a soft mask
+    void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    void setSoftMaskTransfer(const rip::function& function);
+    void setSoftMaskBackdrop(); // to the engine's current colour
+    // What the graphics state says about the next mark, for a group that is drawn in its place.
+    virtual void applyGroupTransparency(DIZ::IDOMTransparencyGroup& group, bool fills);
+
+    // ----- marked content: that of layers goes into groups of their own
+    void beginMarkedContent(rip::ps_value tag, rip::ps_value properties);
+    void endMarkedContent();
+
     // ----- forms
     // True: placed, the engine needn't run it.
     bool reuseCachedForm(const rip::form_record& form);
     void placeForm(const shared_ptr<DIZ::IDOMForm>& form);
+
+    // ----- captures
+    // What the engine keeps in place of recorded marks. Drawn, it places what was captured.
+    virtual rip::rip_status takeRecording(rip::display_list*&) { return rip::rip_status::undefined; }
+    static shared_ptr<DIZ::IEDLObject> getCaptured(const rip::display_list& list); // or null
 
     // ----- for states and captures
     // From the engine's user space to the space of the marks.
     Matrix getCurrentMatrix() const;
     const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
     DIZ::IDOMNode& getRoot() const { return *m_root; }
-    DIZ::IDOMNode& getTarget() const { return m_states.back()->getTarget(); }
+    // Where the next mark goes: within the layers that are open.
+    DIZ::IDOMNode& getTarget();
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
 protected:
+    rip::rip_status makeRecording(const shared_ptr<DIZ::IEDLObject>& captured, decltype(rip::display_list::play) play,
+                                  rip::display_list*& list) const;
     void setDefaultMatrix(const rip::rip_matrix& matrix);
     void setBlack();
     void popState();
     CDomDvGState& getTopGState() const;
     void synchronise(const rip::gstate* gs);
+    CDomDvTransGroupState& getSoftMaskGroup() const;
 
     // What the graphics state says about the next marks.
     virtual void applyPathTransparency(DIZ::IDOMPathNode& node);
-    void applyGraphicsStateParameters(DIZ::IDOMPathNode& node);
+    // intent: a name in place of the graphics state's, or 0.
+    template<class Node> // IDOMPathNode or IDOMGlyphs
+    void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
+    void addRun(CTextRun& run);
+    shared_ptr<DIZ::IDOMGlyphs> createGlyphRun(const CTextRun& run);
+    // The brush fills the unit square.
+    void placeImage(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
+                    rip::ps_value intent);
     void applyOverprint(DIZ::IDOMPathNode& node);
     // The brush with that opacity: a copy, when it has another one.
     shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;
@@ -86,6 +143,17 @@ protected:
     bool m_paintsNothing = false; // the current paint is a pattern that marks nothing
     // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
+
+    // Marked content that is open; null: no layer. Graphics states may end in the middle of it, so that it is no level of
+    // its own: marks ask for the group, which is made anew where it can't go on.
+    std::vector<shared_ptr<IOptionalContentDetails>> m_markedContent;
+    size_t m_openLayers = 0;
+    DIZ::IDOMNode* m_layerParent = nullptr; // only compared, as the next
+    DIZ::IDOMNode* m_layerGroup = nullptr;  // the outermost of the open groups
+    shared_ptr<DIZ::IDOMNode> m_layerTarget; // the innermost
+
+    std::unique_ptr<CTextRun> m_text;            // that may still grow
+    std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
 
     shared_ptr<DIZ::IDOMSoftMaskBrush> m_inheritedSoftMask;
     Matrix m_softMaskMatrix;

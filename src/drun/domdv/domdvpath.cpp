@@ -88,27 +88,6 @@ bool CPathConverter::findRectangle(CDOMRectPathGeometryData& rect) const {
     return true;
 }
 
-namespace {
-
-// A clip that was only ever a set of pixels: one rectangle for each run of them.
-void appendRegion(const rip::region& shape, CDOMPointsList& points) {
-    for (int32_t i = 0; i < shape.band_count(); ++i) {
-        const double y0 = shape.rows[i].y, y1 = shape.rows[i + 1].y;
-        const std::span<const int32_t> xs = shape.band(i);
-        for (size_t j = 0; j + 1 < xs.size(); j += 2) {
-            const double x0 = xs[j], x1 = xs[j + 1];
-            points.append(eMoveTo, true, {x0, y0});
-            points.append(eLineTo, true, {x1, y0});
-            points.append(eLineTo, true, {x1, y1});
-            points.append(eLineTo, true, {x0, y1});
-            points.append(eClosePath, true, {});
-        }
-    }
-    points.append(eEndPath, true, {});
-}
-
-} // namespace
-
 CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform) {
     if (!m_path)
         throwError(errUndefined);
@@ -122,7 +101,7 @@ CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform
     rect.fillRule = uint8_t(rule);
     const rip::region* shape = m_path->count ? nullptr : m_path->region;
     result.isEmpty = !m_path->count && (!shape || shape->empty());
-    if (shape && shape->single_rect && !shape->empty()) {
+    if (shape && !shape->empty()) { // pixels of the clip, which holds the mark anyhow: their box will do
         rect.corner = {double(shape->x0), double(shape->y0)};
         rect.opposite = {double(shape->x1), double(shape->y1)};
         rect.firstEdgeHorizontal = rect.closed = true;
@@ -140,13 +119,9 @@ CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform
     list.factory = factory;
     list.transform = transform;
     list.fillRule = rule;
-    if (shape) {
-        appendRegion(*shape, list.elements);
-    } else {
-        if (!m_pointsRead)
-            readPoints();
-        list.elements = m_points;
-    }
+    if (!m_pointsRead)
+        readPoints();
+    list.elements = m_points;
     result.geometry = createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, list);
     return result;
 }

@@ -47,6 +47,8 @@ void CDomDvInstance::gsave() { synchronise(m_context->gs); }
 void CDomDvInstance::popState() {
     if (m_states.empty())
         throwError(errUndefined);
+    if (m_states.back()->getStateKind() != eStateGState)
+        flushText();
     m_states.back()->popState();
     m_states.pop_back();
 }

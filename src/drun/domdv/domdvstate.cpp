@@ -11,7 +11,10 @@ namespace DrunVexa {
 using namespace DIZ;
 
 IDomDvState::IDomDvState(CDomDvInstance& instance, eDomDvState kind)
-    : m_instance(instance), m_below(instance.getTopState()), m_kind(kind) {}
+    : m_instance(instance), m_below(instance.getTopState()), m_kind(kind) {
+    if (kind != eStateGState)
+        instance.flushText();
+}
 
 IDOMNode& IDomDvState::getTargetBelow() const { return m_below ? m_below->getTarget() : m_instance.getRoot(); }
 IDOMNode& IDomDvState::getTarget() { return getTargetBelow(); }

@@ -3,16 +3,25 @@
 
 #include "drun/domdv/hostrecord.h"
 
+#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
+#include "controller/textencoding.h"
 #include "dom/dombrush.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domcompactgeometry.h"
+#include "dom/domfont.h"
 #include "dom/domform.h"
+#include "dom/domglyphs.h"
 #include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
+#include "dom/dommaskedbrush.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
+#include "dom/domtilingbrush.h"
+#include "drun/druninstance.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfobject.h"
 #include "rip/kernel/engine.h"
@@ -21,18 +30,12 @@
 
 #include <gtest/gtest.h>
 
-#include <mutex>
-
 namespace DrunVexa {
 
 class CDOMDeviceTest : public testing::Test {
 protected:
     void SetUp() override {
-        static std::once_flag once;
-        std::call_once(once, [] {
-            rip::rip_start_record record;
-            ASSERT_EQ(rip::rip_init(&record), rip::rip_status::ok);
-        });
+        DIZ::CDrunInstance::create(m_root); // the first one starts the engine; images need others, too
         m_context = rip::rip_instance_new(
             [](rip::rip_config& config, void* test) {
                 config.host = test;
@@ -57,7 +60,10 @@ protected:
         run("\n");
         ASSERT_EQ(registerDOMDevices(m_context), rip::rip_status::ok);
         run("<< /OutputDevice (domdv) >> setpagedevice\n"
-            "<< /BeginPage { pop 1 setflat false setstrokeadjust } >> setpagedevice\n");
+            "<< /BeginPage { pop 1 setflat false setstrokeadjust } >> setpagedevice\n"
+            "<< /PreserveImageSamples true /DisablePDFFormCache false /PDFClipBoxName /MediaBox /VexaOCMode true "
+            "/FloatingPointPDFBBoxes true /PDFValidateCachedData true /DisablePSXObjects true /Transparency true >> "
+            "setuserparams\n");
     }
     void TearDown() override {
         m_host.page.reset();
@@ -74,14 +80,77 @@ protected:
         return std::exchange(m_host.page, nullptr);
     }
 
+    // One page with this content. `objects` come after the content, numbered from 5; the page's resources are object 5.
+    // A text that begins with "stream" is a stream with the given dictionary entries: "stream /Type ... \n data".
+    static std::string makePdf(const std::string& content, const std::vector<std::string>& objects) {
+        std::vector<std::string> all = {
+            "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources 5 0 R>>", "stream \n" + content};
+        all.insert(all.end(), objects.begin(), objects.end());
+        if (objects.empty())
+            all.push_back("<<>>");
+        std::string text = "%PDF-1.7\n", table;
+        for (size_t i = 0; i < all.size(); ++i) {
+            char entry[30];
+            snprintf(entry, sizeof entry, "%010zu 00000 n \n", text.size());
+            table += entry;
+            text += std::to_string(i + 1) + " 0 obj\n";
+            if (all[i].starts_with("stream")) {
+                const size_t split = all[i].find('\n');
+                const std::string data = all[i].substr(split + 1);
+                text += "<<" + all[i].substr(6, split - 6) + "/Length " + std::to_string(data.size()) + ">>stream\n" +
+                        data + "\nendstream";
+            } else {
+                text += all[i];
+            }
+            text += "\nendobj\n";
+        }
+        const size_t start = text.size();
+        const std::string count = std::to_string(all.size() + 1);
+        return text + "xref\n0 " + count + "\n0000000000 65535 f \n" + table + "trailer<</Size " + count +
+               "/Root 1 0 R>>\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
+    }
+
+    shared_ptr<DIZ::IDOMFixedPage> drawPdf(const std::string& content, const std::vector<std::string>& objects = {}) {
+        return drawPdfFile(makePdf(content, objects));
+    }
+    shared_ptr<DIZ::IDOMFixedPage> drawPdfFile(const std::string& pdf) {
+        std::string program = "(%ram%in.pdf) (w) file dup <";
+        static const char digits[] = "0123456789abcdef";
+        for (const char c : pdf) {
+            program += digits[uint8_t(c) >> 4];
+            program += digits[c & 15];
+        }
+        m_messages.clear();
+        m_host.page.reset();
+        m_host.failure = nullptr;
+        m_host.inputStream =
+            DIZ::IInputStream::createFromMemory(m_root.get(), pdf.data(), int64_t(pdf.size()), true, false);
+        m_host.pageObjectNumber = 3;
+        m_host.pageGeneration = 0;
+        run(program + "> writestring closefile\n"
+                      // a device of its own, as each document has: it knows objects by number
+                      "<< /OutputDevice (domdv) /PageSize [612 792] >> setpagedevice\n"
+                      "(%ram%in.pdf) <> cvn PDFfile /File exch def gsave mark File 1 PDFpage cleartomark grestore "
+                      "showpage\n");
+        if (m_host.failure) {
+            try {
+                std::rethrow_exception(m_host.failure);
+            } catch (const std::exception& error) {
+                m_messages += error.what();
+            }
+        }
+        return std::exchange(m_host.page, nullptr);
+    }
+
     // What the page's group holds, in points.
-    static std::string describe(const DIZ::IDOMFixedPage& page) {
+    std::string describe(const DIZ::IDOMFixedPage& page) const {
         std::string text;
         describeChildren(*page.firstChild(), text);
         return text;
     }
 
-    static void describeChildren(const DIZ::IDOMNode& node, std::string& text) {
+    void describeChildren(const DIZ::IDOMNode& node, std::string& text) const {
         for (const DIZ::IDOMNode* child = node.firstChild(); child; child = child->nextSibling()) {
             if (child != node.firstChild())
                 text += ' ';
@@ -100,10 +169,41 @@ protected:
                number(m.f) + "]";
     }
 
-    static std::string describe(const DIZ::IDOMBrush& brush) {
+    // The bytes of each row.
+    std::string pixels(DIZ::IDOMImage& image) const {
+        const shared_ptr<DIZ::IImageFrame> frame = image.getImageFrame(m_root.get());
+        std::string text = "<";
+        std::vector<uint8_t> row(frame->getRowBytes());
+        for (uint32_t y = 0; y < frame->getHeight(); ++y) {
+            frame->readScanLine(row.data(), row.size());
+            text += y ? " " : "";
+            for (const uint8_t byte : row) {
+                char digits[3];
+                snprintf(digits, sizeof digits, "%02x", byte);
+                text += digits;
+            }
+        }
+        return text + ">";
+    }
+
+    std::string describe(const DIZ::IDOMBrush& brush) const {
+        if (const auto* tiling = dynamic_cast<const DIZ::IDOMTilingPatternBrush*>(&brush)) {
+            std::string text = "tiles " + matrix(tiling->getTransform());
+            if (tiling->getPatternColor())
+                text += " Gray(" + number(tiling->getPatternColor()->getComponentValue(0)) + ")";
+            text += " {";
+            describeChildren(*tiling->getVisual(), text);
+            return text + "}";
+        }
+        if (const auto* masked = dynamic_cast<const DIZ::IDOMMaskedBrush*>(&brush))
+            return "masked " + pixels(*masked->getImageSource()) + " " + describe(*masked->getSubBrush());
+        if (const auto* image = dynamic_cast<const DIZ::IDOMImageBrush*>(&brush))
+            return "image " + pixels(*image->getImageSource());
         const auto* solid = dynamic_cast<const DIZ::IDOMSolidColorBrush*>(&brush);
-        if (!solid)
-            return "brush" + std::to_string(int(brush.getBrushType()));
+        if (!solid) {
+            const auto* placed = dynamic_cast<const DIZ::IDOMTransformableBrush*>(&brush);
+            return "brush" + std::to_string(int(brush.getBrushType())) + (placed ? matrix(placed->getTransform()) : "");
+        }
         static const char* const names[] = {"RGB", "Gray",    "CMYK",    "sRGB", "sGray", "scRGB",
                                             "ICC", "Indexed", "DeviceN", "Lab",  "CMY"};
         const shared_ptr<DIZ::IDOMColorSpace> space = solid->getColor()->getColorSpace();
@@ -140,9 +240,14 @@ protected:
         return text;
     }
 
-    static void describeNode(const DIZ::IDOMNode& node, std::string& text) {
+    void describeNode(const DIZ::IDOMNode& node, std::string& text) const {
         using namespace DIZ;
         if (const auto* path = dynamic_cast<const IDOMPathNode*>(&node)) {
+            if (const auto mask = dynamicCast<IDOMSoftMaskBrush>(path->getOpacityMask())) {
+                text += "mask {";
+                describeChildren(*mask->getTransparencyGroup(), text);
+                text += "} ";
+            }
             if (path->getFill())
                 text += "fill " + describe(*path->getFill()) + " ";
             if (path->getStroke()) {
@@ -178,6 +283,9 @@ protected:
             text += "{";
             describeChildren(node, text);
             text += "}";
+        } else if (const auto* glyphs = dynamic_cast<const IDOMGlyphs*>(&node)) {
+            text += glyphs->isInvisible() ? "hidden text " : "text " + describe(*glyphs->getFill()) + " ";
+            text += matrix(glyphs->getRenderTransform()) + " '" + dizWideToUtf8String(glyphs->getUnicodeString()) + "'";
         } else if (const auto* instance = dynamic_cast<const IDOMFormInstance*>(&node)) {
             text += "form " + matrix(concat(instance->getForm()->getMatrix(), instance->getRenderTransform())) + " {";
             describeChildren(*instance->getForm(), text);

@@ -18,14 +18,11 @@ using namespace DIZ;
 namespace DrunVexa {
 
 CDocumentObjectUnpacker::CDocumentObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
-                                                 const shared_ptr<IPdfObjectSource>& source,
                                                  const shared_ptr<IDOMCatalog>& domCatalog, int64_t documentIdentity)
-    : CObjectStoreUnpackerCommon(root, abort, source, documentIdentity), m_domCatalog(domCatalog),
-      m_catalog(source->getCatalogDictionary()), m_catalogStore(createStore()) {
+    : CObjectStoreUnpackerCommon(root, abort, nullptr, documentIdentity), m_domCatalog(domCatalog),
+      m_catalogStore(createStore()) {
     if (!domCatalog)
         throwError(errBadArguments);
-    const shared_ptr<IPDFDictionary> trailer = source->getTrailer();
-    m_catalogCopy = createRoot(m_catalogStore, trailer ? trailer->get("Root") : nullptr);
 }
 CDocumentObjectUnpacker::~CDocumentObjectUnpacker() = default;
 
@@ -38,7 +35,12 @@ shared_ptr<IPDFObjectStore> CDocumentObjectUnpacker::selectTargetStore(const sha
     return m_annotationStores.back();
 }
 
-void CDocumentObjectUnpacker::unpackForDrawing(CDocumentLevelMetadata& metadata) {
+void CDocumentObjectUnpacker::unpackForDrawing(CDocumentLevelMetadata& metadata,
+                                               const shared_ptr<IPdfObjectSource>& source) {
+    const CSourceInUse use(m_source, source);
+    m_catalog = m_source->getCatalogDictionary();
+    const shared_ptr<IPDFDictionary> trailer = m_source->getTrailer();
+    m_catalogCopy = createRoot(m_catalogStore, trailer ? trailer->get("Root") : nullptr);
     if (!m_catalog)
         return;
     attempt([&] { metadata.outputIntents = unpackOutputIntents(m_catalog->get("OutputIntents")); });
@@ -46,7 +48,7 @@ void CDocumentObjectUnpacker::unpackForDrawing(CDocumentLevelMetadata& metadata)
 }
 
 void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source) {
-    m_source = source;
+    const CSourceInUse use(m_source, source);
     metadata.objectStore = m_catalogStore;
     if (!m_catalog)
         return;

@@ -18,13 +18,11 @@ class CDocumentLevelMetadata;
 class CDocumentObjectUnpacker : public CObjectStoreUnpackerCommon {
 public:
     CDocumentObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
-                            const shared_ptr<IPdfObjectSource>& source, const shared_ptr<DIZ::IDOMCatalog>& domCatalog,
-                            int64_t documentIdentity);
+                            const shared_ptr<DIZ::IDOMCatalog>& domCatalog, int64_t documentIdentity);
     ~CDocumentObjectUnpacker() override;
 
-    // The layers and the output intents.
-    void unpackForDrawing(CDocumentLevelMetadata& metadata);
-    // The rest. The source may be another one by now.
+    // First the layers and the output intents, then the rest. The sources are let go at the end of each step.
+    void unpackForDrawing(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
     void unpackRest(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
     const shared_ptr<IPageLabels>& getPageLabels() const { return m_pageLabels; } // null: none
 

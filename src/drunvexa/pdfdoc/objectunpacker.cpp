@@ -57,7 +57,7 @@ CObjectStoreUnpackerCommon::CObjectStoreUnpackerCommon(const shared_ptr<IDrunVex
                                                        const shared_ptr<IPdfObjectSource>& source,
                                                        int64_t documentIdentity)
     : m_root(root), m_abort(abort), m_source(source), m_documentIdentity(documentIdentity) {
-    if (!root || !source)
+    if (!root)
         throwError(errBadArguments);
 }
 CObjectStoreUnpackerCommon::~CObjectStoreUnpackerCommon() = default;

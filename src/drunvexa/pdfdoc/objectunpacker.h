@@ -79,6 +79,18 @@ protected:
         return uint64_t(reference.objectNumber) << 32 | reference.generation;
     }
 
+    // Lends the source to an unpacker that outlives it.
+    class CSourceInUse {
+    public:
+        CSourceInUse(shared_ptr<IPdfObjectSource>& place, const shared_ptr<IPdfObjectSource>& source) : m_place(place) {
+            m_place = source;
+        }
+        ~CSourceInUse() { m_place.reset(); }
+
+    private:
+        shared_ptr<IPdfObjectSource>& m_place;
+    };
+
     const shared_ptr<IDrunVexa> m_root;
     const shared_ptr<IAbort> m_abort; // or null
     shared_ptr<IPdfObjectSource> m_source;

@@ -35,6 +35,7 @@ constexpr struct {
 };
 
 constexpr size_t longestActionChain = 1000;
+constexpr size_t mostOutlineLevels = 500;
 
 // A file name as a URI reference. Names of PDF have slashes, too.
 CEDLString toFileURI(const CEDLString& name) {
@@ -249,7 +250,7 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
         node->setValue(entry);
         if (!levels.back().parent->appendChild(node))
             throwError(errUndefined);
-        if (const shared_ptr<IPDFObject> child = item->get("First"))
+        if (const shared_ptr<IPDFObject> child = item->get("First"); child && levels.size() < mostOutlineLevels)
             levels.push_back({node, child});
     }
     return outline;

@@ -151,10 +151,6 @@ int colour_ncomps(const colour_record& c) {
 
 namespace {
 
-ps_object* counted_of(pattern_record* pattern) {
-    return pattern && pattern->dictionary ? static_cast<ps_object*>(pattern->dictionary) : pattern;
-}
-
 void drop_devicen(rip_context* ctx, colour_record& c) {
     if (!(c.flags & cspace_devicen) || c.dn_borrowed)
         return;
@@ -206,12 +202,11 @@ rip_status colour_copy(rip_context* ctx, colour_record& target, bool release_tar
     if (&target == &source)
         return rip_status::ok;
     ps_ref(source.space); // the target may hold the only other one
-    if (ps_object* pattern = counted_of(source.pattern))
-        ps_ref(pattern);
+    pattern_ref(source.pattern);
     const rip_status status = colour_copy_into(ctx, target, release_target, source);
     if (failed(status)) {
         ps_unref(ctx, source.space);
-        ps_unref(ctx, counted_of(source.pattern));
+        pattern_unref(ctx, source.pattern);
         target.space = rip_status::ok;
         target.pattern = nullptr;
     }
@@ -235,7 +230,7 @@ void colour_release(rip_context* ctx, colour_record& c) {
     ps_unref(ctx, c.space);
     c.space = rip_status::ok;
     drop_devicen(ctx, c);
-    ps_unref(ctx, counted_of(c.pattern));
+    pattern_unref(ctx, c.pattern);
     c.pattern = nullptr;
 }
 

@@ -91,7 +91,7 @@ struct colour_record {
     uint16_t index;                           // Indexed
     ps_value space;                           // a system name or a colour-space array; counted
     ps_value colorant;                        // Separation: its name; else null. ps_no_value: the page is being erased
-    pattern_record* pattern;                  // counted, on its dictionary when it has one
+    pattern_record* pattern;                  // counted, see pattern_ref
     uint16_t derived[process_colorant_count]; // device levels
     uint16_t sep_level;                       // Separation: level of the tint
     uint16_t levels[4];                       // in the colour's own device space: gray; r g b; c m y k
@@ -156,6 +156,9 @@ void colour_release(rip_context* ctx, colour_record& colour);
 rip_status colour_separation_setup(rip_context* ctx, colour_record& colour);
 rip_status colour_devicen_setup(rip_context* ctx, colour_record& colour);
 rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
+
+// What setcolor does, for any record: takes a pattern, an index or components from the stack.
+rip_status colour_push_setcolor(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 
 // Setting values. `again` when a tint transform or transfer procedure has to run first.
 rip_status colour_set_initial(rip_context* ctx, colour_record& colour, int code, bool overprint);

@@ -63,9 +63,8 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
     if (pattern->dictionary != dict)
         return rip_status::typecheck;
     --ctx->op;
-    pattern_record* old = std::exchange(c.pattern, pattern); // takes over the stack's reference to the dictionary
-    if (old)
-        ps_unref(ctx, old->dictionary ? static_cast<ps_object*>(old->dictionary) : old);
+    ps_ref(pattern); // that to the dictionary is the stack's
+    pattern_unref(ctx, std::exchange(c.pattern, pattern));
 
     if (pattern->pattern_type == 2) {
         if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))
@@ -100,15 +99,8 @@ rip_status set_index(rip_context* ctx, colour_record& c, bool overprint, bool mo
 }
 
 rip_status set_colour(rip_context* ctx) {
-    gstate* gs = ctx->gs;
-    colour_record& c = gs->colour;
-    if (c.is_pattern()) {
-        const rip_status status = set_pattern(ctx, c);
-        if (status != rip_status::ok)
-            return status == rip_status::handled ? rip_status::ok : status;
-    }
-    return c.flags & cspace_indexed ? set_index(ctx, c, gs->overprint(), gs->overprint_mode())
-                                    : colour_set_components(ctx, c, gs->overprint(), gs->overprint_mode());
+    const gstate* gs = ctx->gs;
+    return colour_push_setcolor(ctx, ctx->gs->colour, gs->overprint(), gs->overprint_mode());
 }
 
 rip_status op_setcolor(rip_context* ctx, ps_object*) {
@@ -394,6 +386,16 @@ rip_status colour_set_device(rip_context* ctx, std::span<float> values) {
     const rip_status status = use_device_space(ctx, static_cast<int>(values.size()));
     gstate* gs = ctx->gs;
     return failed(status) ? status : colour_set_values(ctx, gs->colour, values, gs->overprint(), gs->overprint_mode());
+}
+
+rip_status colour_push_setcolor(rip_context* ctx, colour_record& c, bool overprint, bool overprint_mode) {
+    if (c.is_pattern()) {
+        const rip_status status = set_pattern(ctx, c);
+        if (status != rip_status::ok)
+            return status == rip_status::handled ? rip_status::ok : status;
+    }
+    return c.flags & cspace_indexed ? set_index(ctx, c, overprint, overprint_mode)
+                                    : colour_set_components(ctx, c, overprint, overprint_mode);
 }
 
 void rgb_to_hsb(float (&v)[3]) {

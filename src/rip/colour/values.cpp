@@ -50,7 +50,7 @@ struct colour_map_frame {
     ps_value run(cont_frame& frame) {
         switch (stage++) {
         case 0:
-            return ps_ref(procedure);
+            return procedure;
         case 1:
             return kind == map_kind::indexed ? colour_set_components(frame.ctx, *colour, overprint, overprint_mode)
                                              : take_values(frame.ctx, *colour, overprint, overprint_mode);

@@ -45,6 +45,10 @@ struct display_list : ps_object { // type_display_list
                        decltype(dev_class::paint_object) fallback, dev_node* node);
 
     dl_store* store; // owned
+
+    // Of lists that a host's device made in place of a recorder: what they stand for.
+    void* host;
+    void (*host_release)(void* host);
 };
 
 // What the lists of all contexts' forms, cells and pages keep.

@@ -61,6 +61,22 @@ struct pattern_record : ps_object { // type_pattern
     shading_record* shading;
 };
 
+// Who keeps a pattern keeps its dictionary, too: `restore` may part the two.
+inline void pattern_ref(pattern_record* pattern) { // null is fine
+    if (!pattern)
+        return;
+    ps_ref(pattern);
+    if (pattern->dictionary)
+        ps_ref(pattern->dictionary);
+}
+inline void pattern_unref(rip_context* ctx, pattern_record* pattern) {
+    if (!pattern)
+        return;
+    ps_dict* dictionary = pattern->dictionary;
+    ps_unref(ctx, pattern);
+    ps_unref(ctx, dictionary);
+}
+
 // The pattern of a dictionary and a matrix (ps_no_value: none), as the instance dictionary that stands for it: counted,
 // and written to `instance`, which has to stay in place. `again`: it is complete when the frames pushed have ended.
 rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance);

@@ -96,6 +96,8 @@ bool display_list_release(rip_context* ctx, ps_object* object) {
         all.store_ids &= ~(1U << list->store->number);
     delete list->store;
     ps_unref(ctx, list->clip);
+    if (list->host)
+        list->host_release(list->host);
     return true;
 }
 

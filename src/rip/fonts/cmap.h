@@ -1,68 +1,69 @@
-// CMaps: from character codes to CIDs, names or Unicode, as definecmap compiles them.
+// CMaps: from the bytes of a string to character codes, fonts and CIDs.
 #pragma once
 
 #include "rip/kernel/value.h"
 
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 namespace rip {
 
 struct ps_dict;
 
-// A box of codes: byte k of a code lies between byte k of `low` and that plus byte k of `extent`.
-struct cmap_range {
-    uint8_t nbytes; // 1 to 4
-    uint8_t escapes;
-    uint16_t font; // number of the descendant font
-    uint32_t low;
-    uint32_t extent;
-};
-static_assert(sizeof(cmap_range) == 12);
-
-enum class cmap_kind : uint8_t { cid = 1, to_unicode = 2 };
-
-// The lists belong together by index.
-struct cmap_lists {
-    std::vector<cmap_range> codespace; // empty with a parent: the parent's
-
-    std::vector<cmap_range> cid_ranges;
-    std::vector<uint32_t> first_cids;
-
-    std::vector<cmap_range> bf_ranges;
-    std::vector<uint32_t> bf_first;  // index of the range's first value, or ToUnicode destination
-    std::vector<ps_value> bf_values; // integers or names
-
-    std::vector<cmap_range> offset_ranges; // composite and rearranged fonts only
-    std::vector<uint32_t> offsets;
-
-    std::vector<cmap_range> notdef_ranges;
-    std::vector<uint32_t> notdef_cids;
-
-    std::vector<uint32_t> destinations; // ToUnicode: where each starts in `bytes`, and the end
-    std::vector<uint8_t> bytes;
+struct mapped_code {
+    uint32_t code;
+    uint32_t cid;
+    uint16_t font;      // number of the descendant font
+    uint8_t nbytes = 0; // that the code took
+    ps_value name;      // in place of a CID, or 0
 };
 
-struct cmap_record : ps_object { // type_cmap
-    uint8_t map_type;            // FMapType that it serves: 9, 2 to 8 for composite fonts, 0 rearranged
-    cmap_kind kind;
-    bool has_wmode, vertical;
-    ps_dict* dictionary;        // owns the record; not counted
-    cmap_record* parent;        // UseCMap; counted
-    int32_t parent_font_offset; // added to the font numbers of the parent's matches
-    int32_t notdef_font;
-    cmap_lists* lists; // owned
+class code_map {
+public:
+    // A run of codes of one length. Each byte lies between those of `low` and `high`; CIDs count by the last one.
+    struct range {
+        uint32_t low, high;
+        uint32_t first; // CID of `low`
+        uint16_t font;
+        uint8_t nbytes;
+        ps_value name; // all codes stand for this glyph name; 0: for CIDs
+    };
+    std::vector<range> codespace, cids, notdefs;
+    std::shared_ptr<const code_map> parent; // what this one adds to
+    bool vertical = false, has_wmode = false;
 
-    std::span<const cmap_range> codespace() const {
-        const cmap_record* map = this;
-        while (map->lists->codespace.empty() && map->parent)
-            map = map->parent;
-        return map->lists->codespace;
+    // Brings the ranges into order, once they are all there.
+    void finish();
+    // The next code of a string that isn't empty. Bytes outside the codespace are skipped as a code of CID 0.
+    mapped_code next(std::span<const uint8_t> text) const;
+
+    // The text of a CMap file. `named` finds the one that usecmap names. Null: it makes no sense.
+    template<class Named> static std::shared_ptr<const code_map> read(std::string_view text, const Named& named) {
+        auto map = std::make_shared<code_map>();
+        std::string_view parent;
+        if (!map->parse(text, parent))
+            return nullptr;
+        if (!parent.empty())
+            map->parent = named(parent);
+        return map;
     }
+
+private:
+    bool parse(std::string_view text, std::string_view& parent);
+    const range* find(const std::vector<range>& ranges, uint32_t code, uint8_t nbytes) const;
 };
 
-// A new record with the same contents; null: out of memory.
-cmap_record* cmap_copy(rip_context* ctx, const cmap_record* map);
+// One of the resource files, by name. Null: there is none.
+std::shared_ptr<const code_map> code_map_named(rip_context* ctx, std::string_view name, int depth = 0);
+
+// What definecmap makes of a CMap dictionary, which stands for it.
+struct cmap_record : ps_object {          // type_cmap
+    std::shared_ptr<const code_map>* map; // owned
+};
+cmap_record* cmap_record_new(rip_context* ctx, std::shared_ptr<const code_map> map);
+bool cmap_record_release(rip_context* ctx, ps_object* object);
 
 } // namespace rip

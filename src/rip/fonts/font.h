@@ -1,190 +1,161 @@
-// Fonts as definefont leaves them: one record for each defined font, one instance of it for each matrix in use, and the
-// frame of a running show.
+// Fonts inside the engine: one record for each defined font, one instance of it for each size in use, which keeps the
+// glyphs drawn at that size.
 #pragma once
 
+#include "rip/fonts/encodings.h"
 #include "rip/fonts/glyph.h"
 #include "rip/graphics/matrix.h"
-#include "rip/kernel/value.h"
+#include "rip/kernel/context.h"
 
 #include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
 
 namespace rip {
 
-struct cmap_record;
+class code_map;
+class face_program;
+class glyph_program;
+struct composite_record;
 struct font_instance;
-struct ps_dict;
+struct rip_module;
+struct rip_path;
+struct show_frame;
 
 // Types of fonts inside the engine; most are the FontType.
 enum class font_type : uint8_t {
     composite = 0,
     type1 = 2, // FontType 1, 2 and 111
     type3 = 3,
-    type4 = 4,
     cid_type1 = 9,
     cid_type3 = 10,
     cid_truetype = 11,
-    bitmap = 32,
     truetype = 42,
 };
 
-// One for each distinct matrix, so that matrices compare by address.
-struct matrix_node {
-    uint32_t refs;
-    int32_t m_key;            // a x 100000, rounded: first filter of the rounded comparison
-    matrix_node *prev, *next; // most recently used first
-    rip_matrix m;
-};
-
+// Never changes once the font is defined. Values are counted, or 0.
 struct font_record : ps_object { // type_font
-    // set by definefont, then read-only
-    ps_value name;      // FontName, with the weights of a blended font; counted
-    ps_value font_name; // counted
-    ps_value key;       // fonts with equal keys share cached glyphs; 0: none
-    font_instance* base_instance;
-    float bbox[4];
     rip::font_type type;
-    uint8_t vertical_flag; // has vertical metrics
-    bool has_wmode, vertical, selects_by_cid, build_char_only;
-    bool bold, fixed_pitch, straight_letters;
-    ps_value encoding_id; // name of a registered encoding; null: its own; ps_no_value: has none
-    ps_value* encoding;   // a copy of the array's elements
-    int32_t encoding_length;
-    cmap_record* cmap;  // of composite fonts; counted
-    float italic_angle; // this and below in thousandths of the em, by the type's finish step
-    float ascent, descent, cap_height, x_height;
-    ps_value metrics, metrics2, cdevproc; // or null
-    ps_value font_set;                    // what the definition step of Type 1 and CFF fonts gave; counted
-    void* type_data;                      // the font type's own
-    void* widths_override;                // the PDF reader's
-    ps_value first_key;
-};
-
-struct descendant_font {
-    font_instance* instance; // counted
-    int32_t value;
-};
-
-struct indexed_glyph {
-    ps_value selector;  // character code for encoded fonts, else a name or CID
-    glyph_entry* entry; // counted
-};
-
-// A font at one matrix: what FID holds.
-struct font_instance : ps_object {        // type_font_id
-    uint8_t retention;                    // 0 live; else marks of the retention pass
-    ps_value font_dict;                   // counted; of scaled instances: made when it is asked for
-    font_record* record;                  // counted
-    font_instance* next_scaled;           // of the same record; starts at the base instance
-    font_instance *list_next, *list_prev; // all instances, most recently used first
-    uint32_t save_id;                     // save in force when the font was defined
-    uint16_t fdep_length, descendant_count;
-    descendant_font* descendants; // of composite fonts
-    matrix_node* matrix;          // counted
-    int32_t glyph_count;
-    indexed_glyph* glyphs;                    // sorted by selector
-    int32_t type_value;                       // identity that the definition step reported
-    uint16_t use_count;                       // composite fonts that hold it
-    font_instance *share_next, *share_prev;   // fonts with the same key, newest first
-    font_instance *bucket_next, *bucket_prev; // in the table of keys
-    font_instance *first_next, *first_prev;
-    font_instance *lru_next, *lru_prev;
-    int32_t lru_rank;
-};
-
-// The current font under the current CTM, made when needed and kept in the graphics state. Null: out of memory.
-font_instance* font_current_scaled(rip_context* ctx);
-void font_release(rip_context* ctx, font_instance* font);
-// A page has ended: cached glyphs grow older.
-void font_page_end(rip_context* ctx);
-
-// Extra displacements in device space.
-struct show_params {
-    float ax = 0, ay = 0; // for every glyph
-    int32_t code = -1;    // widthshow's character; -1: none
-    float cx = 0, cy = 0; // for that one
-};
-
-// One character of a shown string.
-struct glyph_request {
-    float dx, dy;               // extra displacement, then the whole advance
-    font_instance* scaled_font; // renders it: the descendant's for composite fonts
-    font_instance* base_font;   // has it
-    font_instance* root_font;
-    ps_value selector;
-    uint8_t wmode;
-    uint8_t nbytes; // of the string
-    int32_t code;
-    int32_t off_x, off_y;      // of the bitmap from the glyph's origin
-    glyph_entry* cached_glyph; // or null
-};
-
-enum class show_mode : int32_t {
-    show = 0,
-    stringwidth = 1,
-    pdf_measured = 2,
-    sb_measure = 3,
-    charpath = 4,
-    pdf_aligned = 5,
-    uncached = 6, // as show, glyph by glyph
-};
-
-// What setcachedevice and setcharwidth tell of a glyph.
-struct glyph_metrics {
-    float w0x, w0y;
-    float llx, lly, urx, ury;
-    float w1x, w1y, vx, vy;
-};
-
-// A running show and the glyph being built for it: the local area of the show's frame. The innermost one is in the
-// font globals.
-struct char_context {
-    char_context* outer;
-    rip_context* ctx;
-    ps_value font; // the gstate's at the time of the show; counted, put back at the end
-    glyph_request* requests;
-    placed_glyph* placed;
-    int32_t count, index;
-    rip::show_mode mode;
-    uint8_t state;  // of the show's machine
-    uint8_t rstate; // of the glyph's
-    uint32_t cflags;
-    show_params params;
-    ps_value proc, glyph_selector, string; // kshow, cshow, glyphshow; counted
-    int32_t position;
-    ps_value cshow_font, cshow_selector;
-    int32_t cshow_code, cshow_wmode;
-    ps_value outer_selector;
-    int32_t outer_code, outer_wmode;
-
-    // the glyph being built
-    uint8_t paint_type;
+    uint8_t paint_type; // 2: glyphs are stroked
+    bool has_wmode, vertical;
     float stroke_width;
-    int32_t fill_rule; // 0 nonzero, 1 even-odd, 2 stroke
-    font_instance* instance;
-    ps_value selector, glyph_key;
-    uint32_t request_flags;
-    uint8_t wmode;
-    uint32_t caching;      // 1: gsave done; 2: the glyph is being cached
-    glyph_metrics metrics; // in character space
-    float dev_w0[2], dev_w1[2], dev_v[2];
-    int32_t box_x0, box_y0, box_x1, box_y1; // device pixels
-    int32_t shift_x, shift_y;
-    bool box_changed;
-    int32_t nest_count;
-    glyph_entry* rendered_glyph;
-    float advance_x, advance_y;
-    int32_t dev_x, dev_y; // of the glyph's origin
-    float dev_fx, dev_fy;
-    bool no_height_adjust;
-    ps_value glyph_font, glyph_proc; // counted
-    const rip_matrix* fd_matrix;     // of a CIDFont's selected font, or null
-    ps_value pdf_selector;
-    int32_t pdf_code, pdf_wmode;
-    rip_status result;
+    float unit;             // glyph space per unit of the program
+    glyph_program* program; // counted; null: procedures draw the glyphs, or descendants
+    ps_value encoding, char_strings, metrics, metrics2, cdevproc, build_char, build_glyph;
+    ps_value cid_to_gid;         // of cid_truetype: a string, or 0
+    composite_record* composite; // owned
+    uint64_t serial;             // tells sizes of different fonts apart
+
+    bool by_cid() const { return type >= rip::font_type::cid_type1 && type <= rip::font_type::cid_truetype; }
+    bool by_procedure() const { return type == rip::font_type::type3 || type == rip::font_type::cid_type3; }
 };
 
-// The one walk over a string of character codes. `displacements`: xshow's operand or 0; axes: 1 x, 2 y, 3 both.
-rip_status show_string(rip_context* ctx, ps_value string, const show_params* params, show_mode mode,
-                       ps_value displacements, int axes);
+// A font at one matrix: what FID holds, with the font's own matrix; and the fonts in use, with that from glyph space to
+// device space, without translation.
+struct font_instance : ps_object { // type_font_id
+    font_record* record;           // counted
+    rip_matrix matrix;
+    std::unordered_map<uint32_t, glyph_entry*>* glyphs; // of fonts in use, by number
+};
+
+// Of fonts made of others: how the bytes of a string choose one.
+struct composite_record {
+    int32_t map_type;                      // FMapType
+    ps_array* descendants;                 // font dictionaries; counted
+    std::vector<int32_t> fonts;            // Encoding: numbers in `descendants`
+    std::vector<uint8_t> parts;            // SubsVector
+    std::shared_ptr<const code_map> codes; // of FMapType 9
+    uint8_t escape = 255, shift_out = 14, shift_in = 15;
+};
+void composite_release(rip_context* ctx, composite_record* composite);
+
+struct font_size_key {
+    uint64_t serial;
+    float a, b, c, d;
+    bool operator==(const font_size_key&) const = default;
+};
+struct font_size_hash {
+    size_t operator()(const font_size_key& key) const {
+        uint64_t h = key.serial;
+        for (float v : {key.a, key.b, key.c, key.d})
+            h = (h ^ std::bit_cast<uint32_t>(v)) * 0x9E3779B97F4A7C15ULL, h ^= h >> 29;
+        return h;
+    }
+};
+struct text_hash {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+};
+
+// ctx->fonts
+struct font_globals {
+    std::unordered_map<font_size_key, font_instance*, font_size_hash> sizes; // counted
+    uint64_t last_serial = 0;
+    int64_t bytes = 0; // of cached glyphs
+    int32_t glyph_count = 0;
+    int32_t cache_size = 16 << 20, largest = 256 << 10, smallest_packed = 1250; // see setcacheparams
+
+    show_frame* showing = nullptr; // the innermost text operator that runs procedures
+
+    // What was read of the resource files
+    std::unordered_map<uint64_t, std::unique_ptr<encoding>> encodings;
+    std::unordered_map<std::string, uint32_t, text_hash, std::equal_to<>> characters;
+    std::map<std::string, std::shared_ptr<const code_map>, std::less<>> code_maps;
+    std::map<std::string, face_program*, std::less<>> installed; // counted, or null
+
+    font_globals() = default;
+    font_globals(const font_globals&) = delete;
+    font_globals& operator=(const font_globals&) = delete;
+    ~font_globals();
+};
+
+font_record* font_record_new(rip_context* ctx, font_type type); // with one reference; null: out of memory
+bool font_record_release(rip_context* ctx, ps_object* object);
+bool font_instance_release(rip_context* ctx, ps_object* object);
+
+// The record that a defined font's dictionary stands for, or null.
+inline font_instance* font_of_dict(const ps_dict* dict) {
+    return dict && dict->represents && dict->represents->type == type_font_id
+               ? static_cast<font_instance*>(dict->represents)
+               : nullptr;
+}
+
+// The font in use at this size; borrowed until font_make_room or the page's end. Null: out of memory.
+font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matrix& glyph_to_device);
+// Before text is shown: forgets glyphs when there are too many.
+void font_make_room(rip_context* ctx);
+void font_page_end(rip_context* ctx); // cached glyphs grow older
+// The glyph at this size, drawn if need be; null: out of memory. Glyphs without a mask (`as_path`) are too large for
+// it.
+const glyph_entry* font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph);
+
+// A whole file of the engine's, such as "%font%Courier".
+rip_status read_font_resource(rip_context* ctx, std::string_view name, std::vector<uint8_t>& data);
+// A font of the machine, by the name of its file in %font%; borrowed. Null: there is none.
+face_program* installed_font(rip_context* ctx, std::string_view name);
+// The one that comes nearest to a font that is missing.
+struct font_style {
+    bool fixed_pitch, serif, italic, bold;
+};
+face_program* substitute_font(rip_context* ctx, std::string_view name, font_style style);
+
+extern const rip_module fonts_module;
+
+// ----- drawing glyphs of font programs
+
+struct shown_glyph {
+    font_instance* font;
+    uint32_t glyph;
+    device_point at; // the origin
+};
+
+// In the current colour, without touching the current path.
+rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs);
+// Appends the outline to a path.
+rip_status text_outline(rip_context* ctx, const shown_glyph& glyph, rip_path* path);
 
 } // namespace rip

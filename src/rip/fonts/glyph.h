@@ -1,4 +1,4 @@
-// Glyphs as bitmaps: what the character cache keeps, what text hands to the devices, and what they draw.
+// Glyphs as bitmaps: what the glyph cache keeps, what text hands to the devices, and what they draw.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -9,36 +9,18 @@
 
 namespace rip {
 
-struct matrix_node;
 struct region;
-struct rip_path;
 
 // A cached glyph: the record, then its mask. Allocated by the cache, which alone frees it.
 //
-// The mask is a bitmap (rows of 32-bit words, least significant bit first, the top row first) or, when `packed`, a code
-// of run edges (fonts/glyphmask.h).
+// The mask is a bitmap: rows of 32-bit words, least significant bit first, the top row first.
 struct glyph_entry {
-    uint32_t refs;     // per-instance glyph indexes and Type 32 fonts; 0: retired, but still there
-    uint32_t size;     // bytes of the block
-    glyph_entry* next; // in its bucket
-
-    // The key
-    ps_value font_key, glyph_key; // glyph_key: a name for encoded fonts, else the code or CID
-    matrix_node* node;            // counted
-    uint8_t writing_mode;
-
-    uint8_t age; // 2 when used on this page, down to 0
-    bool pinned; // the page's display list names it
-    bool packed;
-    bool has_vertical; // v_x0 ... w1y are set
-    bool has_outline_slot;
-
+    uint32_t size; // bytes of the block
+    bool pinned;   // the page's display list names it
+    bool as_path;  // too large for a mask
     uint16_t width, height;
-    int16_t x0, y0;     // left column and lowest row, from the glyph's origin
-    float w0x, w0y;     // advance in device space
-    int16_t v_x0, v_y0; // the same from the origin of vertical writing
-    float w1x, w1y;
-    rip_path* outline; // counted, or null
+    int32_t x0, y0;             // left column and lowest row, from the glyph's origin
+    float advance_x, advance_y; // in device space
 
     int32_t stride() const { return ((width + 31) >> 5) * 4; }
     uint8_t* mask() { return reinterpret_cast<uint8_t*>(this + 1); }

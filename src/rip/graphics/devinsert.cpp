@@ -199,8 +199,7 @@ rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remo
 namespace {
 
 void release_pattern_of(rip_context* ctx, colour_record& colour) {
-    if (pattern_record* pattern = colour.pattern)
-        ps_unref(ctx, pattern->dictionary ? static_cast<ps_object*>(pattern->dictionary) : pattern);
+    pattern_unref(ctx, colour.pattern);
     colour.pattern = nullptr;
 }
 

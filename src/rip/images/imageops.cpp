@@ -173,13 +173,16 @@ rip_status image_reader::read_size(const ps_dict* dict, image_params& params) co
     };
     const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n);
     params.bits = 1;
-    params.image_matrix = identity_matrix; // the PDF reader has set up the CTM
     if (!ps_get_int(ps_dict_get(dict, "Width"_n), &params.width) ||
         !ps_get_int(ps_dict_get(dict, "Height"_n), &params.height) ||
         (!(pdf && absent(bits)) && !ps_get_int(bits, &params.bits)) ||
         (!pdf && !ps_get_float_array(ps_dict_get(dict, "ImageMatrix"_n), &params.image_matrix.a, 6)) ||
         !flag("MultipleDataSources"_n, params.multiple_sources) || !flag("Interpolate"_n, params.interpolate))
         return rip_status::typecheck;
+    if (pdf) { // all images fill the unit square
+        const auto width = static_cast<float>(params.width), height = static_cast<float>(params.height);
+        params.image_matrix = {width, 0, 0, -height, 0, height};
+    }
     return rip_status::ok;
 }
 

@@ -267,7 +267,7 @@ void ps_undef_internal_op(rip_context* ctx, const char* name) {
 }
 
 // The name is there, but nothing to do it.
-static rip_status op_unbuilt(rip_context* ctx, ps_object* self) {
+rip_status op_unbuilt(rip_context* ctx, ps_object* self) {
     ctx->error_object = static_cast<ps_operator*>(self)->name;
     return rip_status::undefined;
 }

@@ -233,27 +233,35 @@ rip_status scan_syntax_error(rip_context* ctx, std::string_view text) {
     return rip_status::syntaxerror;
 }
 
+// Data that can't be decrypted stays as it is.
+static rip_status string_decrypt(rip_context* ctx, const scan_state& state, std::string_view text, std::string& plain) {
+    plain.resize(text.size());
+    crypt_request request{};
+    request.security = state.security;
+    request.number = state.number;
+    request.generation = state.generation;
+    request.is_string = true;
+    request.input = reinterpret_cast<const uint8_t*>(text.data());
+    request.input_count = static_cast<int32_t>(text.size());
+    request.output = reinterpret_cast<uint8_t*>(plain.data());
+    request.output_room = static_cast<int32_t>(plain.size());
+    const rip_status status = rip_pdf_security_decrypt(ctx, &request);
+    if (status == rip_status::invalidaccess)
+        plain = text;
+    else
+        plain.resize(static_cast<size_t>(request.output_count));
+    return status == rip_status::invalidaccess ? rip_status::ok : status;
+}
+
 static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_view text) {
-    ps_string* string = ps_string_from(ctx, text, ctx->vm_mode);
-    if (!string)
-        return rip_status::VMerror;
-    if (state.security) {
-        pdf_decrypt_request request{state.security, state.number,   state.generation, string->bytes,
-                                    string->length, string->length, "String"};
-        rip_status status = rip_pdf_security_decrypt(ctx, &request);
-        if (failed(status) && status != rip_status::invalidaccess) {
-            ps_unref(ctx, string);
+    std::string plain;
+    if (state.security && !text.empty()) {
+        if (rip_status status = string_decrypt(ctx, state, text, plain); failed(status))
             return status;
-        }
-        if (!failed(status) && request.length < string->length) {
-            ps_string* shorter = ps_string_from(ctx, string->text().substr(0, request.length), ctx->vm_mode);
-            ps_unref(ctx, string);
-            if (!shorter)
-                return rip_status::VMerror;
-            string = shorter;
-        }
+        text = plain;
     }
-    return scan_deliver(ctx, state, string);
+    ps_string* string = ps_string_from(ctx, text, ctx->vm_mode);
+    return string ? scan_deliver(ctx, state, string) : ps_value(rip_status::VMerror);
 }
 
 // The operands above the nearest mark, as an array in place of them and the mark.

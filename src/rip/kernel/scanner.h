@@ -43,16 +43,6 @@ ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_
 // The dictionary before the keyword, or syntaxerror.
 ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view keyword);
 
-// What rip_pdf_security_decrypt is given for a string.
-struct pdf_decrypt_request {
-    void* security;
-    int32_t number, generation;
-    uint8_t* data; // in and out
-    size_t capacity;
-    size_t length;
-    const char* kind;
-};
-
 // ----- numbers
 
 // A number, or the executable name of the text; or an error.

@@ -28,85 +28,124 @@ enum exec_flags : uint32_t {
     exec_device_takes_icc = 0x2, // answers to control::colour_capability and control::icc_for_cie
     exec_device_takes_cie = 0x4,
     exec_question_88 = 0x8,
-    exec_page_dictionary = 0x10,
-    exec_takes_matrix = 0x20,   // the next PDFexec takes its /Matrix and /BBox
-    exec_softmask_setup = 0x40, // also: colorants are judged by the document, not the page
-    exec_jpx_mask = 0x80,
+    exec_page_dictionary = 0x10, // PDFpage was given a dictionary
+    exec_takes_matrix = 0x20,    // the next PDFexec takes its /Matrix and /BBox
+    exec_softmask_setup = 0x40,  // also: colorants are judged by the document, not the page
+    exec_jpx_mask = 0x80,        // the device composites the soft mask itself
+    exec_matte_due = 0x100,
     exec_transparency_pushed = 0x200,
-    exec_no_image_yet = 0x400,
+    exec_inline_image = 0x400,
     exec_question_89 = 0x800,
     exec_skip_content = 0x2000,
     exec_all_annotations = 0x4000,
     exec_appearance_list = 0x8000,
-    exec_strict_text = 0x10000, // graphics operators inside a text object are errors
+    exec_strict_text = 0x10000,    // graphics operators inside a text object are errors
+    exec_captures_glyph = 0x20000, // a glyph without colours of its own: operators that set any do nothing
+    exec_to_children = exec_device_takes_icc | exec_device_takes_cie | exec_question_89 | exec_captures_glyph,
 };
 
 // What q and Q keep beside the engine's own graphics state.
 struct pdf_text_state {
-    float character_spacing = 0, word_spacing = 0, scale = 1, leading = 0, size = 0, rise = 0;
+    float character_spacing = 0, word_spacing = 0;
+    float scale = 100; // percent
+    float leading = 0; // negated
+    float size = 0, rise = 0;
     int32_t render_mode = 0;
-    ps_value font{rip_status::ok};
-    rip_matrix matrix, line_matrix;
+    ps_value font{rip_status::ok}; // counted
+    rip_matrix line_matrix;
     rip_matrix saved_ctm; // at BT, put back by ET
 };
 
 struct pdf_colour {
     colour_record colour{};
-    int32_t space_kind = 0;
-    uint8_t overprint = 0;
+    bool overprint = false;
 };
 
 struct pdf_gstate {
     pdf_colour fill, stroke;
-    tr_params transparency;
-    int32_t group_colour_kind = 0;
+    bool overprint_mode = false;
+    tr_params transparency;        // mark_flags: transparent_bits
+    int32_t group_colour_kind = 0; // of the innermost group's blending space
     pdf_text_state text;
-    ps_value rendering_intent{rip_status::ok}, black_point_compensation{rip_status::ok};
+    ps_value rendering_intent{rip_status::ok}, black_point_compensation{rip_status::ok}; // names
+    pdf_gstate* saved = nullptr;                                                         // by q: the next older one
+
+    pdf_colour& paint(int stroked) { return stroked ? stroke : fill; }
 };
+
+// Copies all but `saved`, with references of its own.
+rip_status pdf_gstate_copy(rip_context* ctx, const pdf_gstate& source, pdf_gstate& target);
+void pdf_gstate_release(rip_context* ctx, pdf_gstate& gs);
+// Black on nothing special, as at the start of a page.
+rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs);
+
+enum class content_stage : uint8_t;
 
 // The local area of an "@PDFfileexec" frame. The innermost one is in the PDF globals.
 struct pdf_exec_state {
-    pdf_exec_state* parent;
-    uint8_t stage; // where the content runner goes on
-    content_kind kind;
-    bool started;         // must be undone at the end
-    uint8_t pending_clip; // by W and W*: 0 none, 1 nonzero, 2 even-odd
-    uint8_t pending_stroke, pending_fill, pending_text_clip;
-    uint32_t vm_mode;             // put back at the end
-    uint32_t flags;               // exec_flags
-    uint8_t compat_depth;         // BX inside BX
-    int32_t compat_operand_depth; // -1: none
-    int32_t device_value;         // answer to control::page_question_87
+    pdf_exec_state* parent = nullptr;
+    content_stage stage{}; // where the content runner goes on
+    content_kind kind = content_kind::stream;
+    bool started = false; // must be undone at the end
+    fill_rule pending_clip_rule = fill_rule::nonzero;
+    bool pending_clip = false;         // by W and W*
+    uint32_t vm_mode = 0;              // put back at the end
+    uint32_t flags = 0;                // exec_flags
+    uint8_t compat_depth = 0;          // BX inside BX
+    int32_t compat_operand_depth = -1; // -1: none
+    int32_t device_value = 0;          // answer to control::page_question_87
 
-    pdf_gstate* gs;                 // owned; copied from the parent
-    struct saved_pdf_gstate* saved; // by q, newest first
-    tr_params sent;                 // as the device knows it
+    pdf_gstate* gs = nullptr; // owned; copied from the parent
+    tr_params sent;           // as the device knows it
+    bool sent_any = false;
 
-    pdf_document* document; // this and below counted
-    pdf_resources* resources;
-    std::array<ps_value, 3> default_spaces; // gray, RGB, CMYK
-    ps_value group, contents, annotation_list, content_file, page_group;
-    ps_value filter, decode_parms, image_dict, form_matrix, form_bbox, appearance, fdf, replacement_text;
-    std::array<ps_value, 8> initial_rendering;
+    pdf_document* document = nullptr; // this and below counted
+    pdf_resources* resources = nullptr;
+    std::array<ps_value, 3> default_spaces{}; // gray, RGB, CMYK
+    ps_value group{}, contents{}, annotation_list{}, content_file{}, page_group{};
+    ps_value filter{}, decode_parms{}, image_dict{}, form_matrix{}, form_bbox{}, appearance{}, fdf{},
+        replacement_text{};
+    // As the page found them, for /Default in ExtGState: transfer (4), black generation, undercolour removal, halftone.
+    std::array<ps_value, 7> initial_rendering{};
 
-    int32_t page_number;
-    float user_unit;
-    int32_t content_index;
-    int32_t stream_object, stream_generation;
+    int32_t page_number = 0;
+    float user_unit = 1;
+    int32_t content_index = 0;
+    int32_t stream_object = 0, stream_generation = 0;
     rip_matrix form_ctm, base_ctm;
-    int32_t quadding;
-    float quadding_width[2];
-    uint32_t device_options, page_requests, notify_mask; // answers to control::content_reports
-    int32_t operator_count;
-    uint8_t saved_scanner_mode;
-    bool saved_ignore_dos_chars;
-    int32_t setup_passes;
+    int32_t quadding = 0;
+    float quadding_width[2] = {0, 0};
+    struct {
+        int32_t device_options = 0, page_requests = 0, notify_mask = 0;
+    } reports; // answers to control::content_reports
+    int32_t operator_count = 0;
+    uint8_t saved_object_format = 0;
+    bool saved_ignore_dos_chars = false;
+    int32_t setup_passes = 0;
+
+    bool in_text() const { return flags & exec_in_text; }
+    bool transparent() const { return document->transparent(); }
 };
 
-// ctx->pdf; the folder adds to it.
+struct pdf_operator_index;
+
+// What control::content_marked tells: an operator, or the same for a form that belongs to a layer.
+struct marked_content {
+    int32_t name; // BMC, BDC, MP, DP or EMC
+    ps_value tag, properties;
+};
+
+// ctx->pdf
 struct pdf_globals {
-    pdf_exec_state* current; // the innermost content stream, or null
+    pdf_exec_state* current = nullptr; // the innermost content stream, or null
+    int32_t soft_masks = 0;            // drawn so far: their numbers
+    pdf_operator_index* operators = nullptr;
 };
 inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pdf ? ctx->pdf->current : nullptr; }
+// Of the content that runs, or null.
+inline pdf_document* pdf_current_document(const rip_context* ctx) {
+    const pdf_exec_state* state = pdf_current_exec(ctx);
+    return state ? state->document : nullptr;
+}
 
 } // namespace rip

@@ -149,26 +149,12 @@ void paint_hairlines(rip_context* ctx, const band_writer& w, const region& clip,
 
 rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& clip, glyph_run run,
                         const solid_paint& paint) {
-    rip_status status = rip_status::ok;
     with_store(w, ctx->gs, paint, [&](const auto& store) {
         for (const placed_glyph& placed : run) {
             const glyph_entry* glyph = placed.glyph;
             if (!glyph || !glyph->height || placed.x >= clip.x1 || placed.x + glyph->width <= clip.x0 ||
                 placed.y - glyph->height >= clip.y1 || placed.y <= clip.y0)
                 continue;
-            if (glyph->packed) { // large ones, kept as run edges
-                region* shape = glyph_to_region(ctx, glyph, placed.x, placed.y);
-                if (!shape) {
-                    status = rip_status::VMerror;
-                    return;
-                }
-                const ps_holder release(ctx, shape);
-                if (region* inside = region_intersect(ctx, const_cast<region*>(&clip), shape, region_result::borrowed))
-                    store_region(w, *inside, [&](int32_t, uint8_t*) { return store; });
-                else
-                    status = rip_status::VMerror;
-                continue;
-            }
             const uint8_t* bits = glyph->mask();
             const int32_t stride = glyph->stride();
             const bool inside = clip.single_rect && placed.x >= clip.x0 && placed.x + glyph->width <= clip.x1;
@@ -185,7 +171,7 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
                 });
         }
     });
-    return status;
+    return rip_status::ok;
 }
 
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,

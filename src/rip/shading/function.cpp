@@ -8,7 +8,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/exec_state.h"
-#include "rip/pdf/objects.h"
+#include "rip/pdf/document.h"
 #include "rip/shading/calculator.h"
 #include "rip/tables.h"
 
@@ -17,8 +17,6 @@
 #include <cmath>
 
 namespace rip {
-
-ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 
 rip_status function::operator()(const float* in, float* out) const {
     constexpr size_t few = 16;

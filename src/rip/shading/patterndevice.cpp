@@ -24,12 +24,8 @@ rip_status path_add_mask_row(rip_context* ctx, const uint8_t* bits, int32_t coun
 
 namespace {
 
-ps_object* holder_of(pattern_record* pattern) {
-    return pattern->dictionary ? static_cast<ps_object*>(pattern->dictionary) : pattern;
-}
-
 struct pattern_state {
-    pattern_record* pattern; // counted, by its dictionary
+    pattern_record* pattern; // counted
     rip_path* path;          // of the next mark; counted
     region* shape;           // or this; counted
     fill_rule rule;
@@ -40,10 +36,8 @@ pattern_state& state_of(const dev_node* node) { return *static_cast<pattern_stat
 dev_node* below(const dev_node* node) { return node->next; }
 
 void set_pattern(rip_context* ctx, pattern_state& s, pattern_record* pattern) {
-    if (pattern)
-        ps_ref(holder_of(pattern));
-    if (pattern_record* old = std::exchange(s.pattern, pattern))
-        ps_unref(ctx, holder_of(old));
+    pattern_ref(pattern);
+    pattern_unref(ctx, std::exchange(s.pattern, pattern));
 }
 
 void forget_shape(rip_context* ctx, pattern_state& s) {
@@ -77,8 +71,7 @@ void leave_pattern_space(rip_context* ctx, colour_record& c) {
     if (!c.is_pattern())
         return;
     c.flags &= ~uint32_t{cspace_pattern};
-    if (pattern_record* pattern = std::exchange(c.pattern, nullptr))
-        ps_unref(ctx, holder_of(pattern));
+    pattern_unref(ctx, std::exchange(c.pattern, nullptr));
     if (ps_is_array(c.space) && c.space.as<ps_array>()->length > 1) {
         const ps_value base = ps_ref(c.space.as<ps_array>()->items[1]);
         ps_unref(ctx, std::exchange(c.space, base));
@@ -96,7 +89,7 @@ rip_status clip_with(rip_context* ctx, rip_path* path, fill_rule rule, dev_node*
 
 struct paint_frame {
     enum class step : uint8_t { save, clip, box, background, shade, unshade, end_group, restore, finished };
-    pattern_record* pattern; // counted, by its dictionary
+    pattern_record* pattern; // counted
     dev_node* node;
     rip_path* path;   // the shape; counted
     rip_path* bounds; // of what a shading has to cover; counted, or null: the clip
@@ -217,7 +210,7 @@ struct paint_frame {
             static_cast<void>(gs_restore_to(ctx, node, saved_kind::pattern));
         ps_unref(ctx, path);
         ps_unref(ctx, bounds);
-        ps_unref(ctx, holder_of(pattern));
+        pattern_unref(ctx, pattern);
         return true;
     }
 };
@@ -232,7 +225,7 @@ rip_status paint(rip_context* ctx, const pattern_state& s, dev_node* node, rip_p
         return s.pattern ? rip_status::execstackoverflow : rip_status::ok;
     }
     frame->pattern = s.pattern;
-    ps_ref(holder_of(s.pattern));
+    pattern_ref(s.pattern);
     frame->node = node;
     frame->path = path;
     frame->rule = rule;

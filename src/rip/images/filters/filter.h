@@ -149,7 +149,7 @@ ps_value eexec_decode_new(rip_context* ctx, ps_value source);
 ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, std::string_view marker,
                             bool own_position = false);
 
-// One step of decrypting a stream: what the host's rip_pdf_security_decrypt is given.
+// One step of decrypting a stream or string: what the host's rip_pdf_security_decrypt is given.
 struct crypt_request {
     void* security; // the document's record
     const uint8_t* input;
@@ -161,7 +161,8 @@ struct crypt_request {
     bool host_pending; // set by the host: it has output left and needs no input for it
     int32_t number, generation;
     ps_value filter_name; // Identity or another crypt filter of the document; 0: the usual one
-    bool started;         // false in the first call
+    bool is_string;
+    void* decryptor; // the host's own, from the first call to the end of the data
 };
 ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int32_t number, int32_t generation,
                           ps_value filter_name);

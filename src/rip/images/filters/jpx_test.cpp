@@ -48,7 +48,8 @@ protected:
             GTEST_SKIP() << "package libopenjp2-tools is missing";
     }
     std::string path(const char* ending) const {
-        return platform::join_path(platform::temp_folder(), std::string("vexa-jpx-test") + ending);
+        static const std::string run = std::to_string(std::random_device()()); // tests may run several times at once
+        return platform::join_path(platform::temp_folder(), "vexa-jpx-test-" + run + ending);
     }
     bytes compressed(int colours, const std::string& options) const {
         const std::string plain = path(colours == 1 ? ".pgm" : ".ppm"), packed = path(".jp2");

@@ -34,9 +34,9 @@ public:
     file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
         if (keeps_position) {
             if (source_position < 0)
-                source_position = ps_file_tell(source_file());
-            else if (ps_file_tell(source_file()) != source_position &&
-                     ps_file_seek(ctx, source_file(), source_position) != rip_status::ok)
+                source_position = base_pos; // where the source was when this filter was made
+            if (ps_file_tell(source_file()) != source_position &&
+                ps_file_seek(ctx, source_file(), source_position) != rip_status::ok)
                 return fail(ctx, "");
         }
         file_step step = marker.empty() ? copy(ctx, room, made) : search(ctx, room, made);
@@ -176,7 +176,6 @@ public:
             request.output_count = 0;
             if (failed(rip_pdf_security_decrypt(ctx, &request)))
                 return fail(ctx, "Bad encrypted data");
-            request.started = true;
             if (request.output_count > 0) {
                 made = std::min(static_cast<size_t>(request.output_count), room.size());
                 return file_step::ready;
@@ -186,7 +185,7 @@ public:
 
     file_step close(rip_context* ctx, bool abandon) override {
         // The host ends what it began.
-        if (request.started && (request.more_input || request.host_pending)) {
+        if (request.decryptor) {
             request.input = nullptr;
             request.output = nullptr;
             request.input_count = request.output_count = request.output_room = 0;

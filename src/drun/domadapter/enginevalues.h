@@ -1,0 +1,59 @@
+// Arrays and dictionaries for the engine, in the making.
+#pragma once
+
+#include "drun/domadapter/painttask.h"
+#include "rip/kernel/vm.h"
+
+#include <span>
+#include <utility>
+
+namespace DIZ::domadapter {
+
+// The caller gives references away, also when this throws.
+struct CArrayBuilder {
+    rip::rip_context* ctx;
+    rip::ps_array* array;
+
+    CArrayBuilder(rip::rip_context* context, size_t length)
+        : ctx(context), array(rip::ps_array_new(context, length, rip::attr_global)) {
+        if (!array)
+            throw CEngineFailure{rip::rip_status::VMerror};
+    }
+    ~CArrayBuilder() { rip::ps_unref(ctx, array); }
+    CArrayBuilder(const CArrayBuilder&) = delete;
+    CArrayBuilder& operator=(const CArrayBuilder&) = delete;
+    void set(size_t index, rip::ps_value value) { array->items[index] = value; }
+    rip::ps_value release() { return std::exchange(array, nullptr); }
+};
+
+struct CDictBuilder {
+    rip::rip_context* ctx;
+    rip::ps_dict* dict;
+
+    // In local VM (0) it may hold SDK objects.
+    explicit CDictBuilder(rip::rip_context* context, uint32_t global = rip::attr_global)
+        : ctx(context), dict(rip::ps_dict_new(context, 4, global)) {
+        if (!dict)
+            throw CEngineFailure{rip::rip_status::VMerror};
+    }
+    ~CDictBuilder() { rip::ps_unref(ctx, dict); }
+    CDictBuilder(const CDictBuilder&) = delete;
+    CDictBuilder& operator=(const CDictBuilder&) = delete;
+    void put(rip::ps_value key, rip::ps_value value) {
+        if (const rip::rip_status status = rip::ps_dict_put(ctx, dict, key, value); failed(status)) {
+            rip::ps_unref(ctx, value);
+            throw CEngineFailure{status};
+        }
+    }
+    bool isEmpty() const { return dict->count == 0; }
+    rip::ps_value release() { return std::exchange(dict, nullptr); }
+};
+
+inline rip::ps_value numberArray(rip::rip_context* ctx, std::span<const float> numbers) {
+    CArrayBuilder array(ctx, numbers.size());
+    for (size_t i = 0; i < numbers.size(); ++i)
+        array.set(i, rip::ps_value::of_real(numbers[i]));
+    return array.release();
+}
+
+} // namespace DIZ::domadapter

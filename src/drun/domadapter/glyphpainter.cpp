@@ -1,0 +1,263 @@
+// Text. The engine draws and keeps the glyphs; their outlines come from the font library.
+#include "dom/domglyphs.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "controller/edlerror.h"
+#include "dom/dombrush.h"
+#include "dom/domcharpathgroup.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/domfonttype3.h"
+#include "dom/domgeometry.h"
+#include "dom/domglyphsutil.h"
+#include "dom/dompath.h"
+#include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/painter.h"
+#include "drunvexa/pdfobject.h"
+#include "rip/fonts/font.h"
+#include "rip/fonts/program.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace DIZ::domadapter {
+namespace {
+
+// One face of a font, drawing in ems.
+class CDOMGlyphProgram final : public glyph_program {
+public:
+    CDOMGlyphProgram(IEDLClassFactory* factory, shared_ptr<IDOMFont> font, uint32_t face)
+        : m_library(IFontLibrary::create(factory)), m_font(std::move(font)), m_face(face) {}
+
+    bool draw(rip_context*, uint32_t glyph, outline_builder& out, device_point& advance) override {
+        try {
+            const auto index = static_cast<uint16_t>(glyph);
+            advance = {static_cast<float>(m_library->getGlyphMetrics(m_font, m_face, index).nominalAdvance), 0};
+            const shared_ptr<IDOMPathGeometry> outline = m_library->getGlyphOutline(m_font, m_face, index);
+            if (!outline)
+                return false;
+            const CDOMPointsList elements = getSimpleElements(*outline, true);
+            const auto x = [&](uint32_t i) { return static_cast<float>(elements.point(i).x); };
+            const auto y = [&](uint32_t i) { return static_cast<float>(elements.point(i).y); };
+            for (uint32_t i = 0; i < elements.size(); ++i)
+                switch (elements.kind(i)) {
+                case eMoveTo:
+                    out.move(x(i), y(i));
+                    break;
+                case eLineTo:
+                    out.line(x(i), y(i));
+                    break;
+                case eCurveTo:
+                    out.curve(x(i), y(i), x(i + 1), y(i + 1), x(i + 2), y(i + 2));
+                    i += 2;
+                    break;
+                default:
+                    out.close();
+                    break;
+                }
+            return true;
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() == errPanic)
+                throw;
+            return false; // a damaged glyph
+        }
+    }
+
+private:
+    const shared_ptr<IFontLibrary> m_library;
+    const shared_ptr<IDOMFont> m_font;
+    const uint32_t m_face;
+};
+
+rip_matrix engineMatrix(const Matrix& m) {
+    return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
+            static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+}
+
+// From the space that glyphs are drawn in to ems.
+Matrix fontMatrixOf(const IDOMType3Font& font) {
+    CEDLVector<double> m;
+    const shared_ptr<DrunVexa::IPDFDictionary> dictionary = font.getDictionary();
+    const auto array = dictionary ? dynamicCast<DrunVexa::IPDFArray>(dictionary->get("FontMatrix")) : nullptr;
+    return array && array->getNumbers(m) && m.size() == 6 ? Matrix{m[0], m[1], m[2], m[3], m[4], m[5]} : Matrix();
+}
+
+} // namespace
+
+// The engine's font for a face, kept for the job.
+font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
+    constexpr size_t mostFonts = 1000;
+    auto& fonts = m_page.fonts;
+    if (const auto known = fonts.find({font.get(), face}); known != fonts.end())
+        return known->second.record;
+    if (fonts.size() > mostFonts)
+        releaseFonts(m_ctx);
+    font_record* record = font_record_new(m_ctx, font_type::truetype);
+    if (!record)
+        throw CEngineFailure{rip_status::VMerror};
+    fonts.emplace(std::pair{static_cast<const IDOMFont*>(font.get()), face}, CEngineFont{font, record});
+    record->program = new CDOMGlyphProgram(m_page.factory, font, face);
+    return record;
+}
+
+// Calls draw(glyph, matrix from ems to device space) for each glyph.
+template<class F> void CPainter::placeGlyphs(const IDOMGlyphs& run, F&& draw) const {
+    const rip_matrix& ctm = state().ctm;
+    const Matrix toDevice{ctm.a, ctm.b, ctm.c, ctm.d, ctm.tx, ctm.ty};
+    const double size = run.getFontRenderingEmSize();
+    const bool sideways = run.isSideways();
+    const uint32_t simulations = run.getStyleSimulations();
+    Point pen{run.getOriginX(), run.getOriginY()};
+    for (const IDOMGlyph::Data& glyph : run.getGlyphData()) {
+        draw(glyph, concat(getGlyphMatrix(glyph, pen, size, sideways, simulations), toDevice));
+        pen.x += size * glyph.advance;
+        pen.y += size * glyph.yAdvance;
+    }
+}
+
+CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
+    const float opacity = run.getOpacity();
+    shared_ptr<IDOMBrush> brush = run.getFill();
+    if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && !m_page.knockout) ||
+        run.getFontRenderingEmSize() == 0 || clipIsEmpty() || isOutsideClip(run.getBounds(true, true)))
+        co_return;
+    const CPlace place = enter(run.getRenderTransform(), run.getClip());
+    if (!clipIsEmpty() && state().ctm_inv_det != 0) {
+        const Rect bounds = run.getBounds(false, true);
+        const tr_params outside = m_page.transparency;
+        co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds);
+        co_await splitBrush(brush, bounds);
+        eBrushUse use = eBrushUse::paint;
+        const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
+        co_await setBrush(*brush, management, use);
+        if (use == eBrushUse::paint) {
+            setOverprint(run.getOverprint(), run.getOverprintMode());
+            sendTransparency();
+            check(dev_control(m_ctx, control::text_begin));
+            if (run.getFont()->getFontType() == eFontType3)
+                co_await showDrawnGlyphs(run);
+            else
+                co_await showGlyphs(run);
+            check(dev_control(m_ctx, control::text_end));
+        }
+        restoreTransparency(outside);
+    }
+    co_await leave(place);
+}
+
+CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
+    font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
+    font_make_room(m_ctx);
+    std::vector<shown_glyph> glyphs;
+    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+        font_instance* scaled = font_scaled(m_ctx, font, engineMatrix(m));
+        if (!scaled)
+            throw CEngineFailure{rip_status::VMerror};
+        glyphs.push_back({scaled, glyph.glyphIndex, {static_cast<float>(m.e), static_cast<float>(m.f)}});
+    });
+    co_await engine(text_fill(m_ctx, glyphs));
+    if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
+        co_return;
+    // Bold letters have a line around them.
+    constexpr double thickness = 0.02; // ems
+    rip_path* outline = outlineOf(run);
+    const ps_holder held(m_ctx, outline);
+    gstate& gs = state();
+    gs.half_line_width = static_cast<float>(thickness / 2 * run.getFontRenderingEmSize());
+    gs.miter_limit = 10;
+    gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
+    if (gs.dash)
+        check(gs_setdash(m_ctx, ps_holder(m_ctx, numberArray(m_ctx, {})).get(), 0));
+    gs_stroke_margin(&gs);
+    co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
+}
+
+// Glyphs that are content of their own. What has no colours takes the text's.
+CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
+    const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
+    struct CPlaced {
+        shared_ptr<IDOMGlyph> glyph;
+        rip_matrix toDevice;
+    };
+    std::vector<CPlaced> glyphs;
+    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+        if (font->hasGlyphForID(glyph.glyphIndex))
+            glyphs.push_back({font->getGlyphForID(glyph.glyphIndex), engineMatrix(m)});
+    });
+    const Matrix toEms = fontMatrixOf(*font);
+    const rip_matrix before = state().user_ctm;
+    for (const CPlaced& placed : glyphs) {
+        check(gs_push(m_ctx));
+        gs_set_ctm(m_ctx, placed.toDevice);
+        concatTransform(toEms);
+        const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !placed.glyph->isColored());
+        co_await paintNodes(placed.glyph->firstChild());
+        m_keepsColor = keeps;
+        co_await engine(gs_pop(m_ctx));
+    }
+    setTransform(before);
+}
+
+rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
+    rip_path* path = path_new(m_ctx, 64);
+    if (!path)
+        throw CEngineFailure{rip_status::VMerror};
+    ps_holder held(m_ctx, path);
+    if (run.getFont()->getFontType() == eFontType3)
+        return held.release().as<rip_path>();
+    font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
+    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+        font_instance* scaled = font_scaled(m_ctx, font, engineMatrix(m));
+        if (!scaled)
+            throw CEngineFailure{rip_status::VMerror};
+        check(
+            text_outline(m_ctx, {scaled, glyph.glyphIndex, {static_cast<float>(m.e), static_cast<float>(m.f)}}, path));
+    });
+    return held.release().as<rip_path>();
+}
+
+// Text whose outlines are stroked, or clip other content.
+CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
+    if (!group.hasChildren() || clipIsEmpty())
+        co_return;
+    const CPlace place = enter(group.getRenderTransform(), group.getClip());
+    rip_path* outline = path_new(m_ctx, 64);
+    const ps_holder held(m_ctx, outline);
+    if (!outline)
+        throw CEngineFailure{rip_status::VMerror};
+    for (IDOMNode* node = group.firstChild(); node; node = node->nextSibling())
+        if (node->getNodeType() == eNodeGlyphs) {
+            auto& run = static_cast<IDOMGlyphs&>(*node);
+            const CPlace inner = enter(run.getRenderTransform(), nullptr);
+            rip_path* letters = outlineOf(run);
+            const ps_holder heldLetters(m_ctx, letters);
+            check(path_append(m_ctx, outline, letters));
+            co_await leave(inner);
+        }
+    const tr_params outside = m_page.transparency;
+    if (group.getKind() == IDOMCharPathGroup::eClipping) {
+        check(gs_push(m_ctx));
+        clip(outline, eFillNonZero);
+        if (const shared_ptr<IDOMNode> content = group.getClippedContent(); content && !clipIsEmpty())
+            co_await paintNodes(content.get());
+        co_await engine(gs_pop(m_ctx));
+    } else if (const shared_ptr<IDOMPathNode> pen = group.getStrokePath(); pen && pen->getStroke()) {
+        co_await setNodeTransparency(pen->getOpacity(), pen->getBlendMode(), nullptr, Rect{});
+        const CPlace inner = enter(pen->getRenderTransform(), nullptr);
+        co_await strokeOutline(*pen, *pen->getStroke(), outline);
+        co_await leave(inner);
+    }
+    restoreTransparency(outside);
+    co_await leave(place);
+}
+
+} // namespace DIZ::domadapter
+
+void DIZ::releaseFonts(rip::rip_context* ctx) {
+    if (CPageContext* page = getPageContext(ctx))
+        for (const auto& [key, font] : std::exchange(page->fonts, {})) {
+            // Sizes of it may be cached for longer; they must not keep the page model alive.
+            program_release(std::exchange(font.record->program, nullptr));
+            ps_unref(ctx, font.record);
+        }
+}

@@ -1,0 +1,213 @@
+// Opacity masks: groups that the engine draws aside, and whose luminosity or alpha then masks what is painted. Brushes
+// with transparent parts become masks of themselves.
+#include "dom/dommaskedbrush.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlerror.h"
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+#include "dom/domfunction.h"
+#include "dom/domgeometry.h"
+#include "dom/domgradient.h"
+#include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domimagefilter.h"
+#include "dom/dompath.h"
+#include "drun/domadapter/functions.h"
+#include "drun/domadapter/painter.h"
+#include "drun/domadapter/transparencycheck.h"
+#include "drunvexa/contentdetails.h"
+#include "drunvexa/pdfobject.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace DIZ::domadapter {
+namespace {
+
+template<class T> shared_ptr<T> copyOf(const T& object, IEDLClassFactory* factory) {
+    shared_ptr<IEDLObject> copy;
+    if (!const_cast<T&>(object).clone(copy, factory))
+        throw CEngineFailure{rip_status::VMerror};
+    return dynamicCast<T>(copy);
+}
+
+shared_ptr<IDOMColor> grayColor(IEDLClassFactory* factory, float value) {
+    return IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceGray::create(factory), 1, &value);
+}
+
+shared_ptr<IDOMGradientBrush> withStops(IEDLClassFactory* factory, const IDOMGradientBrush& brush,
+                                        const std::function<shared_ptr<IDOMColor>(const IDOMColor&)>& colorOf) {
+    const shared_ptr<IDOMGradientBrush> copy = copyOf(brush, factory);
+    IDOMGradientBrush::Stops stops;
+    for (const shared_ptr<IDOMGradientStop>& stop : brush.getStops())
+        stops.push_back(IDOMGradientStop::create(factory, colorOf(*stop->getColor()), stop->getOffset()));
+    copy->setStops(stops);
+    copy->setOpacity(1);
+    return copy;
+}
+
+shared_ptr<IDOMImageBrush> withImage(IEDLClassFactory* factory, const IDOMImageBrush& brush,
+                                     const shared_ptr<IDOMImage>& image) {
+    return IDOMImageBrush::create(factory, image, brush.getViewbox(), brush.getViewport(), brush.getTransform(), 1,
+                                  brush.getTileMode());
+}
+
+// The brush whose gray values are this one's alpha; null for kinds whose alpha has to be drawn.
+shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush) {
+    const float opacity = brush.getOpacity();
+    switch (brush.getBrushType()) {
+    case eSolidColorBrush: {
+        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
+        return IDOMSolidColorBrush::create(factory, grayColor(factory, color ? color->getAlpha() * opacity : opacity));
+    }
+    case eLinearGradientBrush:
+    case eRadialGradientBrush:
+        return withStops(factory, static_cast<IDOMGradientBrush&>(brush),
+                         [&](const IDOMColor& color) { return grayColor(factory, color.getAlpha() * opacity); });
+    case eImageBrush: {
+        const auto& image = static_cast<IDOMImageBrush&>(brush);
+        const shared_ptr<IDOMImage> source = image.getImageSource();
+        if (!source->getImageFrame(factory)->hasExtraChannel())
+            return IDOMSolidColorBrush::create(factory, grayColor(factory, opacity));
+        const auto alpha =
+            IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0);
+        return withImage(factory, image, IDOMFilteredImage::create(factory, source, alpha));
+    }
+    case eMaskedBrush: {
+        const auto& image = static_cast<IDOMImageBrush&>(brush);
+        IDOMFilteredImage::Filters filters;
+        const shared_ptr<IDOMColorSpace> space = image.getImageSource()->getColorSpace(factory);
+        if (space->getColorSpaceType() == eColorSpaceDeviceGray)
+            return withImage(factory, image, image.getImageSource());
+        if (space->getColorSpaceType() == eColorSpaceIndexed)
+            filters.push_back(IDOMImageDeindexerFilter::create(factory));
+        filters.push_back(
+            IDOMImageColorSpaceSubstitutionFilter::create(factory, IDOMColorSpaceDeviceGray::create(factory)));
+        return withImage(factory, image,
+                         IDOMFilteredImage::createWithFilters(factory, image.getImageSource(), filters));
+    }
+    default:
+        return nullptr;
+    }
+}
+
+// Any brush as a mask over the area.
+shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
+                                         const Rect& area) {
+    const shared_ptr<IDOMBrush> gray = alphaAsGray(factory, *brush);
+    const shared_ptr<IDOMTransparencyGroup> group = IDOMTransparencyGroup::create(
+        factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, IDOMColorSpaceDeviceGray::create(factory), true, false);
+    group->appendChild(
+        IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area), gray ? gray : brush));
+    return IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
+}
+
+} // namespace
+
+bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush) {
+    switch (brush.getBrushType()) {
+    case eLinearGradientBrush:
+    case eRadialGradientBrush:
+        return hasTransparentStops(static_cast<IDOMGradientBrush&>(brush));
+    case eImageBrush:
+        return static_cast<IDOMImageBrush&>(brush).getImageSource()->getImageFrame(factory)->hasAlpha();
+    case eMaskedBrush:
+        return static_cast<IDOMMaskedBrush&>(brush).isSoftMask(factory);
+    default:
+        return false;
+    }
+}
+
+shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+    switch (brush->getBrushType()) {
+    case eLinearGradientBrush:
+    case eRadialGradientBrush:
+        return withStops(factory, static_cast<IDOMGradientBrush&>(*brush), [factory](const IDOMColor& color) {
+            const shared_ptr<IDOMColor> copy = copyOf(color, factory);
+            copy->setAlpha(1);
+            return copy;
+        });
+    case eImageBrush: {
+        const auto& image = static_cast<IDOMImageBrush&>(*brush);
+        const shared_ptr<IDOMImage> source = image.getImageSource();
+        IDOMFilteredImage::Filters filters;
+        if (source->getImageFrame(factory)->getExtraChannelType() == eECPremultipliedAlpha)
+            filters.push_back(IDOMDePremultiplierFilter::create(factory));
+        filters.push_back(
+            IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eColorChannels, 0));
+        return withImage(factory, image, IDOMFilteredImage::createWithFilters(factory, source, filters));
+    }
+    case eMaskedBrush:
+        return static_cast<IDOMMaskedBrush&>(*brush).getSubBrush();
+    default:
+        return brush;
+    }
+}
+
+// Names the mask in the transparency parameters, which the caller puts back.
+CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
+    const shared_ptr<IDOMSoftMaskBrush> mask = brush->getBrushType() == eSoftMaskBrush
+                                                   ? dynamicCast<IDOMSoftMaskBrush>(brush)
+                                                   : softMaskOf(m_page.factory, brush, area);
+    const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
+    const bool luminosity = mask->getMaskType() == IDOMSoftMaskBrush::eLuminosity;
+    const tr_params outside = m_page.transparency;
+    const bool outerKnockout = std::exchange(m_page.knockout, group->getKnockout());
+    const bool preservesText = std::exchange(m_page.preserveBlackText, false),
+               preservesGraphics = std::exchange(m_page.preserveBlackGraphics, false);
+    const rip_matrix before = state().user_ctm;
+    check(gs_push(m_ctx));
+
+    // The group is drawn aside...
+    tr_group_params params{-1, -1, 8 | (group->getIsolated() ? 2 : 0) | (group->getKnockout() ? 1 : 0)};
+    const shared_ptr<IDOMColorSpace> space = group->getColorSpace();
+    const bool ownSpace = luminosity && space && group->getIsolated();
+    if (ownSpace) {
+        co_await setColorSpace(space);
+        params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+        params.profile = state().colour.icc_index;
+    } else if (!luminosity) {
+        params.space = 0;
+    }
+    m_page.transparency = {};
+    m_page.transparency.mode = engineBlendMode(group->getBlendMode());
+    m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = group->getOpacity();
+    sendTransparency(true);
+    ++m_page.softMaskDepth;
+    beginGroup(params);
+    if (const shared_ptr<IDOMFunction> transfer = mask->getTransferFunction();
+        transfer && transfer->getNumInputs() == 1 && transfer->getNumOutputs() == 1) {
+        uint16_t table[257];
+        for (int i = 0; i < 257; ++i) {
+            const float in = static_cast<float>(i) / 256;
+            float out = 0;
+            transfer->evaluate(&in, &out);
+            table[i] = static_cast<uint16_t>(std::clamp(out, 0.0f, 1.0f) * 32768);
+        }
+        check(dev_control(m_ctx, control::softmask_transfer, table, sizeof table));
+    }
+    if (luminosity) {
+        if (const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor(); backdrop && ownSpace)
+            co_await engine(colour_set_components(m_ctx, componentsOf(*backdrop, *space)));
+        co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
+    }
+    concatTransform(mask->getTransform());
+    co_await paintGroup(*group);
+    co_await endGroup(true);
+    --m_page.softMaskDepth;
+    setTransform(before);
+    co_await engine(gs_pop(m_ctx));
+
+    // ... and masks what comes.
+    m_page.preserveBlackText = preservesText;
+    m_page.preserveBlackGraphics = preservesGraphics;
+    m_page.knockout = outerKnockout;
+    m_page.transparency = outside;
+    m_page.transparency.soft_mask = ++m_page.lastSoftMask;
+    m_page.transparency.fill_alpha *= mask->getOpacity();
+    m_page.transparency.stroke_alpha *= mask->getOpacity();
+    sendTransparency(true);
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,271 @@
+// Brushes that the engine knows as patterns: tiles and shadings; and visual brushes that show their content once.
+#include "dom/domtilingbrush.h"
+
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+#include "dom/domfunction.h"
+#include "dom/domgeometry.h"
+#include "dom/dommeshshading.h"
+#include "dom/domnode.h"
+#include "dom/domshading.h"
+#include "dom/domvisualbrush.h"
+#include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/functions.h"
+#include "drun/domadapter/painter.h"
+#include "drun/domadapter/sdkobject.h"
+#include "drunvexa/pdfobject.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/kernel/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace DIZ::domadapter {
+namespace {
+
+// What a pattern was made of, as bytes. The page keeps the objects whose addresses are in it.
+struct CPatternKey {
+    std::string bytes;
+    template<class T> void add(const T& value) {
+        static_assert(std::is_trivially_copyable_v<T>);
+        bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+    }
+};
+
+ps_value box(rip_context* ctx, const CDOMBox& b) {
+    const float numbers[] = {static_cast<float>(std::min(b.llx, b.urx)), static_cast<float>(std::min(b.lly, b.ury)),
+                             static_cast<float>(std::max(b.llx, b.urx)), static_cast<float>(std::max(b.lly, b.ury))};
+    return numberArray(ctx, numbers);
+}
+
+ps_value pointPair(rip_context* ctx, float x, float y) {
+    const float numbers[] = {x, y};
+    return numberArray(ctx, numbers);
+}
+
+ps_value flags(rip_context* ctx, bool first, bool second) {
+    CArrayBuilder array(ctx, 2);
+    array.set(0, ps_value::of_bool(first));
+    array.set(1, ps_value::of_bool(second));
+    return array.release();
+}
+
+Matrix matrixOf(const rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
+
+// The engine's coordinates have limits: tiles that begin far away begin by whole steps nearer.
+Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float xStep, float yStep) {
+    constexpr double limit = 499990;
+    Rect area{std::min(b.llx, b.urx), std::min(b.lly, b.ury), std::abs(b.urx - b.llx), std::abs(b.ury - b.lly)};
+    transformRectBounds(concat(pattern, ctm), area);
+    const double det = pattern.determinant();
+    if ((area.x >= -limit && area.y >= -limit && area.x + area.width <= limit && area.y + area.height <= limit) ||
+        det == 0 || xStep == 0 || yStep == 0)
+        return pattern;
+    const double x = std::fmod((pattern.d * pattern.e - pattern.c * pattern.f) / det, xStep);
+    const double y = std::fmod((pattern.a * pattern.f - pattern.b * pattern.e) / det, yStep);
+    Matrix moved = pattern;
+    moved.e = x * pattern.a + y * pattern.c;
+    moved.f = x * pattern.b + y * pattern.d;
+    return moved;
+}
+
+} // namespace
+
+// Makes it the current colour's pattern; `cached` keeps it for the page.
+CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
+    const float numbers[] = {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
+                             static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+    const ps_holder matrix(m_ctx, numberArray(m_ctx, numbers));
+    ps_value instance{rip_status::ok};
+    co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
+    if (cached)
+        *cached = ps_ref(instance);
+    check(ps_ostack_reserve(m_ctx, 1));
+    *++m_ctx->op = instance;
+}
+
+CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
+    const CDOMBox area = brush.getBBox();
+    const shared_ptr<IDOMNode> visual = brush.getVisual();
+    float xStep, yStep;
+    brush.getStep(xStep, yStep);
+    if (!visual || area.llx == area.urx || area.lly == area.ury) {
+        use = eBrushUse::nothing;
+        co_return;
+    }
+    const bool uncolored = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
+    CEngineColorSpace colorSpace;
+    std::vector<float> color;
+    if (uncolored) {
+        if (const shared_ptr<IDOMColor> given = brush.getPatternColor())
+            co_await setColor(given, management);
+        const colour_record& current = state().colour;
+        colorSpace = {ps_ref(current.space), current.icc_index};
+        co_await engine(ps_exec(m_ctx, "currentcolor"_xn));
+        const int n = colour_ncomps(state().colour);
+        color.resize(static_cast<size_t>(n));
+        check(ps_pop_floats(m_ctx, m_ctx->op - n + 1, color.data(), n));
+        ps_pop(m_ctx, n);
+    }
+    const ps_holder space(m_ctx, colorSpace.space);
+
+    const Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
+    CPatternKey key;
+    key.add(visual.get());
+    key.add(area);
+    key.add(xStep);
+    key.add(yStep);
+    key.add(uncolored);
+    key.add(matrix);
+    key.add(state().ctm);
+    if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
+        check(ps_ostack_reserve(m_ctx, 1));
+        *++m_ctx->op = ps_ref(known->second);
+    } else {
+        CDictBuilder pattern(m_ctx, 0);
+        pattern.put("PatternType"_n, ps_value::of_int(1));
+        pattern.put("PaintType"_n, ps_value::of_int(uncolored ? 2 : 1));
+        pattern.put("TilingType"_n, ps_value::of_int(std::clamp<int>(brush.getTilingType(), 1, 3)));
+        pattern.put("BBox"_n, box(m_ctx, area));
+        pattern.put("XStep"_n, ps_value::of_real(xStep));
+        pattern.put("YStep"_n, ps_value::of_real(yStep));
+        if (uncolored && colorSpace.profile >= 0)
+            pattern.put("ICCBased"_n, ps_value::of_int(colorSpace.profile));
+        check(pushSDKObject(m_ctx, visual.get()));
+        pattern.put("DOMNode"_n, *m_ctx->op--);
+        // { gsave /DOMNode get VexaDOMPaintNode grestore }
+        CArrayBuilder procedure(m_ctx, 5);
+        size_t i = 0;
+        for (const ps_value step : {"gsave"_xn, "DOMNode"_n, "get"_xn, "VexaDOMPaintNode"_xn, "grestore"_xn})
+            procedure.set(i++, step);
+        procedure.array->attributes |= attr_exec | attr_procedure;
+        pattern.put("PaintProc"_n, procedure.release());
+        ps_value made{rip_status::ok};
+        co_await setPattern(pattern.dict, matrix, &made);
+        m_page.patterns.emplace(key.bytes, made);
+    }
+    if (!uncolored) {
+        co_await engine(ps_exec(m_ctx, "setpattern"_xn));
+        co_return;
+    }
+    const ps_value pattern = *m_ctx->op--;
+    const ps_holder held(m_ctx, pattern);
+    CArrayBuilder array(m_ctx, 2);
+    array.set(0, "Pattern"_n);
+    array.set(1, ps_ref(colorSpace.space));
+    co_await engine(colour_set_space(m_ctx, array.array));
+    check(ps_ostack_reserve(m_ctx, static_cast<int>(color.size()) + 1));
+    for (const float v : color)
+        *++m_ctx->op = ps_value::of_real(v);
+    *++m_ctx->op = ps_ref(pattern);
+    co_await engine(ps_exec(m_ctx, "setcolor"_xn));
+}
+
+CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
+    const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
+    const shared_ptr<IDOMFunction> function = brush.getFunction();
+    setRenderingIntent(management, space.get());
+    if (!findColorSpace(space))
+        co_await makeColorSpace(space);
+    const CEngineColorSpace engineSpace = *findColorSpace(space);
+
+    const int32_t type = brush.getShadingType();
+    CDictBuilder shading(m_ctx);
+    shading.put("ShadingType"_n, ps_value::of_int(type));
+    shading.put("ColorSpace"_n, ps_ref(engineSpace.space));
+    if (engineSpace.profile >= 0)
+        shading.put("ICCBased"_n, ps_value::of_int(engineSpace.profile));
+    if (CDOMBox area; brush.getBBox(area))
+        shading.put("BBox"_n, box(m_ctx, area));
+    if (const shared_ptr<IDOMColor> background = brush.getBackground())
+        shading.put("Background"_n, numberArray(m_ctx, componentsOf(*background, *space)));
+    if (function)
+        shading.put("Function"_n, functionDictionary(m_ctx, function, space.get()));
+
+    switch (brush.getBrushType()) {
+    case eShadingPatternType1Brush: {
+        const auto& plane = static_cast<const IDOMShadingPatternType1Brush&>(brush);
+        float domain[4];
+        plane.getDomain(domain);
+        const Matrix m = plane.getShadingMatrix();
+        const float numbers[] = {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
+                                 static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+        shading.put("Domain"_n, numberArray(m_ctx, domain));
+        shading.put("Matrix"_n, numberArray(m_ctx, numbers));
+        break;
+    }
+    case eShadingPatternType2Brush: {
+        const auto& axis = static_cast<const IDOMShadingPatternType2Brush&>(brush);
+        const Point from = axis.getStartPoint(), to = axis.getEndPoint();
+        const float coords[] = {static_cast<float>(from.x), static_cast<float>(from.y), static_cast<float>(to.x),
+                                static_cast<float>(to.y)};
+        float t0, t1;
+        axis.getDomain(t0, t1);
+        bool start, end;
+        axis.getExtend(start, end);
+        shading.put("Coords"_n, numberArray(m_ctx, coords));
+        shading.put("Domain"_n, pointPair(m_ctx, t0, t1));
+        shading.put("Extend"_n, flags(m_ctx, start, end));
+        break;
+    }
+    case eShadingPatternType3Brush: {
+        const auto& circles = static_cast<const IDOMShadingPatternType3Brush&>(brush);
+        const Point from = circles.getStartCenter(), to = circles.getEndCenter();
+        const float coords[] = {static_cast<float>(from.x), static_cast<float>(from.y), circles.getStartRadius(),
+                                static_cast<float>(to.x),   static_cast<float>(to.y),   circles.getEndRadius()};
+        float t0, t1;
+        circles.getDomain(t0, t1);
+        bool start, end;
+        circles.getExtend(start, end);
+        shading.put("Coords"_n, numberArray(m_ctx, coords));
+        shading.put("Domain"_n, pointPair(m_ctx, t0, t1));
+        shading.put("Extend"_n, flags(m_ctx, start, end));
+        break;
+    }
+    default: {
+        const auto& mesh = static_cast<const IDOMShadingPatternType4567Brush&>(brush);
+        CEDLVector<float> decode = mesh.getDecode();
+        if (float low[3], high[3]; !function && decode.size() == 10 && hasOwnRanges(*space, low, high))
+            for (size_t i = 0; i < 6; ++i)
+                decode[4 + i] = (decode[4 + i] - low[i / 2]) / (high[i / 2] - low[i / 2]);
+        const CEDLString& data = mesh.getDataSource()->getValue();
+        ps_string* bytes = ps_string_from(m_ctx, {data.data(), data.size()}, attr_global);
+        if (!bytes)
+            throw CEngineFailure{rip_status::VMerror};
+        shading.put("DataSource"_n, bytes);
+        shading.put("Decode"_n, numberArray(m_ctx, {decode.data(), decode.size()}));
+        shading.put("BitsPerCoordinate"_n, ps_value::of_int(mesh.getBitsPerCoordinate()));
+        shading.put("BitsPerComponent"_n, ps_value::of_int(mesh.getBitsPerComponent()));
+        if (type == 5)
+            shading.put("VerticesPerRow"_n, ps_value::of_int(mesh.getVerticesPerRow()));
+        else
+            shading.put("BitsPerFlag"_n, ps_value::of_int(mesh.getBitsPerFlag()));
+        break;
+    }
+    }
+    CDictBuilder pattern(m_ctx);
+    pattern.put("PatternType"_n, ps_value::of_int(2));
+    pattern.put("Shading"_n, shading.release());
+    co_await setPattern(pattern.dict, brush.getTransform(), nullptr);
+    co_await engine(ps_exec(m_ctx, "setpattern"_xn));
+}
+
+// The clip is the shape to fill; the caller keeps the graphics state.
+CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
+    const Rect from = brush.getViewbox(), to = brush.getViewport();
+    const shared_ptr<IDOMNode> visual = brush.getVisual();
+    if (!visual || from.width == 0 || from.height == 0)
+        co_return;
+    const double sx = to.width / from.width, sy = to.height / from.height;
+    const rip_matrix before = state().user_ctm;
+    concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
+    rip_path* frame = makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
+    const ps_holder held(m_ctx, frame);
+    clip(frame, eFillNonZero);
+    if (!clipIsEmpty())
+        co_await paintNodes(visual.get());
+    setTransform(before);
+}
+
+} // namespace DIZ::domadapter

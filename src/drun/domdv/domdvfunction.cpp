@@ -1,0 +1,352 @@
+// Function dictionaries and streams as functions of the page model.
+#include "drun/domdv/domdvdevice.h"
+
+#include "controller/edlerror.h"
+#include "dom/domfunction.h"
+#include "drunvexa/pdfobject.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/document.h"
+#include "rip/shading/function.h"
+
+namespace DrunVexa {
+
+using namespace DIZ;
+using rip::ps_holder;
+using rip::ps_value;
+using rip::operator""_n;
+using rip::operator""_xn;
+
+namespace {
+
+constexpr int deepest = 32;
+
+class CFunctionReader {
+public:
+    CFunctionReader(CDomDevice& device, ps_value function)
+        : m_device(device), m_context(device.getEngineContext()), m_stream(function),
+          m_dictionary(rip::pdf_dict_of(function)) {
+        if (!m_dictionary)
+            throwError(errBadArguments);
+    }
+
+    shared_ptr<IDOMFunction> read(int depth) {
+        if (depth > deepest)
+            throwError(errBadArguments);
+        const ps_value type = rip::ps_dict_get(m_dictionary, "FunctionType"_n);
+        switch (type.is_int() ? type.integer() : -1) {
+        case 0:
+            return readSampled();
+        case 2:
+            return readExponential();
+        case 3:
+            return readStitching(depth);
+        case 4:
+            return readCalculator();
+        default:
+            throwError(errUndefined);
+        }
+    }
+
+private:
+    ps_value get(ps_value key) const { return m_device.getEntry(m_dictionary, key); }
+
+    // Empty when absent.
+    CEDLVector<float> getNumbers(ps_value key) const {
+        const ps_holder value(m_context, get(key));
+        return rip::ps_is_array(value.get()) ? m_device.getFloatArray(value.get()) : CEDLVector<float>();
+    }
+    CEDLVector<float> getPairs(ps_value key) const {
+        CEDLVector<float> pairs = getNumbers(key);
+        if (pairs.size() % 2)
+            throwError(errUndefined);
+        return pairs;
+    }
+    CEDLVector<float> getDomain() const {
+        CEDLVector<float> domain = getPairs("Domain"_n);
+        if (domain.empty())
+            throwError(errBadArguments);
+        return domain;
+    }
+    int32_t getInt(ps_value key) const {
+        const ps_holder value(m_context, get(key));
+        int32_t number = 0;
+        if (!rip::ps_get_int(value.get(), &number))
+            throwError(errUndefined);
+        return number;
+    }
+
+    // The decoded data of a PDF stream, or what DataSource gives.
+    ps_value readData() const {
+        if (m_stream.is_object(rip::type_pdf_stream))
+            return m_device.readStream(m_stream);
+        ps_holder source(m_context, get("DataSource"_n));
+        if (rip::ps_is_string(source.get()))
+            return source.release();
+        if (!rip::ps_is_file(source.get()) || failed(rip::ps_file_rewind(m_context, rip::ps_as_file(source.get()))))
+            throwError(errUndefined);
+        return rip::pdf_file_read_all(m_context, rip::ps_as_file(source.get()), 0, rip::attr_global);
+    }
+
+    shared_ptr<IDOMFunction> readSampled() {
+        IDOMSampledFunction::Data data;
+        data.domain = getDomain();
+        data.range = getPairs("Range"_n);
+        data.numInputs = data.domain.size() / 2;
+        data.numOutputs = data.range.size() / 2;
+        data.encode = getPairs("Encode"_n);
+        data.decode = getPairs("Decode"_n);
+        data.bitsPerSample = uint8_t(getInt("BitsPerSample"_n));
+        uint64_t bits = uint64_t(data.bitsPerSample) * data.numOutputs;
+        for (float size : getNumbers("Size"_n)) {
+            if (!(size >= 1 && size < 1e6F))
+                throwError(errUndefined);
+            data.size.push_back(uint32_t(size));
+            bits *= uint32_t(size);
+            if (bits > uint64_t(1) << 35)
+                throwError(errUndefined);
+        }
+        if (data.size.size() != data.numInputs || !data.numOutputs)
+            throwError(errUndefined);
+        const ps_holder samples(m_context, readData());
+        const uint64_t length = (bits + 7) / 8;
+        if (!rip::ps_is_string(samples.get()) || samples.get().as<rip::ps_string>()->length < length)
+            throwError(errUndefined);
+        const uint8_t* bytes = samples.get().as<rip::ps_string>()->bytes;
+        data.samples.resize(uint32_t(length));
+        std::copy_n(bytes, length, data.samples.begin());
+        return IDOMSampledFunction::create(m_device.getClassFactory(), data);
+    }
+
+    shared_ptr<IDOMFunction> readExponential() {
+        IDOMExponentialFunction::Data data;
+        data.domain = getDomain();
+        data.range = getPairs("Range"_n);
+        data.c0 = getNumbers("C0"_n);
+        data.c1 = getNumbers("C1"_n);
+        if (data.c0.empty()) // both may be absent: from 0 to 1
+            data.c0.resize(std::max(data.c1.size(), 1u));
+        for (uint32_t i = data.c1.empty() ? data.c0.size() : 0; i > 0; --i)
+            data.c1.push_back(1);
+        data.numOutputs = data.c0.size();
+        const ps_holder n(m_context, get("N"_n));
+        if (data.c1.size() != data.numOutputs || !rip::ps_get_float(n.get(), &data.n))
+            throwError(errUndefined);
+        return IDOMExponentialFunction::create(m_device.getClassFactory(), data);
+    }
+
+    shared_ptr<IDOMFunction> readStitching(int depth) {
+        IDOMStitchingFunction::Data data;
+        data.domain = getDomain();
+        data.range = getPairs("Range"_n);
+        data.bounds = getNumbers("Bounds"_n);
+        data.encode = getPairs("Encode"_n);
+        const ps_holder functions(m_context, get("Functions"_n));
+        if (!rip::ps_is_array(functions.get()) || functions.get().as<rip::ps_array>()->length == 0)
+            throwError(errUndefined);
+        for (ps_value part : *functions.get().as<rip::ps_array>()) {
+            const ps_holder resolved(m_context, m_device.resolve(part));
+            data.functions.push_back(CFunctionReader(m_device, resolved.get()).read(depth + 1));
+        }
+        data.numOutputs = data.functions[0]->getNumOutputs();
+        return IDOMStitchingFunction::create(m_device.getClassFactory(), data);
+    }
+
+    shared_ptr<IDOMFunction> readCalculator() {
+        IDOMPostScriptCalculatorFunction::Data data;
+        data.domain = getDomain();
+        data.range = getPairs("Range"_n);
+        data.numInputs = data.domain.size() / 2;
+        data.numOutputs = data.range.size() / 2;
+        data.factory = m_device.getClassFactory();
+        if (!data.numOutputs)
+            throwError(errUndefined);
+        ps_holder program(m_context, get("DataSource"_n));
+        if (!rip::ps_is_array(program.get())) {
+            const ps_holder text(m_context, readData());
+            if (!rip::ps_is_string(text.get()))
+                throwError(errUndefined);
+            // The scanner may be in the middle of the page's content.
+            data.program = parseProgram(text.get().as<rip::ps_string>()->text());
+        } else {
+            data.program = convertProgram(*program.get().as<rip::ps_array>(), 0);
+        }
+        return IDOMPostScriptCalculatorFunction::create(m_device.getClassFactory(), data);
+    }
+
+    shared_ptr<IPDFArray> convertProgram(const rip::ps_array& program, int depth) const {
+        if (depth > deepest)
+            throwError(errUndefined);
+        shared_ptr<IPDFArray> result = IPDFArray::create(program.length, true);
+        for (uint32_t i = 0; i < program.length; ++i) {
+            const ps_value item = program.items[i];
+            float number;
+            if (rip::ps_is_array(item))
+                result->set(i, convertProgram(*item.as<rip::ps_array>(), depth + 1));
+            else if (item.is_int())
+                result->set(i, IPDFInteger::create(int32_t(item.integer())));
+            else if (rip::ps_get_float(item, &number))
+                result->set(i, IPDFReal::create(number));
+            else if (item.is_bool())
+                result->set(i, IPDFOperator::create(item.is_true() ? "true" : "false"));
+            else
+                result->set(i, IPDFOperator::create(getOperatorName(item)));
+        }
+        return result;
+    }
+
+    CEDLString getOperatorName(ps_value item) const {
+        if (rip::ps_is_operator(item))
+            item = item.as<rip::ps_operator>()->name;
+        if (!item.is_name())
+            throwError(errUndefined);
+        return CEDLString(rip::ps_name_chars(m_context, item));
+    }
+
+    // { ... }, in the words that calculators may hold.
+    static shared_ptr<IPDFArray> parseProgram(std::string_view text) {
+        std::vector<CEDLVector<shared_ptr<IPDFObject>>> open(1);
+        size_t at = 0;
+        const auto isSpace = [](char c) { return c == ' ' || (c >= 9 && c <= 13) || c == 0; };
+        while (at < text.size()) {
+            const char c = text[at];
+            if (isSpace(c)) {
+                ++at;
+            } else if (c == '%') {
+                while (at < text.size() && text[at] != '\n' && text[at] != '\r')
+                    ++at;
+            } else if (c == '{') {
+                if (open.size() > deepest)
+                    throwError(errUndefined);
+                open.emplace_back();
+                ++at;
+            } else if (c == '}') {
+                if (open.size() == 1)
+                    throwError(errUndefined);
+                const shared_ptr<IPDFArray> part = IPDFArray::create(open.back(), true);
+                open.pop_back();
+                if (open.size() == 1)
+                    return part;
+                open.back().push_back(part);
+                ++at;
+            } else {
+                const size_t start = at;
+                while (at < text.size() && !isSpace(text[at]) && text[at] != '{' && text[at] != '}' && text[at] != '%')
+                    ++at;
+                const CEDLString word(text.substr(start, at - start));
+                char* end = nullptr;
+                const double number = std::strtod(word.c_str(), &end);
+                const bool isNumber = end == word.c_str() + word.size() && !std::isalpha(uint8_t(word.back()));
+                open.back().push_back(isNumber ? IPDFObject::createNumber(number)
+                                               : shared_ptr<IPDFObject>(IPDFOperator::create(word)));
+            }
+        }
+        throwError(errUndefined);
+    }
+
+    CDomDevice& m_device;
+    rip::rip_context* const m_context;
+    const ps_value m_stream;
+    const rip::ps_dict* const m_dictionary;
+};
+
+} // namespace
+
+shared_ptr<IDOMFunction> CDomDevice::getDomFunction(ps_value function) {
+    // { function execfunction }
+    if (rip::ps_is_array(function)) {
+        const auto* procedure = function.as<rip::ps_array>();
+        const bool evaluates = procedure->length == 2 &&
+                               (procedure->items[1] == "execfunction"_xn ||
+                                (rip::ps_is_operator(procedure->items[1]) &&
+                                 procedure->items[1].as<rip::ps_operator>()->name.literal() == "execfunction"_n));
+        if (!evaluates)
+            throwError(errBadArguments);
+        function = procedure->items[0];
+    }
+    const ps_holder resolved(m_context, resolve(function));
+    return CFunctionReader(*this, resolved.get()).read(0);
+}
+
+shared_ptr<IDOMFunction> CDomDevice::getDomFunctions(ps_value functions) {
+    const ps_holder resolved(m_context, resolve(functions));
+    if (!rip::ps_is_array(resolved.get()) || resolved.get().object()->executable())
+        return getDomFunction(resolved.get());
+    const auto* list = resolved.get().as<rip::ps_array>();
+    if (list->length == 0)
+        throwError(errBadArguments);
+    if (list->length == 1)
+        return getDomFunction(list->items[0]);
+    IDOMGroupingFunction::Data data;
+    for (ps_value part : *list)
+        data.functions.push_back(getDomFunction(part));
+    return IDOMGroupingFunction::create(m_factory, data);
+}
+
+shared_ptr<IDOMFunction> CDomDevice::sampleFunction(const rip::function& function) const {
+    if (function.inputs() != 1 || function.outputs != 1)
+        throwError(errBadArguments);
+    constexpr uint32_t count = 257;
+    IDOMSampledFunction::Data data;
+    data.numInputs = data.numOutputs = 1;
+    data.domain = data.range = data.decode = {0, 1};
+    data.size = {count};
+    data.bitsPerSample = 16;
+    for (uint32_t i = 0; i < count; ++i) {
+        const float in = float(i) / (count - 1);
+        float out = 0;
+        if (failed(function(&in, &out)))
+            throwError(errUndefined);
+        const auto sample = uint32_t(std::clamp(out, 0.0F, 1.0F) * 65535 + 0.5F);
+        data.samples.push_back(uint8_t(sample >> 8));
+        data.samples.push_back(uint8_t(sample));
+    }
+    return IDOMSampledFunction::create(m_factory, data);
+}
+
+// ----- reading the engine's objects
+
+ps_value CDomDevice::resolve(ps_value value) const {
+    if (!value.is_object(rip::type_pdf_reference))
+        return rip::ps_ref(value);
+    rip::pdf_document* document = getPdfDocument();
+    const ps_value result = document ? rip::pdf_resolve(m_context, document, value) : ps_value(rip::rip_status::ok);
+    return result.is_error() ? rip::ps_null : result;
+}
+
+ps_value CDomDevice::getEntry(const rip::ps_dict* dictionary, ps_value key) const {
+    const ps_value value = rip::ps_dict_get(dictionary, key);
+    return value == rip::ps_no_value ? rip::ps_null : resolve(value);
+}
+
+ps_value CDomDevice::readStream(ps_value stream) const {
+    rip::pdf_document* document = getPdfDocument();
+    if (!document || !stream.is_object(rip::type_pdf_stream))
+        throwError(errUndefined);
+    const ps_value data =
+        rip::pdf_stream_read_all(m_context, document, stream.as<rip::pdf_stream>(), 0, rip::attr_global);
+    if (!rip::ps_is_string(data))
+        throwError(errIO);
+    return data;
+}
+
+CEDLVector<float> CDomDevice::getFloatArray(ps_value value) const {
+    const ps_holder resolved(m_context, resolve(value));
+    if (!rip::ps_is_array(resolved.get()))
+        throwError(errBadArguments);
+    CEDLVector<float> numbers;
+    for (ps_value item : *resolved.get().as<rip::ps_array>()) {
+        const ps_holder number(m_context, resolve(item));
+        float value = 0;
+        if (!rip::ps_get_float(number.get(), &value))
+            throwError(errBadArguments);
+        numbers.push_back(value);
+    }
+    return numbers;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,122 @@
+#include "drun/domdv/domdvimage.h"
+
+#include "drun/domdv/domdvinstance.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
+#include "dom/domimagefilter.h"
+#include "dom/dommaskedbrush.h"
+#include "drunvexa/contentdetails.h"
+#include "rip/colour/colour.h"
+#include "rip/graphics/gstate.h"
+
+#include <bit>
+
+namespace DrunVexa {
+
+using namespace DIZ;
+
+namespace {
+
+constexpr Rect unitSquare{0, 0, 1, 1};
+constexpr uint64_t mostBytes = uint64_t(1) << 32;
+
+} // namespace
+
+void CDomDvImageHandler::CPlane::prepare(int32_t w, int32_t h, int32_t bitsPerSample, int32_t components) {
+    width = w;
+    height = h;
+    bits = bitsPerSample;
+    rowBytes = (size_t(w) * size_t(components) * size_t(bits) + 7) / 8;
+    if (rowBytes * uint64_t(h) > mostBytes)
+        throwError(errUnsupported);
+    samples.resize(rowBytes * size_t(h));
+}
+
+// Wide samples come as the machine stores them, and images have them most significant byte first.
+void CDomDvImageHandler::CPlane::setRow(int32_t row, const uint8_t* data) {
+    if (row < 0 || row >= height || !data)
+        return;
+    uint8_t* out = samples.data() + size_t(row) * rowBytes;
+    std::copy_n(data, rowBytes, out);
+    if (bits == 16 && std::endian::native == std::endian::little)
+        for (size_t i = 0; i + 1 < rowBytes; i += 2)
+            std::swap(out[i], out[i + 1]);
+}
+
+CDomDvImageHandler::CDomDvImageHandler(CDomDevice& device, const rip::image_record& image)
+    : m_device(device), m_kind(image.kind) {
+    const int32_t width = isStencil() ? image.mask_width0 : image.width0;
+    const int32_t height = isStencil() ? image.mask_height0 : image.height0;
+    const rip::rip_matrix& m = image.matrix;
+    m_matrix = concat(Matrix{double(width), 0, 0, double(height), 0, 0}, Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty});
+    if (!isStencil()) {
+        m_image.prepare(image.width0, image.height0, image.bits, image.ncomps);
+        m_space = device.getColourSpaceForColour(*image.colour);
+        if (m_space->getNumComponents() != image.ncomps)
+            throwError(errUndefined);
+        if (image.decode)
+            for (int32_t i = 0; i < image.ncomps; ++i) {
+                m_decode.push_back(image.decode[2 * i]);
+                m_decode.push_back(image.decode[2 * i] + image.decode[2 * i + 1]);
+            }
+    }
+    if (m_kind != rip::image_kind::image)
+        m_mask.prepare(image.mask_width0, image.mask_height0, 1, 1);
+}
+
+CDomDvImageHandler::~CDomDvImageHandler() = default;
+
+void CDomDvImageHandler::addRow(const rip::image_record& image) {
+    if (image.has_row && !isStencil())
+        m_image.setRow(image.row, image.row_data);
+    if (image.has_mask_row && m_kind != rip::image_kind::image)
+        m_mask.setRow(image.mask_row, image.mask_row_data);
+}
+
+shared_ptr<IDOMImage> CDomDvImageHandler::makeImage(CPlane& plane, const shared_ptr<IDOMColorSpace>& space) const {
+    IEDLClassFactory* factory = m_device.getClassFactory();
+    const auto length = int64_t(plane.samples.size());
+    return IDOMPDFImage::create(
+        factory, IInputStream::createFromMemory(factory, plane.samples.data(), length, true, false), {}, {}, space,
+        plane.width, plane.height, uint8_t(plane.bits), &plane == &m_image ? m_decode : CEDLVector<float>(), {}, 0,
+        false, uint64_t(m_device.getHost().objectStoreId));
+}
+
+shared_ptr<IDOMBrush> CDomDvImageHandler::finish(const shared_ptr<IDOMBrush>& currentBrush) {
+    IEDLClassFactory* factory = m_device.getClassFactory();
+    const auto boxOf = [](const CPlane& plane) { return Rect{0, 0, double(plane.width), double(plane.height)}; };
+    shared_ptr<IDOMBrush> brush = currentBrush;
+    if (!isStencil())
+        brush = IDOMImageBrush::create(factory, makeImage(m_image, m_space), boxOf(m_image), unitSquare);
+    if (m_kind == rip::image_kind::image)
+        return brush;
+    return IDOMMaskedBrush::create(factory, makeImage(m_mask, m_device.getSpaceOfComponents(1)), brush, boxOf(m_mask),
+                                   unitSquare);
+}
+
+// ----- the instance's part
+
+void CDomDvInstance::beginImage(const rip::image_record& image) {
+    m_image = std::make_unique<CDomDvImageHandler>(*m_device, image);
+}
+
+void CDomDvInstance::addImageRow(const rip::image_record& image) {
+    if (m_image)
+        m_image->addRow(image);
+}
+
+void CDomDvInstance::endImage() {
+    const std::unique_ptr<CDomDvImageHandler> image = std::move(m_image);
+    if (!image || (image->isStencil() && m_paintsNothing))
+        return;
+    const Matrix matrix = concat(image->getMatrix(), m_inverseDefaultMatrix);
+    if (matrix.determinant() != 0)
+        placeImage(image->finish(m_brush->getInverseTransformedBrush(m_factory, matrix)), matrix, false,
+                   rip::rip_status::ok);
+}
+
+} // namespace DrunVexa

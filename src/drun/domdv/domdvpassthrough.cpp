@@ -1,0 +1,435 @@
+#include "drun/domdv/domdvpassthrough.h"
+
+#include "drun/pdfaccessor.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlerror.h"
+#include "controller/edlhash.h"
+#include "dom/domclassid.h"
+#include "dom/domcolor.h"
+#include "dom/domgeometry.h"
+#include "dom/domimage.h"
+#include "dom/domimagefilter.h"
+#include "dom/dommaskedbrush.h"
+#include "drunvexa/contentdetails.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
+#include "rip/pdf/document.h"
+
+#include <algorithm>
+
+namespace DrunVexa {
+
+using namespace DIZ;
+using rip::ps_holder;
+using rip::ps_value;
+using rip::operator""_n;
+
+namespace {
+
+constexpr Rect unitSquare{0, 0, 1, 1};
+
+eDOMImageType getFilterKind(ps_value name) {
+    static constexpr std::pair<ps_value, eDOMImageType> kinds[] = {
+        {"DCTDecode"_n, eImageJPEG},
+        {"JBIG2Decode"_n, eImageJBIG2},
+        {"JPXDecode"_n, eImageJPX},
+        {"CCITTFaxDecode"_n, eImageCCITT},
+        {"FlateDecode"_n, eImageFlate},
+        {"LZWDecode"_n, eImageLZW},
+        {"RunLengthDecode"_n, eImageRunLength},
+        {"DCT"_n, eImageJPEG},
+        {"CCF"_n, eImageCCITT},
+        {"Fl"_n, eImageFlate},
+        {"LZW"_n, eImageLZW},
+        {"RL"_n, eImageRunLength},
+    };
+    for (const auto& [filter, kind] : kinds)
+        if (filter == name)
+            return kind;
+    return eImageNone;
+}
+
+} // namespace
+
+struct CPassthroughImage::CFilters {
+    IDOMPDFImage::FilterKinds kinds;
+    IDOMPDFImage::DecodeParams params;
+    shared_ptr<IInputStream> data;
+
+    bool has(eDOMImageType kind) const { return std::find(kinds.begin(), kinds.end(), kind) != kinds.end(); }
+};
+
+int32_t CPassthroughImage::getInt(const rip::ps_dict* dictionary, ps_value key, int32_t otherwise) const {
+    if (!dictionary)
+        return otherwise;
+    const ps_holder value(m_device.getEngineContext(), m_device.getEntry(dictionary, key));
+    int32_t number = otherwise;
+    if (!value.get().is_null() && !rip::ps_get_int(value.get(), &number))
+        throwError(errUndefined);
+    return number;
+}
+
+// The filters at the end of the chain that images know themselves stay; the engine applies the others.
+CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream& stream,
+                                                          const shared_ptr<IDOMColorSpace>& space) {
+    rip::rip_context* ctx = m_device.getEngineContext();
+    CPdfObjectAccessor& accessor = m_device.getPdfObjectAccessor();
+    auto* mutableStream = const_cast<rip::pdf_stream*>(&stream);
+    const std::vector<ps_value> names = accessor.getFilters(mutableStream);
+    size_t first = names.size();
+    while (first > 0 && getFilterKind(names[first - 1]) != eImageNone)
+        --first;
+    // The data is asked for by the name of the first filter that is to stay.
+    while (first < names.size() &&
+           std::find(names.begin(), names.end(), names[first]) != names.begin() + int64_t(first))
+        ++first;
+
+    CFilters result;
+    ps_holder list(ctx, m_device.getEntry(stream.dictionary, "DecodeParms"_n));
+    if (list.get().is_null())
+        static_cast<void>(new (&list) ps_holder(ctx, m_device.getEntry(stream.dictionary, "DP"_n)));
+    for (size_t i = first; i < names.size(); ++i) {
+        const ps_holder given(ctx, !rip::ps_is_array(list.get()) ? (i == 0 ? rip::ps_ref(list.get()) : rip::ps_null)
+                                   : i < list.get().as<rip::ps_array>()->length
+                                       ? m_device.resolve(list.get().as<rip::ps_array>()->items[i])
+                                       : rip::ps_null);
+        const rip::ps_dict* params = rip::ps_is_dict(given.get()) ? given.get().as<rip::ps_dict>() : nullptr;
+        const auto isTrue = [&](ps_value key, bool otherwise) {
+            const ps_holder value(ctx, params ? m_device.getEntry(params, key) : rip::ps_null);
+            return value.get().is_bool() ? value.get().is_true() : otherwise;
+        };
+        const eDOMImageType kind = getFilterKind(names[i]);
+        result.kinds.push_back(kind);
+        switch (kind) {
+        case eImageJPEG:
+            result.params.push_back(new CRCObjectSingle<IDOMPDFImage::DCTParams>(
+                uint32_t(getInt(params, "ColorTransform"_n, space && space->getNumComponents() == 3))));
+            break;
+        case eImageJBIG2: {
+            const ps_holder globals(ctx, params ? m_device.getEntry(params, "JBIG2Globals"_n) : rip::ps_null);
+            result.params.push_back(new CRCObjectSingle<IDOMPDFImage::JBIG2Params>(
+                rip::pdf_is_stream(globals.get()) ? accessor.getDecodedStream(globals.get().as<rip::pdf_stream>())
+                                                  : nullptr));
+            break;
+        }
+        case eImageCCITT: {
+            shared_ptr<IDOMPDFImage::CCITTFaxParams> fax = new CRCObjectSingle<IDOMPDFImage::CCITTFaxParams>;
+            fax->k = getInt(params, "K"_n, 0);
+            fax->endOfLine = isTrue("EndOfLine"_n, false);
+            fax->encodedByteAlign = isTrue("EncodedByteAlign"_n, false);
+            fax->columns = getInt(params, "Columns"_n, 1728);
+            fax->rows = getInt(params, "Rows"_n, 0);
+            fax->endOfBlock = isTrue("EndOfBlock"_n, true);
+            fax->blackIs1 = isTrue("BlackIs1"_n, false);
+            result.params.push_back(fax);
+            break;
+        }
+        case eImageFlate:
+        case eImageLZW: {
+            shared_ptr<IDOMPDFImage::FlateLZWParams> predictor = new CRCObjectSingle<IDOMPDFImage::FlateLZWParams>;
+            predictor->predictor = getInt(params, "Predictor"_n, 1);
+            predictor->colors = getInt(params, "Colors"_n, 1);
+            predictor->bitsPerComponent = getInt(params, "BitsPerComponent"_n, 8);
+            predictor->columns = getInt(params, "Columns"_n, 1);
+            predictor->earlyChange = getInt(params, "EarlyChange"_n, 1);
+            result.params.push_back(predictor);
+            break;
+        }
+        default:
+            result.params.push_back(nullptr);
+            break;
+        }
+    }
+    result.data = first < names.size() ? accessor.getDecodedStream(mutableStream, names[first])
+                                       : accessor.getDecodedStream(mutableStream);
+    return result;
+}
+
+// Logos come on every page: their images are shared.
+CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& stream, bool inverted, bool softMask) {
+    const rip::ps_dict* dictionary = stream.dictionary;
+    const ps_holder isMask(m_device.getEngineContext(), m_device.getEntry(dictionary, "ImageMask"_n));
+    const bool stencil = isMask.get().is_true();
+    shared_ptr<IDOMColorSpace> space;
+    if (stencil) {
+        space = m_device.getSpaceOfComponents(1);
+    } else {
+        const ps_holder given(m_device.getEngineContext(), m_device.getEntry(dictionary, "ColorSpace"_n));
+        if (!given.get().is_null()) {
+            space = m_device.getColourSpace(given.get());
+            if (!softMask)
+                space = m_device.applyDefaultColourSpaces(space);
+        }
+    }
+    if (stream.number < 0)
+        return makeImage(stream, space, inverted, softMask, stencil);
+    uint64_t key = reinterpret_cast<uintptr_t>(space.get());
+    hashValue(stream.number, key);
+    hashValue(stream.generation, key);
+    hashValue(uint8_t(inverted | softMask << 1), key);
+    DIZ::CEDLCache<std::pair<shared_ptr<IDOMImage>, Rect>>& known = m_device.getImages();
+    std::pair<shared_ptr<IDOMImage>, Rect> image = known.get(key);
+    if (!image.first) {
+        const CImage made = makeImage(stream, space, inverted, softMask, stencil);
+        image = {made.image, made.viewbox};
+        known.insert(key, image);
+    }
+    return {image.first, image.second};
+}
+
+CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& stream,
+                                                       const shared_ptr<IDOMColorSpace>& space, bool inverted,
+                                                       bool softMask, bool stencil) {
+    rip::rip_context* ctx = m_device.getEngineContext();
+    IEDLClassFactory* factory = m_device.getClassFactory();
+    const rip::ps_dict* dictionary = stream.dictionary;
+    const CFilters filters = getFilters(stream, space);
+    const bool isJPX = filters.has(eImageJPX);
+    if (!space && !isJPX)
+        throwError(errUndefined);
+    const uint32_t n = space ? space->getNumComponents() : 0;
+    float low = 0, high = 0;
+    const bool oneColour = space && space->getColorSpaceType() == eColorSpaceIndexed &&
+                           space->getComponentRange(0, low, high) && high == 0;
+
+    CEDLVector<float> decode;
+    if (!isJPX || stencil || softMask) {
+        const ps_holder given(ctx, m_device.getEntry(dictionary, "Decode"_n));
+        if (!given.get().is_null() && !oneColour) {
+            decode = m_device.getFloatArray(given.get());
+            if (space && decode.size() != 2 * n)
+                throwError(errUndefined);
+        }
+    }
+    bool invertsLater = false;
+    if (inverted) {
+        if (!space || isJPX || (decode.empty() && oneColour)) {
+            invertsLater = true;
+        } else if (!decode.empty()) {
+            for (uint32_t i = 0; i < decode.size(); i += 2)
+                std::swap(decode[i], decode[i + 1]);
+        } else {
+            for (uint32_t i = 0; i < n; ++i) {
+                float min = 0, max = 1;
+                if (!space->getComponentRange(i, min, max))
+                    min = 0, max = 1;
+                decode.push_back(max);
+                decode.push_back(min);
+            }
+        }
+    }
+
+    IDOMPDFImage::ColorKeys keys;
+    if (space) {
+        const ps_holder mask(ctx, m_device.getEntry(dictionary, "Mask"_n));
+        if (rip::ps_is_array(mask.get())) {
+            const CEDLVector<float> values = m_device.getFloatArray(mask.get());
+            if (values.size() != n && values.size() != 2 * n)
+                throwError(errUndefined);
+            for (float value : values)
+                for (uint32_t copies = values.size() == n ? 2 : 1; copies > 0; --copies)
+                    keys.push_back(uint16_t(std::clamp(value, 0.0F, 65535.0F)));
+        }
+    }
+    const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, stencil ? 1 : 0);
+    const int32_t width = getInt(dictionary, "Width"_n, 0), height = getInt(dictionary, "Height"_n, 0);
+    const int32_t inData = getInt(dictionary, "SMaskInData"_n, 0);
+    if ((!isJPX && (bits < 1 || bits > 16)) || width < 1 || height < 1 || inData < 0 || inData > 2)
+        throwError(errUndefined);
+
+    // A plain JPEG file is one to everybody. Those that say something else about their colours aren't.
+    CImage result{nullptr, {0, 0, double(width), double(height)}};
+    const bool plainDecode =
+        decode.empty() || decode == CEDLVector<float>{0, 1} || decode == CEDLVector<float>{0, 1, 0, 1, 0, 1};
+    if (filters.kinds.size() == 1 && filters.kinds[0] == eImageJPEG && n != 4 && plainDecode && keys.empty() &&
+        !invertsLater &&
+        static_cast<const IDOMPDFImage::DCTParams&>(*filters.params[0]).colorTransform == uint32_t(n == 3)) {
+        try {
+            const shared_ptr<IDOMJPEGImage> jpeg = IDOMJPEGImage::create(factory, filters.data);
+            const shared_ptr<IImageFrame> frame = jpeg->getImageFrame(factory);
+            if (colorSpacesEqual(frame->getColorSpace(), space) && int32_t(frame->getWidth()) == width &&
+                int32_t(frame->getHeight()) == height) {
+                result.image = jpeg;
+                result.viewbox.width = width * 96 / frame->getXResolution();
+                result.viewbox.height = height * 96 / frame->getYResolution();
+            }
+        } catch (const IEDLError&) { // not one that can be read so
+        }
+    }
+    if (!result.image)
+        result.image = IDOMPDFImage::create(factory, filters.data, filters.kinds, filters.params, space, width, height,
+                                            uint8_t(bits), decode, keys, inData, false,
+                                            uint64_t(m_device.getHost().objectStoreId));
+    if (invertsLater)
+        result.image = IDOMFilteredImage::create(factory, result.image, IDOMImageInverterFilter::create(factory));
+    if (stream.number >= 0) {
+        result.image->getImageProperties()->setInt(u"XObjectNum", stream.number);
+        result.image->getImageProperties()->setInt(u"XObjectGen", stream.generation);
+    }
+    return result;
+}
+
+// What the page model has no place for travels along.
+shared_ptr<IPDFObject> CPassthroughImage::getExtraKeys(const rip::ps_dict& dictionary) {
+    static constexpr std::string_view known[] = {"Type",        "Subtype",
+                                                 "Width",       "Height",
+                                                 "ColorSpace",  "BitsPerComponent",
+                                                 "Intent",      "ImageMask",
+                                                 "Mask",        "Decode",
+                                                 "Interpolate", "Alternates",
+                                                 "SMask",       "SMaskInData",
+                                                 "Name",        "StructParent",
+                                                 "Matte",       "OC",
+                                                 "Length",      "Filter",
+                                                 "DecodeParms", "F",
+                                                 "FFilter",     "FDecodeParms",
+                                                 "DL",          "DataSource",
+                                                 "JPXVals",     "ImageMatrix",
+                                                 "ImageType"};
+    shared_ptr<IPDFDictionary> extra;
+    CPdfObjectAccessor& accessor = m_device.getPdfObjectAccessor();
+    for (const rip::dict_entry& entry : dictionary) {
+        if (!entry.used() || !entry.key.is_name() || entry.value.is_null())
+            continue;
+        const std::string_view key = rip::ps_name_chars(m_device.getEngineContext(), entry.key);
+        if (std::find(std::begin(known), std::end(known), key) != std::end(known))
+            continue;
+        if (!extra)
+            extra = IPDFDictionary::create(m_device.getClassFactory());
+        const CDrunPtr value = entry.key == "Metadata"_n ? accessor.resolve(entry.value) : CDrunPtr();
+        extra->put(CEDLString(key),
+                   accessor.readObject(value ? value.get() : entry.value, m_device.getHost().objectStoreId));
+    }
+    return extra;
+}
+
+IDOMImageBrush::Alternates CPassthroughImage::getAlternates(const rip::ps_dict& dictionary) {
+    IDOMImageBrush::Alternates alternates;
+    rip::rip_context* ctx = m_device.getEngineContext();
+    const ps_holder list(ctx, m_device.getEntry(&dictionary, "Alternates"_n));
+    if (!rip::ps_is_array(list.get()))
+        return alternates;
+    for (ps_value item : *list.get().as<rip::ps_array>()) {
+        const ps_holder entry(ctx, m_device.resolve(item));
+        if (!rip::ps_is_dict(entry.get()))
+            continue;
+        const auto* given = entry.get().as<rip::ps_dict>();
+        const ps_holder image(ctx, m_device.getEntry(given, "Image"_n));
+        if (!rip::pdf_is_stream(image.get()))
+            continue;
+        try {
+            const ps_holder printing(ctx, m_device.getEntry(given, "DefaultForPrinting"_n));
+            alternates.push_back(IDOMPDFAlternateImage::create(
+                m_device.getClassFactory(), makeBrush(*image.get().as<rip::pdf_stream>(), Matrix(), true),
+                printing.get().is_true(), m_device.makeOptionalContentDetails(rip::ps_dict_get(given, "OC"_n))));
+        } catch (const IEDLError&) { // the image itself is still there
+        }
+    }
+    return alternates;
+}
+
+shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& stream, const Matrix& matrix) {
+    return makeBrush(stream, matrix, false);
+}
+
+shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& stream, const Matrix& matrix,
+                                                        bool isAlternate) {
+    rip::rip_context* ctx = m_device.getEngineContext();
+    IEDLClassFactory* factory = m_device.getClassFactory();
+    const rip::ps_dict& dictionary = *stream.dictionary;
+    const auto getStream = [&](ps_value key) { return ps_value(m_device.getEntry(&dictionary, key)); };
+    const ps_holder isMask(ctx, getStream("ImageMask"_n)), mask(ctx, getStream("Mask"_n)),
+        softMask(ctx, getStream("SMask"_n));
+    const bool stencil = isMask.get().is_true();
+    // Masks show what is painted where they aren't 0; stencils and explicit masks of PDF paint where they are.
+    CImage base = getImage(stream, stencil, false);
+    const shared_ptr<IPDFObject> baseExtra = getExtraKeys(dictionary);
+    const auto* pdfImage = dynamic_cast<const IDOMPDFImage*>(base.image.get());
+    const bool hasSoftMask =
+        !stencil && rip::pdf_is_stream(softMask.get()) && !(pdfImage && pdfImage->getSMaskInData() != 0);
+    if (!isAlternate)
+        m_hasSoftMask = hasSoftMask;
+
+    shared_ptr<IDOMImageBrush> brush;
+    if (stencil) {
+        if (!m_currentBrush)
+            throwError(errUndefined);
+        brush =
+            IDOMMaskedBrush::create(factory, base.image, m_currentBrush->getInverseTransformedBrush(factory, matrix),
+                                    base.viewbox, unitSquare, Matrix(), 1, {}, nullptr, baseExtra);
+    } else if (hasSoftMask) {
+        const auto& maskStream = *softMask.get().as<rip::pdf_stream>();
+        const CImage image = getImage(maskStream, false, true);
+        const ps_holder matte(ctx, m_device.getEntry(maskStream.dictionary, "Matte"_n));
+        if (!matte.get().is_null()) {
+            const shared_ptr<IDOMColorSpace> space = base.image->getColorSpace(factory);
+            const CEDLVector<float> values = m_device.getFloatArray(matte.get());
+            if (values.size() != space->getNumComponents())
+                throwError(errUndefined);
+            base.image = IDOMFilteredImage::create(
+                factory, base.image,
+                IDOMImageMatteRemoverFilter::create(factory, IDOMColor::createFromVector(factory, space, 1, values),
+                                                    image.image));
+        }
+        brush = IDOMMaskedBrush::create(factory, image.image,
+                                        IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(),
+                                                               1, eTileNone, {}, nullptr, baseExtra),
+                                        image.viewbox, unitSquare, Matrix(), 1, {}, nullptr,
+                                        getExtraKeys(*maskStream.dictionary));
+    } else if (rip::pdf_is_stream(mask.get())) {
+        const auto& maskStream = *mask.get().as<rip::pdf_stream>();
+        const CImage image = getImage(maskStream, true, false);
+        brush = IDOMMaskedBrush::create(factory, image.image,
+                                        IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(),
+                                                               1, eTileNone, {}, nullptr, baseExtra),
+                                        image.viewbox, unitSquare, Matrix(), 1, {}, nullptr,
+                                        getExtraKeys(*maskStream.dictionary));
+    } else {
+        brush = IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(), 1, eTileNone, {},
+                                       nullptr, baseExtra);
+    }
+    if (!isAlternate) {
+        if (const auto layers = m_device.makeOptionalContentDetails(rip::ps_dict_get(&dictionary, "OC"_n)))
+            brush->setOptionalContent(layers);
+        if (const IDOMImageBrush::Alternates alternates = getAlternates(dictionary); !alternates.empty())
+            brush->setAlternateImages(alternates);
+    }
+    return brush;
+}
+
+// ----- placing
+
+bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
+    const ps_holder subtype(m_context, m_device->getEntry(stream.dictionary, "Subtype"_n));
+    if (!(subtype.get() == "Image"_n))
+        return false;
+    // The first row lies along the top of the unit square.
+    const Matrix matrix = concat(Matrix{1, 0, 0, -1, 0, 1}, getCurrentMatrix());
+    const ps_holder isMask(m_context, m_device->getEntry(stream.dictionary, "ImageMask"_n));
+    if (matrix.determinant() == 0 || (m_paintsNothing && isMask.get().is_true()))
+        return true;
+    CPassthroughImage image(*m_device, m_brush);
+    const shared_ptr<IDOMImageBrush> brush = image.makeBrush(stream, matrix);
+    const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));
+    placeImage(brush, matrix, image.hasSoftMask(),
+               intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
+    return true;
+}
+
+void CDomDvInstance::placeImage(const shared_ptr<IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
+                                ps_value intent) {
+    if (m_states.empty())
+        throwError(errUndefined);
+    shared_ptr<IDOMPathNode> node = IDOMPathNode::create(m_factory, m_device->getUnitSquare(), brush, matrix, nullptr,
+                                                         1, eBlendNormal, eEdgeAliased);
+    applyPathTransparency(*node);
+    if (hasSoftMask) // it takes the place of the graphics state's
+        node->setOpacityMask(nullptr);
+    applyOverprint(*node);
+    applyGraphicsStateParameters(*node, intent);
+    getTarget().appendChild(node);
+}
+
+} // namespace DrunVexa

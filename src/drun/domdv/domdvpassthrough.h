@@ -1,0 +1,45 @@
+// Images of PDF files as brushes, without decoding them: whoever reads such an image decodes it.
+#pragma once
+
+#include "drun/domdv/domdvinstance.h"
+
+#include "dom/domimagebrush.h"
+
+namespace rip {
+struct pdf_stream;
+}
+
+namespace DrunVexa {
+
+class CPassthroughImage {
+public:
+    // currentBrush: what stencils are painted with.
+    CPassthroughImage(CDomDevice& device, const shared_ptr<DIZ::IDOMBrush>& currentBrush)
+        : m_device(device), m_currentBrush(currentBrush) {}
+
+    // Fills the unit square, under the matrix given. Throws for what is no proper image.
+    shared_ptr<DIZ::IDOMImageBrush> makeBrush(const rip::pdf_stream& stream, const Matrix& matrix);
+    bool hasSoftMask() const { return m_hasSoftMask; } // of the image made last
+
+private:
+    struct CImage {
+        shared_ptr<DIZ::IDOMImage> image;
+        DIZ::Rect viewbox;
+    };
+    struct CFilters;
+
+    shared_ptr<DIZ::IDOMImageBrush> makeBrush(const rip::pdf_stream& stream, const Matrix& matrix, bool isAlternate);
+    CImage getImage(const rip::pdf_stream& stream, bool inverted, bool softMask);
+    CImage makeImage(const rip::pdf_stream& stream, const shared_ptr<DIZ::IDOMColorSpace>& space, bool inverted,
+                     bool softMask, bool stencil);
+    CFilters getFilters(const rip::pdf_stream& stream, const shared_ptr<DIZ::IDOMColorSpace>& space);
+    shared_ptr<IPDFObject> getExtraKeys(const rip::ps_dict& dictionary);
+    DIZ::IDOMImageBrush::Alternates getAlternates(const rip::ps_dict& dictionary);
+    int32_t getInt(const rip::ps_dict* dictionary, rip::ps_value key, int32_t otherwise) const;
+
+    CDomDevice& m_device;
+    const shared_ptr<DIZ::IDOMBrush> m_currentBrush;
+    bool m_hasSoftMask = false;
+};
+
+} // namespace DrunVexa

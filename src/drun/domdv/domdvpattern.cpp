@@ -1,0 +1,287 @@
+// Patterns and shadings as brushes.
+#include "drun/domdv/domdvpattern.h"
+
+#include "controller/edlerror.h"
+#include "dom/domclassid.h"
+#include "dom/domcolor.h"
+#include "dom/domfunction.h"
+#include "dom/dommeshshading.h"
+#include "dom/domshading.h"
+#include "dom/domtilingbrush.h"
+#include "drunvexa/pdfobject.h"
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/numbers.h"
+#include "rip/pdf/document.h"
+
+namespace DrunVexa {
+
+using namespace DIZ;
+using rip::ps_holder;
+using rip::operator""_n;
+
+namespace {
+
+Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
+
+shared_ptr<IDOMTransformableBrush> copyOf(IDOMTransformableBrush& brush, IEDLClassFactory* factory) {
+    shared_ptr<IEDLObject> copy;
+    if (!brush.clone(copy, factory))
+        throwError(errUndefined);
+    return dynamicCast<IDOMTransformableBrush>(copy);
+}
+
+} // namespace
+
+// ----- painting with one
+
+void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
+    m_paintsNothing = !pattern;
+    if (!pattern)
+        return;
+    shared_ptr<IDOMTransformableBrush> brush;
+    Matrix transform = toMatrix(pattern->matrix);
+    if (pattern->pattern_type == 1) {
+        if (pattern->tiling && pattern->tiling->cell)
+            brush = dynamicCast<IDOMTransformableBrush>(getCaptured(*pattern->tiling->cell));
+        if (!brush)
+            throwError(errUndefined);
+        transform = brush->getTransform();
+    } else {
+        brush = m_device->getShadingBrush(*pattern);
+        if (!brush) {
+            const float grey = 0.5F;
+            m_brush = IDOMSolidColorBrush::createFromValues(m_factory, m_device->getSpaceOfComponents(1), 1, &grey);
+            return;
+        }
+    }
+    // From where patterns are relative to, through device space, to the marks.
+    transform = concat(concat(transform, toMatrix(m_context->graphics->pattern_base)), m_inverseDefaultMatrix);
+    if (!(transform.determinant() != 0)) {
+        m_paintsNothing = true;
+        return;
+    }
+    brush = copyOf(*brush, m_factory);
+    brush->setTransform(transform);
+    if (pattern->pattern_type == 1 && pattern->tiling->paint_type == 2) {
+        rip::colour_record plain = m_context->gs->colour; // borrowed
+        plain.flags &= ~uint32_t{rip::cspace_pattern};
+        dynamicCast<IDOMTilingPatternBrush>(brush)->setPatternColor(m_device->getBrush(plain)->getColor());
+    }
+    m_brush = brush;
+}
+
+// ----- the cells of tiling patterns
+
+shared_ptr<CDomPatternDvInstance> CDomPatternDvInstance::create(const shared_ptr<CDomDevice>& device) {
+    shared_ptr<CDomPatternDvInstance> instance = new CRCObjectSingle<CDomPatternDvInstance>(device);
+    const rip::gstate& gs = *device->getEngineContext()->gs;
+    if (gs.ctm_inv_det != 0)
+        instance->setDefaultMatrix(gs.ctm);
+    instance->m_root = IDOMGroup::create(instance->m_factory);
+    instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
+    instance->setBlack();
+    return instance;
+}
+
+void CDomPatternDvInstance::beginCell(const rip::pattern_record& pattern) {
+    if (pattern.pattern_type != 1 || !pattern.tiling)
+        throwError(errBadArguments);
+    const rip::tiling_data& tiling = *pattern.tiling;
+    // The engine draws the cell in whole pixels; the brush keeps the exact matrix. The state around the recording has
+    // the matrix under which the pattern was made.
+    const rip::gstate* outer = m_context->gs;
+    while (outer && outer->kind != rip::saved_kind::recording)
+        outer = outer->saved;
+    Matrix base, transform = toMatrix(pattern.matrix);
+    if (outer && outer->saved && invertMatrix(toMatrix(m_context->graphics->pattern_base), base))
+        transform = concat(concat(toMatrix(tiling.matrix), toMatrix(outer->saved->ctm)), base);
+    const float(&box)[4] = pattern.bbox;
+    m_cell = IDOMTilingPatternBrush::create(
+        m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]}, tiling.paint_type,
+        nullptr, tiling.x_step, tiling.y_step, tiling.tiling_type, transform);
+    m_uncoloured = tiling.paint_type == IDOMTilingPatternBrush::eUncolored;
+    if (m_uncoloured)
+        m_brush = IDOMNullBrush::create(m_factory);
+}
+
+void CDomPatternDvInstance::setColour(const rip::colour_record& colour) {
+    if (!m_uncoloured)
+        CDomDvInstance::setColour(colour);
+}
+
+void CDomPatternDvInstance::setPattern(const rip::pattern_record* pattern) {
+    if (!m_uncoloured)
+        CDomDvInstance::setPattern(pattern);
+}
+
+rip::rip_status CDomPatternDvInstance::takeRecording(rip::display_list*& list) {
+    return makeRecording(
+        m_cell,
+        [](rip::rip_context*, rip::display_list*, const rip::line_state*, rip::line_state*,
+           decltype(rip::dev_class::paint_object), rip::dev_node*) { return rip::rip_status::handled; },
+        list);
+}
+
+void CDomPatternDvInstance::finish() {
+    while (!m_states.empty())
+        popState();
+}
+
+// ----- shadings
+
+namespace {
+
+class CShadingReader {
+public:
+    CShadingReader(CDomDevice& device, const rip::pattern_record& pattern)
+        : m_device(device), m_factory(device.getClassFactory()), m_record(*pattern.shading),
+          m_held(device.getEngineContext(), device.getEntry(pattern.dictionary, "Shading"_n)),
+          m_shading(rip::pdf_dict_of(m_held.get())), m_matrix(toMatrix(pattern.matrix)) {
+        if (!m_shading)
+            throwError(errBadArguments);
+    }
+
+    shared_ptr<IDOMTransformableBrush> read() {
+        switch (m_record.type) {
+        case 1:
+            return readFunctionBased();
+        case 2:
+            return readAxial();
+        case 3:
+            return readRadial();
+        default:
+            return readMesh();
+        }
+    }
+
+private:
+    std::vector<float> getNumbers(rip::ps_value key, uint32_t count) {
+        const ps_holder value(m_device.getEngineContext(), m_device.getEntry(m_shading, key));
+        if (value.get().is_null())
+            return {};
+        const CEDLVector<float> numbers = m_device.getFloatArray(value.get());
+        if (numbers.size() != count)
+            throwError(errBadArguments);
+        return {numbers.begin(), numbers.end()};
+    }
+    int32_t getInt(rip::ps_value key) {
+        const ps_holder value(m_device.getEngineContext(), m_device.getEntry(m_shading, key));
+        int32_t number = 0;
+        return rip::ps_get_int(value.get(), &number) ? number : 0;
+    }
+    shared_ptr<IDOMFunction> getFunction() {
+        const ps_holder value(m_device.getEngineContext(), m_device.getEntry(m_shading, "Function"_n));
+        return value.get().is_null() ? nullptr : m_device.getDomFunctions(value.get());
+    }
+    void getExtend(bool& start, bool& end) {
+        const ps_holder value(m_device.getEngineContext(), m_device.getEntry(m_shading, "Extend"_n));
+        if (!rip::ps_is_array(value.get()) || value.get().as<rip::ps_array>()->length != 2)
+            return;
+        start = value.get().as<rip::ps_array>()->items[0].is_true();
+        end = value.get().as<rip::ps_array>()->items[1].is_true();
+    }
+
+    void fillCommon(CDOMShadingData& data) {
+        data.shadingType = m_record.type;
+        if (const std::vector<float> box = getNumbers("BBox"_n, 4); !box.empty()) {
+            data.boundingBox = {box[0], box[1], box[2], box[3]};
+            data.hasBoundingBox = true;
+        }
+        data.antiAlias = m_record.anti_alias;
+        data.colorSpace = m_device.getColourSpaceForColour(m_record.start_colour);
+        if (m_record.background)
+            data.background = m_device.getBrush(m_record.start_colour)->getColor();
+        data.transform = m_matrix;
+    }
+
+    shared_ptr<IDOMTransformableBrush> readFunctionBased() {
+        IDOMShadingPatternType1Brush::Data data;
+        fillCommon(data);
+        if (const std::vector<float> domain = getNumbers("Domain"_n, 4); !domain.empty())
+            std::copy_n(domain.begin(), 4, data.domain);
+        if (const std::vector<float> m = getNumbers("Matrix"_n, 6); !m.empty())
+            data.shadingMatrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
+        data.function = getFunction();
+        if (!data.function || data.function->getNumInputs() != 2)
+            throwError(errBadBrush, "Invalid number of function inputs for a Type 1 Shading");
+        return createFromRecord<IDOMTransformableBrush>(m_factory, classid::CDOMShadingPatternType1Brush, data);
+    }
+
+    template<class Data> std::vector<float> readGradient(Data& data, uint32_t coordinates) {
+        fillCommon(data);
+        const std::vector<float> coords = getNumbers("Coords"_n, coordinates);
+        if (coords.empty())
+            throwError(errBadArguments);
+        if (const std::vector<float> domain = getNumbers("Domain"_n, 2); !domain.empty())
+            std::copy_n(domain.begin(), 2, data.domain);
+        getExtend(data.extendStart, data.extendEnd);
+        data.function = getFunction();
+        return coords;
+    }
+
+    shared_ptr<IDOMTransformableBrush> readAxial() {
+        IDOMShadingPatternType2Brush::Data data;
+        const std::vector<float> coords = readGradient(data, 4);
+        data.startPoint = {coords[0], coords[1]};
+        data.endPoint = {coords[2], coords[3]};
+        return createFromRecord<IDOMTransformableBrush>(m_factory, classid::CDOMShadingPatternType2Brush, data);
+    }
+
+    shared_ptr<IDOMTransformableBrush> readRadial() {
+        IDOMShadingPatternType3Brush::Data data;
+        const std::vector<float> coords = readGradient(data, 6);
+        data.startCenter = {coords[0], coords[1]};
+        data.startRadius = coords[2];
+        data.endCenter = {coords[3], coords[4]};
+        data.endRadius = coords[5];
+        return createFromRecord<IDOMTransformableBrush>(m_factory, classid::CDOMShadingPatternType3Brush, data);
+    }
+
+    shared_ptr<IDOMTransformableBrush> readMesh() {
+        IDOMShadingPatternType4567Brush::Data data;
+        fillCommon(data);
+        const ps_holder bytes(m_device.getEngineContext(), m_held.get().is_object(rip::type_pdf_stream)
+                                                               ? m_device.readStream(m_held.get())
+                                                               : m_device.getEntry(m_shading, "DataSource"_n));
+        if (!rip::ps_is_string(bytes.get()) || bytes.get().as<rip::ps_string>()->length == 0)
+            throwError(errUndefined);
+        data.dataSource = IPDFString::create(CEDLString(bytes.get().as<rip::ps_string>()->text()));
+        data.bitsPerCoordinate = uint8_t(getInt("BitsPerCoordinate"_n));
+        data.bitsPerComponent = uint8_t(getInt("BitsPerComponent"_n));
+        data.bitsPerFlag = uint8_t(getInt("BitsPerFlag"_n));
+        data.function = getFunction();
+        if (m_record.type == 5)
+            data.verticesPerRow = getInt("VerticesPerRow"_n);
+        for (float end : getNumbers("Decode"_n, 4 + 2 * (data.function ? 1u : data.colorSpace->getNumComponents())))
+            data.decode.push_back(end);
+        return createFromRecord<IDOMTransformableBrush>(m_factory, classid::CDOMShadingPatternType4567Brush, data);
+    }
+
+    CDomDevice& m_device;
+    IEDLClassFactory* const m_factory;
+    const rip::shading_record& m_record;
+    const ps_holder m_held;
+    const rip::ps_dict* const m_shading;
+    const Matrix m_matrix;
+};
+
+} // namespace
+
+shared_ptr<IDOMTransformableBrush> CDomDevice::getShadingBrush(const rip::pattern_record& pattern) {
+    shared_ptr<IDOMTransformableBrush> brush = m_shadings.get(pattern.id);
+    if (brush)
+        return brush;
+    if (!pattern.shading || pattern.shading->type < 1 || pattern.shading->type > 7)
+        throwError(errUndefined);
+    try {
+        brush = CShadingReader(*this, pattern).read();
+        m_shadings.insert(pattern.id, brush);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errUnsupported)
+            throw;
+    }
+    return brush;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,30 @@
+// Captures the cell of a tiling pattern into a brush.
+#pragma once
+
+#include "drun/domdv/domdvinstance.h"
+
+#include "dom/domtilingbrush.h"
+
+namespace DrunVexa {
+
+class CDomPatternDvInstance : public CDomDvInstance {
+public:
+    // The engine's state is that in which the cell is recorded.
+    static shared_ptr<CDomPatternDvInstance> create(const shared_ptr<CDomDevice>& device);
+    explicit CDomPatternDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
+
+    eKind getInstanceKind() const override { return ePattern; }
+    void beginCell(const rip::pattern_record& pattern);
+    // Ignored in uncoloured cells: they get their colour where they are painted.
+    void setColour(const rip::colour_record& colour) override;
+    void setPattern(const rip::pattern_record* pattern) override;
+    rip::rip_status takeRecording(rip::display_list*& list) override;
+    void finish() override;
+
+private:
+    bool m_uncoloured = false;
+    // Its transform maps the cell to the space that patterns are relative to.
+    shared_ptr<DIZ::IDOMTilingPatternBrush> m_cell;
+};
+
+} // namespace DrunVexa

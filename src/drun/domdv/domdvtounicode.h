@@ -1,0 +1,48 @@
+// What the characters of a font mean: its ToUnicode CMap, read into a table.
+#pragma once
+
+#include "controller/edlstring.h"
+#include "controller/ircobject.h"
+
+#include <string_view>
+#include <unordered_map>
+
+namespace DrunVexa {
+
+using DIZ::CEDLU32String;
+
+class CDomDvToUnicode : public DIZ::IRCObject {
+public:
+    // Throws errBadToUnicode. In a simple font codes of two bytes are left out.
+    CDomDvToUnicode(std::string_view cmap, bool simpleFont);
+    // Codes are Unicode themselves.
+    CDomDvToUnicode() = default;
+
+    // Whether it is the same for simple and composite fonts.
+    bool isForEveryFont() const { return m_singleByte; }
+    CEDLU32String lookupUnicode(uint32_t code) const; // empty when there is none
+
+private:
+    struct CCode {
+        uint32_t value;
+        uint32_t bytes;
+    };
+
+    std::string_view nextToken();
+    std::string_view requireToken();
+    static CCode parseCode(std::string_view token);
+    static CEDLU32String parseDestination(std::string_view token);
+    void handleBfChar();
+    void handleBfRange();
+    // Whether codes of this length belong to the font.
+    bool accepts(const CCode& code);
+    void addMapping(uint32_t code, const CEDLU32String& text) { m_mappings.try_emplace(code, text); }
+
+    const bool m_identity = true;
+    const bool m_simpleFont = false;
+    bool m_singleByte = true;                               // no longer code was met
+    std::unordered_map<uint32_t, CEDLU32String> m_mappings; // the first one of a code counts
+    std::string_view m_rest;                                // while reading
+};
+
+} // namespace DrunVexa

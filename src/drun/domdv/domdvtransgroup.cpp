@@ -1,0 +1,133 @@
+#include "drun/domdv/domdvtransgroup.h"
+
+#include "drun/domdv/domdvinstance.h"
+
+#include "controller/edlerror.h"
+#include "dom/domcolor.h"
+#include "dom/domfunction.h"
+#include "dom/dommaskedbrush.h"
+#include "dom/dompage.h"
+#include "rip/graphics/gstate.h"
+#include "rip/shading/function.h"
+
+namespace DrunVexa {
+
+using namespace DIZ;
+
+namespace {
+
+enum group_flags : int32_t { knockout = 0x1, isolated = 0x2, of_page = 0x4, soft_mask = 0x8, undeclared = 0x80 };
+
+} // namespace
+
+CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip::tr_group_params& params)
+    : IDomDvState(instance, params.flags & of_page ? eStatePageGroup : eStateTransGroup),
+      m_ofPage(params.flags & of_page), m_softMask(params.flags & soft_mask),
+      // A mask by alpha says that it has no components.
+      m_byLuminosity(m_softMask && params.space != 0) {
+    if (params.flags & undeclared)
+        return;
+    CDomDevice& device = *instance.getDevice();
+    shared_ptr<IDOMColorSpace> space = device.getSpaceOfComponents(params.space > 0 ? params.space & 31 : 0);
+    if (space && params.profile > 0)
+        space = device.applyICCProfile(space, params.profile);
+    m_group = IDOMTransparencyGroup::create(device.getClassFactory(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                            space, params.flags & isolated, params.flags & knockout);
+    if (!m_ofPage && !m_softMask)
+        instance.applyGroupTransparency(*m_group, true);
+}
+
+CDomDvTransGroupState::~CDomDvTransGroupState() = default;
+
+void CDomDvTransGroupState::setColourSpace(const shared_ptr<IDOMColorSpace>& space) {
+    if (!m_group)
+        throwError(errGeneral, "Internal Error: Were not expecting a calibrated colorspace for this group");
+    m_group->setColorSpace(space);
+}
+
+// A page is composited as an isolated group anyhow: its content needs no group of its own unless it knocks out.
+IDOMNode& CDomDvTransGroupState::getTarget() {
+    return m_group && (!m_ofPage || m_group->getKnockout()) ? *m_group : getTargetBelow();
+}
+
+void CDomDvTransGroupState::popState() {
+    if (!m_group)
+        return;
+    if (m_softMask) {
+        // What lies outside the mask's marks shows its backdrop.
+        m_instance.getDevice()->setPendingSoftMask(
+            IDOMSoftMaskBrush::create(m_instance.getDevice()->getClassFactory(), m_group,
+                                      m_byLuminosity ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha,
+                                      Matrix(), m_byLuminosity ? m_backdrop : nullptr, m_transfer),
+            m_signature);
+        return;
+    }
+    if (m_ofPage && m_instance.getPage()) {
+        shared_ptr<IDOMTransparencyGroup> group = m_group;
+        if (m_group->getKnockout())
+            group = dynamicCast<IDOMTransparencyGroup>(m_group->cloneNode(m_instance.getDevice()->getClassFactory()));
+        m_instance.getPage()->setPageGroup(group);
+    }
+    if (m_group->hasChildren())
+        getTargetBelow().appendChild(m_group);
+}
+
+// ----- the instance's part
+
+namespace {
+
+CDomDvTransGroupState* asGroup(IDomDvState& state) {
+    return state.getStateKind() == eStateTransGroup || state.getStateKind() == eStatePageGroup
+               ? static_cast<CDomDvTransGroupState*>(&state)
+               : nullptr;
+}
+
+} // namespace
+
+void CDomDvInstance::beginTransparencyGroup(const rip::tr_group_params& params) {
+    m_states.push_back(std::make_unique<CDomDvTransGroupState>(*this, params));
+}
+
+void CDomDvInstance::endTransparencyGroup(int32_t signature) {
+    CDomDvTransGroupState* group = m_states.empty() ? nullptr : asGroup(*m_states.back());
+    if (!group || signature < 0)
+        throwError(errUndefined);
+    group->setSignature(signature);
+    popState();
+}
+
+void CDomDvInstance::setGroupColourSpace(const shared_ptr<IDOMColorSpace>& space) {
+    CDomDvTransGroupState* group = m_states.empty() ? nullptr : asGroup(*m_states.back());
+    if (!group)
+        throwError(errGeneral, "Internal Error: Expected a transparency group on the stack");
+    group->setColourSpace(space);
+}
+
+// The engine saves its state right after it begins a mask.
+CDomDvTransGroupState& CDomDvInstance::getSoftMaskGroup() const {
+    CDomDvTransGroupState* group = nullptr;
+    if (m_states.size() >= 2 && m_states.back()->getStateKind() == eStateGState)
+        group = asGroup(*m_states[m_states.size() - 2]);
+    if (!group || !group->isSoftMask())
+        throwError(errUndefined);
+    return *group;
+}
+
+void CDomDvInstance::setSoftMaskTransfer(const rip::function& function) {
+    getSoftMaskGroup().setTransferFunction(m_device->sampleFunction(function));
+}
+
+void CDomDvInstance::setSoftMaskBackdrop() {
+    getSoftMaskGroup().setBackdropColour(m_device->getBrush(m_context->gs->colour)->getColor());
+}
+
+void CDomDvInstance::applyGroupTransparency(IDOMTransparencyGroup& group, bool fills) {
+    const CDomDevice& device = *m_device;
+    group.setOpacity(fills ? device.getFillAlpha() : device.getStrokeAlpha());
+    group.setBlendMode(device.getBlendMode());
+    if (device.getAlphaIsShape())
+        group.setProperty("AlphaIsShape", PValue(true));
+    group.setOpacityMask(getAdjustedSoftMask(group.getRenderTransform()));
+}
+
+} // namespace DrunVexa

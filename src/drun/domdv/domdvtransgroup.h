@@ -1,0 +1,35 @@
+// A transparency group that is being drawn: it becomes a node, the page's own group, or a soft mask.
+#pragma once
+
+#include "drun/domdv/domdvstate.h"
+
+#include "rip/transparency/marks.h"
+
+namespace DrunVexa {
+
+class CDomDvTransGroupState : public IDomDvState {
+public:
+    CDomDvTransGroupState(CDomDvInstance& instance, const rip::tr_group_params& params);
+    ~CDomDvTransGroupState() override;
+
+    DIZ::IDOMNode& getTarget() override;
+    void popState() override;
+
+    bool isSoftMask() const { return m_softMask; }
+    void setColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    // Of a soft mask
+    void setTransferFunction(const shared_ptr<DIZ::IDOMFunction>& function) { m_transfer = function; }
+    void setBackdropColour(const shared_ptr<DIZ::IDOMColor>& colour) { m_backdrop = colour; }
+    void setSignature(int32_t signature) { m_signature = signature; }
+
+private:
+    shared_ptr<DIZ::IDOMTransparencyGroup> m_group; // null: marks go to the level below
+    bool m_ofPage = false;
+    bool m_softMask = false;
+    bool m_byLuminosity = false;
+    int32_t m_signature = 0;
+    shared_ptr<DIZ::IDOMFunction> m_transfer;
+    shared_ptr<DIZ::IDOMColor> m_backdrop;
+};
+
+} // namespace DrunVexa

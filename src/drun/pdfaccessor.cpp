@@ -1,0 +1,610 @@
+#include "drun/pdfaccessor.h"
+
+#include "controller/edlclassfactory.h"
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/edltime.h"
+#include "controller/hostservices.h"
+#include "controller/isession.h"
+#include "controller/pvalue.h"
+#include "controller/tempstore.h"
+#include "controller/textencoding.h"
+#include "dom/domclassid.h"
+#include "dom/dommetadata.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
+#include "rip/pdf/document.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+using namespace DIZ;
+using namespace rip;
+
+namespace DrunVexa {
+
+namespace {
+
+// Arrays and dictionaries within each other; what lies deeper is cut off. Whoever reads the result recurses by level.
+constexpr int mostLevels = 200;
+constexpr int mostTreeLevels = 100;
+constexpr uint32_t mostCountedPages = 1'000'000;
+
+constexpr ps_value inheritedKeys[] = {"Resources"_n, "MediaBox"_n, "CropBox"_n, "BleedBox"_n,
+                                      "TrimBox"_n,   "ArtBox"_n,   "Rotate"_n};
+
+uint64_t keyOf(const CPDFReference& reference) { return uint64_t(reference.generation) << 32 | reference.objectNumber; }
+
+// Of a reference.
+CPDFReference numberOf(ps_value value) {
+    const auto* reference = value.as<pdf_reference>();
+    return {uint32_t(reference->number), uint32_t(reference->generation)};
+}
+
+bool isMissing(ps_value value) { return !value || value.is_null() || value == ps_no_value || value.is_status(); }
+
+// What the accessor reads stays while it is held, whatever the page that is running saves and restores. And the scanner
+// is to know nothing of the settings that are made for PostScript.
+class CReadingMode {
+public:
+    explicit CReadingMode(rip_context* context)
+        : m_context(context), m_memory(context, attr_global), m_ignoreDOSChars(context->params.ignore_dos_chars),
+          m_objectFormat(context->object_format) {
+        if (m_ignoreDOSChars || m_objectFormat)
+            set(false, 0);
+    }
+    ~CReadingMode() {
+        if (m_ignoreDOSChars || m_objectFormat)
+            set(m_ignoreDOSChars, m_objectFormat);
+    }
+
+private:
+    void set(bool ignoreDOSChars, uint8_t objectFormat) {
+        m_context->params.ignore_dos_chars = ignoreDOSChars;
+        m_context->object_format = objectFormat;
+        scanner_set_mode(m_context, ignoreDOSChars, objectFormat);
+    }
+
+    rip_context* const m_context;
+    const vm_mode_guard m_memory;
+    const bool m_ignoreDOSChars;
+    const uint8_t m_objectFormat;
+};
+
+} // namespace
+
+ps_dict* CDrunPtr::dictionary() const { return m_value.is_object() ? pdf_dict_of(m_value) : nullptr; }
+
+CPdfObjectAccessor::CPdfObjectAccessor(IEDLClassFactory* factory, rip_context* context, pdf_document* document,
+                                       const shared_ptr<IRAInputStream>& input)
+    : m_factory(factory), m_context(context), m_document(document), m_input(input) {
+    if (!factory || !context || !document || !input)
+        throwError(errBadArguments);
+    ps_ref(document);
+    int32_t most;
+    m_objects.prune(dizGetEnvInt("PDF_MAX_PAGE_TREE_CACHE", most) && most > 0 ? uint64_t(most) : 10000);
+}
+
+CPdfObjectAccessor::~CPdfObjectAccessor() {
+    m_objects.clear();
+    ps_unref(m_context, m_document);
+}
+
+// ----- engine values
+
+CDrunPtr CPdfObjectAccessor::resolve(ps_value value) const {
+    if (!pdf_is_ref(value))
+        return isMissing(value) ? CDrunPtr() : CDrunPtr(m_context, ps_ref(value));
+    const CReadingMode mode(m_context);
+    const ps_value object = pdf_resolve(m_context, m_document, value, false);
+    if (object == rip_status::VMerror)
+        throwError(errOutOfMemory);
+    return isMissing(object) ? CDrunPtr() : CDrunPtr(m_context, object);
+}
+
+CDrunPtr CPdfObjectAccessor::getObject(const CPDFReference& reference) const {
+    const CReadingMode mode(m_context);
+    const ps_value object =
+        pdf_object_read(m_context, m_document, int32_t(reference.objectNumber), int32_t(reference.generation));
+    if (object == rip_status::VMerror)
+        throwError(errOutOfMemory);
+    return isMissing(object) ? CDrunPtr() : CDrunPtr(m_context, object);
+}
+
+CDrunPtr CPdfObjectAccessor::resolveCached(ps_value value) {
+    if (!pdf_is_ref(value))
+        return resolve(value);
+    const uint64_t key = keyOf(numberOf(value));
+    CDrunPtr object;
+    if (!m_objects.contains(key, object)) {
+        object = resolve(value);
+        m_objects.insert(key, object);
+    }
+    return object;
+}
+
+CDrunPtr CPdfObjectAccessor::getEntry(const ps_dict* dictionary, ps_value key) const {
+    return dictionary ? resolve(ps_dict_get(dictionary, key)) : CDrunPtr();
+}
+
+double CPdfObjectAccessor::getNumber(ps_value value) const {
+    const CDrunPtr number = resolve(value);
+    if (number.get().is_int())
+        return double(number.get().integer());
+    float real;
+    if (!ps_get_float(number.get(), &real))
+        throwError(errBadArguments);
+    return real;
+}
+
+CEDLString CPdfObjectAccessor::getText(ps_value value) const {
+    const CDrunPtr text = resolve(value);
+    if (text.get().is_name())
+        return CEDLString(ps_name_chars(m_context, text.get()));
+    if (!ps_is_string(text.get()))
+        throwError(errBadArguments);
+    return CEDLString(text.get().as<ps_string>()->text());
+}
+
+std::vector<double> CPdfObjectAccessor::getNumberArray(ps_value value) const {
+    const CDrunPtr array = resolve(value);
+    if (!ps_is_array(array.get()))
+        throwError(errBadArguments);
+    std::vector<double> numbers;
+    for (const ps_value item : *array.get().as<ps_array>())
+        numbers.push_back(getNumber(item));
+    return numbers;
+}
+
+// ----- as SDK objects
+
+shared_ptr<IPDFName> CPdfObjectAccessor::readName(ps_value name) {
+    shared_ptr<IPDFName>& known = m_names[ps_name_index(name)];
+    if (!known)
+        known = IPDFName::create(m_factory, CEDLString(ps_name_chars(m_context, name)));
+    return known;
+}
+
+shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t farReferenceSource, bool decode) {
+    return readObject(value, farReferenceSource, decode, 0);
+}
+
+shared_ptr<IPDFDictionary> CPdfObjectAccessor::readDictionary(const ps_dict* dictionary, int64_t farReferenceSource) {
+    if (!dictionary)
+        throwError(errBadArguments);
+    const shared_ptr<IPDFDictionary> result = IPDFDictionary::create(m_factory);
+    fillDictionary(*result, dictionary, farReferenceSource, true, 0);
+    return result;
+}
+
+shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t farReferenceSource, bool decode,
+                                                      int depth) {
+    if (depth > mostLevels)
+        return IPDFNull::create();
+    if (value.is_int() && value.integer() == int32_t(value.integer()))
+        return IPDFInteger::create(int32_t(value.integer()));
+    if (value.is_number()) {
+        float number = 0;
+        static_cast<void>(ps_get_float(value, &number));
+        return IPDFReal::create(number);
+    }
+    if (value.is_bool())
+        return IPDFBoolean::create(value.is_true());
+    if (value.is_name())
+        return readName(value);
+    if (!value.is_object())
+        return IPDFNull::create();
+
+    switch (value.object()->type) {
+    case type_pdf_reference: {
+        const CPDFReference number = numberOf(value);
+        if (farReferenceSource)
+            return IPDFFarReference::create({farReferenceSource, farReferenceSource, number});
+        return IPDFReference::create(number);
+    }
+    case type_string: {
+        const auto* string = value.as<ps_string>();
+        return IPDFString::create(CEDLString(string->text()), string->executable(), m_document->version >= 2);
+    }
+    case type_array: {
+        const auto* source = value.as<ps_array>();
+        const shared_ptr<IPDFArray> array = IPDFArray::create(source->length, source->executable());
+        for (uint32_t i = 0; i < source->length; ++i)
+            array->set(i, readObject(source->items[i], farReferenceSource, decode, depth + 1));
+        return array;
+    }
+    case type_dict: {
+        const shared_ptr<IPDFDictionary> dictionary = IPDFDictionary::create(m_factory);
+        fillDictionary(*dictionary, value.as<ps_dict>(), farReferenceSource, decode, depth);
+        return dictionary;
+    }
+    case type_pdf_stream: {
+        auto* source = value.as<pdf_stream>();
+        const shared_ptr<IPDFStream> stream =
+            IPDFStream::create(m_factory, decode ? getDecodedStream(source) : getRawStream(source));
+        fillDictionary(*stream, source->dictionary, farReferenceSource, decode, depth);
+        return stream;
+    }
+    default:
+        throwError(errUnsupported);
+    }
+}
+
+void CPdfObjectAccessor::fillDictionary(IPDFDictionary& target, const ps_dict* source, int64_t farReferenceSource,
+                                        bool decode, int depth) {
+    for (const dict_entry& entry : *source) {
+        if (entry.used() && entry.key.is_name() && !entry.value.is_null())
+            target.put(readName(entry.key), readObject(entry.value, farReferenceSource, decode, depth + 1));
+    }
+}
+
+// ----- the data of streams
+
+shared_ptr<IInputStream> CPdfObjectAccessor::cloneStream(const shared_ptr<IInputStream>& stream) const {
+    shared_ptr<IEDLObject> copy;
+    shared_ptr<IInputStream> result;
+    if (stream->clone(copy, m_factory))
+        result = dynamicCast<IInputStream>(copy);
+    if (!result)
+        throwError(errUndefined);
+    return result;
+}
+
+shared_ptr<IInputStream> CPdfObjectAccessor::openInFile(pdf_stream* stream) const {
+    if (m_document->encrypted())
+        return nullptr;
+    int64_t length = stream->length;
+    if (length < 0) {
+        const CDrunPtr given = getEntry(stream->dictionary, "Length"_n);
+        if (!pdf_get_int(given.get(), &length) || length < 0)
+            length = 0; // up to its end mark
+    }
+    return IRAInputStream::createPDFSubfile(m_factory, m_input, stream->offset, length);
+}
+
+// What comes before an error is kept.
+shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value) const {
+    const CDrunPtr file(m_context, value);
+    if (!ps_is_file(value))
+        throwError(errIO);
+    auto* session = dynamic_cast<ISession*>(m_factory);
+    if (!session)
+        throwError(errUndefined);
+    const shared_ptr<IEDLTempStoreObject> object = session->getTempStore()->createTempObject();
+    const shared_ptr<IRAOutputStream> writer = object->createWriter();
+    writer->open();
+    std::vector<char> block(1 << 16);
+    int64_t count, total = 0;
+    while ((count = ps_file_read_some(m_context, ps_as_file(value), block.data(), int64_t(block.size()))) > 0) {
+        writer->completeWriteOrThrow(block.data(), int32_t(count));
+        total += count;
+    }
+    writer->close();
+    if (count < 0 && total == 0)
+        throwError(errIO);
+    return object->createReader(true);
+}
+
+shared_ptr<IInputStream> CPdfObjectAccessor::getRawStream(pdf_stream* stream) {
+    if (!stream)
+        throwError(errBadArguments);
+    const CPDFReference number{uint32_t(stream->number), uint32_t(stream->generation)};
+    shared_ptr<IInputStream> data;
+    shared_ptr<IInputStream>& known =
+        stream->number < 0 ? data : m_streams[{keyOf(number), static_cast<ps_word>(ps_null)}];
+    if (!known && !(known = openInFile(stream))) {
+        const CReadingMode mode(m_context);
+        known = copyFile(pdf_stream_open_raw(m_context, m_document, stream));
+    }
+    return cloneStream(known);
+}
+
+shared_ptr<IInputStream> CPdfObjectAccessor::getDecodedStream(pdf_stream* stream, ps_value stopFilter) {
+    if (!stream)
+        throwError(errBadArguments);
+    const std::vector<ps_value> filters = getFilters(stream);
+    if (filters.empty() || filters.front() == stopFilter)
+        return getRawStream(stream);
+    const CPDFReference number{uint32_t(stream->number), uint32_t(stream->generation)};
+    shared_ptr<IInputStream> data;
+    shared_ptr<IInputStream>& known = stream->number < 0 ? data : m_streams[{keyOf(number), stopFilter}];
+    if (known)
+        return cloneStream(known);
+    // The most common kind is decoded when somebody reads it.
+    const auto has = [stream](ps_value key) {
+        const ps_value value = ps_dict_get(stream->dictionary, key);
+        return value != ps_no_value && !value.is_null();
+    };
+    if (filters.size() == 1 && filters[0] == "FlateDecode"_n && !has("DecodeParms"_n) && !has("DP"_n)) {
+        known = IInputStream::createFlateDecoder(m_factory, getRawStream(stream), false);
+    } else {
+        const CReadingMode mode(m_context);
+        known = copyFile(stopFilter ? pdf_stream_open_decoded_until(m_context, m_document, stream, stopFilter)
+                                    : pdf_stream_open_decoded(m_context, m_document, stream));
+    }
+    return cloneStream(known);
+}
+
+std::vector<ps_value> CPdfObjectAccessor::getFilters(pdf_stream* stream) const {
+    if (!stream)
+        throwError(errBadArguments);
+    const CDrunPtr filter = getEntry(stream->dictionary, "Filter"_n);
+    std::vector<ps_value> names;
+    if (filter.get().is_name()) {
+        names.push_back(filter.get());
+    } else if (ps_is_array(filter.get())) {
+        for (const ps_value item : *filter.get().as<ps_array>()) {
+            names.push_back(resolve(item).get());
+            if (!names.back().is_name())
+                throwError(errUndefined);
+        }
+    } else if (filter) {
+        throwError(errUndefined);
+    }
+    return names;
+}
+
+// ----- the document
+
+CDrunPtr CPdfObjectAccessor::getTrailer() const { return resolve(m_document->trailer); }
+
+CDrunPtr CPdfObjectAccessor::getCatalog() const {
+    const CDrunPtr catalog = getEntry(getTrailer().dictionary(), "Root"_n);
+    return ps_is_dict(catalog.get()) ? catalog : CDrunPtr();
+}
+
+int64_t CPdfObjectAccessor::getXRefOffset(bool& isStream) const {
+    isStream = m_document->flags & pdf_xref_stream;
+    return m_document->flags & pdf_repaired ? 0 : m_document->xref_start;
+}
+int32_t CPdfObjectAccessor::getXRefSize() const {
+    return int32_t(std::min<size_t>(m_document->xref.size(), INT32_MAX));
+}
+float CPdfObjectAccessor::getVersion() const { return m_document->version; }
+
+shared_ptr<IInputStream> CPdfObjectAccessor::getMetadataStream() {
+    const CDrunPtr metadata = getEntry(getCatalog().dictionary(), "Metadata"_n);
+    return pdf_is_stream(metadata.get()) ? getDecodedStream(metadata.get().as<pdf_stream>()) : nullptr;
+}
+
+void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, const CEDLString& key,
+                                     ps_value given) const {
+    const CDrunPtr held = resolve(given);
+    const ps_value value = held.get();
+    CEDLWString text;
+    if (value.is_bool()) {
+        metadata.setValue(category, key, PValue(value.is_true()));
+    } else if (value.is_int() && value.integer() == int32_t(value.integer())) {
+        metadata.setValue(category, key, PValue(int32_t(value.integer())));
+    } else if (value.is_number()) {
+        metadata.setValue(category, key, PValue(getNumber(value)));
+    } else if (value.is_name()) {
+        if (dizUtf8ToWide(getText(value), text))
+            metadata.setValue(category, key, PValue(text));
+    } else if (ps_is_string(value)) {
+        const CEDLString bytes = getText(value);
+        if (category == IDOMMetadata::ePDFInformation && (key == "CreationDate" || key == "ModDate")) {
+            const auto time = createInstance<IEDLTime>(m_factory, IEDLTime::classID);
+            if (time && time->fromPDFString(bytes)) {
+                metadata.setValue(category, key, PValue(shared_ptr<IEDLObject>(time)));
+                return;
+            }
+        }
+        if (decodePDFTextString(bytes, text, m_document->version >= 2))
+            metadata.setValue(category, key, PValue(text == CEDLWString(1, u'\0') ? CEDLWString() : text));
+    }
+}
+
+void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, const CDrunPtr& dictionary) const {
+    if (!ps_is_dict(dictionary.get()))
+        return;
+    for (const dict_entry& entry : *dictionary.dictionary())
+        if (entry.used() && entry.key.is_name())
+            addMetadata(metadata, category, CEDLString(ps_name_chars(m_context, entry.key)), entry.value);
+}
+
+// A file that browsers show while it loads. After a change its length is another.
+bool CPdfObjectAccessor::isLinearized() const {
+    const shared_ptr<IRAInputStream> input = cloneRAInputStream(m_input, m_factory);
+    input->open();
+    char text[1024 + 1] = {};
+    input->read(text, 1024);
+    const int64_t length = input->getLength();
+    input->close();
+    for (const char* word = text; (word = std::strstr(word, "obj")); ++word) {
+        const char* p = word;
+        const auto takeBackward = [&](auto&& matches) {
+            const char* end = p;
+            while (p > text && matches(p[-1]))
+                --p;
+            return p != end;
+        };
+        const auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
+        const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+        if (!takeBackward(isBlank) || !takeBackward(isDigit))
+            continue;
+        const auto generation = uint32_t(std::strtoul(p, nullptr, 10));
+        if (!takeBackward(isBlank) || !takeBackward(isDigit))
+            continue;
+        const CDrunPtr first = getObject({uint32_t(std::strtoul(p, nullptr, 10)), generation});
+        if (!ps_is_dict(first.get()) ||
+            ps_dict_get(first.dictionary(), ps_name_intern(m_context, "Linearized")) == ps_no_value)
+            return false;
+        int64_t declared;
+        return pdf_get_int(ps_dict_get(first.dictionary(), ps_name_intern(m_context, "L")), &declared) &&
+               declared == length;
+    }
+    return false;
+}
+
+shared_ptr<IDOMMetadata> CPdfObjectAccessor::getDocumentMetadata() {
+    const auto metadata = createInstance<IDOMMetadata>(m_factory, classid::CDOMMetadata);
+    if (!metadata)
+        throwError(errUndefined);
+    const auto name = [this](std::string_view text) { return ps_name_intern(m_context, text); };
+    const auto setText = [&](const char* key, const CEDLString& text) {
+        metadata->setValue(IDOMMetadata::ePDFVersion, key, PValue(dizUtf8ToWideString(text)));
+    };
+    char version[16];
+    std::snprintf(version, sizeof version, "%.1f", double(m_document->version));
+    setText("Version", version);
+
+    const CDrunPtr catalog = getCatalog();
+    const CDrunPtr extensions = getEntry(catalog.dictionary(), name("Extensions"));
+    const CDrunPtr extension = getEntry(extensions.dictionary(), name("ADBE"));
+    if (const CDrunPtr base = getEntry(extension.dictionary(), name("BaseVersion")); base.get().is_name())
+        setText("Version", getText(base.get()));
+    if (const CDrunPtr level = getEntry(extension.dictionary(), name("ExtensionLevel")); level.get().is_int())
+        addMetadata(*metadata, IDOMMetadata::ePDFVersion, "ExtensionLevel", level.get());
+    for (const char* key : {"PageMode", "PageLayout"})
+        addMetadata(*metadata, IDOMMetadata::eUnused, key, getEntry(catalog.dictionary(), name(key)).get());
+    const CDrunPtr marks = getEntry(catalog.dictionary(), name("MarkInfo"));
+    for (const char* key : {"Marked", "UserProperties", "Suspects"})
+        addMetadata(*metadata, IDOMMetadata::ePDFVersion, key, getEntry(marks.dictionary(), name(key)).get());
+    addMetadata(*metadata, IDOMMetadata::eViewerPreferences, getEntry(catalog.dictionary(), name("ViewerPreferences")));
+
+    const CDrunPtr trailer = getTrailer();
+    const CDrunPtr information = getEntry(trailer.dictionary(), "Info"_n);
+    addMetadata(*metadata, IDOMMetadata::ePDFInformation, information);
+    for (const char* key : {"GTS_PDFXConformance", "GTS_PDFXVersion"}) {
+        const CDrunPtr standard = getEntry(information.dictionary(), name(key));
+        if (!standard.get().is_name() && !ps_is_string(standard.get()))
+            continue;
+        if (const CEDLString text = getText(standard.get()); !text.empty()) {
+            setText("Standard", text);
+            break;
+        }
+    }
+    if (isLinearized())
+        metadata->setValue(IDOMMetadata::ePDFVersion, "Linearized", PValue(true));
+
+    const CDrunPtr ids = getEntry(trailer.dictionary(), "ID"_n);
+    if (ps_is_array(ids.get()) && ids.get().as<ps_array>()->length == 2) {
+        const CDrunPtr parts[] = {resolve(ids.get().as<ps_array>()->items[0]),
+                                  resolve(ids.get().as<ps_array>()->items[1])};
+        if (ps_is_string(parts[0].get()) && ps_is_string(parts[1].get())) {
+            for (int i = 0; i < 2; ++i) {
+                const CEDLString bytes = getText(parts[i].get());
+                CEDLWString wide; // a character for each byte
+                for (const char byte : bytes)
+                    wide += char16_t(uint8_t(byte));
+                metadata->setValue(IDOMMetadata::ePDFVersion, i ? "FileIdentifier2" : "FileIdentifier1", PValue(wide));
+            }
+        }
+    }
+    return metadata;
+}
+
+// ----- pages
+
+bool CPdfObjectAccessor::isTreeNode(const ps_dict* dictionary) const {
+    const CDrunPtr type = getEntry(dictionary, "Type"_n);
+    return type.get() == "Pages"_n || (!(type.get() == "Page"_n) && ps_dict_get(dictionary, "Kids"_n) != ps_no_value);
+}
+
+bool CPdfObjectAccessor::isPageObject(const CPDFReference& reference) {
+    const auto [found, isNew] = m_isPage.try_emplace(keyOf(reference), false);
+    if (isNew) {
+        const CDrunPtr object = getObject(reference);
+        found->second = ps_is_dict(object.get()) && getEntry(object.dictionary(), "Type"_n).get() == "Page"_n;
+    }
+    return found->second;
+}
+
+CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
+    if (page < m_pages.size() && m_pages[page] != CPDFReference() && isPageObject(m_pages[page]))
+        return m_pages[page];
+    return findPage(page);
+}
+
+// Trusts the counts of the nodes that the page isn't in.
+CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
+    CDrunPtr node = getEntry(getCatalog().dictionary(), "Pages"_n);
+    uint64_t first = 0; // of the node's pages
+    for (int level = 0; node.dictionary() && level < mostTreeLevels; ++level) {
+        const CDrunPtr held = getEntry(node.dictionary(), "Kids"_n);
+        if (!ps_is_array(held.get()))
+            break;
+        const auto* kids = held.get().as<ps_array>();
+        const auto referenceAt = [kids](uint64_t index) {
+            return pdf_is_ref(kids->items[index]) ? numberOf(kids->items[index]) : CPDFReference();
+        };
+        // As many kids as pages are pages all, mostly: thousands of them needn't be looked at for one.
+        int64_t count;
+        const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
+        if (pdf_get_int(given.get(), &count) && count == kids->length && page - first < kids->length &&
+            isPageObject(referenceAt(page - first))) {
+            if (m_pages.size() < first + kids->length)
+                m_pages.resize(first + kids->length);
+            for (uint64_t i = 0; i < kids->length; ++i)
+                m_pages[first + i] = referenceAt(i);
+            return m_pages[page];
+        }
+        node = CDrunPtr();
+        for (uint64_t i = 0; i < kids->length && !node; ++i) {
+            const CDrunPtr kid = resolveCached(kids->items[i]);
+            if (!ps_is_dict(kid.get()))
+                continue;
+            if (!isTreeNode(kid.dictionary())) {
+                if (first++ == page)
+                    return referenceAt(i);
+                continue;
+            }
+            const CDrunPtr pages = getEntry(kid.dictionary(), "Count"_n);
+            if (!pdf_get_int(pages.get(), &count) || count < 0)
+                count = 0;
+            if (page < first + uint64_t(count))
+                node = kid;
+            else
+                first += uint64_t(count);
+        }
+    }
+    throwError(errPageNotFound);
+}
+
+uint32_t CPdfObjectAccessor::countPages() {
+    std::set<CPDFReference> seen;
+    std::vector<CDrunPtr> nodes{getEntry(getCatalog().dictionary(), "Pages"_n)};
+    uint32_t count = 0;
+    while (!nodes.empty() && count < mostCountedPages) {
+        const CDrunPtr node = std::move(nodes.back());
+        nodes.pop_back();
+        const CDrunPtr kids = getEntry(node.dictionary(), "Kids"_n);
+        if (!ps_is_array(kids.get()))
+            continue;
+        for (const ps_value value : *kids.get().as<ps_array>()) {
+            const CDrunPtr kid = resolveCached(value);
+            if (!ps_is_dict(kid.get()))
+                continue;
+            if (!isTreeNode(kid.dictionary()))
+                ++count;
+            else if (!pdf_is_ref(value) || seen.insert(numberOf(value)).second)
+                nodes.push_back(kid);
+        }
+    }
+    return count;
+}
+
+shared_ptr<IPDFDictionary> CPdfObjectAccessor::getInheritedPageObject(const CPDFReference& reference) {
+    const CDrunPtr page = getObject(reference);
+    if (!ps_is_dict(page.get()))
+        return nullptr;
+    const shared_ptr<IPDFDictionary> result = readDictionary(page.dictionary());
+    result->remove("Parent");
+    CDrunPtr ancestor = resolveCached(ps_dict_get(page.dictionary(), "Parent"_n));
+    for (int level = 0; ps_is_dict(ancestor.get()) && level < mostTreeLevels; ++level) {
+        for (const ps_value key : inheritedKeys) {
+            const ps_value value = ps_dict_get(ancestor.dictionary(), key);
+            if (value != ps_no_value && !value.is_null() && ps_dict_get(page.dictionary(), key) == ps_no_value &&
+                !result->get(readName(key)->getValue()))
+                result->put(readName(key), readObject(value));
+        }
+        ancestor = resolveCached(ps_dict_get(ancestor.dictionary(), "Parent"_n));
+    }
+    return result;
+}
+
+} // namespace DrunVexa

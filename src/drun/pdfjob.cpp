@@ -1,0 +1,270 @@
+// PDF input: the engine's PDF reader interprets pages into the DOM device, which leaves them as pages of the page
+// model.
+#include "drun/druninstance.h"
+
+#include "drun/domdv/hostrecord.h"
+#include "drun/pdfaccessor.h"
+
+#include "controller/edlerror.h"
+#include "controller/hostservices.h"
+#include "dom/domclassid.h"
+#include "dom/dompage.h"
+#include "dom/domsecurity.h"
+#include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/progressmonitor.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/numbers.h"
+#include "rip/pdf/document.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+using DrunVexa::absentBox;
+
+constexpr const char* intents[] = {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"};
+
+constexpr const char* jobSetUp = R"(<<
+   /OutputDevice
+   (domdv)
+>> setpagedevice
+{ 0 setcachelimit } stopped { pop } if
+<< /UseFauxFonts false >> setuserparams
+<<
+   /EnableDownsampling false
+   /PreserveImageSamples true
+   /MaxImageMergeItem 0
+   /DisablePDFFormCache false
+   /disable1BitImagetoImageMaskOptimization true
+   /PDFClipBoxName /MediaBox
+   /VexaOCMode true
+   /FloatingPointPDFBBoxes true
+   /DisablePSXObjects true
+   /PDFValidateCachedData true
+>> setuserparams
+<<
+   /BeginPage { pop 1 setflat false setstrokeadjust }
+>> setpagedevice
+<< /Password () /FontResourceDir (%tscfont%) >> setsystemparams
+$error /SubstituteFont /tscsubstitutefont cvx put
+)";
+
+// The file lies on the operand stack; the origin becomes the lower left corner of its media box.
+constexpr const char* pageProcedure = R"(
+  /MediaBox [ File PageNum PDFpagebbox ] def
+  MediaBox 0 get MediaBox 2 get gt
+  { MediaBox 0 get MediaBox 0 MediaBox 2 get put MediaBox exch 2 exch put } if
+  MediaBox 1 get MediaBox 3 get gt
+  { MediaBox 1 get MediaBox 1 MediaBox 3 get put MediaBox exch 3 exch put } if
+  <<
+     /PageSize [ MediaBox 2 get MediaBox 0 get sub
+                 MediaBox 3 get MediaBox 1 get sub]
+  >> setpagedevice
+  gsave
+  MediaBox 0 get neg MediaBox 1 get neg translate
+  mark
+  File PageNum PDFpage
+  cleartomark
+  grestore
+  showpage
+end
+)";
+
+CEDLString hexEncode(const CEDLString& bytes) {
+    CEDLString text;
+    for (const unsigned char byte : bytes) {
+        text += "0123456789abcdef"[byte >> 4];
+        text += "0123456789abcdef"[byte & 15];
+    }
+    return text;
+}
+
+// Whatever corners it names, times the user unit; absent when it is no box.
+Rect readBox(rip::rip_context* ctx, rip::pdf_document* document, rip::ps_value value, float unit) {
+    float corners[4];
+    if (!rip::ps_is_array(value) || value.as<rip::ps_array>()->length != 4)
+        return absentBox;
+    for (uint32_t i = 0; i < 4; ++i) {
+        const rip::ps_holder item(ctx, rip::pdf_resolve(ctx, document, value.as<rip::ps_array>()->items[i]));
+        if (!rip::ps_get_float(item.get(), &corners[i]))
+            return absentBox;
+        corners[i] *= unit;
+    }
+    return {std::min(corners[0], corners[2]), std::min(corners[1], corners[3]), std::abs(corners[2] - corners[0]),
+            std::abs(corners[3] - corners[1])};
+}
+
+} // namespace
+
+uint32_t CDrunInstance::beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
+                                         const CPDFJobSettings& settings) {
+    if (!settings.stream || !settings.objectStoreId || settings.renderingIntent < 0 || settings.renderingIntent > 3)
+        throwError(errBadArguments);
+    setProgressMonitor(monitor);
+    auto record = std::make_unique<DrunVexa::CHostRecord>();
+    record->factory = m_session->getFactory();
+    record->inputStream = settings.stream;
+    record->objectStoreId = settings.objectStoreId;
+    record->remapIdentityType11 = settings.remapIdentityFonts;
+    record->transformed_form_capture = dizGetEnv("VEXA_TRANSFORMED_FORM_CAPTURE") == "enabled";
+    startDrun(eDrunJobPDFInput, std::move(record));
+    if (failed(DrunVexa::registerDOMDevices(m_context)))
+        throwError(errUndefined);
+
+    m_password = settings.password;
+    m_files.setStreamForFile(settings.stream, "in.pdf");
+    CEDLString open = "(%diz%in.pdf) ";
+    if (settings.certificate) {
+        m_files.setStreamForFile(settings.certificate, "certificate.pfx");
+        open += "(%diz%certificate.pfx) cvn\n";
+    }
+    open += "<" + hexEncode(settings.password) + "> cvn PDFfile\n";
+
+    runPostScript(jobSetUp);
+    if (settings.blockFontFallback)
+        runPostScript("<< /BlockFontFallback true >> setuserparams\n");
+    runPostScript(CEDLString("<< /DefaultRenderingIntent /") + intents[settings.renderingIntent] +
+                  " >> setuserparams\n");
+    runPostScript("copyfontstubs\n");
+    try {
+        runPostScript(open);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errRIP)
+            throw;
+        throwError(m_hostRecord->openFailedForSecurity ? errEncryptedPDF : errOpenPDF);
+    }
+    runPostScript("dup PDFpagecount\n");
+    int32_t count;
+    if (!rip::ps_get_int(*m_context->op, &count) || count < 0)
+        throwError(errOpenPDF);
+    rip::ps_pop(m_context);
+    m_objectAccessor = new CRCObjectSingle<DrunVexa::CPdfObjectAccessor>(m_session->getFactory(), m_context,
+                                                                         getDocument(), settings.stream);
+    // No file has more pages than objects, unless its tree names some again and again.
+    if (count > m_objectAccessor->getXRefSize())
+        count = int32_t(m_objectAccessor->countPages());
+    return uint32_t(count);
+}
+
+std::vector<int64_t> CDrunInstance::getIncrementalOffsets(const shared_ptr<IRAInputStream>& stream) {
+    if (!stream)
+        throwError(errBadArguments);
+    startDrun(eDrunJobDecompression);
+    m_files.setStreamForFile(stream, "in.pdf");
+    runPostScript("(%diz%in.pdf) PDFincrementaloffsets\n");
+    const rip::ps_value array = *m_context->op;
+    if (!rip::ps_is_array(array))
+        throwError(errUndefined);
+    std::vector<int64_t> offsets;
+    for (const rip::ps_value item : *array.as<rip::ps_array>()) {
+        int64_t offset;
+        if (!rip::pdf_get_int(item, &offset) || offset < 0)
+            throwError(errUndefined);
+        offsets.push_back(offset);
+    }
+    std::sort(offsets.begin(), offsets.end());
+    rip::ps_pop(m_context);
+    endJob();
+    return offsets;
+}
+
+// The open file is the top operand for the whole job.
+rip::pdf_document* CDrunInstance::getDocument() const {
+    if (m_job != eDrunJobPDFInput || !m_context->op->is_object(rip::type_pdf_file))
+        throwError(errUndefined);
+    return m_context->op->as<rip::pdf_document>();
+}
+
+DrunVexa::CPageBoxes CDrunInstance::getPageInfo(uint32_t page) {
+    using namespace rip;
+    claim();
+    pdf_document* document = getDocument();
+    const ps_holder object(m_context, pdf_page_lookup(m_context, document, int32_t(page) + 1));
+    if (!ps_is_dict(object.get()))
+        throwError(errPageNotFound);
+    ps_dict* dictionary = object.get().as<ps_dict>();
+    const auto inherited = [&](ps_value key) {
+        return ps_holder(m_context, pdf_page_inherited(m_context, document, dictionary, key));
+    };
+    DrunVexa::CPageBoxes boxes;
+    boxes.userUnit = pdf_page_user_unit(m_context, document, dictionary);
+    float rotate;
+    if (ps_get_float(inherited("Rotate"_n).get(), &rotate))
+        boxes.rotate = int32_t(rotate);
+    const auto box = [&](ps_value key) { return readBox(m_context, document, inherited(key).get(), boxes.userUnit); };
+    boxes.mediaBox = box("MediaBox"_n);
+    if (!(boxes.mediaBox.width > 0 && boxes.mediaBox.height > 0))
+        boxes.mediaBox = {0, 0, 612 * boxes.userUnit, 792 * boxes.userUnit};
+    boxes.cropBox = box("CropBox"_n);
+    boxes.bleedBox = box("BleedBox"_n);
+    boxes.trimBox = box("TrimBox"_n);
+    boxes.artBox = box("ArtBox"_n);
+    return boxes;
+}
+
+DrunVexa::CPdfObjectAccessor& CDrunInstance::getObjectAccessor() {
+    claim();
+    if (!m_objectAccessor)
+        throwError(errUndefined);
+    return *m_objectAccessor;
+}
+
+void CDrunInstance::setOptionalContent(DrunVexa::IOptionalContent* content) {
+    if (m_job != eDrunJobPDFInput)
+        throwError(errUndefined);
+    m_hostRecord->optionalContent = content;
+}
+
+shared_ptr<IDOMPDFSecurityInfo> CDrunInstance::getSecurityInfo() {
+    if (m_job != eDrunJobPDFInput)
+        throwError(errUndefined);
+    if (!m_hostRecord->encrypted)
+        return nullptr;
+    const rip::pdf_encryption_details& details = m_hostRecord->security;
+    const auto fill = [&](auto& data) {
+        data.permissions = uint32_t(details.numbers[0]);
+        data.parameterA = uint32_t(details.numbers[1]);
+        data.parameterB = uint32_t(details.numbers[2]);
+        data.keyLength = uint32_t(details.numbers[3]);
+        data.encryptMetadata = details.option;
+    };
+    if (details.flags & 1) {
+        IDOMPublicKeyPDFSecurityInfo::Data data;
+        if (details.filter.is_name())
+            data.handlerName = m_objectAccessor->getText(details.filter);
+        fill(data);
+        return createInstance<IDOMPublicKeyPDFSecurityInfo>(m_session->getFactory(),
+                                                            classid::CDOMPublicKeyPDFSecurityInfo, &data);
+    }
+    IDOMStandardPDFSecurityInfo::Data data;
+    data.password = m_password;
+    data.ownerAccess = details.flags & 2;
+    fill(data);
+    return createInstance<IDOMStandardPDFSecurityInfo>(m_session->getFactory(), classid::CDOMStandardPDFSecurityInfo,
+                                                       &data);
+}
+
+shared_ptr<IDOMFixedPage> CDrunInstance::getPage(uint32_t page) {
+    claim();
+    m_messages.clear();
+    m_hostRecord->page.reset();
+    DrunVexa::CPDFReference reference;
+    try {
+        reference = m_objectAccessor->getPageReference(page);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errPageNotFound) // the engine finds pages in damaged trees, too
+            throw;
+    }
+    m_hostRecord->pageObjectNumber = int32_t(reference.objectNumber);
+    m_hostRecord->pageGeneration = int32_t(reference.generation);
+    m_hostRecord->failure = nullptr;
+    runPostScript("3 dict begin\n  dup /File exch def\n  /PageNum " + std::to_string(page + 1) + " def" +
+                  pageProcedure);
+    if (!m_hostRecord->page)
+        throwError(errUndefined);
+    return std::exchange(m_hostRecord->page, nullptr);
+}
+
+} // namespace DIZ

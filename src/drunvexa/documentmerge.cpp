@@ -1,0 +1,180 @@
+// What a document takes over when a page of another one is inserted.
+#include "drunvexa/document.h"
+
+#include "drunvexa/doclevelmetadata.h"
+
+#include "controller/edlerror.h"
+#include "dom/domclassid.h"
+#include "dom/domjobtk.h"
+#include "dom/domoutline.h"
+#include "dom/domtarget.h"
+
+#include <algorithm>
+#include <map>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+using EntryPath = std::vector<shared_ptr<IDOMOutlineEntry>>;
+
+constexpr uint32_t noPage = UINT32_MAX; // behind all others
+
+bool areEqual(const IDOMTarget& a, const IDOMTarget& b) {
+    if (const auto* internal = dynamic_cast<const IDOMInternalTarget*>(&a)) {
+        const auto* other = dynamic_cast<const IDOMInternalTarget*>(&b);
+        return other && internal->getTargetID() == other->getTargetID();
+    }
+    const auto* rect = dynamic_cast<const IDOMPageRectTarget*>(&a);
+    const auto* other = dynamic_cast<const IDOMPageRectTarget*>(&b);
+    return rect && other && rect->getPageID() == other->getPageID() && rect->getFitType() == other->getFitType() &&
+           rect->getZoom() == other->getZoom() && rect->getLeft() == other->getLeft() &&
+           rect->getTop() == other->getTop() && rect->getRight() == other->getRight() &&
+           rect->getBottom() == other->getBottom();
+}
+
+// Puts bookmarks of another document into this one's tree, each below copies of its ancestors and in the order of the
+// pages.
+class COutlineMerger {
+public:
+    COutlineMerger(CDoc& document, IEDLClassFactory* factory, const shared_ptr<Node>& root, uint32_t pageIndex)
+        : m_document(document), m_factory(factory), m_root(root), m_pageIndex(pageIndex),
+          m_pageId(document.getPage(pageIndex)->getDOMid()) {
+        if (auto* page = dynamic_cast<CPage*>(document.getPage(pageIndex).get()))
+            m_ids = page->getDOMids();
+        else
+            throwError(errUndefined);
+    }
+
+    // Parents first; the path leads to a node's parent.
+    void merge(const shared_ptr<Node>& top) {
+        struct Level {
+            shared_ptr<Node> node;
+            uint32_t next;
+        };
+        std::vector<Level> levels{{top, 0}};
+        EntryPath path;
+        while (!levels.empty()) {
+            Level& level = levels.back();
+            const shared_ptr<Node> child = level.node->getChild(level.next++);
+            if (!child) {
+                levels.pop_back();
+                if (!path.empty())
+                    path.pop_back();
+                continue;
+            }
+            const shared_ptr<IDOMOutlineEntry> entry = child->getValue();
+            if (!entry)
+                throwError(errUndefined);
+            path.push_back(entry);
+            if (leadsToPage(entry->getTarget()))
+                insert(path);
+            levels.push_back({child, 0});
+        }
+    }
+
+private:
+    bool leadsToPage(const shared_ptr<IDOMTarget>& target) const {
+        if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+            return std::find(m_ids.begin(), m_ids.end(), internal->getTargetID()) != m_ids.end();
+        const auto rect = dynamicCast<IDOMPageRectTarget>(target);
+        return rect && rect->getPageID() == m_pageId;
+    }
+
+    void insert(const EntryPath& path) {
+        shared_ptr<Node> parent = m_root;
+        for (const shared_ptr<IDOMOutlineEntry>& entry : path) {
+            const bool isLast = entry == path.back();
+            shared_ptr<Node> node;
+            uint32_t place = parent->getChildCount();
+            for (uint32_t i = 0; i < parent->getChildCount() && !node; ++i) {
+                const shared_ptr<Node> child = parent->getChild(i);
+                if (!child->getValue())
+                    throwError(errUndefined);
+                if (matches(*child->getValue(), *entry, isLast))
+                    node = child;
+                else if (place == parent->getChildCount() && getPageIndex(*child) > m_pageIndex)
+                    place = i;
+            }
+            if (!node) {
+                node = createInstance<Node>(m_factory, classid::CDOMOutlineTreeNode);
+                node->setValue(entry);
+                if (!parent->insertChild(place, node))
+                    throwError(errUndefined);
+            } else if (isLast) {
+                node->setValue(entry);
+            }
+            parent = node;
+        }
+    }
+    // Ancestors are told by their titles alone.
+    static bool matches(const IDOMOutlineEntry& own, const IDOMOutlineEntry& entry, bool isLast) {
+        if (own.getTitle() != entry.getTitle())
+            return false;
+        const shared_ptr<IDOMTarget> target = own.getTarget();
+        return !isLast || !target || areEqual(*target, *entry.getTarget());
+    }
+
+    // Where a bookmark leads, or else the first below it that leads somewhere.
+    uint32_t getPageIndex(const Node& node) {
+        if (!node.getValue())
+            throwError(errUndefined);
+        const shared_ptr<IDOMTarget> target = node.getValue()->getTarget();
+        if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+            return m_document.getPageIndexForDOMid(internal->getTargetID());
+        if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {
+            if (m_pages.empty()) {
+                for (uint32_t i = 0; i < m_document.getNumPages(); ++i)
+                    m_pages.emplace(m_document.getPage(i)->getDOMid(), i); // the first of equal ones
+            }
+            if (const auto found = m_pages.find(rect->getPageID()); found != m_pages.end())
+                return found->second;
+        }
+        for (uint32_t i = 0; i < node.getChildCount(); ++i) {
+            if (const uint32_t index = getPageIndex(*node.getChild(i)); index != noPage)
+                return index;
+        }
+        return noPage;
+    }
+
+    CDoc& m_document;
+    IEDLClassFactory* const m_factory;
+    const shared_ptr<Node> m_root;
+    const uint32_t m_pageIndex;
+    const uint64_t m_pageId;
+    std::vector<uint64_t> m_ids;          // that links on the page lead to
+    std::map<uint64_t, uint32_t> m_pages; // by their ids; made when it is needed
+};
+
+} // namespace
+
+void CDoc::mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source) {
+    const shared_ptr<IDOMOutline> theirs = source->getOutline();
+    if (!theirs)
+        return;
+    shared_ptr<IDOMOutline>& outline = getEditableDocumentLevelMetadata()->outline;
+    if (!outline) {
+        outline = createInstance<IDOMOutline>(m_root.get(), classid::CDOMOutline);
+        if (!outline)
+            throwError(errCreateDOMObject);
+        outline->setLanguage(u"und");
+    }
+    COutlineMerger(*this, m_root.get(), outline->getTree()->getRoot(), pageIndex).merge(theirs->getTree()->getRoot());
+}
+
+void CDoc::mergeOptionalContentLocked(const shared_ptr<IDocument>& source) {
+    const shared_ptr<IOptionalContent> theirs = source->getOptionalContent();
+    if (!theirs)
+        return;
+    const shared_ptr<IOptionalContent> own = getOptionalContent();
+    if (!own)
+        return setOptionalContent(theirs->clone());
+    for (const shared_ptr<IOptionalContentGroup>& group : theirs->getGroups())
+        if (!own->hasGroup(group->getReference()))
+            own->addGroupFrom(group, theirs);
+}
+
+} // namespace DrunVexa

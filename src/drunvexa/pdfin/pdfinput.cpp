@@ -1,0 +1,76 @@
+#include "drunvexa/pdfin/pdfinput.h"
+
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfin/pdfsource.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/hostservices.h"
+#include "drun/druninstance.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+class CPDFInput : public IPDFInput {
+public:
+    CPDFInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor)
+        : m_root(root), m_monitor(monitor) {}
+
+    shared_ptr<IDocumentAssembly> open(const shared_ptr<IInputStream>& stream) override {
+        const shared_ptr<CPDFSource> source(new CRCObjectSingle<CPDFSource>(m_root, m_monitor, m_settings));
+        source->open(stream);
+        const shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
+        assembly->init(m_root, source, m_monitor);
+        return assembly;
+    }
+    shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
+        return open(shared_ptr<IInputStream>(IInputStream::createFromFile(m_root.get(), path)));
+    }
+
+    std::vector<shared_ptr<IRAInputStream>> getRevisionStreams(const shared_ptr<IInputStream>& stream) override {
+        if (!stream)
+            throwError(errBadArguments);
+        shared_ptr<IRAInputStream> whole = IInputStream::createRandomAccess(m_root.get(), stream);
+        if (dizGetEnv("VEXA_PDF_DONT_SHARE_STREAM").empty())
+            whole = IInputStream::createShared(m_root.get(), whole);
+        const int64_t start = findPDFHeader(*whole);
+        std::vector<shared_ptr<IRAInputStream>> revisions;
+        if (start < 0)
+            return revisions;
+        const shared_ptr<IRAInputStream> file = cutToHeader(m_root, whole, start);
+        for (const int64_t end : CDrunInstance::create(m_root)->getIncrementalOffsets(file))
+            revisions.push_back(
+                dynamicCast<IRAInputStream>(IInputStream::createSubfile(m_root.get(), whole, 0, start + end)));
+        revisions.push_back(whole);
+        return revisions;
+    }
+    shared_ptr<IDocumentAssembly> openRevision(const shared_ptr<IInputStream>& stream, uint32_t revision) override {
+        const std::vector<shared_ptr<IRAInputStream>> revisions = getRevisionStreams(stream);
+        if (revision >= revisions.size())
+            throwError(errGeneral, "Failed to open PDF, invalid incremental index");
+        return open(shared_ptr<IInputStream>(revisions[revision]));
+    }
+
+    void setPassword(const CEDLString& password) override { m_settings.password = password; }
+    void setCertificateStream(const shared_ptr<IInputStream>& stream) override { m_settings.certificate = stream; }
+    void setBlockFontFallback(bool block) override { m_settings.blockFontFallback = block; }
+    void setRemapIdentityFonts(bool remap) override { m_settings.remapIdentityFonts = remap; }
+    void setRenderingIntent(int32_t intent) override { m_settings.renderingIntent = intent; }
+
+private:
+    shared_ptr<CDrunVexa> m_root;
+    shared_ptr<IProgressMonitor> m_monitor;
+    CPDFInputSettings m_settings;
+};
+
+} // namespace
+
+shared_ptr<IPDFInput> IPDFInput::create(const shared_ptr<CDrunVexa>& root,
+                                        const shared_ptr<IProgressMonitor>& monitor) {
+    return new CRCObjectSingle<CPDFInput>(root, monitor);
+}
+
+} // namespace DrunVexa

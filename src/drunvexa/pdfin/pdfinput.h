@@ -1,0 +1,37 @@
+// The PDF input: opens PDF files with an engine instance of their own.
+#pragma once
+
+#include "drunvexa/input.h"
+
+namespace DrunVexa {
+
+struct CPDFInputSettings {
+    CEDLString password;                       // UTF-8
+    shared_ptr<DIZ::IInputStream> certificate; // PKCS#12 with its key, for files encrypted to recipients; or null
+    bool blockFontFallback = false;
+    bool remapIdentityFonts = true;
+    int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
+};
+
+// Settings count for files that are opened later.
+class IPDFInput : public IInput {
+public:
+    static shared_ptr<IPDFInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor);
+    virtual void setPassword(const CEDLString& password) = 0;
+    virtual void setCertificateStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
+    virtual void setBlockFontFallback(bool block) = 0;
+    virtual void setRemapIdentityFonts(bool remap) = 0;
+    virtual void setRenderingIntent(int32_t intent) = 0;
+
+    // What was saved behind the older content of a file, is a revision of its own. Each stream holds the file as it was
+    // after one, oldest first. None for what is no PDF file.
+    virtual std::vector<shared_ptr<DIZ::IRAInputStream>>
+    getRevisionStreams(const shared_ptr<DIZ::IInputStream>& stream) = 0;
+    uint32_t getNumRevisions(const shared_ptr<DIZ::IInputStream>& stream) {
+        return uint32_t(getRevisionStreams(stream).size());
+    }
+    virtual shared_ptr<IDocumentAssembly> openRevision(const shared_ptr<DIZ::IInputStream>& stream,
+                                                       uint32_t revision) = 0;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,318 @@
+#include "drunvexa/pdfin/pdfsource.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfdoc/documentunpacker.h"
+#include "drunvexa/pdfdoc/pageunpacker.h"
+#include "drunvexa/pdfin/drunobjectsource.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/opensourcefiles.h"
+#include "controller/pvalue.h"
+#include "controller/uniqueid.h"
+#include "dom/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/domdocument.h"
+#include "dom/dommetadata.h"
+#include "dom/domjobtk.h"
+#include "dom/domoutline.h"
+#include "dom/dompage.h"
+#include "dom/domsecurity.h"
+#include "drun/druninstance.h"
+#include "drun/pdfaccessor.h"
+
+#include <algorithm>
+#include <cstring>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr std::string_view header = "%PDF-";
+
+// From points, y up, to 1/96 inch from the media box's top left corner.
+Rect toPageUnits(const Rect& box, const Rect& media) {
+    if (isAbsent(box))
+        return absentBox;
+    return {(box.x - media.x) * pointsToPageUnits, (media.height - (box.y - media.y + box.height)) * pointsToPageUnits,
+            box.width * pointsToPageUnits, box.height * pointsToPageUnits};
+}
+
+} // namespace
+
+CPDFSource::CPDFSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                       const CPDFInputSettings& settings)
+    : m_root(root), m_monitor(monitor), m_settings(settings) {
+    if (!root)
+        throwError(errBadArguments);
+}
+
+CPDFSource::~CPDFSource() {
+    if (m_documentMetadata)
+        m_documentMetadata->setLoader(nullptr);
+    try {
+        if (m_engine)
+            m_engine->endJob();
+    } catch (const std::exception&) {
+        // Errors of pages were thrown when they came.
+    }
+    m_engine.reset();
+    if (m_registered)
+        unregisterOpenSourceFile(m_engineStream);
+}
+
+void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
+    if (!stream)
+        throwError(errBadArguments);
+    if (m_serial)
+        throwError(errUndefined);
+    m_serial = dizNewUniqueID();
+    m_inputStream = stream;
+    m_engineStream = IInputStream::createRandomAccess(m_root.get(), stream);
+    m_engineStream = cutToHeader(m_root, m_engineStream, findPDFHeader(*m_engineStream));
+    registerOpenSourceFile(m_engineStream);
+    m_registered = true;
+    IDOMDocumentSequence::Data data;
+    {
+        CEDLLock lock(m_engineLock);
+        startEngineLocked();
+        data.securityInfo = m_engine->getSecurityInfo();
+        data.metadata = m_engine->getObjectAccessor().getDocumentMetadata();
+    }
+    m_documentSequence = createInstance<IDOMDocumentSequence>(m_root.get(), classid::CDOMDocumentSequence);
+    m_catalog = createInstance<IDOMCatalog>(m_root.get(), classid::CDOMCatalog);
+    if (!m_documentSequence || !m_documentSequence->init(&data) || !m_catalog)
+        throwError(errCreateDOMObject);
+    m_pages.resize(m_pageCount);
+}
+
+int64_t findPDFHeader(IRAInputStream& stream) {
+    stream.open();
+    constexpr int32_t blockSize = 1 << 16;
+    std::vector<char> block(header.size() - 1 + blockSize);
+    size_t kept = 0;
+    int64_t start = 0; // of the block in the file
+    int64_t found = -1;
+    for (int32_t count; found < 0 && (count = stream.read(block.data() + kept, blockSize)) > 0;) {
+        const std::string_view text(block.data(), kept + size_t(count));
+        if (const size_t place = text.find(header); place != text.npos)
+            found = start + int64_t(place);
+        const size_t keep = std::min(text.size(), header.size() - 1);
+        start += int64_t(text.size() - keep);
+        std::memmove(block.data(), text.data() + text.size() - keep, keep);
+        kept = keep;
+    }
+    stream.close();
+    return found;
+}
+
+shared_ptr<IRAInputStream> cutToHeader(const shared_ptr<CDrunVexa>& root, const shared_ptr<IRAInputStream>& stream,
+                                       int64_t start) {
+    if (start <= 0)
+        return stream;
+    stream->open();
+    const int64_t length = stream->getLength();
+    stream->close();
+    const auto result =
+        dynamicCast<IRAInputStream>(IInputStream::createSubfile(root.get(), stream, start, length - start));
+    if (!result)
+        throwError(errCreateDOMObject);
+    return result;
+}
+
+void CPDFSource::startEngineLocked() {
+    CPDFJobSettings job;
+    job.stream = m_engineStream;
+    job.objectStoreId = int64_t(m_serial);
+    job.password = m_settings.password;
+    job.certificate = m_settings.certificate;
+    job.blockFontFallback = m_settings.blockFontFallback;
+    job.remapIdentityFonts = m_settings.remapIdentityFonts;
+    job.renderingIntent = m_settings.renderingIntent;
+    const shared_ptr<CDrunInstance> engine = CDrunInstance::create(m_root);
+    const uint32_t pageCount = engine->beginPDFInputJob(m_monitor, job);
+    if (!m_catalog)
+        m_pageCount = pageCount; // a file that is opened again keeps the pages it had
+    engine->setOptionalContent(m_optionalContent);
+    m_engine = engine;
+}
+
+CDrunInstance& CPDFSource::engineLocked() {
+    if (!m_engine)
+        startEngineLocked();
+    return *m_engine;
+}
+
+// After an error the engine is in no state to go on; an abort leaves it usable.
+template<class F> auto CPDFSource::withEngine(F&& call) {
+    CEDLLock lock(m_engineLock);
+    try {
+        return call(engineLocked());
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errPanic && error.getErrorCode() != errAborted)
+            m_engine.reset();
+        throw;
+    }
+}
+
+void CPDFSource::checkPage(uint32_t document, uint32_t page) {
+    if (document != 0)
+        throwError(errBadArguments);
+    if (page >= m_pageCount)
+        throwError(errPageNotFound);
+}
+
+bool CPDFSource::pageExists(uint32_t document, uint32_t page) {
+    if (document != 0)
+        throwError(errBadArguments);
+    return page < m_pageCount;
+}
+
+CPageBoxes CPDFSource::getPageBoxes(uint32_t document, uint32_t page) {
+    checkPage(document, page);
+    {
+        CEDLLock lock(m_stateLock);
+        if (m_pages[page])
+            return m_pages[page]->boxes;
+    }
+    CPageBoxes boxes = withEngine([page](CDrunInstance& engine) { return engine.getPageInfo(page); });
+    for (Rect CPageBoxes::*box :
+         {&CPageBoxes::cropBox, &CPageBoxes::bleedBox, &CPageBoxes::trimBox, &CPageBoxes::artBox})
+        boxes.*box = toPageUnits(boxes.*box, boxes.mediaBox);
+    return boxes;
+}
+
+shared_ptr<IDOMFixedPage> CPDFSource::getFixedPage(uint32_t document, uint32_t page) {
+    checkPage(document, page);
+    setUpDocument();
+    const CPageBoxes boxes = getPageBoxes(document, page);
+    shared_ptr<IDOMFixedPage> content = withEngine([page](CDrunInstance& engine) { return engine.getPage(page); });
+    content->setCropBox(boxes.cropBox);
+    content->setBleedBox(boxes.bleedBox);
+    content->setTrimBox(boxes.trimBox);
+    content->setContentBox(boxes.artBox);
+    content->setProperty("Rotate", PValue(boxes.rotate));
+    return content;
+}
+
+uint64_t CPDFSource::getPageId(uint32_t document, uint32_t page) {
+    checkPage(document, page);
+    {
+        CEDLLock lock(m_stateLock);
+        if (m_pages[page])
+            return m_pages[page]->domId;
+    }
+    const CPDFReference reference =
+        withEngine([page](CDrunInstance& engine) { return engine.getObjectAccessor().getPageReference(page); });
+    const uint64_t id = m_catalog->lookupReference(reference.objectNumber, reference.generation, true);
+    if (!id)
+        throwError(errUndefined);
+    return id;
+}
+
+shared_ptr<CPageLevelMetadata> CPDFSource::getPageLevelMetadata(uint32_t document, uint32_t page) {
+    checkPage(document, page);
+    setUpDocument();
+    {
+        CEDLLock lock(m_stateLock);
+        if (m_pages[page])
+            return m_pages[page];
+    }
+    m_documentMetadata->complete();
+    shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
+    metadata->boxes = getPageBoxes(document, page);
+    metadata->domId = getPageId(document, page);
+    withEngine([&](CDrunInstance& engine) {
+        CPageObjectUnpacker unpacker(m_root, getAbort(), getObjectSource(engine), m_documentMetadata,
+                                     int64_t(m_serial));
+        unpacker.unpack(page, *metadata);
+    });
+    CEDLLock lock(m_stateLock);
+    if (m_pageLabels)
+        metadata->pageLabel = m_pageLabels->getPageLabel(page);
+    if (!m_pages[page])
+        m_pages[page] = metadata;
+    return m_pages[page];
+}
+
+shared_ptr<IAbort> CPDFSource::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }
+
+shared_ptr<IPdfObjectSource> CPDFSource::getObjectSource(CDrunInstance& engine) {
+    return new CRCObjectSingle<CDrunPdfObjectSource>(engine.getObjectAccessor());
+}
+
+// What pages are drawn with. The rest is read when somebody asks for it.
+void CPDFSource::setUpDocument() {
+    CEDLLock lock(m_stateLock);
+    if (m_documentMetadata)
+        return;
+    const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(m_root);
+    auto unpacker = std::make_unique<CDocumentObjectUnpacker>(m_root, getAbort(), m_catalog, int64_t(m_serial));
+    withEngine([&](CDrunInstance& engine) {
+        unpacker->unpackForDrawing(*metadata, getObjectSource(engine));
+        m_optionalContent = metadata->optionalContent.get();
+        engine.setOptionalContent(m_optionalContent);
+    });
+    m_unpacker = std::move(unpacker);
+    metadata->setLoader([this](CDocumentLevelMetadata& record) { loadDocumentMetadata(record); });
+    m_documentMetadata = metadata;
+}
+
+// Called once, before anybody sees these members of the record.
+void CPDFSource::loadDocumentMetadata(CDocumentLevelMetadata& metadata) {
+    withEngine([&](CDrunInstance& engine) { m_unpacker->unpackRest(metadata, getObjectSource(engine)); });
+    CEDLLock lock(m_stateLock);
+    m_pageLabels = m_unpacker->getPageLabels();
+    m_unpacker.reset();
+}
+
+shared_ptr<IInputStream> CPDFSource::getMetadataStream() {
+    return withEngine([](CDrunInstance& engine) { return engine.getObjectAccessor().getMetadataStream(); });
+}
+
+shared_ptr<IPDFObject> CPDFSource::getPDFObject(const shared_ptr<IPDFReference>& reference) {
+    return withEngine([&](CDrunInstance& engine) -> shared_ptr<IPDFObject> {
+        const shared_ptr<IPdfObjectSource> source = getObjectSource(engine);
+        return reference ? source->getObject(reference->getValue()) : source->getCatalogDictionary();
+    });
+}
+
+shared_ptr<IPDFDictionary> CPDFSource::getTrailer() {
+    return withEngine([](CDrunInstance& engine) { return getObjectSource(engine)->getTrailer(); });
+}
+
+shared_ptr<CDocumentLevelMetadata> CPDFSource::getDocumentLevelMetadata(uint32_t document) {
+    if (document != 0)
+        throwError(errDocumentNotFound);
+    setUpDocument();
+    CEDLLock lock(m_stateLock);
+    return m_documentMetadata;
+}
+
+shared_ptr<ISession> CPDFSource::getSession() { return m_root; }
+
+shared_ptr<IDOMDocumentSequence> CPDFSource::getDocumentSequence() {
+    if (!m_documentSequence)
+        throwError(errUndefined);
+    return m_documentSequence;
+}
+
+shared_ptr<IDOMCatalog> CPDFSource::getCatalog() {
+    if (!m_catalog)
+        throwError(errUndefined);
+    return m_catalog;
+}
+
+shared_ptr<IInputStream> CPDFSource::getInputStream() {
+    if (!m_inputStream)
+        return nullptr;
+    shared_ptr<IEDLObject> copy;
+    if (!m_inputStream->clone(copy, m_root.get()))
+        throwError(errUndefined);
+    return dynamicCast<IInputStream>(copy);
+}
+
+} // namespace DrunVexa

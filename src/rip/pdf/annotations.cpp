@@ -1,0 +1,279 @@
+// The pass over a page's annotations: each one's appearance stream is drawn into its rectangle.
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+namespace rip {
+namespace {
+
+enum annotation_flags { annotation_hidden = 2, annotation_prints = 4 };
+
+// Every appearance stream of every annotation: an array, or an error.
+ps_value collect_appearances(rip_context* ctx, pdf_document* doc, const ps_array* annotations) {
+    std::vector<ps_value> found; // references, counted
+    const auto release = [&] {
+        for (ps_value v : found)
+            ps_unref(ctx, v);
+    };
+    for (ps_value item : *annotations) {
+        const ps_holder annotation(ctx, pdf_resolve(ctx, doc, item));
+        if (!ps_is_dict(annotation.get()))
+            continue;
+        const ps_holder appearances(ctx, pdf_dict_get_resolved(ctx, doc, annotation.get().as<ps_dict>(), "AP"_n));
+        if (!ps_is_dict(appearances.get()))
+            continue;
+        for (const dict_entry& entry : *appearances.get().as<ps_dict>()) {
+            if (!entry.used())
+                continue;
+            const ps_holder appearance(ctx, pdf_resolve(ctx, doc, entry.value));
+            if (pdf_is_stream(appearance.get()))
+                found.push_back(ps_ref(entry.value));
+            else if (ps_is_dict(appearance.get()))
+                for (const dict_entry& one : *appearance.get().as<ps_dict>()) {
+                    if (!one.used())
+                        continue;
+                    const ps_holder stream(ctx, pdf_resolve(ctx, doc, one.value));
+                    if (pdf_is_stream(stream.get()))
+                        found.push_back(ps_ref(one.value));
+                }
+        }
+    }
+    ps_array* array = ps_array_new(ctx, found.size(), ctx->vm_mode);
+    if (!array) {
+        release();
+        return rip_status::VMerror;
+    }
+    std::copy(found.begin(), found.end(), array->items);
+    return array;
+}
+
+// One annotation, with the form field that a job has given for it.
+class annotation {
+public:
+    annotation(rip_context* ctx, pdf_exec_state& state, ps_dict* dict)
+        : ctx(ctx), state(state), doc(state.document), dict(dict) {}
+
+    rip_status set_up() {
+        if (ps_is_array(state.fdf)) {
+            const ps_value match = pdf_field_find(ctx, doc, dict, state.fdf);
+            if (match.is_error())
+                return match.status();
+            if (ps_is_dict(match))
+                field = match.as<ps_dict>();
+            else if (!subtype_wanted())
+                return rip_status::ok;
+        }
+        if ((flags() & (annotation_hidden | annotation_prints)) != annotation_prints)
+            return rip_status::ok;
+        if (const ps_value content = ps_dict_get(dict, "OC"_n); content != ps_no_value) {
+            bool visible = true;
+            if (rip_status status = pdf_oc_visible(ctx, doc, content, visible); failed(status) || !visible)
+                return status;
+        }
+        ps_holder stream(ctx, find_appearance());
+        if (stream.get().is_error() || !pdf_is_stream(stream.get()))
+            return stream.get().is_error() ? stream.get().status() : rip_status::ok;
+        float rect[4];
+        const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Rect"_n));
+        if (!ps_get_float_array(given.get(), rect, 4))
+            return rip_status::typecheck;
+        read_field();
+        state.appearance = stream.release();
+        return place(state.appearance.as<pdf_stream>()->dictionary, rect);
+    }
+
+private:
+    ps_value get(const ps_dict* from, ps_value key) { return pdf_dict_get_resolved(ctx, doc, from, key); }
+
+    int64_t number(const ps_dict* from, ps_value key, int64_t otherwise) {
+        const ps_holder value(ctx, get(from, key));
+        int64_t result;
+        return pdf_get_int(value.get(), &result) ? result : otherwise;
+    }
+
+    bool subtype_wanted() {
+        const auto* list = state.fdf.as<ps_array>();
+        const ps_value wanted = list->length ? list->items[0] : ps_no_value;
+        const ps_holder subtype(ctx, get(dict, "Subtype"_n));
+        return ps_is_array(wanted) && std::find(wanted.as<ps_array>()->begin(), wanted.as<ps_array>()->end(),
+                                                subtype.get()) != wanted.as<ps_array>()->end();
+    }
+
+    int64_t flags() {
+        int64_t value = number(dict, "F"_n, 0);
+        if (!field)
+            return value;
+        if (const int64_t own = number(field, "F"_n, -1); own >= 0)
+            return own;
+        value |= number(field, "SetF"_n, 0);
+        return value & ~number(field, "ClrF"_n, 0);
+    }
+
+    ps_value find_appearance() {
+        ps_holder appearances(ctx, field ? get(field, "AP"_n) : ps_no_value);
+        if (appearances.get() != ps_no_value && !ps_is_dict(appearances.get()))
+            return rip_status::typecheck;
+        const ps_holder own(ctx, ps_is_dict(appearances.get()) ? ps_ref(appearances.get()) : get(dict, "AP"_n));
+        if (!ps_is_dict(own.get()))
+            return ps_no_value;
+        ps_holder normal(ctx, get(own.get().as<ps_dict>(), "N"_n));
+        if (!ps_is_dict(normal.get()))
+            return pdf_is_stream(normal.get()) || normal.get() == ps_no_value || normal.get().is_null()
+                       ? normal.release()
+                       : ps_value(rip_status::typecheck);
+        ps_value state_name = field ? ps_dict_get(field, "AS"_n) : ps_no_value;
+        if (state_name == ps_no_value)
+            state_name = ps_dict_get(dict, "AS"_n);
+        const ps_holder name(ctx, state_name == ps_no_value ? state_name : pdf_resolve(ctx, doc, state_name));
+        return name.get().is_name() ? get(normal.get().as<ps_dict>(), name.get()) : ps_no_value;
+    }
+
+    void read_field() {
+        state.quadding = 0;
+        const ps_holder subtype(ctx, get(dict, "Subtype"_n));
+        if (!field || !(subtype.get() == "Widget"_n))
+            return;
+        const ps_holder type(ctx, get(dict, "FT"_n));
+        ps_holder value(ctx, get(field, "V"_n));
+        if ((type.get() == "Tx"_n || type.get() == "Ch"_n) && ps_is_string(value.get()))
+            pdf_set(ctx, state.replacement_text, value.release());
+        state.quadding = static_cast<int32_t>(number(dict, "Q"_n, 0));
+    }
+
+    // Makes the appearance's box fill the rectangle.
+    rip_status place(const ps_dict* form, const float (&rect)[4]) {
+        if (rip_status status = gs_push(ctx); failed(status))
+            return status;
+        gstate* gs = ctx->gs;
+        gs->saved->kind = saved_kind::replay;
+        gs_set_ctm(ctx, state.base_ctm);
+        float m[6] = {1, 0, 0, 1, 0, 0}, box[4];
+        const ps_holder matrix(ctx, get(form, "Matrix"_n)), bbox(ctx, get(form, "BBox"_n));
+        static_cast<void>(read_numbers(matrix.get(), m, 6));
+        rip_matrix to_page;
+        const float unit = state.user_unit;
+        mtx_concat(to_page, {m[0], m[1], m[2], m[3], m[4], m[5]}, {unit, 0, 0, unit, 0, 0});
+        if (read_numbers(bbox.get(), box, 4)) {
+            float corners[4] = {box[0], box[1], box[2], box[3]};
+            if (mtx_transform_rect(to_page, corners[0], corners[1], corners[2], corners[3])) {
+                const float x0 = std::min(corners[0], corners[2]), y0 = std::min(corners[1], corners[3]);
+                const float w = std::fabs(corners[2] - corners[0]), h = std::fabs(corners[3] - corners[1]);
+                if (w > 0 && h > 0) {
+                    const float left = std::min(rect[0], rect[2]), bottom = std::min(rect[1], rect[3]);
+                    const float sx = std::fabs(rect[2] - rect[0]) / w, sy = std::fabs(rect[3] - rect[1]) / h;
+                    rip_matrix ctm;
+                    mtx_concat(ctm, to_page, {sx, 0, 0, sy, left - x0 * sx, bottom - y0 * sy});
+                    mtx_concat(ctm, ctm, state.base_ctm);
+                    gs_set_ctm(ctx, ctm);
+                }
+            }
+        }
+        gs->miter_limit = 10;
+        gs->paint_flags &= ~uint32_t{paint_line_cap | paint_line_join};
+        pdf_plain_lines(ctx);
+        if (state.quadding &&
+            !mtx_dtransform(gs->ctm, rect[2] - rect[0], 0, state.quadding_width[0], state.quadding_width[1]))
+            state.quadding = 0;
+        return rip_status::ok;
+    }
+
+    bool read_numbers(ps_value array, float* out, uint32_t n) {
+        if (!ps_is_array(array) || array.as<ps_array>()->length != n)
+            return false;
+        float values[6];
+        for (uint32_t i = 0; i < n; ++i) {
+            const ps_holder v(ctx, pdf_resolve(ctx, doc, array.as<ps_array>()->items[i]));
+            if (!ps_get_float(v.get(), &values[i]))
+                return false;
+        }
+        std::copy_n(values, n, out);
+        return true;
+    }
+
+    rip_context* ctx;
+    pdf_exec_state& state;
+    pdf_document* doc;
+    ps_dict* dict;
+    ps_dict* field = nullptr;
+};
+
+} // namespace
+
+rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
+    pdf_document* doc = page.document;
+    const ps_holder dict(ctx, pdf_page_lookup(ctx, doc, page.page_number));
+    if (!ps_is_dict(dict.get()))
+        return dict.get().status();
+    ps_holder list(ctx, pdf_dict_get_resolved(ctx, doc, dict.get().as<ps_dict>(), "Annots"_n));
+    if (list.get() == ps_no_value || list.get().is_null())
+        return rip_status::ok;
+    if (!ps_is_array(list.get()))
+        return rip_status::typecheck;
+    const bool all = page.flags & exec_all_annotations;
+    const ps_value annotations = all ? collect_appearances(ctx, doc, list.get().as<ps_array>()) : list.release();
+    if (annotations.is_error())
+        return annotations.status();
+    ps_holder held(ctx, annotations);
+    if (annotations.as<ps_array>()->length == 0)
+        return rip_status::ok;
+
+    pdf_exec_state* state = pdf_exec_push(ctx, content_kind::annotation, content_stage::ask_colour, doc);
+    if (!state)
+        return rip_status::execstackoverflow;
+    if (rip_status status = pdf_exec_inherit(ctx, *state, page); failed(status)) {
+        ps_pop_frame(ctx);
+        return status;
+    }
+    state->flags |= page.flags & exec_question_88;
+    if (all)
+        state->flags |= exec_appearance_list | exec_all_annotations;
+    state->user_unit = all ? 1 : page.user_unit;
+    state->annotation_list = held.release();
+    state->fdf = ps_ref(page.fdf);
+    state->base_ctm = ctx->gs->ctm;
+    return pdf_gstate_reset(ctx, *state->gs) == rip_status::ok ? rip_status::again : rip_status::VMerror;
+}
+
+rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state) {
+    pdf_document* doc = state.document;
+    pdf_set(ctx, state.appearance, rip_status::ok);
+    pdf_set(ctx, state.replacement_text, rip_status::ok);
+    const ps_value item = state.annotation_list.as<ps_array>()->items[state.content_index];
+    const ps_holder object(ctx, pdf_resolve(ctx, doc, item));
+    if (state.flags & exec_appearance_list) {
+        if (!pdf_is_stream(object.get()))
+            return rip_status::typecheck;
+        ps_value told = item;
+        if (rip_status status = dev_control(ctx, control::annotation_begin, &told, sizeof told);
+            status != rip_status::ok)
+            return failed(status) ? status : rip_status::typecheck;
+        if (rip_status status = gs_push(ctx); failed(status))
+            return status;
+        ctx->gs->saved->kind = saved_kind::replay;
+        gs_set_ctm(ctx, state.base_ctm);
+        state.appearance = ps_ref(object.get());
+    } else {
+        if (!ps_is_dict(object.get()))
+            return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::typecheck;
+        if (rip_status status = annotation(ctx, state, object.get().as<ps_dict>()).set_up(); failed(status))
+            return status;
+        if (!pdf_is_stream(state.appearance))
+            return rip_status::ok;
+    }
+    const ps_dict* form = state.appearance.as<pdf_stream>()->dictionary;
+    const ps_holder resources(ctx, pdf_dict_get_resolved(ctx, doc, form, "Resources"_n));
+    if (!ps_is_dict(resources.get()) && !resources.get().is_null() && resources.get() != ps_no_value)
+        return rip_status::typecheck;
+    rip_status status;
+    pdf_resources_release(ctx, state.resources);
+    state.resources = pdf_resources_new(ctx, doc, resources.get(), status);
+    return status;
+}
+
+} // namespace rip

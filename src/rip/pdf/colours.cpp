@@ -1,0 +1,319 @@
+// g, rg, k, sc, cs and their kin; and the colours on their way into the graphics state.
+//
+// Content keeps a fill and a stroke colour of its own. Only when something is painted does one of them become the
+// current colour, so that the device chain hears of colours that are used.
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// ----- into the graphics state
+
+static bool colours_differ(const colour_record& a, const colour_record& b) {
+    constexpr uint32_t passing = colour_transient | colour_announced | colour_force_update | colour_marked;
+    if ((a.flags ^ b.flags) & ~passing || !(a.space == b.space) || a.pattern != b.pattern ||
+        a.icc_index != b.icc_index || !(a.colorant == b.colorant) || a.tint_level != b.tint_level ||
+        a.index != b.index || a.sep_level != b.sep_level || memcmp(a.levels, b.levels, sizeof a.levels) != 0 ||
+        memcmp(a.derived, b.derived, sizeof a.derived) != 0 || memcmp(a.values, b.values, sizeof a.values) != 0)
+        return true;
+    return a.flags & cspace_devicen &&
+           (a.dn_count != b.dn_count || !std::equal(a.dn_tints, a.dn_tints + a.dn_count, b.dn_tints) ||
+            !std::equal(a.dn_names, a.dn_names + a.dn_count, b.dn_names));
+}
+
+static bool same_overprint(const gstate& gs, const pdf_gstate& own, const pdf_colour& paint) {
+    return gs.overprint() == paint.overprint && gs.overprint_mode() == own.overprint_mode;
+}
+
+namespace {
+
+struct install_frame {
+    enum step : uint8_t { set_space, copy, announce, done };
+    pdf_exec_state* state;
+    int32_t stroke;
+    step next;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        gstate* gs = ctx->gs;
+        const pdf_colour& paint = state->gs->paint(stroke);
+        switch (next) {
+        case set_space:
+            next = copy;
+            if (!(gs->colour.space == paint.colour.space) || gs->colour.is_pattern())
+                if (rip_status status =
+                        gs_set_colour_space(ctx, paint.colour.space, paint.colour.flags & uint32_t{cspace_code});
+                    status != rip_status::ok)
+                    return status;
+            [[fallthrough]];
+        case copy: {
+            next = announce;
+            if (rip_status status = colour_copy(ctx, gs->colour, true, paint.colour); failed(status))
+                return status;
+            gs->colour.flags &= ~uint32_t{colour_announced};
+            if (!same_overprint(*gs, *state->gs, paint)) {
+                pdf_set_overprint(*gs, paint.overprint, state->gs->overprint_mode);
+                if (rip_status status = accepted(dev_fwd_slot1_current(ctx, reason_setup)); status != rip_status::ok)
+                    return status;
+            }
+            [[fallthrough]];
+        }
+        case announce: {
+            next = done;
+            if (pattern_record* pattern = gs->colour.pattern) {
+                if (pattern->pattern_type == 2)
+                    if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); failed(status))
+                        return status;
+                if (rip_status status = accepted(dev_fwd_slot19_current(ctx, reason_setup, pattern));
+                    status != rip_status::ok)
+                    return status;
+            }
+            if (gs->colour.flags & colour_marked) {
+                int32_t index = stroke;
+                if (rip_status status = accepted(dev_control(ctx, control::marked_colour, &index, sizeof index));
+                    failed(status))
+                    return status;
+            }
+            return accepted(dev_pagedevice_chain(ctx, reason_setup));
+        }
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+} // namespace
+
+rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int stroke) {
+    const pdf_colour& paint = state.gs->paint(stroke);
+    const colour_record& current = ctx->gs->colour;
+    if (!(paint.colour.flags & colour_marked) && same_overprint(*ctx->gs, *state.gs, paint) &&
+        !colours_differ(paint.colour, current))
+        return rip_status::ok;
+    if (state.in_text() && state.transparent())
+        if (rip_status status = accepted(dev_control(ctx, control::text_colour_changed)); failed(status))
+            return status;
+    auto* frame = ps_push_frame<install_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    frame->stroke = stroke;
+    return rip_status::again;
+}
+
+// ----- into the content's own colours
+
+rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value space, colour_record& colour) {
+    const int32_t profile = pdf_icc_unwrap(space);
+    if (space == colour.space && !(colour.flags & cspace_pattern)) {
+        colour.icc_index = profile;
+        return rip_status::ok;
+    }
+    const int code = cspace_classify(ctx, space);
+    if (code < 0)
+        return rip_status::typecheck;
+    if (rip_status status = cspace_validate(ctx, space, code); failed(status))
+        return status;
+    ps_ref(space);
+    colour_release(ctx, colour);
+    colour = {};
+    colour.space = space;
+    colour.flags = static_cast<uint32_t>(code);
+    colour.icc_index = profile;
+    std::fill_n(colour.levels, 4, level_unpainted); // so that the first values count as new
+    if (rip_status status = colour_separation_setup(ctx, colour); failed(status))
+        return status;
+    return colour_devicen_setup(ctx, colour);
+}
+
+namespace {
+
+// A profile's colour may lie anywhere, so the first one is set by its components.
+rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour& paint) {
+    colour_record& colour = paint.colour;
+    gstate* gs = ctx->gs;
+    const int32_t profile = colour.icc_index;
+    if (profile > 0 && !colour.is_pattern()) {
+        const int n = colour_ncomps(colour);
+        if (rip_status status = ps_ostack_reserve(ctx, n); failed(status))
+            return status;
+        for (int i = 0; i < n; ++i)
+            *++ctx->op = colour.flags & cspace_indexed ? ps_value::of_int(0) : ps_value::of_real(0);
+        return colour_push_setcolor(ctx, colour, paint.overprint, state.gs->overprint_mode);
+    }
+    const uint32_t before = gs->paint_flags;
+    gs->paint_flags = state.gs->overprint_mode ? before | paint_overprint_mode : before & ~paint_overprint_mode;
+    const rip_status status =
+        colour_set_initial(ctx, colour, static_cast<int>(colour.flags & cspace_code), paint.overprint);
+    colour.icc_index = profile;
+    gs->paint_flags = before;
+    return status;
+}
+
+// In a glyph that takes the colour of its text.
+bool colours_are_ignored(rip_context* ctx, const pdf_exec_state& state) {
+    if (!(state.flags & exec_captures_glyph))
+        return false;
+    while (ps_has_operands(ctx, 1) && (ctx->op->is_number() || ctx->op->is_name()))
+        ps_pop(ctx);
+    return true;
+}
+
+rip_status op_set_space(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    pdf_colour& paint = state->gs->paint(operator_variant(self));
+    paint.colour.flags &= ~uint32_t{colour_marked};
+    const ps_holder space(ctx, pdf_colour_space_resolve(ctx, *state, *ctx->op));
+    if (space.get().is_error())
+        return space.get().status();
+    if (rip_status status = pdf_colour_space_install(ctx, *state, space.get(), paint.colour); failed(status))
+        return status;
+    ps_pop(ctx);
+    return set_first_colour(ctx, *state, paint);
+}
+
+// Variants: 1 for strokes, and twice the kind of space.
+rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
+    const int variant = operator_variant(self);
+    pdf_colour& paint = state->gs->paint(variant & 1);
+    paint.colour.flags &= ~uint32_t{colour_marked};
+    static constexpr int counts[] = {1, 3, 4};
+    if (!ps_has_operands(ctx, counts[variant >> 1]))
+        return rip_status::stackunderflow;
+    if (rip_status status = pdf_colour_space_install(
+            ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour);
+        failed(status))
+        return status;
+    return colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
+}
+
+rip_status op_set_colour(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (colours_are_ignored(ctx, *state))
+        return rip_status::ok;
+    pdf_colour& paint = state->gs->paint(operator_variant(self));
+    colour_record& colour = paint.colour;
+    colour.flags &= ~uint32_t{colour_marked};
+    if (!colour.is_pattern()) {
+        int32_t index;
+        if (colour.flags & cspace_indexed && ps_has_operands(ctx, 1) && ctx->op->is_real() &&
+            ps_get_int(*ctx->op, &index))
+            *ctx->op = ps_value::of_int(index);
+        return colour_push_setcolor(ctx, colour, paint.overprint, state->gs->overprint_mode);
+    }
+
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    const ps_value name = *ctx->op;
+    const ps_value pattern = pdf_resource_lookup(state->resources, resource_category::pattern, name);
+    if (pattern == ps_no_value)
+        return rip_status::undefined;
+    *ctx->op = ps_ref(pattern);
+    const int operands = ps_operand_count(ctx);
+    const rip_status status = colour_push_setcolor(ctx, colour, paint.overprint, state->gs->overprint_mode);
+    if (failed(status)) {
+        if (ps_operand_count(ctx) == operands)
+            replace_operand(ctx, *ctx->op, name);
+        return status;
+    }
+    if (ps_is_dict(pattern)) {
+        const ps_value shading = ps_dict_get(pattern.as<ps_dict>(), "Shading"_n);
+        const ps_value profile = ps_is_dict(shading) ? ps_dict_get(shading.as<ps_dict>(), "ICCBased"_n) : ps_no_value;
+        if (profile.is_int())
+            colour.icc_index = static_cast<int32_t>(profile.integer());
+    }
+    return status;
+}
+
+// ----- ri
+
+struct intent_frame {
+    pdf_exec_state* state;
+    ps_value program; // counted
+    ps_value intent;
+    bool ran;
+
+    ps_value run(cont_frame& frame) {
+        if (!std::exchange(ran, true))
+            return program;
+        frame.ctx->gs->rendering_intent = intent;
+        return rip_status::ok;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
+        return true;
+    }
+};
+
+rip_status op_intent(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1) || !ctx->op->is_name())
+        return rip_status::typecheck;
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    const ps_value intent = *ctx->op;
+    if (intent == state->gs->rendering_intent && intent == ctx->gs->rendering_intent) {
+        ps_pop(ctx);
+        return rip_status::ok;
+    }
+    ps_string* program =
+        ps_string_from(ctx, "findcolorrendering\npop\n/ColorRendering findresource\nsetcolorrendering\n", 0);
+    if (!program)
+        return rip_status::VMerror;
+    program->attributes |= attr_exec;
+    auto* frame = ps_push_frame<intent_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame) {
+        ps_unref(ctx, program);
+        return rip_status::execstackoverflow;
+    }
+    frame->state = state;
+    frame->program = program;
+    frame->intent = intent;
+    state->gs->rendering_intent = intent; // findcolorrendering takes the name from the stack
+    return rip_status::again;
+}
+
+} // namespace
+
+const operator_row pdf_colour_operators[] = {
+    {"g", op_set_device_colour, 0},
+    {"G", op_set_device_colour, 1},
+    {"rg", op_set_device_colour, 2},
+    {"RG", op_set_device_colour, 3},
+    {"k", op_set_device_colour, 4},
+    {"K", op_set_device_colour, 5},
+    {"sc", op_set_colour, 0},
+    {"scn", op_set_colour, 0},
+    {"SC", op_set_colour, 1},
+    {"SCN", op_set_colour, 1},
+    {"cs", op_set_space, 0},
+    {"CS", op_set_space, 1},
+    {"ri", op_intent},
+    {},
+};
+
+} // namespace rip

@@ -1,0 +1,496 @@
+// PDF colour spaces as those of the engine's PostScript colour machinery.
+//
+// A space that a registered ICC profile describes is kept as [/ICCBased profile space]: the number under which the
+// device knows the profile, and the space that stands for it.
+#include "rip/colour/cms.h"
+#include "rip/graphics/device.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace rip {
+namespace {
+
+constexpr std::array<ps_value, 3> device_spaces = {"DeviceGray"_n, "DeviceRGB"_n, "DeviceCMYK"_n};
+constexpr std::array<ps_value, 3> default_names = {"DefaultGray"_n, "DefaultRGB"_n, "DefaultCMYK"_n};
+
+int device_kind(ps_value space) {
+    const auto* found = std::find(device_spaces.begin(), device_spaces.end(), space);
+    return found == device_spaces.end() ? -1 : static_cast<int>(found - device_spaces.begin());
+}
+
+ps_value family_of(ps_value space) {
+    if (!ps_is_array(space))
+        return space;
+    const auto* array = space.as<ps_array>();
+    return array->length ? array->items[0] : ps_no_value;
+}
+
+bool is_icc_triple(ps_value space) {
+    return ps_is_array(space) && space.as<ps_array>()->length == 3 && family_of(space) == "ICCBased"_n &&
+           space.as<ps_array>()->items[1].is_int();
+}
+
+// A new array of these items; takes over their references, also when it fails.
+ps_value make_array(rip_context* ctx, std::initializer_list<ps_value> items, uint32_t attributes = 0) {
+    ps_array* array = ps_array_new(ctx, items.size(), ctx->vm_mode);
+    if (!array) {
+        for (ps_value item : items)
+            ps_unref(ctx, item);
+        return rip_status::VMerror;
+    }
+    std::copy(items.begin(), items.end(), array->items);
+    array->attributes |= attributes;
+    return array;
+}
+ps_value make_procedure(rip_context* ctx, std::initializer_list<ps_value> items) {
+    return make_array(ctx, items, attr_exec | attr_procedure);
+}
+
+// Takes over the reference to the value. False: no memory, or the value is itself an error.
+bool put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
+    if (value.is_error())
+        return false;
+    const bool stored = !failed(ps_dict_put(ctx, dict, key, value));
+    if (!stored)
+        ps_unref(ctx, value);
+    return stored;
+}
+
+class translator {
+public:
+    translator(rip_context* ctx, pdf_exec_state& state) : ctx(ctx), state(state), doc(state.document) {}
+
+    int32_t profile = -1; // of an ICC-based space that was met; -2: it isn't registered
+
+    // The caller's reference, or an error. The given array stays as it is.
+    ps_value translate(ps_value space) {
+        if (!ps_is_array(space))
+            return rip_status::typecheck;
+        if (++depth > 8) // spaces in a circle
+            return rip_status::rangecheck;
+        const ps_value result = by_family(space.as<ps_array>());
+        --depth;
+        return result;
+    }
+
+private:
+    ps_value item(const ps_array* array, uint32_t index) {
+        return index < array->length ? pdf_resolve(ctx, doc, array->items[index]) : ps_no_value;
+    }
+
+    // Of a space within another one: names stay.
+    ps_value inner(const ps_array* array, uint32_t index) {
+        ps_holder space(ctx, item(array, index));
+        if (space.get().is_name())
+            return space.get();
+        const ps_value result = translate(space.get());
+        const ps_value family = family_of(result);
+        if (!result.is_error() && !family.is_name()) {
+            ps_unref(ctx, result);
+            return rip_status::typecheck;
+        }
+        return result;
+    }
+
+    ps_value by_family(const ps_array* array) {
+        const ps_holder family(ctx, item(array, 0));
+        const ps_value f = family.get();
+        if (f == "I"_n || f == "Interpolate"_n || f == "Indexed"_n)
+            return indexed(array);
+        if (device_kind(f) >= 0)
+            return f;
+        if (f == "Pattern"_n) {
+            if (array->length < 2)
+                return f;
+            const ps_value base = inner(array, 1);
+            return base.is_error() ? base : make_array(ctx, {f, base});
+        }
+        if (f == "CalGray"_n)
+            return cal_gray(array);
+        if (f == "CalRGB"_n)
+            return cal_rgb(array);
+        if (f == "Lab"_n)
+            return lab(array);
+        if (f == "ICCBased"_n)
+            return icc_based(array);
+        if (f == "Separation"_n || f == "DeviceN"_n)
+            return separation(array, f);
+        if (f == "CIEBasedA"_n || f == "CIEBasedABC"_n || f == "CIEBasedDEF"_n || f == "CIEBasedDEFG"_n)
+            return ps_ref(ps_value(array));
+        return rip_status::undefined;
+    }
+
+    // ----- Indexed
+
+    ps_value indexed(const ps_array* array) {
+        if (array->length < 4)
+            return rip_status::rangecheck;
+        ps_holder base(ctx, inner(array, 1));
+        if (base.get().is_error())
+            return base.get();
+        const ps_holder highest(ctx, item(array, 2));
+        int64_t hival;
+        if (!pdf_get_int(highest.get(), &hival))
+            return rip_status::typecheck;
+        hival = std::clamp<int64_t>(hival, 0, 255);
+        const int code = cspace_classify(ctx, base.get());
+        int64_t n = code < 0 ? 0 : code & cspace_ncomps;
+        if (code > 0 && code & cspace_separation)
+            n = 1;
+        if (code > 0 && code & cspace_devicen)
+            n = base.get().as<ps_array>()->items[1].as<ps_array>()->length;
+
+        ps_holder lookup(ctx, item(array, 3));
+        if (lookup.get() == ps_no_value || lookup.get().is_null())
+            return rip_status::undefined;
+        if (pdf_is_stream(lookup.get()) || ps_is_string(lookup.get())) {
+            const ps_value table = whole_table(lookup.get(), static_cast<size_t>(n * (hival + 1)));
+            if (table.is_error())
+                return table;
+            ps_unref(ctx, lookup.release());
+            return make_array(ctx, {"Indexed"_n, base.release(), ps_value::of_int(hival), table});
+        }
+        return make_array(ctx, {"Indexed"_n, base.release(), ps_value::of_int(hival), lookup.release()});
+    }
+
+    // Entries that are missing are 0.
+    ps_value whole_table(ps_value lookup, size_t size) {
+        ps_holder data(ctx, ps_is_string(lookup) ? ps_ref(lookup)
+                                                 : pdf_stream_read_all(ctx, doc, lookup.as<pdf_stream>(),
+                                                                       static_cast<int64_t>(size), ctx->vm_mode));
+        if (!ps_is_string(data.get()))
+            return data.get();
+        const std::string_view text = data.get().as<ps_string>()->text();
+        if (text.size() == size)
+            return data.release();
+        ps_string* table = ps_string_new(ctx, size, ctx->vm_mode);
+        if (!table)
+            return rip_status::VMerror;
+        std::fill_n(table->bytes, size, uint8_t{0});
+        std::copy_n(text.begin(), std::min(size, text.size()), table->bytes);
+        return table;
+    }
+
+    // ----- CIE-based
+
+    // A dictionary for the space, with white and black point. Null with the error in `status`.
+    ps_dict* cie_dict(const ps_array* array, ps_holder& parameters, rip_status& status) {
+        status = rip_status::typecheck;
+        if (!ps_is_dict(parameters.get()))
+            return nullptr;
+        static_cast<void>(array);
+        const auto* given = parameters.get().as<ps_dict>();
+        const ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
+        const ps_holder black(ctx, pdf_dict_get_resolved(ctx, doc, given, "BlackPoint"_n));
+        if (!ps_is_array(white.get()) || white.get().as<ps_array>()->length != 3)
+            return nullptr;
+        status = rip_status::VMerror;
+        ps_dict* dict = ps_dict_new(ctx, 8, ctx->vm_mode);
+        if (!dict)
+            return nullptr;
+        if (!put(ctx, dict, "WhitePoint"_n, ps_ref(white.get())) ||
+            (ps_is_array(black.get()) && !put(ctx, dict, "BlackPoint"_n, ps_ref(black.get())))) {
+            ps_unref(ctx, dict);
+            return nullptr;
+        }
+        return dict;
+    }
+
+    ps_value exponent(float gamma) { return make_procedure(ctx, {ps_value::of_real(gamma), "exp"_xn}); }
+
+    ps_value cal_gray(const ps_array* array) {
+        ps_holder given(ctx, item(array, 1));
+        rip_status status;
+        ps_dict* dict = cie_dict(array, given, status);
+        if (!dict)
+            return status;
+        ps_holder held(ctx, dict);
+        if (!put(ctx, dict, "MatrixA"_n, ps_ref(ps_dict_get(dict, "WhitePoint"_n))))
+            return rip_status::VMerror;
+        const ps_holder gamma(ctx, pdf_dict_get_resolved(ctx, doc, given.get().as<ps_dict>(), "Gamma"_n));
+        float value;
+        if (ps_get_float(gamma.get(), &value) && !put(ctx, dict, "DecodeA"_n, exponent(value)))
+            return rip_status::VMerror;
+        return make_array(ctx, {"CIEBasedA"_n, held.release()});
+    }
+
+    ps_value cal_rgb(const ps_array* array) {
+        ps_holder given(ctx, item(array, 1));
+        rip_status status;
+        ps_dict* dict = cie_dict(array, given, status);
+        if (!dict)
+            return status;
+        ps_holder held(ctx, dict);
+        const auto* parameters = given.get().as<ps_dict>();
+        const ps_holder gamma(ctx, pdf_dict_get_resolved(ctx, doc, parameters, "Gamma"_n));
+        const ps_holder matrix(ctx, pdf_dict_get_resolved(ctx, doc, parameters, "Matrix"_n));
+        if (gamma.get() != ps_no_value) {
+            float values[3];
+            if (!ps_get_float_array(gamma.get(), values, 3))
+                return rip_status::typecheck;
+            if (!put(ctx, dict, "DecodeLMN"_n,
+                     make_array(ctx, {exponent(values[0]), exponent(values[1]), exponent(values[2])})))
+                return rip_status::VMerror;
+        }
+        if (ps_is_array(matrix.get()) && !put(ctx, dict, "MatrixLMN"_n, ps_ref(matrix.get())))
+            return rip_status::VMerror;
+        return make_array(ctx, {"CIEBasedABC"_n, held.release()});
+    }
+
+    ps_value reals(std::initializer_list<float> values) {
+        ps_array* array = ps_array_new(ctx, values.size(), ctx->vm_mode);
+        if (!array)
+            return rip_status::VMerror;
+        std::transform(values.begin(), values.end(), array->items, ps_value::of_real);
+        return array;
+    }
+
+    ps_value lab(const ps_array* array) {
+        ps_holder given(ctx, item(array, 1));
+        rip_status status;
+        ps_dict* dict = cie_dict(array, given, status);
+        if (!dict)
+            return status;
+        ps_holder held(ctx, dict);
+        if (!ps_is_dict(doc->lab_parameters))
+            return rip_status::undefined;
+        if (status = ps_dict_copy_into(ctx, doc->lab_parameters.as<ps_dict>(), dict); failed(status))
+            return status;
+        float range[4] = {-100, 100, -100, 100}, white[3];
+        const ps_holder limits(ctx, pdf_dict_get_resolved(ctx, doc, given.get().as<ps_dict>(), "Range"_n));
+        if (limits.get() != ps_no_value && !ps_get_float_array(limits.get(), range, 4))
+            return rip_status::typecheck;
+        if (!ps_get_float_array(ps_dict_get(dict, "WhitePoint"_n), white, 3))
+            return rip_status::typecheck;
+        const auto [amin, amax, bmin, bmax] = range;
+        constexpr float base = 16.0F / 116;
+        if (!put(ctx, dict, "RangeABC"_n, reals({0, 100, amin, amax, bmin, bmax})) ||
+            !put(ctx, dict, "RangeLMN"_n,
+                 reals({amin / 500 + base, amax / 500 + 1, base, 1, base - bmax / 200, 1 - bmin / 200})))
+            return rip_status::VMerror;
+        const ps_value g = ps_dict_get(dict, "g"_n);
+        const auto decode = [&](float w) {
+            return w == 1 ? ps_ref(g) : make_procedure(ctx, {ps_ref(g), "exec"_xn, ps_value::of_real(w), "mul"_xn});
+        };
+        if (!put(ctx, dict, "DecodeLMN"_n, make_array(ctx, {decode(white[0]), decode(white[1]), decode(white[2])})))
+            return rip_status::VMerror;
+        return make_array(ctx, {"CIEBasedABC"_n, held.release()});
+    }
+
+    // ----- profiles
+
+    ps_value icc_based(const ps_array* array) {
+        const int32_t known = profile;
+        if (profile < 0)
+            profile = -2;
+        if (is_icc_triple(array)) {
+            if (known < 0)
+                profile = static_cast<int32_t>(array->items[1].integer());
+            return ps_ref(array->items[2]);
+        }
+        const ps_holder given(ctx, item(array, 1));
+        const ps_dict* dict = pdf_dict_of(given.get());
+        if (!dict || (!pdf_is_stream(given.get()) && !(ps_dict_get(dict, "Decode"_n) == "JPXDecode"_n)))
+            return rip_status::typecheck;
+        const ps_holder count(ctx, pdf_dict_get_resolved(ctx, doc, dict, "N"_n));
+        int64_t n;
+        if (!pdf_get_int(count.get(), &n) || (n != 1 && n != 3 && n != 4))
+            return rip_status::typecheck;
+        if (state.flags & exec_device_takes_icc && known < 0)
+            if (rip_status status = register_profile(given.get(), n); failed(status))
+                return status;
+        const ps_holder alternate(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Alternate"_n));
+        if (alternate.get().is_name())
+            return alternate.get();
+        if (ps_is_array(alternate.get()))
+            return translate(alternate.get());
+        return device_spaces[n == 1 ? 0 : n == 3 ? 1 : 2];
+    }
+
+    rip_status register_profile(ps_value given, int64_t n) {
+        const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
+                                                       : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
+        if (!ps_is_string(data.get())) // the alternate does without it
+            return rip_status::ok;
+        const auto* bytes = data.get().as<ps_string>();
+        icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length), static_cast<int32_t>(n), -1};
+        const rip_status status = accepted(dev_control(ctx, control::icc_register, &request, sizeof request));
+        profile = request.index < 0 ? -2 : request.index;
+        return status;
+    }
+
+    // ----- Separation and DeviceN
+
+    ps_value separation(const ps_array* array, ps_value family) {
+        if (array->length < 4)
+            return rip_status::rangecheck;
+        ps_holder names(ctx, item(array, 1));
+        if (family == "Separation"_n ? !names.get().is_name() : !ps_is_array(names.get()))
+            return rip_status::typecheck;
+        if (ps_is_array(names.get()))
+            for (uint32_t i = 0; i < names.get().as<ps_array>()->length; ++i)
+                if (!pdf_array_resolve_in_place(ctx, doc, names.get().as<ps_array>(), i).is_name())
+                    return rip_status::typecheck;
+        // The alternate's profile is not the space's.
+        const int32_t outer = profile;
+        ps_holder alternate(ctx, inner(array, 2));
+        profile = outer;
+        if (alternate.get().is_error())
+            return alternate.get();
+        ps_holder transform(ctx, item(array, 3));
+        if (!ps_is_array(transform.get())) {
+            const ps_value procedure = pdf_function_procedure(ctx, doc, transform.get());
+            if (procedure.is_error())
+                return procedure;
+            ps_unref(ctx, transform.release());
+            return finish(array, family, names.release(), alternate.release(), procedure);
+        }
+        return finish(array, family, names.release(), alternate.release(), transform.release());
+    }
+
+    ps_value finish(const ps_array* array, ps_value family, ps_value names, ps_value alternate, ps_value transform) {
+        if (family == "DeviceN"_n && array->length > 4 && !ctx->dom) {
+            ps_holder attributes(ctx, item(array, 4));
+            if (ps_is_dict(attributes.get())) {
+                translate_colorants(attributes.get().as<ps_dict>());
+                return make_array(ctx, {family, names, alternate, transform, attributes.release()});
+            }
+        }
+        return make_array(ctx, {family, names, alternate, transform});
+    }
+
+    void translate_colorants(ps_dict* attributes) {
+        const ps_value colorants = pdf_dict_resolve_in_place(ctx, doc, attributes, "Colorants"_n);
+        if (!ps_is_dict(colorants))
+            return;
+        auto* dict = colorants.as<ps_dict>();
+        for (const dict_entry& entry : *dict) {
+            if (!entry.used())
+                continue;
+            const ps_value key = entry.key;
+            const ps_holder space(ctx, pdf_resolve(ctx, doc, entry.value));
+            const ps_value translated = translate(space.get());
+            if (!translated.is_error())
+                static_cast<void>(put(ctx, dict, key, translated));
+        }
+    }
+
+    rip_context* ctx;
+    pdf_exec_state& state;
+    pdf_document* doc;
+    int depth = 0;
+};
+
+// Puts the content's default spaces where device spaces are named. `remembered`: a default with a profile that was met;
+// borrowed. The caller's reference, or an error.
+ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space, bool look_up, ps_value& remembered) {
+    if (const int kind = device_kind(space); kind >= 0) {
+        const ps_value replacement = state.default_spaces[static_cast<size_t>(kind)];
+        if (is_icc_triple(replacement)) {
+            remembered = replacement;
+            return ps_ref(replacement.as<ps_array>()->items[2]);
+        }
+        return !replacement || family_of(replacement) == "ICCBased"_n ? space : ps_ref(replacement);
+    }
+    if (space.is_name()) {
+        const ps_value found =
+            look_up ? pdf_resource_lookup(state.resources, resource_category::color_space, space) : ps_no_value;
+        return found == ps_no_value ? space : apply_defaults(ctx, state, found, false, remembered);
+    }
+    if (!ps_is_array(space))
+        return space.is_error() ? space : ps_value(rip_status::typecheck);
+    const auto* array = space.as<ps_array>();
+    const ps_value family = family_of(space);
+    const uint32_t inner = family == "Indexed"_n || family == "Pattern"_n      ? 1
+                           : family == "Separation"_n || family == "DeviceN"_n ? 2
+                                                                               : 0;
+    if (!inner || inner >= array->length)
+        return ps_ref(space);
+    const ps_holder item(ctx, pdf_resolve(ctx, state.document, array->items[inner]));
+    const ps_value replaced = apply_defaults(ctx, state, item.get(), look_up, remembered);
+    if (replaced.is_error())
+        return replaced;
+    const ps_holder held(ctx, replaced);
+    if (replaced == item.get())
+        return ps_ref(space);
+    ps_array* copy = ps_array_new(ctx, array->length, ctx->vm_mode);
+    if (!copy)
+        return rip_status::VMerror;
+    for (uint32_t i = 0; i < array->length; ++i)
+        copy->items[i] = ps_ref(i == inner ? replaced : array->items[i]);
+    return copy;
+}
+
+} // namespace
+
+int32_t pdf_icc_unwrap(ps_value& space) {
+    if (!is_icc_triple(space))
+        return -1;
+    const auto* triple = space.as<ps_array>();
+    space = triple->items[2];
+    return static_cast<int32_t>(triple->items[1].integer());
+}
+
+ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_value operand) {
+    ps_value remembered = ps_no_value;
+    const ps_value space = apply_defaults(ctx, state, operand, true, remembered);
+    if (remembered == ps_no_value || space.is_error())
+        return space;
+    // Whatever is built on the default space is expressed in its profile.
+    return make_array(ctx, {"ICCBased"_n, remembered.as<ps_array>()->items[1], space});
+}
+
+ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state, ps_value array) {
+    translator work(ctx, state);
+    const ps_value space = work.translate(array);
+    if (work.profile == -1 || space.is_error())
+        return space;
+    return make_array(ctx, {"ICCBased"_n, ps_value::of_int(work.profile), space});
+}
+
+ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value given) {
+    ps_holder space(ctx, pdf_colour_space_resolve(ctx, state, given));
+    return ps_is_array(space.get()) && !is_icc_triple(space.get())
+               ? pdf_colour_space_translate_icc(ctx, state, space.get())
+               : space.release();
+}
+
+bool pdf_default_space_check(int kind, ps_value space) {
+    static constexpr std::array<ps_value, 4> accepted_families[] = {
+        {"CIEBasedA"_n, "CalGray"_n, "ICCBased"_n, "ICCBased"_n},
+        {"CIEBasedABC"_n, "CIEBasedDEF"_n, "CalRGB"_n, "ICCBased"_n},
+        {"CIEBasedDEFG"_n, "CalCMYK"_n, "ICCBased"_n, "ICCBased"_n},
+    };
+    const ps_value family = family_of(space);
+    const auto& families = accepted_families[kind];
+    return family == device_spaces[static_cast<size_t>(kind)] ||
+           std::find(families.begin(), families.end(), family) != families.end();
+}
+
+rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state) {
+    for (size_t kind = 0; kind < 3; ++kind) {
+        const ps_value found =
+            pdf_resource_lookup(state.resources, resource_category::color_space, default_names[kind]);
+        ps_value space = device_spaces[kind];
+        if (found != ps_no_value) {
+            const ps_holder resolved(ctx, pdf_resolve(ctx, state.document, found));
+            // A Lab space would pass as CIE-based once it is translated.
+            if (pdf_default_space_check(static_cast<int>(kind), resolved.get())) {
+                space = ps_is_array(resolved.get()) && !is_icc_triple(resolved.get())
+                            ? pdf_colour_space_translate_icc(ctx, state, resolved.get())
+                            : ps_ref(resolved.get());
+                if (space.is_error())
+                    return space.status();
+            }
+        }
+        pdf_set(ctx, state.default_spaces[kind], space);
+    }
+    return rip_status::ok;
+}
+
+} // namespace rip

@@ -1,0 +1,805 @@
+// The content runner: sets a page or form up, reads its streams token by token, and takes everything down again.
+//
+// It lives in an "@PDFfileexec" frame. Every step may push further frames and come back at the next stage, so forms in
+// forms need no machine stack.
+#include "rip/colour/cms.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/exec.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// ----- what q and Q keep
+
+rip_status pdf_gstate_copy(rip_context* ctx, const pdf_gstate& source, pdf_gstate& target) {
+    pdf_gstate* const saved = target.saved;
+    pdf_gstate copy = source;
+    copy.saved = saved;
+    copy.fill.colour = copy.stroke.colour = {};
+    if (rip_status status = colour_copy(ctx, copy.fill.colour, false, source.fill.colour); failed(status))
+        return status;
+    if (rip_status status = colour_copy(ctx, copy.stroke.colour, false, source.stroke.colour); failed(status)) {
+        colour_release(ctx, copy.fill.colour);
+        return status;
+    }
+    ps_ref(copy.text.font);
+    target = copy;
+    return rip_status::ok;
+}
+
+void pdf_gstate_release(rip_context* ctx, pdf_gstate& gs) {
+    colour_release(ctx, gs.fill.colour);
+    colour_release(ctx, gs.stroke.colour);
+    gs.fill.colour = gs.stroke.colour = {};
+    ps_unref(ctx, std::exchange(gs.text.font, rip_status::ok));
+}
+
+rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
+    pdf_gstate fresh;
+    fresh.saved = gs.saved;
+    fresh.rendering_intent = gs.rendering_intent;
+    fresh.black_point_compensation = gs.black_point_compensation;
+    fresh.group_colour_kind = gs.group_colour_kind;
+    pdf_gstate_release(ctx, gs);
+    gs = fresh;
+    if (rip_status status = colour_set_initial_gray(ctx, gs.fill.colour, false, false); failed(status))
+        return status;
+    return colour_set_initial_gray(ctx, gs.stroke.colour, false, false);
+}
+
+// ----- execution states
+
+static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
+    while (pdf_gstate* gs = state.gs) {
+        state.gs = gs->saved;
+        pdf_gstate_release(ctx, *gs);
+        mem_delete(ctx, gs);
+    }
+    for (ps_value v : state.default_spaces)
+        ps_unref(ctx, v);
+    for (ps_value v : state.initial_rendering)
+        ps_unref(ctx, v);
+    for (ps_value v : {state.group, state.contents, state.annotation_list, state.content_file, state.page_group,
+                       state.filter, state.decode_parms, state.image_dict, state.form_matrix, state.form_bbox,
+                       state.appearance, state.fdf, state.replacement_text})
+        ps_unref(ctx, v);
+    pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
+    if (state.parent) {
+        state.parent->sent = state.sent;
+        state.parent->sent_any = state.sent_any;
+    }
+    ctx->vm_mode = state.vm_mode;
+    if (ctx->pdf->current == &state)
+        ctx->pdf->current = state.parent;
+    if (state.kind == content_kind::page || state.kind == content_kind::annotation) {
+        ctx->params.ignore_dos_chars = state.saved_ignore_dos_chars;
+        ctx->object_format = state.saved_object_format;
+        scanner_set_mode(ctx, ctx->params.ignore_dos_chars, ctx->object_format);
+    }
+    ps_unref(ctx, std::exchange(state.document, nullptr));
+}
+
+static bool exec_cleanup(cont_frame* frame, cleanup_reason reason) {
+    if (reason != cleanup_reason::restore)
+        exec_state_release(frame->ctx, frame->as<pdf_exec_state>());
+    return true;
+}
+
+static ps_value content_run(cont_frame* frame);
+
+pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage first, pdf_document* doc) {
+    auto* gs = mem_new<pdf_gstate>(ctx);
+    if (!gs)
+        return nullptr;
+    cont_frame* frame =
+        ps_push_continuation(ctx, content_run, exec_cleanup, 0, "@PDFfileexec"_n, sizeof(pdf_exec_state));
+    if (!frame) {
+        mem_delete(ctx, gs);
+        return nullptr;
+    }
+    auto* state = new (frame->local()) pdf_exec_state;
+    state->kind = kind;
+    state->stage = first;
+    state->gs = gs;
+    state->parent = ctx->pdf->current;
+    state->vm_mode = ctx->vm_mode;
+    ps_ref(doc);
+    state->document = doc;
+    static const bool lenient = std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS") != nullptr;
+    state->flags = lenient ? 0U : uint32_t{exec_strict_text};
+    state->saved_ignore_dos_chars = ctx->params.ignore_dos_chars;
+    state->saved_object_format = ctx->object_format;
+    if (kind == content_kind::page || kind == content_kind::annotation) {
+        ctx->params.ignore_dos_chars = false;
+        ctx->object_format = 0;
+        scanner_set_mode(ctx, false, 0);
+    }
+    ctx->pdf->current = state;
+    return state;
+}
+
+rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent) {
+    state.flags |= parent.flags & exec_to_children;
+    state.device_value = parent.device_value;
+    state.reports = parent.reports;
+    state.sent = parent.sent;
+    state.sent_any = parent.sent_any;
+    state.page_number = parent.page_number;
+    for (size_t i = 0; i < state.initial_rendering.size(); ++i)
+        state.initial_rendering[i] = ps_ref(parent.initial_rendering[i]);
+    return pdf_gstate_copy(ctx, *parent.gs, *state.gs);
+}
+
+// ----- asking and telling the chain
+
+rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state) {
+    state.reports = {};
+    return accepted(dev_control(ctx, control::content_reports, &state.reports, sizeof state.reports));
+}
+
+rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state, bool query) {
+    const pdf_document& doc = *state.document;
+    if (ps_is_dict(doc.optional_content) && ctx->params.optional_content &&
+        (doc.version >= 1.499F || ctx->params.optional_content_in_old_pdf)) {
+        const dev_class& device = dev_find_class(ctx, "@pdf_optional_content");
+        if (!device.is("@null"))
+            if (rip_status status = dev_push(ctx, device); failed(status))
+                return status;
+    }
+    return query ? pdf_ask_reports(ctx, state) : rip_status::ok;
+}
+
+namespace {
+
+struct content_operator_report {
+    int32_t name, stream, count;
+    ps_value value;
+};
+
+int32_t report_bit(ps_value name) {
+    if (name == "ID"_n || name == "BI"_n || name == "EI"_n)
+        return 8;
+    if (name == "sh"_n)
+        return 16;
+    if (name == "BT"_n || name == "ET"_n)
+        return 2;
+    return name == "Do"_n ? 4 : 1;
+}
+
+} // namespace
+
+rip_status pdf_op_notify(rip_context* ctx, ps_value name, ps_value operand) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state || !state->reports.notify_mask || !(state->reports.notify_mask & report_bit(name)))
+        return rip_status::ok;
+    content_operator_report report{static_cast<int32_t>(ps_name_index(name)), state->stream_object,
+                                   ++state->operator_count, operand};
+    return dev_control(ctx, control::content_operator, &report, sizeof report);
+}
+
+// ----- tokens
+
+// The names of PDFDict by their characters, so that operators are found without making names of them.
+struct pdf_operator_index {
+    static constexpr uint32_t slots = 1024;
+    uint32_t count = 0; // of PDFDict's entries when this was made
+    struct {
+        uint32_t text; // up to 3 characters, and their number
+        ps_value name;
+    } entries[slots]{};
+
+    static uint32_t place(uint32_t text) { return (text * 2654435761U) >> 22; }
+    ps_value find(uint32_t text) const {
+        for (uint32_t i = place(text); entries[i].text; i = (i + 1) % slots)
+            if (entries[i].text == text)
+                return entries[i].name;
+        return ps_no_value;
+    }
+};
+
+static uint32_t pack(const uint8_t* text, size_t length) {
+    uint32_t packed = static_cast<uint32_t>(length) << 24;
+    for (size_t i = 0; i < length; ++i)
+        packed |= uint32_t{text[i]} << (8 * i);
+    return packed;
+}
+
+static pdf_operator_index* operator_index(rip_context* ctx, const ps_dict* operators) {
+    pdf_operator_index*& index = ctx->pdf->operators;
+    if (index && index->count == operators->count)
+        return index;
+    if (!index)
+        index = mem_new<pdf_operator_index>(ctx);
+    if (!index)
+        return nullptr;
+    *index = pdf_operator_index{};
+    index->count = operators->count;
+    uint32_t stored = 0;
+    for (const dict_entry& entry : *operators) {
+        if (!entry.used() || !entry.key.is_name() || stored == pdf_operator_index::slots / 2)
+            continue;
+        const std::string_view text = ps_name_chars(ctx, entry.key);
+        if (text.empty() || text.size() > 3 || text == "ID") // the scanner knows where the data after ID begins
+            continue;
+        const uint32_t packed = pack(reinterpret_cast<const uint8_t*>(text.data()), text.size());
+        uint32_t i = pdf_operator_index::place(packed);
+        while (index->entries[i].text)
+            i = (i + 1) % pdf_operator_index::slots;
+        index->entries[i] = {packed, entry.key};
+        ++stored;
+    }
+    return index;
+}
+
+// The next token when it is a number or a known operator that lies in the buffer as a whole, with what ends it. Nearly
+// all are. ps_no_value: ask the scanner.
+static inline ps_value quick_token(file_body* f, const char_class* classes, const pdf_operator_index& index) {
+    const uint8_t* p = f->ptr;
+    const uint8_t* const end = p + f->avail;
+    while (p < end && classes[*p] >= char_class::space)
+        ++p;
+    if (end - p < 24)
+        return ps_no_value;
+    const uint8_t* const start = p;
+    const bool negative = *p == '-';
+    if (negative || *p == '+')
+        ++p;
+    if ((*p >= '0' && *p <= '9') || *p == '.') {
+        uint64_t digits = 0;
+        const uint8_t* const first = p;
+        const uint8_t* const last = start + 17;
+        while (*p >= '0' && *p <= '9' && p < last)
+            digits = digits * 10 + (*p++ - '0');
+        ps_value number;
+        if (*p != '.') {
+            if (p - first > 9)
+                return ps_no_value;
+            number = ps_value::of_int(negative ? -static_cast<int64_t>(digits) : static_cast<int64_t>(digits));
+        } else {
+            static constexpr double powers[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
+                                                1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
+            const uint8_t* const fraction = ++p;
+            while (*p >= '0' && *p <= '9' && p < last)
+                digits = digits * 10 + (*p++ - '0');
+            const double value = static_cast<double>(digits) / powers[p - fraction];
+            number = ps_value::of_real(static_cast<float>(negative ? -value : value));
+        }
+        if (p >= last || *p == '.')
+            return ps_no_value;
+        f->take(p - f->ptr);
+        return number;
+    }
+    if (p != start)
+        return ps_no_value;
+    size_t length = 0;
+    while (length < 4 && classes[p[length]] == char_class::regular)
+        ++length;
+    if (length == 0 || length == 4)
+        return ps_no_value;
+    const ps_value name = index.find(pack(p, length));
+    if (name != ps_no_value)
+        f->take(p + length - f->ptr);
+    return name == ps_no_value ? name : name.executable();
+}
+
+// Runs the stream to its end (ok), until an operator has pushed a frame (again), or to an error.
+static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
+    auto* file = ps_as_file(state.content_file);
+    const ps_value dict = ps_dict_get(ctx->systemdict, "PDFDict"_n);
+    if (!ps_is_dict(dict))
+        return rip_status::undefined;
+    const auto* operators = dict.as<ps_dict>();
+    const pdf_operator_index* index = operator_index(ctx, operators);
+    if (!index)
+        return rip_status::VMerror;
+    const char_class* classes = ctx->scanner->classes;
+    for (int until_poll = 1000;;) {
+        ps_value token = quick_token(file->body, classes, *index);
+        if (token == ps_no_value) {
+            token = ps_scan_token(ctx, file, scan_mode::pdf);
+            if (!token)
+                return rip_status::ok;
+            if (token.is_error())
+                return token.status();
+        }
+        if (!token.is_exec_name()) {
+            if (rip_status status = ps_push(ctx, token); failed(status)) {
+                ps_unref(ctx, token);
+                return status;
+            }
+            continue;
+        }
+        const ps_value* found = ps_dict_find(operators, token.literal());
+        if (!found) {
+            if (state.compat_depth)
+                continue;
+            ctx->error_object = token;
+            return rip_status::undefined;
+        }
+        const rip_status status =
+            ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
+        if (status != rip_status::ok) {
+            if (failed(status))
+                ctx->error_object = token;
+            return status;
+        }
+        if (--until_poll == 0) {
+            until_poll = 1000;
+            rip_host_poll(ctx);
+            if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok) {
+                ps_deliver_interrupt(ctx);
+                return rip_status::again;
+            }
+        }
+    }
+}
+
+// ----- stages
+
+void pdf_plain_lines(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    gs->half_line_width = 0.5F;
+    if (gs->dash)
+        gs_dash_release(ctx, std::exchange(gs->dash, nullptr));
+    gs->dash_serial = 0;
+    gs_stroke_margin(gs);
+}
+
+namespace {
+
+dev_node* find_device(rip_context* ctx, uint32_t flag) {
+    dev_node* node = ctx->gs->device_chain;
+    while (node && !(node->flags & flag))
+        node = node->next;
+    return node;
+}
+
+class content_runner {
+public:
+    content_runner(rip_context* ctx, pdf_exec_state& state) : ctx(ctx), state(state), doc(*state.document) {}
+
+    rip_status run() {
+        rip_status status;
+        do
+            status = step();
+        while (status == rip_status::ok && state.stage != content_stage::finished);
+        return status;
+    }
+
+private:
+    using stage = content_stage;
+
+    // The next call goes on at this stage, whatever this step answers.
+    void next(stage s) { state.stage = s; }
+    bool is_page() const { return state.kind == content_kind::page; }
+    bool is_annotation() const { return state.kind == content_kind::annotation; }
+
+    rip_status step() {
+        switch (state.stage) {
+        case stage::ask_transparency:
+            return ask_transparency();
+        case stage::ask_colour:
+            return ask_colour();
+        case stage::set_up_chain:
+            return set_up_chain();
+        case stage::save_page:
+            return save_page();
+        case stage::set_up_page:
+            return set_up_page();
+        case stage::begin_group:
+            next(stage::group_pattern);
+            return pdf_group_begin_push(ctx, state, state.group);
+        case stage::group_pattern: // the transparency set-up skips this and the next one, unless a backdrop is painted
+            next(stage::group_fill);
+            return accepted(dev_fwd_slot19_current(ctx, reason_setup, nullptr));
+        case stage::group_fill:
+            next(stage::begin_form);
+            if (rip_status status = pdf_transparency_state_flush(ctx, state); failed(status))
+                return status;
+            return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
+        case stage::begin_form:
+            next(stage::save_form);
+            return tell_stream();
+        case stage::save_form:
+            next(stage::form_optional_content);
+            return gs_push(ctx);
+        case stage::form_optional_content:
+            next(stage::clip_form);
+            return pdf_optional_content_begin(ctx, state, true);
+        case stage::clip_form:
+            return clip_form();
+        case stage::filter_form:
+            return filter_form();
+        case stage::next_stream:
+            return next_stream();
+        case stage::open_stream:
+            return open_stream();
+        case stage::tokens: {
+            const rip_status status = run_tokens(ctx, state);
+            if (status == rip_status::ok)
+                next(stage::end_stream);
+            return status;
+        }
+        case stage::end_stream:
+            return end_stream();
+        case stage::next_annotation:
+            return next_annotation();
+        case stage::begin_annotation:
+            return begin_annotation();
+        case stage::restore_form:
+            next(stage::end_group);
+            return is_page() || is_annotation() ? rip_status::ok : gs_pop(ctx);
+        case stage::end_group:
+            next(stage::annotations);
+            return is_page() || state.kind == content_kind::group ? pdf_group_end_push(ctx, state) : rip_status::ok;
+        case stage::annotations:
+            return annotations();
+        case stage::pop_page:
+            next(stage::another_pass);
+            return is_page() ? gs_pop(ctx) : rip_status::ok;
+        case stage::another_pass:
+            return another_pass();
+        case stage::finish:
+            return finish();
+        case stage::finished:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    // ----- setting up
+
+    rip_status ask_transparency() {
+        next(stage::ask_colour);
+        doc.flags &= ~uint32_t{pdf_transparent};
+        if (!doc.transparency_devices[2])
+            return rip_status::ok;
+        doc.flags |= pdf_transparent;
+        int32_t answer = 0;
+        if (rip_status status = ask(control::colour_capability, answer); failed(status) || !answer)
+            return status;
+        answer = 0;
+        if (rip_status status = ask(control::icc_for_cie, answer); failed(status) || !answer)
+            return status;
+        state.flags |= exec_device_takes_icc | exec_device_takes_cie;
+        return rip_status::ok;
+    }
+
+    rip_status ask_colour() {
+        next(is_annotation() ? stage::next_annotation : stage::set_up_chain);
+        if (!doc.transparent() || is_annotation()) {
+            int32_t icc = 0, cie = 0;
+            if (rip_status status = ask(control::colour_capability, icc); failed(status))
+                return status;
+            if (rip_status status = ask(control::icc_for_cie, cie); failed(status))
+                return status;
+            state.flags &= ~(exec_device_takes_icc | exec_device_takes_cie);
+            if (icc)
+                state.flags |= exec_device_takes_icc;
+            if (cie)
+                state.flags |= exec_device_takes_cie;
+        }
+        return is_page() && ctx->params.install_pdfx_dest_output_profile && state.flags & exec_device_takes_icc
+                   ? install_output_intent()
+                   : rip_status::ok;
+    }
+
+    rip_status ask(control question, int32_t& answer) {
+        return accepted(dev_control(ctx, question, &answer, sizeof answer));
+    }
+
+    // The profile that a PDF/X file was made for.
+    rip_status install_output_intent() {
+        const auto* trailer = doc.trailer.as<ps_dict>();
+        const ps_holder info(ctx, pdf_dict_get_resolved(ctx, &doc, trailer, "Info"_n));
+        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, &doc, trailer, "Root"_n));
+        if (!ps_is_dict(info.get()) || !ps_is_dict(root.get()))
+            return rip_status::ok;
+        const ps_value version = ps_dict_get(info.get().as<ps_dict>(), "GTS_PDFXVersion"_n);
+        if (version == ps_no_value || version.is_null())
+            return rip_status::ok;
+        const ps_holder intents(ctx, pdf_dict_get_resolved(ctx, &doc, root.get().as<ps_dict>(), "OutputIntents"_n));
+        if (!ps_is_array(intents.get()))
+            return rip_status::ok;
+        for (ps_value item : *intents.get().as<ps_array>()) {
+            const ps_holder intent(ctx, pdf_resolve(ctx, &doc, item));
+            if (!ps_is_dict(intent.get()))
+                continue;
+            const auto* dict = intent.get().as<ps_dict>();
+            const ps_holder kind(ctx, pdf_dict_get_resolved(ctx, &doc, dict, "S"_n));
+            const ps_holder profile(ctx, pdf_dict_get_resolved(ctx, &doc, dict, "DestOutputProfile"_n));
+            int64_t components;
+            if (!(kind.get() == "GTS_PDFX"_n) || !pdf_is_stream(profile.get()))
+                continue;
+            auto* stream = profile.get().as<pdf_stream>();
+            const ps_holder n(ctx, pdf_dict_get_resolved(ctx, &doc, stream->dictionary, "N"_n));
+            if (!pdf_get_int(n.get(), &components))
+                continue;
+            const ps_holder data(ctx, pdf_stream_read_all(ctx, &doc, stream, 0, 0));
+            if (!ps_is_string(data.get()))
+                return data.get().status();
+            const auto* bytes = data.get().as<ps_string>();
+            icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length),
+                                     static_cast<int32_t>(components), -1};
+            if (rip_status status = accepted(dev_control(ctx, control::icc_register, &request, sizeof request));
+                failed(status) || request.index < 1)
+                return status;
+            return accepted(dev_control(ctx, control::icc_make_default, &request, sizeof request));
+        }
+        return rip_status::ok;
+    }
+
+    rip_status prepare_resources() {
+        return state.resources && ps_is_dict(state.resources->dictionary) ? pdf_resources_prepare_push(ctx, state)
+                                                                          : pdf_default_spaces_load(ctx, state);
+    }
+
+    rip_status set_up_chain() {
+        next(is_page() ? stage::save_page : state.kind == content_kind::group ? stage::begin_group : stage::begin_form);
+        if (rip_status status = pdf_ask_reports(ctx, state); failed(status))
+            return status;
+        if (is_page() && doc.transparency_devices[2]) {
+            const dev_class& transparency = *doc.transparency_devices[2];
+            if (dev_node* boundary = find_device(ctx, dev_list_boundary); !boundary) {
+                state.flags |= exec_transparency_pushed;
+                if (dev_node* primary = find_device(ctx, dev_primary))
+                    if (rip_status status = dev_node_free(ctx, primary); failed(status))
+                        return status;
+                if (rip_status status = dev_push(ctx, transparency); failed(status))
+                    return status;
+            } else {
+                if (boundary->next && boundary->next->flags & dev_primary)
+                    if (rip_status status = dev_node_free(ctx, boundary->next); failed(status))
+                        return status;
+                if (rip_status status = dev_push_colour_chain(ctx, transparency, boundary->next); failed(status))
+                    return status;
+            }
+        }
+        return prepare_resources();
+    }
+
+    rip_status save_page() {
+        next(stage::set_up_page);
+        const ps_value save = vm_save(ctx);
+        if (save.is_error())
+            return save.status();
+        if (rip_status status = ps_push(ctx, save); failed(status)) {
+            ps_unref(ctx, save);
+            return status;
+        }
+        state.started = true;
+        state.setup_passes = 0;
+        if (doc.transparency_devices[2]) {
+            if (rip_status status = dev_push(ctx, *doc.transparency_devices[0]); failed(status))
+                return status;
+            if (dev_node* boundary = find_device(ctx, dev_list_boundary))
+                if (rip_status status = dev_push_colour_chain(ctx, *doc.transparency_devices[1], boundary);
+                    failed(status))
+                    return status;
+        }
+        if (rip_status status = pdf_optional_content_begin(ctx, state, true); failed(status))
+            return status;
+        return state.reports.page_requests & 1 ? accepted(dev_control(ctx, control::content_page_begin))
+                                               : rip_status::ok;
+    }
+
+    rip_status set_up_page() {
+        next(stage::next_stream);
+        ++state.setup_passes;
+        if (state.flags & exec_page_dictionary)
+            if (rip_status status = gs_push(ctx); failed(status))
+                return status;
+        pdf_plain_lines(ctx);
+        gs_scale_ctm(ctx, state.user_unit, state.user_unit);
+        if (rip_status status = accepted(pdf_page_clip(ctx, &doc, state.page_number)); failed(status))
+            return status;
+        return pdf_group_begin_push(ctx, state, state.page_group);
+    }
+
+    // ----- forms
+
+    rip_status tell_stream() {
+        int32_t stream[2] = {state.stream_object, state.stream_generation};
+        return accepted(dev_control(ctx, control::content_stream, stream, sizeof stream));
+    }
+
+    rip_status clip_form() {
+        next(stage::filter_form);
+        float matrix[6], box[4];
+        if (ps_get_float_array(state.form_matrix, matrix, 6)) {
+            rip_matrix product;
+            mtx_concat(product, {matrix[0], matrix[1], matrix[2], matrix[3], matrix[4], matrix[5]}, ctx->gs->ctm);
+            gs_set_ctm(ctx, product);
+        }
+        if (!ps_is_array(state.form_bbox))
+            return rip_status::ok;
+        if (!ps_get_float_array(state.form_bbox, box, 4))
+            return rip_status::typecheck;
+        rip_path* path = nullptr;
+        if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path); failed(status))
+            return status;
+        const ps_holder held(ctx, path);
+        const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
+        if (status == rip_status::handled && ctx->gs->list_phase != 2)
+            return rip_status::ok;
+        return failed(status) ? status : accepted(dev_fwd_shape_current(ctx, path, fill_rule::nonzero));
+    }
+
+    rip_status filter_form() {
+        next(stage::tokens);
+        const ps_value decoded = pdf_filters_apply(ctx, &doc, state.content_file, state.filter, state.decode_parms);
+        if (decoded.is_error())
+            return decoded.status();
+        state.content_file = decoded;
+        return rip_status::ok;
+    }
+
+    // ----- the streams of a page, or of an annotation
+
+    ps_value current_stream() {
+        if (is_annotation())
+            return ps_ref(state.appearance);
+        if (!ps_is_array(state.contents))
+            return ps_ref(state.contents);
+        return pdf_resolve(ctx, &doc, state.contents.as<ps_array>()->items[state.content_index]);
+    }
+
+    rip_status next_stream() {
+        next(stage::open_stream);
+        return rip_status::ok;
+    }
+
+    rip_status open_stream() {
+        const ps_holder stream(ctx, current_stream());
+        if (!pdf_is_stream(stream.get())) {
+            next(stage::end_stream);
+            // A part that is lost needn't take the others with it.
+            return ctx->params.repair_broken_pdf && !stream.get().is_error() ? rip_status::ok : rip_status::typecheck;
+        }
+        auto* content = stream.get().as<pdf_stream>();
+        state.stream_object = content->number;
+        state.stream_generation = content->generation;
+        state.operator_count = 0;
+        if (is_page() && state.flags & exec_skip_content) {
+            next(stage::end_stream);
+            return rip_status::ok;
+        }
+        next(stage::tokens);
+        const ps_value file = pdf_stream_open_decoded(ctx, &doc, content);
+        if (!ps_is_file(file))
+            return file.is_error() ? file.status() : rip_status::ioerror;
+        pdf_set(ctx, state.content_file, file);
+        return tell_stream();
+    }
+
+    rip_status end_stream() {
+        pdf_set(ctx, state.content_file, rip_status::ok);
+        if (is_annotation()) {
+            pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
+            const bool told = state.flags & exec_appearance_list;
+            next(stage::next_annotation);
+            ++state.content_index;
+            if (rip_status status = gs_restore_to(ctx, nullptr, saved_kind::replay); failed(status))
+                return status;
+            return told ? accepted(dev_control(ctx, control::annotation_end)) : rip_status::ok;
+        }
+        ++state.content_index;
+        next(stage::restore_form);
+        if (is_page() && ps_is_array(state.contents) &&
+            static_cast<uint32_t>(state.content_index) < state.contents.as<ps_array>()->length)
+            next(stage::next_stream);
+        return rip_status::ok;
+    }
+
+    // ----- annotations
+
+    rip_status next_annotation() {
+        const auto* list = state.annotation_list.as<ps_array>();
+        if (static_cast<uint32_t>(state.content_index) >= list->length) {
+            next(stage::restore_form);
+            return rip_status::ok;
+        }
+        if (rip_status status = pdf_annotation_setup(ctx, state); failed(status))
+            return status;
+        if (!pdf_is_stream(state.appearance)) {
+            ++state.content_index;
+            return rip_status::ok;
+        }
+        next(stage::begin_annotation);
+        return prepare_resources();
+    }
+
+    rip_status begin_annotation() {
+        next(stage::open_stream);
+        pdf_plain_lines(ctx);
+        return pdf_gstate_reset(ctx, *state.gs);
+    }
+
+    // ----- taking down
+
+    rip_status annotations() {
+        next(stage::pop_page);
+        if (!is_page() || !(state.flags & exec_page_dictionary))
+            return rip_status::ok;
+        if (rip_status status = gs_pop(ctx); failed(status))
+            return status;
+        return pdf_annotations_push(ctx, state);
+    }
+
+    rip_status another_pass() {
+        next(stage::finish);
+        if (!is_page() || !(state.flags & exec_transparency_pushed))
+            return rip_status::ok;
+        int32_t again = 0;
+        if (rip_status status = dev_control(ctx, control::transparency_flush, &again, sizeof again);
+            status != rip_status::ok) {
+            next(stage::another_pass);
+            const rip_status erased = dev_control(ctx, control::page_start);
+            return failed(status) ? status : erased == rip_status::ok ? status : erased;
+        }
+        if (!again)
+            return rip_status::ok;
+        state.content_index = 0;
+        next(stage::set_up_page);
+        return pdf_gstate_reset(ctx, *state.gs);
+    }
+
+    rip_status finish() {
+        next(stage::finished);
+        if (!is_page() || !state.started)
+            return rip_status::ok;
+        state.started = false;
+        if (doc.transparency_devices[1])
+            if (dev_node* front = find_device(ctx, 0x8000000))
+                if (rip_status status = dev_node_free(ctx, front); failed(status))
+                    return status;
+        if (state.reports.page_requests & 2)
+            if (rip_status status = accepted(dev_control(ctx, control::content_page_end)); failed(status))
+                return status;
+        if (rip_status status = pdf_gstate_reset(ctx, *state.gs); failed(status))
+            return status;
+        pdf_font_cache_purge(ctx, state);
+        while (ps_has_operands(ctx, 1) && !ctx->op->is_object(type_save))
+            ps_pop(ctx);
+        if (!ps_has_operands(ctx, 1))
+            return rip_status::ok;
+        const ps_holder save(ctx, *ctx->op--);
+        return vm_restore_push(ctx, save.get().as<ps_save>());
+    }
+
+    rip_context* ctx;
+    pdf_exec_state& state;
+    pdf_document& doc;
+};
+
+} // namespace
+
+static ps_value content_run(cont_frame* frame) { return content_runner(frame->ctx, frame->as<pdf_exec_state>()).run(); }
+
+// ----- the folder's record
+
+static rip_status pdf_create(rip_context* ctx) {
+    ctx->pdf = mem_new<pdf_globals>(ctx);
+    return ctx->pdf ? rip_status::ok : rip_status::VMerror;
+}
+
+static void pdf_destroy(rip_context* ctx) {
+    if (!ctx->pdf)
+        return;
+    mem_delete(ctx, ctx->pdf->operators);
+    mem_delete(ctx, std::exchange(ctx->pdf, nullptr));
+}
+
+const rip_module pdf_module = {"pdf", pdf_create, nullptr, pdf_destroy};
+
+} // namespace rip

@@ -1,0 +1,480 @@
+// Loads fonts: the program in the file or a substitute, then what each code stands for.
+#include "rip/pdf/fonts.h"
+
+#include "rip/fonts/program.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+namespace rip {
+
+pdf_font_data::~pdf_font_data() {
+    ps_unref(context, record);
+    ps_unref(context, source);
+    ps_unref(context, char_procs);
+    ps_unref(context, resources);
+}
+
+bool pdf_font_release(rip_context*, ps_object* object) {
+    delete static_cast<pdf_font*>(object)->data;
+    return true;
+}
+
+// ----- widths
+
+void pdf_cid_widths::finish() {
+    std::stable_sort(ranges.begin(), ranges.end(), [](const range& a, const range& b) { return a.first < b.first; });
+}
+
+const pdf_cid_widths::range* pdf_cid_widths::find(uint32_t cid) const {
+    auto after =
+        std::upper_bound(ranges.begin(), ranges.end(), cid, [](uint32_t c, const range& r) { return c < r.first; });
+    return after != ranges.begin() && cid <= (after - 1)->last ? &*(after - 1) : nullptr;
+}
+
+pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) const {
+    if (!codes) {
+        const pdf_glyph& glyph = simple[text[0]];
+        return {text[0], glyph, {glyph.advance, 0}, {}, 1};
+    }
+    const mapped_code code = codes->next(text);
+    const uint32_t cid = code.cid;
+    character result{code.code, {cid, default_width, 1}, {}, {}, code.nbytes};
+    if (const auto* width = widths.find(cid))
+        result.glyph.advance = width->values[0];
+    if (unicode) {
+        auto* face = static_cast<face_program*>(record->program);
+        const std::array<uint8_t, 2> bytes{static_cast<uint8_t>(cid >> 8), static_cast<uint8_t>(cid)};
+        result.glyph.glyph = face->glyph_of_unicode(unicode->next(bytes).cid);
+    } else if (!cid_to_gid.empty()) {
+        const size_t at = size_t{cid} * 2;
+        result.glyph.glyph =
+            at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : 0;
+    }
+    if (!codes->vertical) {
+        result.advance = {result.glyph.advance, 0};
+        return result;
+    }
+    result.advance = {0, default_vertical[1]};
+    result.origin = {result.glyph.advance / 2, default_vertical[0]};
+    if (const auto* metrics = vertical.find(cid)) {
+        result.advance.y = metrics->values[0];
+        result.origin = {metrics->values[1], metrics->values[2]};
+    }
+    return result;
+}
+
+// ----- loading
+
+namespace {
+
+float number(ps_value v, float usual) {
+    float f;
+    return ps_get_float(v, &f) ? f : usual;
+}
+
+class font_loader {
+public:
+    font_loader(rip_context* c, pdf_document* d, ps_dict* f, ps_value from) : ctx(c), doc(d), font(f), source(from) {}
+
+    ps_value load() {
+        const ps_holder subtype(ctx, get(font, "Subtype"_n));
+        const bool composite = subtype.get() == "Type0"_n, procedures = subtype.get() == "Type3"_n;
+        const ps_holder descendants(ctx, composite ? get(font, "DescendantFonts"_n) : ps_no_value);
+        const ps_holder descendant(ctx, first_dictionary(descendants.get()));
+        if (composite && !ps_is_dict(descendant.get()))
+            return rip_status::invalidfont;
+        ps_dict* described = composite ? descendant.get().as<ps_dict>() : font;
+        const ps_holder found(ctx, get(described, "FontDescriptor"_n));
+        descriptor = ps_is_dict(found.get()) ? found.get().as<ps_dict>() : nullptr;
+        flags = descriptor ? static_cast<int32_t>(number_of(descriptor, "Flags"_n, 0)) : 0;
+        const ps_holder base(ctx, get(described, "BaseFont"_n));
+        name = base.get().is_name() ? ps_name_chars(ctx, base.get()) : "";
+
+        font_record* record = font_record_new(ctx, procedures ? font_type::type3 : font_type::type1);
+        if (!record)
+            return rip_status::VMerror;
+        auto data = std::make_unique<pdf_font_data>(ctx, record);
+        if (!procedures) {
+            open_program(composite);
+            record->program = face;
+            if (face)
+                record->unit = 1 / face->units_per_em();
+        }
+        rip_status status = rip_status::ok;
+        if (procedures)
+            status = load_type3(*data);
+        else if (composite)
+            status = load_composite(*data, described);
+        else
+            load_simple(*data);
+        if (failed(status))
+            return status;
+        data->source = ps_ref(source);
+        data->name = name;
+        data->embedded = embedded;
+        auto* object = vm_new<pdf_font>(ctx, type_pdf_font, 0);
+        if (!object)
+            return rip_status::VMerror;
+        object->data = data.release();
+        return object;
+    }
+
+private:
+    ps_value get(const ps_dict* dict, ps_value key) { return pdf_dict_get_resolved(ctx, doc, dict, key); }
+    float number_of(const ps_dict* dict, ps_value key, float usual) {
+        const ps_holder v(ctx, get(dict, key));
+        return number(v.get(), usual);
+    }
+    ps_value first_dictionary(ps_value array) {
+        return ps_is_array(array) && array.as<ps_array>()->length
+                   ? pdf_resolve(ctx, doc, array.as<ps_array>()->items[0])
+                   : ps_no_value;
+    }
+    void complain(std::string_view what) {
+        const std::string text = "%%[ Warning: " + std::string(what) + " " + std::string(name) + " ]%%\n";
+        rip_host_message(ctx, text.data(), text.size());
+    }
+
+    std::vector<uint8_t> stream_bytes(ps_value stream) {
+        if (!pdf_is_stream(stream))
+            return {};
+        const ps_holder data(ctx, pdf_stream_read_all(ctx, doc, stream.as<pdf_stream>(), 0, 0));
+        if (!ps_is_string(data.get()))
+            return {};
+        const std::string_view text = data.get().as<ps_string>()->text();
+        return {text.begin(), text.end()};
+    }
+
+    // Sets `face`: a reference for the record, or null when there is no font at all.
+    void open_program(bool composite) {
+        for (ps_value key : {"FontFile"_n, "FontFile2"_n, "FontFile3"_n}) {
+            if (!descriptor)
+                break;
+            const ps_holder file(ctx, get(descriptor, key));
+            if (!pdf_is_stream(file.get()))
+                continue;
+            face = face_program::open(stream_bytes(file.get()), composite);
+            embedded = face != nullptr;
+            if (embedded)
+                return;
+            complain("damaged font program of");
+        }
+        const font_style style{(flags & 1) != 0, (flags & 2) != 0, (flags & 64) != 0, (flags & 0x40000) != 0};
+        if (composite)
+            if (face_program* wide = wide_font()) {
+                face = wide;
+                return;
+            }
+        face = substitute_font(ctx, name, style);
+        if (face)
+            ++face->uses;
+    }
+
+    // For characters of East Asia.
+    face_program* wide_font() {
+        auto& known = ctx->fonts->installed;
+        const auto [place, added] = known.try_emplace("%ttfont%", nullptr);
+        if (added) {
+            std::vector<uint8_t> bytes;
+            if (!failed(read_font_resource(ctx, "%ttfont%n019002g_V8_1.ttf", bytes)))
+                place->second = face_program::open(std::move(bytes));
+        }
+        if (place->second)
+            ++place->second->uses;
+        return place->second;
+    }
+
+    // ----- simple fonts
+
+    void load_simple(pdf_font_data& data) {
+        bool named = false;
+        encoding names;
+        read_encoding(names, named);
+        const ps_holder widths(ctx, get(font, "Widths"_n));
+        const int first = static_cast<int>(number_of(font, "FirstChar"_n, 0));
+        const float missing = descriptor ? number_of(descriptor, "MissingWidth"_n, 0) : 0;
+        for (int code = 0; code < 256; ++code) {
+            pdf_glyph& glyph = data.simple[static_cast<size_t>(code)];
+            glyph = {face ? glyph_of(static_cast<uint32_t>(code), names[static_cast<size_t>(code)], named) : 0, 0, 1};
+            const float own = face ? face->advance(glyph.glyph) / face->units_per_em() : 0;
+            glyph.advance = own;
+            if (ps_is_array(widths.get())) {
+                const auto* array = widths.get().as<ps_array>();
+                const int at = code - first;
+                glyph.advance = missing / 1000;
+                if (at >= 0 && static_cast<uint32_t>(at) < array->length) {
+                    const ps_holder width(ctx, pdf_resolve(ctx, doc, array->items[at]));
+                    glyph.advance = number(width.get(), missing) / 1000;
+                }
+                if (!embedded && own > 0 && glyph.advance > 0 && glyph.glyph)
+                    glyph.stretch = std::clamp(glyph.advance / own, 0.5F, 1.25F);
+            }
+        }
+    }
+
+    // `named`: the document says which names the codes have.
+    void read_encoding(encoding& names, bool& named) {
+        const ps_holder given(ctx, get(font, "Encoding"_n));
+        const encoding* base = nullptr;
+        const auto standard = [&](ps_value which) {
+            if (which.is_name())
+                base = encoding_named(ctx, which);
+            named |= base != nullptr;
+        };
+        standard(given.get());
+        const ps_dict* details = ps_is_dict(given.get()) ? given.get().as<ps_dict>() : nullptr;
+        if (details) {
+            const ps_holder which(ctx, get(details, "BaseEncoding"_n));
+            standard(which.get());
+        }
+        own_codes = !base && (embedded || flags & 4 || is_symbol());
+        if (!base && !own_codes)
+            base = encoding_named(ctx, "StandardEncoding"_n);
+        if (base)
+            names = *base;
+        else
+            names.fill(ps_no_value); // the program knows
+        if (!details)
+            return;
+        const ps_holder differences(ctx, get(details, "Differences"_n));
+        if (!ps_is_array(differences.get()))
+            return;
+        int64_t code = 0;
+        for (ps_value item : *differences.get().as<ps_array>()) {
+            const ps_holder v(ctx, pdf_resolve(ctx, doc, item));
+            if (!pdf_get_int(v.get(), &code) && v.get().is_name()) {
+                if (code >= 0 && code < 256)
+                    names[static_cast<size_t>(code)] = v.get();
+                ++code;
+                named = true;
+            }
+        }
+    }
+    bool is_symbol() const {
+        return name.find("Symbol") != std::string_view::npos || name.find("Dingbats") != std::string_view::npos;
+    }
+
+    uint32_t glyph_of(uint32_t code, ps_value glyph, bool named) {
+        if (!face->is_sfnt()) {
+            if (glyph == ps_no_value)
+                return face->glyph_of_builtin_code(code);
+            return by_name(glyph);
+        }
+        const bool symbolic = flags & 4;
+        const auto by_code = [&]() -> uint32_t {
+            for (uint32_t base : {0xF000U, 0U, 0xF100U, 0xF200U})
+                if (const uint32_t found = face->glyph_of_code(3, 0, base + code))
+                    return found;
+            if (const uint32_t found = face->glyph_of_code(1, 0, code))
+                return found;
+            return 0;
+        };
+        const auto by_names = [&]() -> uint32_t { return glyph == ps_no_value ? 0 : by_character(glyph); };
+        uint32_t found = symbolic || !named ? by_code() : by_names();
+        if (!found)
+            found = symbolic || !named ? by_names() : by_code();
+        if (!found && !named) // neither symbols nor names: characters of the usual encoding
+            if (const encoding* usual = encoding_named(ctx, "WinAnsiEncoding"_n))
+                found = by_character((*usual)[code]);
+        return found;
+    }
+    uint32_t by_name(ps_value glyph) {
+        if (glyph == ".notdef"_n)
+            return 0;
+        const std::string_view chars = ps_name_chars(ctx, glyph);
+        if (const uint32_t found = face->glyph_named(chars))
+            return found;
+        const uint32_t character = unicode_of_glyph(ctx, glyph);
+        if (const uint32_t found = character ? face->glyph_of_unicode(character) : 0)
+            return found;
+        return 0;
+    }
+    uint32_t by_character(ps_value glyph) {
+        if (glyph == ".notdef"_n)
+            return 0;
+        const uint32_t character = unicode_of_glyph(ctx, glyph);
+        if (const uint32_t found = character ? face->glyph_of_code(3, 1, character) : 0)
+            return found;
+        if (face->has_charmap(1, 0))
+            if (const encoding* mac = encoding_named(ctx, "MacRomanEncoding"_n))
+                if (const auto at = std::find(mac->begin(), mac->end(), glyph); at != mac->end())
+                    if (const uint32_t found = face->glyph_of_code(1, 0, static_cast<uint32_t>(at - mac->begin())))
+                        return found;
+        return by_name(glyph);
+    }
+
+    // ----- Type 0
+
+    rip_status load_composite(pdf_font_data& data, ps_dict* descendant) {
+        const ps_holder map(ctx, get(font, "Encoding"_n));
+        if (map.get().is_name()) {
+            data.codes = code_map_named(ctx, ps_name_chars(ctx, map.get()));
+        } else if (pdf_is_stream(map.get())) {
+            const std::vector<uint8_t> text = stream_bytes(map.get());
+            auto read = code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
+                                       [&](std::string_view parent) { return code_map_named(ctx, parent); });
+            if (read && !read->parent) {
+                const ps_holder parent(ctx, get(map.get().as<pdf_stream>()->dictionary, "UseCMap"_n));
+                if (parent.get().is_name()) {
+                    auto child = std::make_shared<code_map>(*read);
+                    child->parent = code_map_named(ctx, ps_name_chars(ctx, parent.get()));
+                    read = child;
+                }
+            }
+            data.codes = read;
+        }
+        if (!data.codes)
+            data.codes = code_map_named(ctx, "Identity-H");
+        if (!data.codes)
+            return rip_status::invalidfont;
+
+        const ps_holder to_glyph(ctx, get(descendant, "CIDToGIDMap"_n));
+        if (embedded)
+            data.cid_to_gid = stream_bytes(to_glyph.get());
+        else
+            data.unicode = unicode_of_cids(descendant);
+
+        data.default_width = number_of(descendant, "DW"_n, 1000) / 1000;
+        read_widths(descendant, "W"_n, 1, data.widths);
+        const ps_holder usual(ctx, get(descendant, "DW2"_n));
+        if (float v[2]; ps_get_float_array(usual.get(), v, 2)) {
+            data.default_vertical[0] = v[0] / 1000;
+            data.default_vertical[1] = v[1] / 1000;
+        }
+        if (data.codes->vertical)
+            read_widths(descendant, "W2"_n, 3, data.vertical);
+        return rip_status::ok;
+    }
+
+    // first [w ...] or first last w; `n` numbers for each CID
+    void read_widths(ps_dict* descendant, ps_value key, size_t n, pdf_cid_widths& widths) {
+        const ps_holder list(ctx, get(descendant, key));
+        if (!ps_is_array(list.get()))
+            return;
+        std::vector<float> before;
+        for (ps_value item : *list.get().as<ps_array>()) {
+            const ps_holder v(ctx, pdf_resolve(ctx, doc, item));
+            if (ps_is_array(v.get()) && !before.empty()) {
+                const auto* values = v.get().as<ps_array>();
+                auto cid = static_cast<uint32_t>(std::clamp(before.back(), 0.0F, 65535.0F));
+                for (size_t i = 0; i + n <= values->length; i += n, ++cid) {
+                    pdf_cid_widths::range range{cid, cid, {}};
+                    for (size_t k = 0; k < n; ++k)
+                        range.values[k] = number(values->items[i + k], 0) / 1000;
+                    widths.ranges.push_back(range);
+                }
+                before.clear();
+                continue;
+            }
+            before.push_back(number(v.get(), 0));
+            if (before.size() < 2 + n)
+                continue;
+            const auto cid = [&](size_t i) { return static_cast<uint32_t>(std::clamp(before[i], 0.0F, 65535.0F)); };
+            pdf_cid_widths::range range{cid(0), cid(1), {}};
+            for (size_t k = 0; k < n; ++k)
+                range.values[k] = before[2 + k] / 1000;
+            widths.ranges.push_back(range);
+            before.clear();
+        }
+        widths.finish();
+    }
+
+    // What the font's CIDs mean, by its character collection; by /ToUnicode, when it has none.
+    std::shared_ptr<const code_map> unicode_of_cids(ps_dict* descendant) {
+        const ps_holder info(ctx, get(descendant, "CIDSystemInfo"_n));
+        if (ps_is_dict(info.get())) {
+            const ps_holder ordering(ctx, get(info.get().as<ps_dict>(), "Ordering"_n));
+            if (ps_is_string(ordering.get())) {
+                const std::string collection = "Adobe-" + std::string(ordering.get().as<ps_string>()->text()) + "-UCS2";
+                std::vector<uint8_t> text;
+                if (collection.find_first_of("%/") == std::string::npos &&
+                    !failed(read_font_resource(ctx, "%tounicode%" + collection, text)))
+                    return code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
+                                          [](std::string_view) { return nullptr; });
+            }
+        }
+        const ps_holder stream(ctx, get(font, "ToUnicode"_n));
+        const std::vector<uint8_t> text = stream_bytes(stream.get());
+        auto map = code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
+                                  [](std::string_view) { return nullptr; });
+        return map ? map : std::make_shared<code_map>(); // nobody knows: nothing is drawn
+    }
+
+    // ----- Type 3
+
+    rip_status load_type3(pdf_font_data& data) {
+        data.type3 = true;
+        const ps_holder matrix(ctx, get(font, "FontMatrix"_n));
+        float m[6] = {0.001F, 0, 0, 0.001F, 0, 0};
+        static_cast<void>(ps_get_float_array(matrix.get(), m, 6));
+        data.matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
+        data.char_procs = get(font, "CharProcs"_n);
+        data.resources = get(font, "Resources"_n);
+        if (!ps_is_dict(data.char_procs))
+            return rip_status::invalidfont;
+        bool named = false;
+        embedded = true;
+        read_encoding(data.names, named);
+        const ps_holder widths(ctx, get(font, "Widths"_n));
+        const int first = static_cast<int>(number_of(font, "FirstChar"_n, 0));
+        for (int code = 0; code < 256; ++code) {
+            float width = 0;
+            if (const int at = code - first; ps_is_array(widths.get()) && at >= 0 &&
+                                             static_cast<uint32_t>(at) < widths.get().as<ps_array>()->length) {
+                const ps_holder v(ctx, pdf_resolve(ctx, doc, widths.get().as<ps_array>()->items[at]));
+                width = number(v.get(), 0);
+            }
+            data.simple[static_cast<size_t>(code)] = {static_cast<uint32_t>(code), width * data.matrix.a, 1};
+        }
+        return rip_status::ok;
+    }
+
+    rip_context* ctx;
+    pdf_document* doc;
+    ps_dict* font;
+    ps_value source;
+    ps_dict* descriptor = nullptr;
+    int32_t flags = 0;
+    std::string_view name;
+    face_program* face = nullptr;
+    bool embedded = false, own_codes = false;
+};
+
+} // namespace
+
+ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
+    const int32_t number = pdf_is_ref(font) ? pdf_ref_number(font) : -1;
+    if (const auto known = doc->fonts.find(number); known != doc->fonts.end())
+        return ps_ref(known->second);
+    const ps_holder dict(ctx, pdf_resolve(ctx, doc, font));
+    if (dict.get().is_object(type_pdf_font))
+        return ps_ref(dict.get());
+    if (!ps_is_dict(dict.get()))
+        return dict.get().is_error() ? dict.get() : ps_value(rip_status::invalidfont);
+    const ps_value loaded = font_loader(ctx, doc, dict.get().as<ps_dict>(), font).load();
+    if (!loaded.is_error() && number >= 0)
+        doc->fonts.emplace(number, ps_ref(loaded));
+    return loaded;
+}
+
+rip_status pdf_fonts_load(rip_context*, pdf_exec_state&, ps_dict*) { return rip_status::ok; }
+
+// After a page: what its end takes from the VM goes, and all fonts when there are many.
+void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
+    constexpr size_t most_fonts = 200;
+    auto& fonts = state.document->fonts;
+    const bool all = fonts.size() > most_fonts;
+    std::erase_if(fonts, [&](const auto& item) {
+        if (!all && !item.second.template as<pdf_font>()->data->type3)
+            return false;
+        ps_unref(ctx, item.second);
+        return true;
+    });
+}
+
+} // namespace rip

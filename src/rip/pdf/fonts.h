@@ -1,0 +1,92 @@
+// Fonts of PDF content: which glyphs codes stand for, and how far they advance.
+#pragma once
+
+#include "rip/fonts/cmap.h"
+#include "rip/fonts/font.h"
+#include "rip/pdf/document.h"
+
+#include <array>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace rip {
+
+struct pdf_exec_state;
+
+// Lengths are in text space: a font's size is 1.
+struct pdf_glyph {
+    uint32_t glyph; // of the program; of Type 3 fonts: the code
+    float advance;
+    float stretch; // of a substitute, to the width that the document expects
+};
+
+struct pdf_cid_widths {
+    struct range {
+        uint32_t first, last;
+        float values[3]; // horizontal: the advance; vertical: advance, position x and y
+    };
+    std::vector<range> ranges; // by `first`
+
+    const range* find(uint32_t cid) const;
+    void finish();
+};
+
+class pdf_font_data {
+public:
+    pdf_font_data(rip_context* ctx, font_record* r) : context(ctx), record(r) {}
+    ~pdf_font_data();
+    pdf_font_data(const pdf_font_data&) = delete;
+    pdf_font_data& operator=(const pdf_font_data&) = delete;
+
+    // The next character of a string that isn't empty: its code, glyph and advance; the bytes that it took.
+    struct character {
+        uint32_t code;
+        pdf_glyph glyph;
+        device_point advance, origin; // origin: of vertical writing, from that of horizontal writing
+        uint8_t nbytes;
+    };
+    character next(std::span<const uint8_t> text) const;
+
+    rip_context* context;
+    font_record* record;             // counted; draws nothing for Type 3 fonts
+    ps_value source{rip_status::ok}; // the font's dictionary, or a reference to it; counted
+    std::string name;                // BaseFont
+    bool embedded = false;
+    std::array<pdf_glyph, 256> simple{};
+
+    // Type 0
+    std::shared_ptr<const code_map> codes;   // null: a simple font
+    std::shared_ptr<const code_map> unicode; // of CIDs, for substitutes
+    std::vector<uint8_t> cid_to_gid;         // 2 bytes for each CID; empty: they are equal
+    pdf_cid_widths widths, vertical;
+    float default_width = 1, default_vertical[2] = {0.88F, -1};
+
+    // Type 3
+    rip_matrix matrix;
+    ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // counted
+    std::array<ps_value, 256> names{};
+    bool type3 = false;
+};
+
+struct pdf_font : ps_object { // type_pdf_font
+    pdf_font_data* data;      // owned
+};
+bool pdf_font_release(rip_context* ctx, ps_object* object);
+
+// A string on its way to the page, as devices with `text` are told of it: text_frame::argument is its address.
+// `handled`: the device has shown it.
+struct pdf_text_run {
+    const pdf_font_data* font;
+    std::span<const uint8_t> text;
+    rip_matrix matrix;                     // from em space to device space, at the first glyph's origin
+    float character_spacing, word_spacing; // in ems; word_spacing for code 32 of one byte
+    bool invisible;
+    ps_value font_dict; // the font's dictionary, as the document has it now
+};
+
+// The font of a dictionary, or of a reference to it; the caller's reference, or an error.
+ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
+
+} // namespace rip

@@ -1,0 +1,620 @@
+// q, Q, i and gs.
+#include "rip/colour/halftone.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/memory.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+void say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
+
+// Between BT and ET the CTM holds the text matrix, which isn't part of what is saved.
+rip_status gsave_in_text(rip_context* ctx, const pdf_exec_state& state) {
+    say(ctx, "%%%%[ Warning: Job contains a gsave inside a text object. Continuing. ]%%%%\n");
+    const rip_matrix ctm = ctx->gs->user_ctm;
+    gs_set_ctm_of(ctx, ctx->gs, state.gs->text.saved_ctm);
+    const rip_status status = gs_push(ctx);
+    gs_set_ctm_of(ctx, ctx->gs, ctm);
+    return status;
+}
+
+// The path is no part of what Q restores.
+struct grestore_frame {
+    pdf_exec_state* state;
+    rip_path* path; // counted
+    device_point point, start;
+    bool has_point, restored;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (!std::exchange(restored, true))
+            if (rip_status status = gs_pop(ctx); status != rip_status::ok)
+                return status;
+        if (state->in_text())
+            if (rip_status status = pdf_text_set_matrix(ctx, *state); failed(status))
+                return status;
+        gstate* gs = ctx->gs;
+        ps_unref(ctx, std::exchange(gs->path, std::exchange(path, nullptr)));
+        gs->current_point = point;
+        gs->subpath_start = start;
+        gs->state_flags = has_point ? gs->state_flags | state_current_point : gs->state_flags & ~state_current_point;
+        return rip_status::ok;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            ps_unref(frame.ctx, std::exchange(path, nullptr));
+        return true;
+    }
+};
+
+} // namespace
+
+rip_status pdf_gsave_ext(rip_context* ctx, pdf_exec_state& state) {
+    auto* saved = mem_new<pdf_gstate>(ctx);
+    if (!saved)
+        return rip_status::VMerror;
+    if (rip_status status = pdf_gstate_copy(ctx, *state.gs, *saved); failed(status)) {
+        mem_delete(ctx, saved);
+        return status;
+    }
+    saved->saved = state.gs->saved;
+    state.gs->saved = saved;
+    return state.in_text() ? gsave_in_text(ctx, state) : gs_push(ctx);
+}
+
+rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
+    pdf_gstate& gs = *state.gs;
+    pdf_gstate* saved = gs.saved;
+    if (!saved)
+        return rip_status::ok;
+    // The record stays where it is: frames may refer to its colours.
+    const bool mode_differs = !(saved->black_point_compensation == gs.black_point_compensation);
+    const pdf_text_state text = gs.text;
+    pdf_gstate_release(ctx, gs);
+    gs = *saved;
+    if (state.in_text()) { // q and Q don't end the text object
+        gs.text.line_matrix = text.line_matrix;
+        gs.text.saved_ctm = text.saved_ctm;
+    }
+    mem_delete(ctx, saved);
+    if (mode_differs)
+        if (rip_status status = accepted(dev_control(ctx, control::black_point_mode, &gs.black_point_compensation,
+                                                     sizeof gs.black_point_compensation));
+            failed(status))
+            return status;
+    if (state.in_text())
+        say(ctx, "%%%%[ Warning: Job contains a grestore inside a text object. Continuing. ]%%%%\n");
+    auto* frame = ps_push_frame<grestore_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    gstate* graphics = ctx->gs;
+    frame->state = &state;
+    frame->path = graphics->path;
+    ps_ref(frame->path);
+    frame->point = graphics->current_point;
+    frame->start = graphics->subpath_start;
+    frame->has_point = graphics->has_current_point();
+    return rip_status::again;
+}
+
+namespace {
+
+rip_status op_q(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    return state ? pdf_gsave_ext(ctx, *state) : rip_status::invalidcontext;
+}
+
+rip_status op_Q(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    return state ? pdf_grestore_ext(ctx, *state) : rip_status::invalidcontext;
+}
+
+rip_status op_i(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    float value;
+    if (!ps_get_float(*ctx->op, &value))
+        return rip_status::typecheck;
+    ps_pop(ctx);
+    ctx->gs->flatness = value == 0 ? 0.4F : std::clamp(value, 0.01F, 1.0F);
+    return rip_status::ok;
+}
+
+// ----- gs
+
+struct resource_report {
+    ps_value name, dictionary;
+};
+
+struct extgstate_frame {
+    enum step : uint8_t { entries, after_procedure, fill_colour, stroke_colour, soft_mask, done };
+    pdf_exec_state* state;
+    ps_dict* dict;    // counted
+    ps_value program; // counted: what the exec loop runs
+    ps_value mask;    // counted: the soft mask's dictionary
+    uint32_t slot;
+    step next;
+    bool colours_changed, font_follows;
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const ps_value result = advance(frame.ctx);
+            if (result != rip_status::ok || next == done)
+                return result;
+        }
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore) {
+            ps_unref(frame.ctx, std::exchange(dict, nullptr));
+            ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
+            ps_unref(frame.ctx, std::exchange(mask, rip_status::ok));
+        }
+        return true;
+    }
+
+private:
+    ps_value advance(rip_context* ctx) {
+        switch (next) {
+        case entries:
+            while (slot <= dict->mask) {
+                const dict_entry entry = dict->entries[slot++];
+                if (!entry.used() || !entry.key.is_name())
+                    continue;
+                const ps_holder value(ctx, pdf_resolve(ctx, state->document, entry.value));
+                if (value.get() == ps_no_value)
+                    continue;
+                if (const ps_value result = apply(ctx, entry.key, value.get(), entry.value); result != rip_status::ok)
+                    return result;
+            }
+            next = fill_colour;
+            return pdf_transparency_state_flush(ctx, *state);
+        case after_procedure:
+            next = entries;
+            return rip_status::ok;
+        case fill_colour:
+            next = stroke_colour;
+            return colours_changed ? derive_again(ctx, state->gs->fill) : rip_status::ok;
+        case stroke_colour:
+            next = soft_mask;
+            return colours_changed ? derive_again(ctx, state->gs->stroke) : rip_status::ok;
+        case soft_mask:
+            next = done;
+            return ps_is_dict(mask) ? run_soft_mask(ctx) : ps_value(rip_status::ok);
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    // The colour under new transfer functions or halftones.
+    rip_status derive_again(rip_context* ctx, pdf_colour& paint) const {
+        colour_record& colour = paint.colour;
+        return colour.is_pattern()
+                   ? rip_status::ok
+                   : colour_derive_levels(ctx, colour, colour.flags, paint.overprint, state->gs->overprint_mode);
+    }
+
+    // ----- entries that set a value
+
+    ps_value apply(rip_context* ctx, ps_value key, ps_value value, ps_value given) {
+        gstate* gs = ctx->gs;
+        pdf_gstate& own = *state->gs;
+        float number = 0;
+        const bool is_number = ps_get_float(value, &number);
+        const auto set_number = [&](float& slot_of, float factor) {
+            if (is_number)
+                slot_of = number * factor;
+            return is_number ? rip_status::ok : rip_status::typecheck;
+        };
+        const auto set_choice = [&](uint32_t mask_bits, int shift) {
+            if (!value.is_int())
+                return rip_status::typecheck;
+            if (value.integer() < 0 || value.integer() > 2)
+                return rip_status::rangecheck;
+            gs->paint_flags = (gs->paint_flags & ~mask_bits) | static_cast<uint32_t>(value.integer()) << shift;
+            gs_stroke_margin(gs);
+            return rip_status::ok;
+        };
+        switch (key.literal()) {
+        case "LW"_n: {
+            const rip_status status = set_number(gs->half_line_width, 0.5F);
+            gs->half_line_width = std::fabs(gs->half_line_width);
+            gs_stroke_margin(gs);
+            return status;
+        }
+        case "LC"_n:
+            return set_choice(paint_line_cap, 4);
+        case "LJ"_n:
+            return set_choice(paint_line_join, 6);
+        case "ML"_n:
+            if (is_number)
+                number = std::max(number, 1.0F);
+            if (rip_status status = set_number(gs->miter_limit, 1); failed(status))
+                return status;
+            gs_stroke_margin(gs);
+            return rip_status::ok;
+        case "D"_n:
+            return set_dash(ctx, value);
+        case "RI"_n:
+            return run_operator(ctx, value, "ri"_n);
+        case "OP"_n:
+        case "op"_n:
+            if (!value.is_bool())
+                return rip_status::typecheck;
+            if (key == "op"_n || ps_dict_get(dict, "op"_n) == ps_no_value)
+                if (rip_status status = set_overprint(ctx, own.fill, value.is_true()); failed(status))
+                    return status;
+            return key == "OP"_n ? set_overprint(ctx, own.stroke, value.is_true()) : rip_status::ok;
+        case "OPM"_n:
+            if (!value.is_int())
+                return rip_status::typecheck;
+            if (value.integer() != 0 && value.integer() != 1)
+                return rip_status::rangecheck;
+            if (std::exchange(own.overprint_mode, value.integer() == 1) == own.overprint_mode)
+                return rip_status::ok;
+            if (rip_status status = derive_again(ctx, own.fill); status != rip_status::ok)
+                return status;
+            return derive_again(ctx, own.stroke);
+        case "FL"_n:
+            if (is_number && number >= 1)
+                return rip_status::ok;
+            return set_number(gs->flatness, 1);
+        case "SM"_n:
+            return set_number(gs->smoothness, 1);
+        case "SA"_n:
+            if (!value.is_bool())
+                return rip_status::typecheck;
+            gs->paint_flags = value.is_true() ? gs->paint_flags | paint_stroke_adjust
+                                              : gs->paint_flags & ~uint32_t{paint_stroke_adjust};
+            return rip_status::ok;
+        case "BG"_n:
+        case "BG2"_n:
+            if (key == "BG"_n && ps_dict_get(dict, "BG2"_n) != ps_no_value)
+                return rip_status::ok;
+            return run_setter(ctx, value, 4, "setblackgeneration"_xn);
+        case "UCR"_n:
+        case "UCR2"_n:
+            if (key == "UCR"_n && ps_dict_get(dict, "UCR2"_n) != ps_no_value)
+                return rip_status::ok;
+            return run_setter(ctx, value, 5, "setundercolorremoval"_xn);
+        case "TR"_n:
+        case "TR2"_n:
+            if (key == "TR"_n && ps_dict_get(dict, "TR2"_n) != ps_no_value)
+                return rip_status::ok;
+            return set_transfer(ctx, value);
+        case "HT"_n:
+            return set_halftone(ctx, value, given);
+        case "Font"_n:
+            return rip_status::ok;
+        case "BM"_n:
+            return pdf_blend_mode_from_object(ctx, *state, value);
+        case "SMask"_n:
+            if (!state->transparent())
+                return rip_status::ok;
+            if (value.is_null() || value == "None"_n) {
+                own.transparency.soft_mask = 0;
+                return rip_status::ok;
+            }
+            if (!ps_is_dict(value))
+                return rip_status::typecheck;
+            pdf_set(ctx, mask, ps_ref(value));
+            return rip_status::ok;
+        case "CA"_n:
+            number = std::clamp(number, 0.0F, 1.0F);
+            return set_number(own.transparency.stroke_alpha, 1);
+        case "ca"_n:
+            number = std::clamp(number, 0.0F, 1.0F);
+            return set_number(own.transparency.fill_alpha, 1);
+        case "AIS"_n:
+        case "TK"_n:
+            if (!value.is_bool())
+                return rip_status::typecheck;
+            (key == "TK"_n ? own.transparency.text_knockout : own.transparency.alpha_is_shape) = value.is_true();
+            return rip_status::ok;
+        case "UseBlackPtComp"_n:
+            if (!value.is_name())
+                return rip_status::typecheck;
+            own.black_point_compensation = value;
+            return accepted(dev_control(ctx, control::black_point_mode, &value, sizeof value));
+        default:
+            return rip_status::ok;
+        }
+    }
+
+    rip_status set_overprint(rip_context* ctx, pdf_colour& paint, bool overprint) const {
+        if (std::exchange(paint.overprint, overprint) == overprint || !paint.colour.space)
+            return rip_status::ok;
+        return derive_again(ctx, paint);
+    }
+
+    rip_status set_dash(rip_context* ctx, ps_value value) const {
+        if (!ps_is_array(value))
+            return rip_status::typecheck;
+        const auto* array = value.as<ps_array>();
+        if (array->length != 2)
+            return rip_status::rangecheck;
+        const ps_holder lengths(ctx, pdf_resolve(ctx, state->document, array->items[0]));
+        float phase;
+        if (!ps_get_float(array->items[1], &phase))
+            return rip_status::typecheck;
+        return gs_setdash(ctx, lengths.get(), phase);
+    }
+
+    // ----- entries that run a PostScript operator: the values go onto the stack
+
+    // Takes over the reference.
+    ps_value run_with(rip_context* ctx, ps_value operand, ps_value operation) {
+        if (operand.is_error())
+            return operand;
+        if (rip_status status = ps_push(ctx, operand); failed(status)) {
+            ps_unref(ctx, operand);
+            return status;
+        }
+        next = after_procedure;
+        return operation;
+    }
+
+    ps_value run_operator(rip_context* ctx, ps_value operand, ps_value name) {
+        const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n);
+        const ps_value found = ps_is_dict(operators) ? ps_dict_get(operators.as<ps_dict>(), name) : ps_no_value;
+        return found == ps_no_value ? ps_value(rip_status::undefined) : run_with(ctx, ps_ref(operand), found);
+    }
+
+    // Glyphs and uncoloured cells leave all this to who paints with them.
+    static bool is_locked(const rip_context* ctx) { return ctx->gs->device_flags & dev_no_transfer; }
+
+    ps_value procedure_for(rip_context* ctx, ps_value value, ps_value identity) {
+        return value == "Identity"_n ? ps_ref(identity) : pdf_function_procedure(ctx, state->document, value);
+    }
+
+    ps_value run_setter(rip_context* ctx, ps_value value, size_t initial, ps_value operation) {
+        if (is_locked(ctx))
+            return rip_status::ok;
+        colours_changed = true;
+        ps_value operand =
+            value == "Default"_n ? ps_ref(state->initial_rendering[initial]) : procedure_for(ctx, value, ps_null);
+        if (!operand || operand == ps_no_value)
+            operand = ps_null;
+        return run_with(ctx, operand, operation);
+    }
+
+    ps_value empty_procedure(rip_context* ctx) const {
+        ps_array* none = ps_array_new(ctx, 0, 0);
+        if (!none)
+            return rip_status::VMerror;
+        none->attributes |= attr_exec | attr_procedure;
+        return none;
+    }
+
+    ps_value set_transfer(rip_context* ctx, ps_value value) {
+        if (is_locked(ctx))
+            return rip_status::ok;
+        colours_changed = true;
+        const bool initial = value == "Default"_n;
+        if (!initial && !ps_is_array(value))
+            return run_with(ctx, procedure_for(ctx, value, ps_null), "settransfer"_xn);
+        if (!initial && value.as<ps_array>()->length != 4)
+            return rip_status::rangecheck;
+        const int operands = ps_operand_count(ctx);
+        for (size_t i = 0; i < 4; ++i) {
+            ps_value one = rip_status::ok;
+            if (initial) {
+                one = ps_ref(state->initial_rendering[i]);
+            } else {
+                const ps_holder part(ctx, pdf_resolve(ctx, state->document, value.as<ps_array>()->items[i]));
+                one = part.get() == "Identity"_n ? empty_procedure(ctx)
+                                                 : pdf_function_procedure(ctx, state->document, part.get());
+            }
+            if (!one || one == ps_no_value || one.is_null())
+                one = empty_procedure(ctx);
+            rip_status status = one.is_error() ? one.status() : ps_push(ctx, one);
+            if (failed(status)) {
+                if (!one.is_error())
+                    ps_unref(ctx, one);
+                ps_pop(ctx, ps_operand_count(ctx) - operands);
+                return status;
+            }
+        }
+        next = after_procedure;
+        return "setcolortransfer"_xn;
+    }
+
+    // ----- halftones
+
+    ps_value set_halftone(rip_context* ctx, ps_value value, ps_value given) {
+        if (ctx->params.lock_screens)
+            return rip_status::ok;
+        if (value == "Default"_n) {
+            const ps_value initial = state->initial_rendering[6];
+            return ps_is_dict(initial) ? run_with(ctx, ps_ref(initial), "sethalftone"_xn) : ps_value(rip_status::ok);
+        }
+        ps_dict* halftone = pdf_dict_of(value);
+        if (!halftone)
+            return rip_status::typecheck;
+        const int64_t number = pdf_is_ref(given) ? pdf_ref_number(given) : -1;
+        const gstate* gs = ctx->gs;
+        if (number >= 0 && gs->halftone_dict &&
+            ps_dict_get(gs->halftone_dict, "UniqueID"_n) == ps_value::of_int(number))
+            return rip_status::ok;
+        colours_changed = true;
+        const rip_status status = convert_halftone(ctx, value, number, 0);
+        if (status == rip_status::handled)
+            return rip_status::ok;
+        ps_ref(halftone);
+        if (failed(status)) {
+            ps_unref(ctx, halftone);
+            return status;
+        }
+        return run_with(ctx, halftone, "sethalftone"_xn);
+    }
+
+    rip_status put(rip_context* ctx, ps_dict* into, ps_value key, ps_value value) const {
+        if (value.is_error())
+            return value.status();
+        const rip_status status = ps_dict_put(ctx, into, key, value);
+        if (failed(status))
+            ps_unref(ctx, value);
+        return status;
+    }
+
+    // handled: the halftone makes no sense and the one in force stays.
+    rip_status convert_halftone(rip_context* ctx, ps_value value, int64_t number, int depth) {
+        pdf_document* doc = state->document;
+        ps_dict* halftone = pdf_dict_of(value);
+        if (!halftone)
+            return rip_status::typecheck;
+        if (depth > 2)
+            return rip_status::rangecheck;
+        if (number >= 0)
+            if (rip_status status = put(ctx, halftone, "UniqueID"_n, ps_value::of_int(number)); failed(status))
+                return status;
+        const ps_value type = pdf_dict_resolve_in_place(ctx, doc, halftone, "HalftoneType"_n);
+        if (!type.is_int())
+            return rip_status::typecheck;
+        switch (type.integer()) {
+        case 1: {
+            float frequency;
+            const ps_value given = pdf_dict_resolve_in_place(ctx, doc, halftone, "Frequency"_n);
+            if (given != ps_no_value && !ps_get_float(given, &frequency))
+                return rip_status::typecheck;
+            if (given != ps_no_value && !(frequency > 0))
+                return rip_status::handled;
+            static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, halftone, "Angle"_n));
+            if (rip_status status = convert_spot_function(ctx, halftone); failed(status))
+                return status;
+            break;
+        }
+        case 5:
+            for (const dict_entry& entry : *halftone) {
+                const ps_value key = entry.key;
+                if (!entry.used() || key == "HalftoneType"_n || key == "Type"_n || key == "UniqueID"_n ||
+                    key == "HalftoneName"_n)
+                    continue;
+                const ps_value part = pdf_dict_resolve_in_place(ctx, doc, halftone, key);
+                ps_dict* dictionary = pdf_dict_of(part);
+                if (!dictionary)
+                    continue;
+                const ps_holder held(ctx, ps_ref(part));
+                if (rip_status status = convert_halftone(ctx, part, -1, depth + 1); failed(status))
+                    return status;
+                if (pdf_is_stream(part)) {
+                    ps_ref(dictionary);
+                    if (rip_status status = put(ctx, halftone, key, dictionary); failed(status))
+                        return status;
+                }
+            }
+            if (rip_status status = vm_dict_prepare_write(ctx, halftone); failed(status))
+                return status;
+            ps_dict_remove(ctx, halftone, "Type"_n);
+            return rip_status::ok;
+        case 6:
+        case 10:
+        case 16:
+            if (!pdf_is_stream(value))
+                return rip_status::typecheck;
+            if (rip_status status =
+                    put(ctx, halftone, "Thresholds"_n, pdf_stream_open_decoded(ctx, doc, value.as<pdf_stream>()));
+                failed(status))
+                return status;
+            break;
+        default:
+            return rip_status::rangecheck;
+        }
+        const ps_value transfer = pdf_dict_resolve_in_place(ctx, doc, halftone, "TransferFunction"_n);
+        if (transfer == ps_no_value || ps_is_array(transfer))
+            return rip_status::ok;
+        return put(ctx, halftone, "TransferFunction"_n,
+                   transfer == "Identity"_n ? empty_procedure(ctx) : pdf_function_procedure(ctx, doc, transfer));
+    }
+
+    rip_status convert_spot_function(rip_context* ctx, ps_dict* halftone) {
+        pdf_document* doc = state->document;
+        const ps_value given = pdf_dict_resolve_in_place(ctx, doc, halftone, "SpotFunction"_n);
+        if (given == ps_no_value)
+            return rip_status::ok;
+        if (given.is_name()) {
+            const ps_value known =
+                ps_is_dict(doc->spot_functions) ? ps_dict_get(doc->spot_functions.as<ps_dict>(), given) : ps_no_value;
+            return known == ps_no_value ? rip_status::undefined : put(ctx, halftone, "SpotFunction"_n, ps_ref(known));
+        }
+        if (ps_is_array(given) && given.object()->executable())
+            return rip_status::ok;
+        if (ps_is_array(given)) { // the first one that is known
+            for (ps_value one : *given.as<ps_array>())
+                if (const ps_value known = ps_is_dict(doc->spot_functions) && one.is_name()
+                                               ? ps_dict_get(doc->spot_functions.as<ps_dict>(), one)
+                                               : ps_no_value;
+                    known != ps_no_value)
+                    return put(ctx, halftone, "SpotFunction"_n, ps_ref(known));
+            return rip_status::undefined;
+        }
+        return put(ctx, halftone, "SpotFunction"_n, pdf_function_procedure(ctx, doc, given));
+    }
+
+    // ----- soft masks: the group is drawn like a form, with the mask's dictionary as its group
+
+    ps_value run_soft_mask(rip_context* ctx) {
+        pdf_document* doc = state->document;
+        auto* own = mask.as<ps_dict>();
+        const ps_value group = pdf_dict_resolve_in_place(ctx, doc, own, "G"_n);
+        if (group.is_null() || group == ps_no_value)
+            return rip_status::ok;
+        if (!pdf_is_stream(group))
+            return rip_status::typecheck;
+        auto* stream = group.as<pdf_stream>();
+        const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, stream->dictionary, "Resources"_n);
+        const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, mask, false);
+        if (procedure.is_error())
+            return procedure;
+        pdf_set(ctx, program, procedure);
+        state->flags |= exec_takes_matrix;
+        return program;
+    }
+};
+
+rip_status op_gs(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_name())
+        return rip_status::typecheck;
+    const ps_value found = pdf_resource_lookup(state->resources, resource_category::ext_gstate, *ctx->op);
+    if (found.is_null()) {
+        ps_pop(ctx);
+        return rip_status::ok;
+    }
+    if (found == ps_no_value)
+        return rip_status::undefined;
+    if (!ps_is_dict(found))
+        return rip_status::typecheck;
+    if (state->reports.notify_mask & 1) {
+        resource_report report{*ctx->op, found};
+        if (rip_status status = accepted(dev_control(ctx, control::content_resource, &report, sizeof report));
+            failed(status))
+            return status;
+    }
+    auto* frame = ps_push_frame<extgstate_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = state;
+    frame->dict = found.as<ps_dict>();
+    ps_ref(frame->dict);
+    ps_pop(ctx);
+    return rip_status::again;
+}
+
+} // namespace
+
+const operator_row pdf_state_operators[] = {{"q", op_q}, {"Q", op_Q}, {"i", op_i, 1}, {"gs", op_gs}, {}};
+
+} // namespace rip

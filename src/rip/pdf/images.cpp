@@ -1,0 +1,393 @@
+// Images: those within the content (BI ... ID ... EI), and the painting that image XObjects share with them.
+#include "rip/images/image.h"
+
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+
+namespace rip {
+namespace {
+
+rip_status put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
+    if (value.is_error())
+        return value.status();
+    const rip_status status = ps_dict_put(ctx, dict, key, value);
+    if (failed(status))
+        ps_unref(ctx, value);
+    return status;
+}
+
+// The colour space of the image, or the one that came with its data. The caller's reference, or ps_no_value.
+ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
+    const ps_value own = pdf_dict_resolve_in_place(ctx, state.document, image, "ColorSpace"_n);
+    if (own != ps_no_value && !own.is_null())
+        return ps_ref(own);
+    const ps_value decoded = ps_dict_get(image, "JPXVals"_n);
+    return ps_is_dict(decoded) ? ps_ref(ps_dict_get(decoded.as<ps_dict>(), "ColorSpace"_n)) : ps_no_value;
+}
+
+struct image_frame {
+    enum step : uint8_t { begin, choose_intent, run_intent, mask_colour, paint, painted, end, done };
+    pdf_exec_state* state;
+    ps_dict* image;   // counted: what is painted in this round
+    ps_dict* matte;   // counted: one pixel in the matte colour
+    ps_value program; // counted
+    int64_t data_offset;
+    colour_record colour; // of the image's space
+    step next;
+    bool soft_mask, matte_due, stencil, gsaved;
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const ps_value result = advance(frame.ctx);
+            if (result != rip_status::ok || next == done)
+                return result;
+        }
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return true;
+        ps_unref(frame.ctx, std::exchange(image, nullptr));
+        ps_unref(frame.ctx, std::exchange(matte, nullptr));
+        ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
+        colour_release(frame.ctx, colour);
+        return true;
+    }
+
+private:
+    ps_value advance(rip_context* ctx) {
+        switch (next) {
+        case begin:
+            next = choose_intent;
+            if (rip_status status = choose(ctx); failed(status))
+                return status;
+            if (matte_due && !soft_mask)
+                if (rip_status status = accepted(dev_control(ctx, control::image_matte)); failed(status))
+                    return status;
+            if (ps_dict_get(image, "OPI"_n) != ps_no_value) {
+                const ps_holder copy(ctx, pdf_object_deep_resolve(ctx, state->document, image));
+                ps_value whole = copy.get();
+                if (whole.is_error())
+                    return whole;
+                if (rip_status status = accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole));
+                    failed(status))
+                    return status;
+            }
+            stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
+            if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
+                return status;
+            return stencil ? rip_status::ok : set_space(ctx);
+        case choose_intent:
+            next = run_intent;
+            return start_intent(ctx);
+        case run_intent:
+            next = stencil ? mask_colour : paint;
+            return program ? program : ps_value(rip_status::ok);
+        case mask_colour:
+            next = paint;
+            if (ctx->gs->device_flags & dev_no_transfer)
+                return accepted(dev_control(ctx, control::colour_in_use));
+            return pdf_colour_install(ctx, *state, 0);
+        case paint:
+            next = painted;
+            return accepted(
+                image_setup(ctx, stencil ? 1 : 0, image, stencil ? nullptr : &colour, state->flags & exec_jpx_mask));
+        case painted:
+            next = end;
+            return std::exchange(gsaved, false) ? gs_pop(ctx) : rip_status::ok;
+        case end:
+            return finish(ctx);
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    // The soft mask first, then its matte colour, then the image.
+    rip_status choose(rip_context* ctx) {
+        ps_dict* main = state->image_dict.as<ps_dict>();
+        ps_dict* chosen = main;
+        if (soft_mask) {
+            const ps_value mask = ps_dict_get(main, "SMask"_n);
+            if (pdf_is_stream(mask)) {
+                chosen = mask.as<pdf_stream>()->dictionary;
+            } else {
+                const ps_value decoded = ps_dict_get(main, "JPXVals"_n);
+                const ps_value inner =
+                    ps_is_dict(decoded) ? ps_dict_get(decoded.as<ps_dict>(), "SMask"_n) : ps_no_value;
+                if (!ps_is_dict(inner))
+                    return rip_status::typecheck;
+                chosen = inner.as<ps_dict>();
+            }
+            matte_due = ps_dict_get(chosen, "Matte"_n) != ps_no_value;
+        } else if (matte_due) {
+            if (!matte) {
+                const ps_value made = make_matte(ctx, main);
+                if (made.is_error())
+                    return made.status();
+                matte = made.as<ps_dict>();
+            }
+            chosen = matte;
+        }
+        ps_ref(chosen);
+        ps_unref(ctx, std::exchange(image, chosen));
+        return rip_status::ok;
+    }
+
+    rip_status set_space(rip_context* ctx) {
+        const ps_value decoded = ps_dict_get(image, "JPXVals"_n);
+        if (ps_is_dict(decoded)) {
+            const auto* values = decoded.as<ps_dict>();
+            if (const ps_value bits = ps_dict_get(values, "BitsPerComponent"_n); bits != ps_no_value)
+                if (rip_status status = put(ctx, image, "BitsPerComponent"_n, ps_ref(bits)); failed(status))
+                    return status;
+            if (const ps_value decode = ps_dict_get(values, "Decode"_n);
+                decode != ps_no_value && ps_is_array(ps_dict_get(values, "ColorSpace"_n)))
+                if (rip_status status = put(ctx, image, "Decode"_n, ps_ref(decode)); failed(status))
+                    return status;
+        }
+        const ps_holder given(ctx, image_space(ctx, *state, image));
+        if (given.get() == ps_no_value)
+            return rip_status::undefined;
+        const ps_holder space(ctx, pdf_colour_space_for(ctx, *state, given.get()));
+        if (space.get().is_error())
+            return space.get().status();
+        if (rip_status status = pdf_colour_space_install(ctx, *state, space.get(), colour); failed(status))
+            return status;
+        if (rip_status status = accepted(dev_control(ctx, control::image_colour_rewritable, &colour)); failed(status))
+            return status;
+        gstate* gs = ctx->gs;
+        if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
+            return rip_status::ok;
+        pdf_set_overprint(*gs, state->gs->fill.overprint, state->gs->overprint_mode);
+        return accepted(dev_fwd_slot1_current(ctx, reason_setup));
+    }
+
+    rip_status start_intent(rip_context* ctx) {
+        const ps_value intent = pdf_dict_resolve_in_place(ctx, state->document, image, "Intent"_n);
+        if (intent == ps_no_value || intent.is_null() || intent == state->gs->rendering_intent)
+            return rip_status::ok;
+        if (!intent.is_name())
+            return rip_status::typecheck;
+        if (rip_status status = gs_push(ctx); failed(status))
+            return status;
+        gsaved = true;
+        ps_string* text =
+            ps_string_from(ctx, "findcolorrendering\npop\n/ColorRendering findresource\nsetcolorrendering\n", 0);
+        if (!text)
+            return rip_status::VMerror;
+        text->attributes |= attr_exec;
+        pdf_set(ctx, program, text);
+        return ps_push(ctx, intent);
+    }
+
+    ps_value make_matte(rip_context* ctx, ps_dict* main) {
+        pdf_document* doc = state->document;
+        const ps_value mask = ps_dict_get(main, "SMask"_n);
+        ps_dict* attributes = pdf_dict_of(mask);
+        const ps_holder given(ctx, image_space(ctx, *state, main));
+        if (!attributes || given.get() == ps_no_value)
+            return rip_status::typecheck;
+        const ps_holder space(ctx, pdf_colour_space_for(ctx, *state, given.get()));
+        ps_value plain = space.get();
+        const bool managed = pdf_icc_unwrap(plain) != -1;
+        const int code = cspace_classify(ctx, plain);
+        if (code <= 0 || code & cspace_indexed)
+            return rip_status::typecheck;
+        int n = code & cspace_separation ? 1 : code & cspace_ncomps;
+        if (code & cspace_devicen)
+            n = static_cast<int>(plain.as<ps_array>()->items[1].as<ps_array>()->length);
+        const ps_value colour_values = pdf_dict_resolve_in_place(ctx, doc, attributes, "Matte"_n);
+        std::vector<float> values(static_cast<size_t>(n));
+        if (!ps_get_float_array(colour_values, values.data(), n))
+            return rip_status::typecheck;
+        std::string samples;
+        for (float v : values) {
+            const auto level = static_cast<unsigned>(std::lround(std::clamp(v, 0.0F, 1.0F) * 65535));
+            samples += static_cast<char>(level >> 8);
+            samples += static_cast<char>(level);
+        }
+        ps_dict* dict = ps_dict_new(ctx, 8, 0);
+        ps_array* decode = ps_array_new(ctx, static_cast<size_t>(n) * 2, 0);
+        ps_array* matrix = ps_array_new(ctx, 6, 0);
+        ps_holder dict_held(ctx, dict), decode_held(ctx, decode), matrix_held(ctx, matrix);
+        if (!dict || !decode || !matrix)
+            return rip_status::VMerror;
+        for (uint32_t i = 0; i < decode->length; ++i)
+            decode->items[i] = ps_value::of_int(i & 1);
+        for (uint32_t i = 0; i < 6; ++i)
+            matrix->items[i] = ps_value::of_int(i == 0 || i == 3);
+        const std::pair<ps_value, ps_value> entries[] = {
+            {"DataSource"_n, ps_string_from(ctx, samples, 0)},
+            {"Width"_n, ps_value::of_int(1)},
+            {"Height"_n, ps_value::of_int(1)},
+            {"ImageType"_n, ps_value::of_int(1)},
+            {"BitsPerComponent"_n, ps_value::of_int(16)},
+            {"Decode"_n, decode_held.release()},
+            {"ImageMatrix"_n, matrix_held.release()},
+            {"ColorSpace"_n, ps_ref(managed ? plain : given.get())},
+        };
+        for (const auto& [key, value] : entries)
+            if (rip_status status = put(ctx, dict, key, value); failed(status))
+                return status;
+        return dict_held.release();
+    }
+
+    rip_status finish(rip_context* ctx) {
+        next = begin;
+        pdf_set(ctx, program, rip_status::ok);
+        if (rip_status status = put(ctx, image, "DataSource"_n, ps_null); failed(status))
+            return status;
+        if (std::exchange(soft_mask, false))
+            return rip_status::ok;
+        if (matte && matte_due) {
+            matte_due = false;
+            ps_unref(ctx, std::exchange(matte, nullptr));
+            return rip_status::ok;
+        }
+        next = done;
+        if (state->flags & exec_jpx_mask) {
+            state->flags &= ~exec_jpx_mask;
+            int32_t mode = 0;
+            if (rip_status status = accepted(dev_control(ctx, control::softmasked_image, &mode, sizeof mode));
+                failed(status))
+                return status;
+        }
+        pdf_set(ctx, state->image_dict, rip_status::ok);
+        return state->flags & exec_inline_image ? skip_data(ctx) : rip_status::ok;
+    }
+
+    // To just before EI: what the decoder didn't need.
+    rip_status skip_data(rip_context* ctx) {
+        state->flags &= ~exec_inline_image;
+        ps_file* file = ps_as_file(state->content_file);
+        int before_last = ' ', last = ' ';
+        for (int c; (c = ps_file_getc(ctx, file)) >= 0; before_last = last, last = c) {
+            if (last != 'E' || c != 'I')
+                continue;
+            static_cast<void>(before_last);
+            const int after = ps_file_getc(ctx, file);
+            if (after >= 33) {
+                file->body->take(-1);
+                continue;
+            }
+            // The operator has been read; run it here.
+            return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value));
+        }
+        return rip_status::ok;
+    }
+};
+
+// ----- ID
+
+struct abbreviation {
+    ps_value short_name, name;
+};
+constexpr abbreviation image_keys[] = {
+    {"D"_n, "Decode"_n},      {"F"_n, "Filter"_n},      {"H"_n, "Height"_n},
+    {"I"_n, "Interpolate"_n}, {"W"_n, "Width"_n},       {"DP"_n, "DecodeParms"_n},
+    {"IM"_n, "ImageMask"_n},  {"CS"_n, "ColorSpace"_n}, {"BPC"_n, "BitsPerComponent"_n},
+    {"Intent"_n, "Intent"_n},
+};
+
+rip_status op_begin_image(rip_context* ctx, ps_object*) { return ps_push(ctx, ps_mark); }
+
+rip_status op_image_data(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (state->in_text() && state->flags & exec_strict_text) {
+        constexpr std::string_view text = "%%[ Error: inline image encountered within a text object  ]%%\n";
+        rip_host_message(ctx, text.data(), text.size());
+        return rip_status::invalidcontext;
+    }
+    const ps_value* mark = ctx->op;
+    while (mark >= ctx->ostack && !mark->is_mark())
+        --mark;
+    if (mark < ctx->ostack)
+        return rip_status::unmatchedmark;
+    const auto count = static_cast<int>(ctx->op - mark);
+    if (count % 2)
+        return rip_status::rangecheck;
+    ps_dict* image = ps_dict_new(ctx, static_cast<uint32_t>(count / 2 + 4), ctx->vm_mode);
+    if (!image)
+        return rip_status::VMerror;
+    ps_holder held(ctx, image);
+    for (const ps_value* p = mark + 1; p < ctx->op; p += 2)
+        for (const auto& [short_name, name] : image_keys) {
+            if (!(p[0] == short_name) && !(p[0] == name))
+                continue;
+            ps_value value = p[1];
+            if (name == "Filter"_n)
+                value = pdf_filter_name_expand(ctx, value);
+            else if (name == "ColorSpace"_n)
+                value = pdf_colorspace_name_expand(ctx, value);
+            if (rip_status status = put(ctx, image, name, ps_ref(value)); failed(status))
+                return status;
+        }
+    ps_pop(ctx, count + 1);
+    state->flags |= exec_inline_image;
+    pdf_set(ctx, state->image_dict, held.release());
+    const rip_status answer = pdf_op_notify(ctx, "ID"_n, image);
+    if (failed(answer))
+        return answer;
+    if (answer != rip_status::handled) {
+        ps_ref(state->content_file);
+        const ps_value data = pdf_filters_apply(ctx, state->document, state->content_file,
+                                                ps_dict_get(image, "Filter"_n), ps_dict_get(image, "DecodeParms"_n));
+        if (data.is_error()) {
+            ps_unref(ctx, state->content_file);
+            return data.status();
+        }
+        if (rip_status status = put(ctx, image, "DataSource"_n, data); failed(status))
+            return status;
+    }
+    return pdf_image_paint_push(ctx, *state, false, -1);
+}
+
+rip_status op_end_image(rip_context* ctx, ps_object*) { return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value)); }
+
+} // namespace
+
+rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset) {
+    auto* frame = ps_push_frame<image_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    frame->soft_mask = soft_mask_first;
+    frame->data_offset = data_offset;
+    return rip_status::again;
+}
+
+rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing) {
+    const ps_value given = ps_dict_get(image, "ColorSpace"_n);
+    if (given == ps_no_value || given.is_null())
+        return rip_status::ok;
+    const ps_holder space(ctx, pdf_colour_space_for(ctx, state, given));
+    ps_value plain = space.get();
+    if (plain.is_error())
+        return plain.status();
+    static_cast<void>(pdf_icc_unwrap(plain));
+    if (!ps_is_array(plain) || plain.as<ps_array>()->length < 4)
+        return rip_status::ok;
+    const auto* array = plain.as<ps_array>();
+    const ps_value names = array->items[1];
+    if (array->items[0] == "Separation"_n)
+        nothing = names == "None"_n;
+    else if (array->items[0] == "DeviceN"_n && ps_is_array(names))
+        nothing = std::all_of(names.as<ps_array>()->begin(), names.as<ps_array>()->end(),
+                              [](ps_value name) { return name == "None"_n; });
+    return rip_status::ok;
+}
+
+const operator_row pdf_image_operators[] = {{"BI", op_begin_image}, {"ID", op_image_data}, {"EI", op_end_image}, {}};
+
+} // namespace rip

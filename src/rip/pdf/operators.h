@@ -1,0 +1,161 @@
+// Between the files of this folder, and its rows for rip/tables.cpp.
+#pragma once
+
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/frame.h"
+#include "rip/pdf/exec_state.h"
+#include "rip/pdf/resources.h"
+#include "rip/tables.h"
+
+namespace rip {
+
+extern const operator_row pdf_job_operators[], pdf_page_operators[], pdf_oc_operators[]; // of PostScript
+// Of content streams.
+extern const operator_row pdf_state_operators[], pdf_colour_operators[], pdf_paint_operators[], pdf_xobject_operators[],
+    pdf_marked_operators[], pdf_image_operators[], pdf_text_operators[], pdf_show_operators[], pdf_small_operators[];
+extern const dev_class pdf_optional_content_device;
+extern const rip_module pdf_module;
+
+// ----- content.cpp: running streams
+
+enum class content_stage : uint8_t {
+    ask_transparency, // pages: does the document need it?
+    ask_colour,       // what the device does with colour itself
+    set_up_chain,
+    save_page,
+    set_up_page,
+    begin_group,
+    group_pattern, // of a form's group, before its marks
+    group_fill,
+    begin_form,
+    save_form,
+    form_optional_content,
+    clip_form,
+    filter_form,
+    next_stream,
+    open_stream,
+    tokens,
+    end_stream,
+    next_annotation,
+    begin_annotation,
+    restore_form,
+    end_group,
+    annotations,
+    pop_page,
+    another_pass,
+    finish,
+    finished,
+};
+
+// Pushes the frame of a new state, which becomes the current one. Its parent, document and resources are to be filled
+// in (with references). Null: no room.
+pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage first, pdf_document* doc);
+// Takes over settings of the state around it.
+rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent);
+// Tells the chain of an operator. handled: it is to be skipped.
+rip_status pdf_op_notify(rip_context* ctx, ps_value name, ps_value operand);
+// "@pdf_optional_content" in front, when the document needs it.
+rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state, bool query);
+rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state);
+
+// ----- prepare.cpp, annotations.cpp
+
+// Makes what the state's resources name ready for use. again.
+rip_status pdf_resources_prepare_push(rip_context* ctx, pdf_exec_state& state);
+ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value value);
+ps_value pdf_function_resolve(rip_context* ctx, pdf_document* doc, ps_value value);
+// { function execfunction }
+ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value value);
+ps_value pdf_object_deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value);
+rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page);
+rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state);
+
+// ----- xobjects.cpp
+
+// { group resources stream filter params matrix bbox PDFexec [pop] }
+ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value resources,
+                                ps_value group, bool pops);
+// Runs the string as a program that may hold indirect references.
+rip_status pdf_ps_string_exec(rip_context* ctx, ps_value string);
+
+// ----- colours.cpp
+
+// Copies the state's fill (0) or stroke (1) colour into the graphics state. ok when nothing had to run, else again.
+rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int stroke);
+// The engine's colour space for one of PDF; the caller's reference, or an error.
+ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_value operand);
+// Both in turn: for spaces that shadings and images name.
+ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value space);
+ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state, ps_value array);
+rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state& state, ps_value space, colour_record& colour);
+rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state);
+// May the space stand for DeviceGray (0), DeviceRGB (1) or DeviceCMYK (2)?
+bool pdf_default_space_check(int kind, ps_value space);
+// The profile and the space of a space that carries a registered profile; -1 and the space itself for others.
+int32_t pdf_icc_unwrap(ps_value& space);
+
+// ----- transparency.cpp
+
+enum transparent_bits : uint8_t { // tr_params::mark_flags
+    transparent_fill = 0x1,
+    transparent_stroke = 0x2,
+    transparent_nonseparable = 0x4,
+    transparent_in_group = 0x8,
+    transparent_in_softmask = 0x10,
+};
+void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state);
+rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force = false);
+rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value);
+rip_status pdf_group_begin_push(rip_context* ctx, pdf_exec_state& state, ps_value group);
+rip_status pdf_group_end_push(rip_context* ctx, pdf_exec_state& state);
+
+// ----- gstateops.cpp
+
+rip_status pdf_gsave_ext(rip_context* ctx, pdf_exec_state& state);
+rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state);
+
+// ----- marked.cpp
+
+rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, bool& visible);
+
+// ----- images.cpp
+
+rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset);
+rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing);
+
+// ----- paint.cpp
+
+// Before a mark: installs the colour; devices that can't take one (glyph masks, uncoloured cells) only hear of its use.
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
+
+// ----- fonts.cpp, textops.cpp
+
+rip_status pdf_fonts_load(rip_context* ctx, pdf_exec_state& state, ps_dict* fonts);
+void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
+rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
+rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state); // T*
+
+// ----- small things
+
+// Thin solid lines, as content expects them at its start.
+void pdf_plain_lines(rip_context* ctx);
+
+// Replaces a counted slot; takes over the new reference.
+inline void pdf_set(rip_context* ctx, ps_value& slot, ps_value value) {
+    const ps_value old = slot;
+    slot = value;
+    ps_unref(ctx, old);
+}
+
+inline void pdf_set_overprint(gstate& gs, bool overprint, bool mode) {
+    gs.paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
+    if (overprint)
+        gs.paint_flags |= paint_overprint;
+    if (mode)
+        gs.paint_flags |= paint_overprint_mode;
+}
+
+// Answers of devices: `handled` is as good as ok.
+inline rip_status accepted(rip_status status) { return status == rip_status::handled ? rip_status::ok : status; }
+
+} // namespace rip

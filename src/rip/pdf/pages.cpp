@@ -1,0 +1,236 @@
+// Pages by number, and what PostScript may ask about them: boxes, rotation, their count.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/graphics/page.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/exec_state.h"
+#include "rip/pdf/operators.h"
+
+#include <cmath>
+#include <unordered_set>
+#include <utility>
+
+namespace rip {
+
+// ----- the page tree
+
+static bool is_tree_node(const ps_dict* dict) {
+    const ps_value type = ps_dict_get(dict, "Type"_n);
+    return type == "Pages"_n || (!(type == "Page"_n) && ps_dict_get(dict, "Kids"_n) != ps_no_value);
+}
+
+// Pages below a node that doesn't tell, or tells nonsense.
+static int64_t count_pages(rip_context* ctx, pdf_document* doc, ps_value node, std::unordered_set<uint64_t>& seen,
+                           int depth) {
+    const auto* dict = node.as<ps_dict>();
+    const ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Kids"_n));
+    if (!ps_is_array(kids.get()) || depth == 100)
+        return 0;
+    int64_t count = 0;
+    for (ps_value kid : *kids.get().as<ps_array>()) {
+        if (!seen.insert(pdf_is_ref(kid) ? uint64_t{static_cast<uint32_t>(pdf_ref_number(kid))} << 1 | 1 : kid.bits)
+                 .second)
+            continue;
+        const ps_holder object(ctx, pdf_resolve(ctx, doc, kid));
+        if (!ps_is_dict(object.get()))
+            continue;
+        count += is_tree_node(object.get().as<ps_dict>()) ? count_pages(ctx, doc, object.get(), seen, depth + 1) : 1;
+    }
+    return count;
+}
+
+static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node) {
+    int64_t count;
+    const ps_value given = pdf_dict_resolve_in_place(ctx, doc, node, "Count"_n);
+    if (pdf_get_int(given, &count) && count >= 0)
+        return count;
+    std::unordered_set<uint64_t> seen;
+    count = count_pages(ctx, doc, node, seen, 0);
+    static_cast<void>(ps_dict_put(ctx, node, "Count"_n, ps_value::of_int(count)));
+    return count;
+}
+
+ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
+    loop_guard loop;
+    int64_t first = 1;
+    ps_dict* node = doc->pages.as<ps_dict>(); // nodes hold each other, once they are resolved in place
+    while (node) {
+        if (loop.came_back(reinterpret_cast<uintptr_t>(node)))
+            return rip_status::rangecheck;
+        const ps_value kids = pdf_dict_resolve_in_place(ctx, doc, node, "Kids"_n);
+        if (!ps_is_array(kids))
+            return rip_status::typecheck;
+        auto* array = kids.as<ps_array>();
+        node = nullptr;
+        for (uint32_t i = 0; i < array->length && !node; ++i) {
+            const ps_value reference = ps_ref(array->items[i]);
+            const ps_holder held(ctx, reference);
+            const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, i);
+            if (!ps_is_dict(kid)) {
+                if (ctx->params.repair_broken_pdf && !kid.is_error())
+                    continue; // a page that is lost
+                return kid.is_error() ? kid : ps_value(rip_status::typecheck);
+            }
+            if (pdf_is_ref(reference))
+                if (rip_status status = pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid); failed(status))
+                    return status;
+            auto* dict = kid.as<ps_dict>();
+            if (is_tree_node(dict)) {
+                const int64_t count = node_count(ctx, doc, dict);
+                if (page < first + count)
+                    node = dict;
+                else
+                    first += count;
+            } else if (first++ == page)
+                return ps_ref(kid);
+        }
+    }
+    return rip_status::rangecheck;
+}
+
+ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key) {
+    loop_guard loop;
+    ps_value node = page;
+    ps_ref(node);
+    ps_value found = ps_no_value;
+    while (ps_is_dict(node)) {
+        found = pdf_dict_get_resolved(ctx, doc, node.as<ps_dict>(), key);
+        if (found != ps_no_value && !found.is_null())
+            break;
+        found = ps_no_value;
+        const ps_value parent = ps_dict_get(node.as<ps_dict>(), "Parent"_n);
+        const ps_value above = loop.came_back(parent) ? ps_no_value : pdf_resolve(ctx, doc, parent);
+        ps_unref(ctx, std::exchange(node, above));
+    }
+    ps_unref(ctx, node);
+    return found;
+}
+
+// ----- boxes
+
+static void read_box(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key, float (&box)[4]) {
+    ps_value found = key == ps_no_value ? key : pdf_page_inherited(ctx, doc, page, key);
+    if (found == ps_no_value)
+        found = pdf_page_inherited(ctx, doc, page, "MediaBox"_n);
+    const ps_holder held(ctx, found);
+    box[0] = box[1] = 0;
+    box[2] = 612;
+    box[3] = 792;
+    if (!ps_is_array(found) || found.as<ps_array>()->length != 4)
+        return;
+    for (uint32_t i = 0; i < 4; ++i) {
+        const ps_holder value(ctx, pdf_resolve(ctx, doc, found.as<ps_array>()->items[i]));
+        if (!ps_get_float(value.get(), &box[i]))
+            return;
+    }
+}
+
+rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key) {
+    const ps_holder dict(ctx, pdf_page_lookup(ctx, doc, page));
+    if (!ps_is_dict(dict.get()))
+        return dict.get().status();
+    read_box(ctx, doc, dict.get().as<ps_dict>(), key, box);
+    return rip_status::ok;
+}
+
+float pdf_page_user_unit(rip_context* ctx, pdf_document* doc, ps_dict* page) {
+    const ps_holder unit(ctx, pdf_dict_get_resolved(ctx, doc, page, "UserUnit"_n));
+    float value = 1;
+    if (!ps_get_float(unit.get(), &value) || !(value >= 1))
+        return 1;
+    return value;
+}
+
+rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page) {
+    float box[4];
+    const ps_value name = ctx->params.pdf_clip_box;
+    if (rip_status status = pdf_page_box(ctx, doc, page, box, name.is_name() ? name : ps_no_value); failed(status))
+        return status;
+    rip_path* path = nullptr;
+    if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path); failed(status))
+        return status;
+    const ps_holder held(ctx, path);
+    const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
+    if (failed(status))
+        return status;
+    return dev_fwd_shape_current(ctx, path, fill_rule::nonzero);
+}
+
+// ----- operators
+
+namespace {
+
+constexpr ps_value box_keys[] = {ps_no_value, "CropBox"_n, "ArtBox"_n, "TrimBox"_n, "BleedBox"_n};
+
+// The page that the two top operands name; the caller's reference, or an error.
+ps_value operand_page(rip_context* ctx, pdf_document*& doc) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    int32_t number;
+    if (!ps_get_int(*ctx->op, &number) || !ctx->op[-1].is_object(type_pdf_file))
+        return rip_status::typecheck;
+    doc = static_cast<pdf_document*>(ctx->op[-1].object());
+    return pdf_page_lookup(ctx, doc, number);
+}
+
+rip_status op_page_box(rip_context* ctx, ps_object* self) {
+    pdf_document* doc = nullptr;
+    const ps_holder page(ctx, operand_page(ctx, doc));
+    if (!ps_is_dict(page.get()))
+        return page.get().status();
+    if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
+        return status;
+    float box[4];
+    read_box(ctx, doc, page.get().as<ps_dict>(), box_keys[operator_variant(self)], box);
+    const float unit = pdf_page_user_unit(ctx, doc, page.get().as<ps_dict>());
+    ps_pop(ctx, 2);
+    for (float value : box) {
+        value *= unit;
+        *++ctx->op = ctx->params.floating_point_pdf_bboxes
+                         ? ps_value::of_real(value)
+                         : ps_value::of_int(static_cast<int64_t>(std::round(std::clamp(value, -1e9F, 1e9F))));
+    }
+    return rip_status::ok;
+}
+
+rip_status op_page_count(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_object(type_pdf_file))
+        return rip_status::typecheck;
+    auto* doc = static_cast<pdf_document*>(ctx->op->object());
+    const int64_t count = node_count(ctx, doc, doc->pages.as<ps_dict>());
+    replace_operand(ctx, *ctx->op, ps_value::of_int(count));
+    return rip_status::ok;
+}
+
+rip_status op_page_rotation(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    int64_t rotation = 0;
+    if (!ctx->params.ignore_pdf_rotate) {
+        pdf_document* doc = nullptr;
+        const ps_holder page(ctx, operand_page(ctx, doc));
+        if (!ps_is_dict(page.get()))
+            return page.get().status();
+        const ps_holder found(ctx, pdf_page_inherited(ctx, doc, page.get().as<ps_dict>(), "Rotate"_n));
+        if (!pdf_get_int(found.get(), &rotation))
+            rotation = 0;
+    }
+    ps_pop(ctx);
+    replace_operand(ctx, *ctx->op, ps_value::of_int(rotation));
+    return rip_status::ok;
+}
+
+} // namespace
+
+const operator_row pdf_page_operators[] = {
+    {"PDFpagebbox", op_page_box, 0},       {"PDFpagecropbox", op_page_box, 1},
+    {"PDFpageartbox", op_page_box, 2},     {"PDFpagetrimbox", op_page_box, 3},
+    {"PDFpagebleedbox", op_page_box, 4},   {"PDFpagecount", op_page_count},
+    {"PDFpagerotation", op_page_rotation}, {},
+};
+
+} // namespace rip

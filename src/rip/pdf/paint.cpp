@@ -1,0 +1,344 @@
+// Operators that end a path: S, f, B ... n; W and W*; and sh.
+//
+// A path-painting operator runs as a frame: installing a colour may need tint transforms, and a device may ask for the
+// same mark again.
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <utility>
+
+namespace rip {
+
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
+    if (ctx->gs->device_flags & dev_no_transfer)
+        return accepted(dev_control(ctx, control::colour_in_use));
+    return pdf_colour_install(ctx, state, stroke);
+}
+
+namespace {
+
+enum paint_variant { fills = 1, fills_evenodd = 2, strokes = 4, closes = 8 };
+
+void complain(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
+
+bool refused_in_text(const pdf_exec_state& state) { return state.in_text() && state.flags & exec_strict_text; }
+
+struct paint_op_frame {
+    enum step : uint8_t { begin, fill_colour, fill, stroke_colour, stroke, clip, end };
+    pdf_exec_state* state;
+    step next;
+    bool filling, stroking;
+    fill_rule rule;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        for (;;)
+            if (rip_status status = advance(ctx); status != rip_status::ok)
+                return status == rip_status::finished ? rip_status::ok : status;
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+
+private:
+    rip_status advance(rip_context* ctx) {
+        gstate* gs = ctx->gs;
+        switch (next) {
+        case begin:
+            if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
+                return status;
+            next = fill_colour;
+            return gs->list_phase == 2 ? rip_status::finished : rip_status::ok;
+        case fill_colour:
+            next = fill;
+            return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
+        case fill:
+            if (filling)
+                if (rip_status status = mark(ctx, stroke_colour); status != rip_status::ok)
+                    return status;
+            next = stroke_colour;
+            return rip_status::ok;
+        case stroke_colour:
+            next = stroke;
+            return stroking ? pdf_mark_colour(ctx, *state, 1) : rip_status::ok;
+        case stroke:
+            if (stroking)
+                if (rip_status status = mark(ctx, clip); status != rip_status::ok)
+                    return status;
+            next = clip;
+            return rip_status::ok;
+        case clip:
+            next = end;
+            if (!std::exchange(state->pending_clip, false))
+                return rip_status::ok;
+            return accepted(gs_clip(ctx, state->pending_clip_rule));
+        case end:
+            break;
+        }
+        const rip_status status = gs_newpath(ctx);
+        return status == rip_status::ok ? rip_status::finished : status;
+    }
+
+    // Paints the current path; `after` is the step that follows when a frame has to run first.
+    rip_status mark(rip_context* ctx, step after) {
+        const bool stroked = next == stroke;
+        gstate* gs = ctx->gs;
+        if (gs->path->empty() && !gs->path->region)
+            return rip_status::ok;
+        ps_ref(gs->path);
+        const ps_holder path(ctx, gs->path);
+        const rip_status status = accepted(stroked ? dev_stroke_current(ctx, gs->path, fill_rule::stroke)
+                                                   : dev_fill_current(ctx, gs->path, rule));
+        // While a list is recorded, a device that pushed a frame wants the mark once more.
+        if (status == rip_status::again && ctx->gs->list_phase == 1)
+            return status;
+        next = after;
+        return status;
+    }
+};
+
+rip_status op_paint(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (refused_in_text(*state)) {
+        complain(ctx, "%%[ Error: fill or stroke encountered within a text object  ]%%\n");
+        return rip_status::invalidcontext;
+    }
+    if (rip_status status = pdf_op_notify(ctx, static_cast<ps_operator*>(self)->name, ps_no_value);
+        status != rip_status::ok)
+        return accepted(status);
+    const int variant = operator_variant(self);
+    if (variant & closes && !ctx->gs->path->empty())
+        if (rip_status status = path_close(ctx); failed(status))
+            return status;
+    auto* frame = ps_push_frame<paint_op_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = state;
+    frame->filling = variant & (fills | fills_evenodd);
+    frame->rule = variant & fills_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
+    frame->stroking = variant & strokes;
+    return rip_status::again;
+}
+
+// ----- n
+
+struct end_path_frame {
+    pdf_exec_state* state;
+    bool clipped;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (!clipped && state->pending_clip) {
+            const rip_status status = accepted(gs_clip(ctx, state->pending_clip_rule));
+            if (status == rip_status::again && ctx->gs->list_phase == 1)
+                return status;
+            state->pending_clip = false;
+            clipped = true;
+            if (status != rip_status::ok)
+                return status;
+            if (ctx->gs->list_phase == 2)
+                return rip_status::ok;
+        }
+        return gs_newpath(ctx);
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+rip_status op_end_path(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (rip_status status = pdf_op_notify(ctx, "n"_n, ps_no_value); status != rip_status::ok)
+        return accepted(status);
+    if (ctx->gs->path->empty() && !ctx->gs->has_current_point()) // a pending clip waits for a path
+        return rip_status::ok;
+    if (!state->pending_clip)
+        return gs_newpath(ctx);
+    auto* frame = ps_push_frame<end_path_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = state;
+    return rip_status::again;
+}
+
+rip_status op_clip(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    state->pending_clip = true;
+    state->pending_clip_rule = operator_variant(self) == 2 ? fill_rule::evenodd : fill_rule::nonzero;
+    return rip_status::ok;
+}
+
+// ----- sh: the clip, filled with a pattern made for it
+
+struct shading_frame {
+    enum step : uint8_t { begin, made, set, paint, end, done };
+    pdf_exec_state* state;
+    ps_dict* pattern;  // counted
+    ps_value instance; // counted: the pattern that was made
+    rip_path* area;    // counted
+    step next;
+    bool saved;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        rip_status status;
+        do
+            status = advance(ctx);
+        while (status == rip_status::ok && next != done);
+        if (failed(status) && saved) {
+            saved = false;
+            static_cast<void>(gs_pop(ctx));
+        }
+        return status;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            release(frame.ctx);
+        return true;
+    }
+
+private:
+    void release(rip_context* ctx) {
+        ps_unref(ctx, std::exchange(area, nullptr));
+        ps_unref(ctx, std::exchange(pattern, nullptr));
+        ps_unref(ctx, std::exchange(instance, rip_status::ok));
+    }
+
+    rip_status advance(rip_context* ctx) {
+        switch (next) {
+        case begin: {
+            if (rip_status status = gs_push(ctx); status != rip_status::ok)
+                return status;
+            saved = true;
+            next = made;
+            if (rip_status status = gs_set_colour_space(ctx, "Pattern"_n, cspace_pattern); failed(status))
+                return status;
+            return pattern_make(ctx, pattern, ps_no_value, instance);
+        }
+        case made: {
+            next = set;
+            if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); status != rip_status::ok)
+                return status;
+            if (rip_status status = ps_push_ref(ctx, instance); failed(status))
+                return status;
+            return colour_push_setcolor(ctx, ctx->gs->colour, false, false);
+        }
+        case set: {
+            next = paint;
+            gstate* gs = ctx->gs;
+            const pdf_gstate& own = *state->gs;
+            if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
+                pdf_set_overprint(*gs, own.fill.overprint, own.overprint_mode);
+                if (rip_status status = dev_fwd_slot1_current(ctx, reason_setup); failed(status))
+                    return status;
+            }
+            return pdf_transparency_state_flush(ctx, *state);
+        }
+        case paint: {
+            next = end;
+            rip_path* clip = ctx->gs->clip;
+            if (!clip->empty()) {
+                path_stroke_outline(ctx, clip);
+                area = path_seg_alloc(ctx, clip->box.x0 - 1, clip->box.y0 - 1, clip->box.x1 + 1, clip->box.y1 + 1);
+                if (!area)
+                    return rip_status::VMerror;
+            } else {
+                area = clip;
+                ps_ref(area);
+            }
+            return accepted(dev_fill_current(ctx, area, fill_rule::nonzero));
+        }
+        case end:
+            next = done;
+            saved = false;
+            return gs_pop(ctx);
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+};
+
+rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shading) {
+    ps_dict* pattern = ps_dict_new(ctx, 2, 0);
+    if (!pattern)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, pattern);
+    if (rip_status status = ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)); failed(status))
+        return status;
+    if (rip_status status = ps_dict_put(ctx, pattern, "Shading"_n, ps_ref(shading)); failed(status)) {
+        ps_unref(ctx, shading);
+        return status;
+    }
+    auto* frame = ps_push_frame<shading_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    frame->pattern = pattern;
+    ps_ref(pattern);
+    ps_pop(ctx);
+    return rip_status::again;
+}
+
+rip_status op_shading(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (refused_in_text(*state)) {
+        complain(ctx, "%%[ Error: shading fill encountered within a text object  ]%%\n");
+        return rip_status::invalidcontext;
+    }
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_name())
+        return rip_status::typecheck;
+    const ps_value found = pdf_resource_lookup(state->resources, resource_category::shading, *ctx->op);
+    if (found == ps_no_value)
+        return rip_status::undefined;
+    if (!ps_is_dict(found))
+        return rip_status::typecheck;
+    if (rip_status status = pdf_op_notify(ctx, "sh"_n, found); status != rip_status::ok) {
+        if (status == rip_status::handled)
+            ps_pop(ctx);
+        return accepted(status);
+    }
+    auto* source = found.as<ps_dict>();
+    if (!ps_dict_find(source, "Background"_n))
+        return push_shading(ctx, *state, found);
+    ps_dict* copy =
+        ps_dict_new(ctx, source->capacity, source->attributes & attr_global); // the background is for patterns
+    if (!copy)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, copy);
+    if (rip_status status = ps_dict_copy_into(ctx, source, copy); failed(status))
+        return status;
+    ps_dict_remove(ctx, copy, "Background"_n);
+    return push_shading(ctx, *state, copy);
+}
+
+} // namespace
+
+const operator_row pdf_paint_operators[] = {
+    {"n", op_end_path},
+    {"S", op_paint, strokes},
+    {"s", op_paint, strokes | closes},
+    {"f", op_paint, fills},
+    {"F", op_paint, fills},
+    {"f*", op_paint, fills_evenodd},
+    {"F*", op_paint, fills_evenodd},
+    {"B", op_paint, fills | strokes},
+    {"b", op_paint, fills | strokes | closes},
+    {"B*", op_paint, fills_evenodd | strokes},
+    {"b*", op_paint, fills_evenodd | strokes | closes},
+    {"W", op_clip, 1},
+    {"W*", op_clip, 2},
+    {"sh", op_shading},
+    {},
+};
+
+} // namespace rip

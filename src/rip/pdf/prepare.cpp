@@ -1,0 +1,577 @@
+// Makes ready what a content stream can name, before its operators run: references are resolved, colour spaces become
+// the engine's, forms get a procedure that paints them, patterns are made and fonts are loaded.
+//
+// What a page needs is kept in the document, so it is made once for all pages.
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+#include "rip/shading/function.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// ----- functions
+
+static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth) {
+    ps_holder object(ctx, pdf_resolve(ctx, doc, value));
+    ps_dict* dict = pdf_dict_of(object.get());
+    if (!dict)
+        return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
+    if (depth > 16) // functions in a circle
+        return rip_status::limitcheck;
+    for (ps_value key : {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
+                         "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n})
+        static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict, key));
+    if (!(ps_dict_get(dict, "FunctionType"_n) == ps_value::of_int(3)))
+        return object.release();
+    const ps_value parts = pdf_dict_resolve_in_place(ctx, doc, dict, "Functions"_n);
+    if (!ps_is_array(parts) || !ps_is_array(ps_dict_get(dict, "Bounds"_n)))
+        return rip_status::typecheck;
+    auto* array = parts.as<ps_array>();
+    for (uint32_t i = 0; i < array->length; ++i) {
+        const ps_value part = function_resolve(ctx, doc, array->items[i], depth + 1);
+        if (part.is_error())
+            return part;
+        if (rip_status status = vm_array_prepare_write(ctx, array); failed(status)) {
+            ps_unref(ctx, part);
+            return status;
+        }
+        pdf_set(ctx, array->items[i], part);
+    }
+    return object.release();
+}
+
+ps_value pdf_function_resolve(rip_context* ctx, pdf_document* doc, ps_value value) {
+    return function_resolve(ctx, doc, value, 0);
+}
+
+ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value value) {
+    ps_holder function(ctx, pdf_function_resolve(ctx, doc, value));
+    if (function.get().is_error())
+        return function.get();
+    std::shared_ptr<const rip::function> compiled;
+    if (rip_status status = function_create(ctx, function.get(), compiled); failed(status))
+        return status;
+    ps_array* procedure = ps_array_new(ctx, 2, ctx->vm_mode);
+    if (!procedure)
+        return rip_status::VMerror;
+    procedure->attributes |= attr_exec | attr_procedure;
+    procedure->items[0] = function.release();
+    procedure->items[1] = "execfunction"_xn;
+    return procedure;
+}
+
+// ----- shadings
+
+ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value value) {
+    pdf_document* doc = state.document;
+    const int32_t number = pdf_is_ref(value) ? pdf_ref_number(value) : -1;
+    if (number >= 0)
+        if (const ps_value known = pdf_cache_find(doc, number); ps_is_dict(known))
+            return ps_ref(known);
+    const ps_holder object(ctx, pdf_resolve(ctx, doc, value));
+    if (object.get() == ps_no_value || object.get().is_null())
+        return ps_no_value;
+    ps_dict* dict = pdf_dict_of(object.get());
+    if (!dict)
+        return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
+    const ps_holder held(ctx, ps_ref(ps_value(dict)));
+    const auto put = [&](ps_value key, ps_value v) {
+        const rip_status status = v.is_error() ? v.status() : ps_dict_put(ctx, dict, key, v);
+        if (failed(status) && !v.is_error())
+            ps_unref(ctx, v);
+        return status;
+    };
+    if (pdf_is_stream(object.get()))
+        if (rip_status status = put("DataSource"_n, pdf_stream_read_all(ctx, doc, object.get().as<pdf_stream>(), 0,
+                                                                        dict->attributes & attr_global));
+            failed(status))
+            return status;
+
+    const ps_value given = pdf_dict_resolve_in_place(ctx, doc, dict, "ColorSpace"_n);
+    if (given == ps_no_value)
+        return rip_status::undefined;
+    if (ps_dict_get(dict, "ICCBased"_n) == ps_no_value) { // not prepared before
+        const ps_holder space(ctx, pdf_colour_space_for(ctx, state, given));
+        ps_value plain = space.get();
+        if (plain.is_error())
+            return plain;
+        const int32_t profile = pdf_icc_unwrap(plain);
+        if (rip_status status = put("ColorSpace"_n, ps_ref(plain)); failed(status))
+            return status;
+        if (profile >= 0)
+            if (rip_status status = put("ICCBased"_n, ps_value::of_int(profile)); failed(status))
+                return status;
+    }
+    for (ps_value key : {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
+                         "Decode"_n, "ShadingType"_n, "AntiAlias"_n, "BitsPerCoordinate"_n, "BitsPerFlag"_n,
+                         "BitsPerComponent"_n, "VerticesPerRow"_n})
+        static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict, key));
+    const ps_value function = ps_dict_get(dict, "Function"_n);
+    if (ps_is_array(function)) {
+        auto* array = function.as<ps_array>();
+        for (uint32_t i = 0; i < array->length; ++i) {
+            const ps_value part = pdf_function_resolve(ctx, doc, array->items[i]);
+            if (part.is_error())
+                return part;
+            if (rip_status status = vm_array_prepare_write(ctx, array); failed(status))
+                return status;
+            pdf_set(ctx, array->items[i], part);
+        }
+    } else if (pdf_dict_of(function)) {
+        if (rip_status status = put("Function"_n, pdf_function_resolve(ctx, doc, function)); failed(status))
+            return status;
+    }
+    if (number >= 0)
+        if (rip_status status = pdf_cache_store(ctx, doc, number, dict); failed(status))
+            return status;
+    return ps_ref(ps_value(dict));
+}
+
+// ----- without references
+
+namespace {
+
+struct visited {
+    const ps_object* object;
+    const visited* before;
+};
+
+ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const visited* chain, int depth) {
+    if (!value.is_object() || depth > 100)
+        return ps_ref(value);
+    for (const visited* v = chain; v; v = v->before)
+        if (v->object == value.object())
+            return ps_ref(value);
+    if (pdf_is_ref(value)) {
+        // Each fetch makes a new object, so circles are found by the number.
+        for (const visited* v = chain; v; v = v->before)
+            if (v->object->type == type_pdf_reference &&
+                static_cast<const pdf_reference*>(v->object)->number == pdf_ref_number(value))
+                return ps_ref(value);
+        const visited here{value.object(), chain};
+        const ps_holder object(ctx, pdf_resolve(ctx, doc, value));
+        return object.get() == ps_no_value ? ps_null : deep_resolve(ctx, doc, object.get(), &here, depth + 1);
+    }
+    const visited here{value.object(), chain};
+    if (ps_is_array(value)) {
+        const auto* source = value.as<ps_array>();
+        ps_array* copy = ps_array_new(ctx, source->length, source->attributes & attr_global);
+        if (!copy)
+            return rip_status::VMerror;
+        ps_holder held(ctx, copy);
+        for (uint32_t i = 0; i < source->length; ++i) {
+            const ps_value item = deep_resolve(ctx, doc, source->items[i], &here, depth + 1);
+            if (item.is_error())
+                return item;
+            copy->items[i] = item;
+        }
+        return held.release();
+    }
+    const ps_dict* source = pdf_dict_of(value);
+    if (!source)
+        return ps_ref(value);
+    ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
+    if (!copy)
+        return rip_status::VMerror;
+    ps_holder held(ctx, copy);
+    for (const dict_entry& entry : *source) {
+        if (!entry.used())
+            continue;
+        const ps_value item = deep_resolve(ctx, doc, entry.value, &here, depth + 1);
+        if (item.is_error())
+            return item;
+        if (rip_status status = ps_dict_put(ctx, copy, entry.key, item); failed(status)) {
+            ps_unref(ctx, item);
+            return status;
+        }
+    }
+    return held.release();
+}
+
+} // namespace
+
+ps_value pdf_object_deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value) {
+    return deep_resolve(ctx, doc, value, nullptr, 0);
+}
+
+// ----- the pass over all categories
+
+namespace {
+
+constexpr char lab_program[] = "<<\n/DecodeABC [{16 add 116 div} bind {500 div} bind {200 div} bind]\n"
+                               "/MatrixABC [1 1 1 1 0 0 0 0 -1]\n"
+                               "/g {dup 6 29 div ge {dup dup mul mul} {4 29 div sub 108 841 div mul} ifelse}\n>>";
+
+struct prepare_frame {
+    enum step : uint8_t {
+        make_lab,
+        take_lab,
+        find_spot_functions,
+        take_spot_functions,
+        fonts,
+        color_spaces,
+        defaults,
+        shadings,
+        xobjects,
+        patterns,
+        take_pattern,
+        ext_gstates,
+        done,
+    };
+    pdf_exec_state* state;
+    tr_params before; // of the content, put back at the end
+    step next;
+    uint32_t slot;         // of the category's dictionary
+    ps_value program;      // counted: what the exec loop runs
+    ps_value made;         // counted: a pattern
+    rip_matrix ctm, space; // while a pattern is made: what was in force, and where it lies
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        ps_value result;
+        do
+            result = advance(ctx);
+        while (result == rip_status::ok && next != done);
+        return result;
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return true;
+        state->gs->transparency = before;
+        ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
+        ps_unref(frame.ctx, std::exchange(made, rip_status::ok));
+        return true;
+    }
+
+private:
+    ps_value advance(rip_context* ctx) {
+        pdf_document* doc = state->document;
+        switch (next) {
+        case make_lab:
+            next = ps_is_dict(doc->lab_parameters) ? find_spot_functions : take_lab;
+            if (next == find_spot_functions)
+                return rip_status::ok;
+            program = ps_string_from(ctx, lab_program, 0);
+            if (!program)
+                return rip_status::VMerror;
+            program.object()->attributes |= attr_exec;
+            return program;
+        case take_lab:
+            next = find_spot_functions;
+            if (!ps_has_operands(ctx, 1) || !ps_is_dict(*ctx->op))
+                return rip_status::typecheck;
+            pdf_set(ctx, doc->lab_parameters, *ctx->op--);
+            return rip_status::ok;
+        case find_spot_functions:
+            next = doc->spot_functions ? fonts : take_spot_functions;
+            if (next == fonts)
+                return rip_status::ok;
+            if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
+                return status;
+            *++ctx->op = "PDFSpotFunctions"_n;
+            *++ctx->op = "ProcSet"_n;
+            return "findresource"_xn;
+        case take_spot_functions:
+            next = fonts;
+            if (!ps_has_operands(ctx, 1))
+                return rip_status::stackunderflow;
+            pdf_set(ctx, doc->spot_functions, *ctx->op--);
+            return rip_status::ok;
+        case fonts:
+            next = color_spaces;
+            if (ps_dict* dict = state->resources->category(resource_category::font))
+                return pdf_fonts_load(ctx, *state, dict);
+            return rip_status::ok;
+        case color_spaces:
+            return category(ctx, resource_category::color_space, defaults, &prepare_frame::color_space);
+        case defaults:
+            next = shadings;
+            return pdf_default_spaces_load(ctx, *state);
+        case shadings:
+            return category(ctx, resource_category::shading, xobjects, &prepare_frame::shading);
+        case xobjects:
+            return category(ctx, resource_category::xobject, patterns, &prepare_frame::xobject);
+        case patterns:
+            return category(ctx, resource_category::pattern, ext_gstates, &prepare_frame::pattern);
+        case take_pattern:
+            return finish_pattern(ctx);
+        case ext_gstates:
+            return category(ctx, resource_category::ext_gstate, done, &prepare_frame::ext_gstate);
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    // Prepares entry after entry. Each answers what takes its place (the caller's reference), ps_no_value to remove
+    // it, an error, or `again` when a frame was pushed; then the entry is dealt with elsewhere.
+    using prepare_entry = ps_value (prepare_frame::*)(rip_context*, ps_value value);
+    ps_value category(rip_context* ctx, resource_category which, step after, prepare_entry prepare) {
+        ps_dict* dict = state->resources->category(which);
+        while (dict && slot <= dict->mask) {
+            const dict_entry entry = dict->entries[slot++];
+            if (!entry.used() || entry.value.is_null())
+                continue;
+            const vm_mode_guard mode(ctx, dict->attributes & attr_global);
+            const ps_holder value(ctx, ps_ref(entry.value));
+            const int operands = ps_operand_count(ctx);
+            ps_value result = (this->*prepare)(ctx, value.get());
+            if (result == rip_status::again)
+                return result;
+            if (result.is_error()) {
+                // A resource that is damaged may never be used.
+                if (!ctx->params.repair_broken_pdf || result == rip_status::VMerror)
+                    return result;
+                ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0));
+                result = ps_no_value;
+            }
+            if (rip_status status = replace(ctx, dict, entry.key, result); failed(status))
+                return status;
+        }
+        next = after;
+        slot = 0;
+        return rip_status::ok;
+    }
+
+    // Takes over the reference.
+    static rip_status replace(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
+        if (value == ps_no_value) {
+            if (rip_status status = vm_dict_prepare_write(ctx, dict); failed(status))
+                return status;
+            ps_dict_remove(ctx, dict, key);
+            return rip_status::ok;
+        }
+        const rip_status status = ps_dict_put(ctx, dict, key, value);
+        if (failed(status))
+            ps_unref(ctx, value);
+        return status;
+    }
+
+    rip_status keep(rip_context* ctx, ps_value reference, ps_value object) const {
+        return pdf_is_ref(reference) ? pdf_cache_store(ctx, state->document, pdf_ref_number(reference), object)
+                                     : rip_status::ok;
+    }
+    ps_value known(ps_value reference) const {
+        return pdf_is_ref(reference) ? pdf_cache_find(state->document, pdf_ref_number(reference)) : ps_no_value;
+    }
+
+    ps_value color_space(rip_context* ctx, ps_value value) {
+        if (const ps_value cached = known(value); cached != ps_no_value)
+            return ps_ref(cached);
+        ps_holder space(ctx, pdf_resolve(ctx, state->document, value));
+        if (space.get() == ps_no_value || space.get().is_null())
+            return ps_no_value;
+        if (ps_is_array(space.get()) && space.get().as<ps_array>()->length == 1) {
+            const ps_value only = pdf_resolve(ctx, state->document, space.get().as<ps_array>()->items[0]);
+            if (only.is_name())
+                return only;
+            ps_unref(ctx, only);
+        }
+        if (space.get().is_name())
+            return space.get();
+        const ps_value translated = pdf_colour_space_translate_icc(ctx, *state, space.get());
+        if (!translated.is_error())
+            static_cast<void>(keep(ctx, value, translated));
+        return translated;
+    }
+
+    ps_value shading(rip_context* ctx, ps_value value) { return pdf_shading_prepare(ctx, *state, value); }
+
+    ps_value ext_gstate(rip_context* ctx, ps_value value) {
+        if (!pdf_is_ref(value))
+            return ps_ref(value);
+        if (const ps_value cached = known(value); cached != ps_no_value)
+            return ps_ref(cached);
+        const ps_value object = pdf_resolve(ctx, state->document, value);
+        if (!object.is_error() && object != ps_no_value)
+            static_cast<void>(keep(ctx, value, object));
+        return object;
+    }
+
+    // ----- XObjects
+
+    ps_value xobject(rip_context* ctx, ps_value value) {
+        if (const ps_value cached = known(value); pdf_is_stream(cached))
+            return ps_ref(cached);
+        ps_holder object(ctx, pdf_resolve(ctx, state->document, value));
+        if (object.get() == ps_no_value || object.get().is_null())
+            return ps_no_value;
+        if (!pdf_is_stream(object.get()))
+            return rip_status::typecheck;
+        auto* stream = object.get().as<pdf_stream>();
+        ps_dict* dict = stream->dictionary;
+        pdf_document* doc = state->document;
+        const ps_value subtype = pdf_dict_resolve_in_place(ctx, doc, dict, "Subtype"_n);
+        if (subtype == "Image"_n) {
+            for (ps_value key :
+                 {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n, "Decode"_n,
+                  "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n})
+                if (pdf_dict_resolve_in_place(ctx, doc, dict, key) == ps_no_value &&
+                    ps_dict_get(dict, key) != ps_no_value)
+                    static_cast<void>(replace(ctx, dict, key, ps_no_value));
+        } else if (!(ps_dict_get(dict, "Subtype2"_n) == "PS"_n) && !(subtype == "PS"_n)) {
+            if (rip_status status = prepare_form(ctx, stream); failed(status))
+                return status;
+        }
+        static_cast<void>(keep(ctx, value, object.get()));
+        return object.release();
+    }
+
+    rip_status prepare_form(rip_context* ctx, pdf_stream* stream) {
+        ps_dict* dict = stream->dictionary;
+        pdf_document* doc = state->document;
+        const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
+        const ps_value group = pdf_dict_resolve_in_place(ctx, doc, dict, "Group"_n);
+        const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, group, !ps_is_dict(group));
+        if (procedure.is_error())
+            return procedure.status();
+        if (rip_status status = replace(ctx, dict, "PaintProc"_n, procedure); failed(status))
+            return status;
+        if (rip_status status = replace(ctx, dict, "FormType"_n, ps_value::of_int(1)); failed(status))
+            return status;
+        if (pdf_dict_resolve_in_place(ctx, doc, dict, "Matrix"_n) != ps_no_value)
+            return rip_status::ok;
+        ps_array* unit = ps_array_new(ctx, 6, dict->attributes & attr_global);
+        if (!unit)
+            return rip_status::VMerror;
+        for (uint32_t i = 0; i < 6; ++i)
+            unit->items[i] = ps_value::of_int(i == 0 || i == 3);
+        return replace(ctx, dict, "Matrix"_n, unit);
+    }
+
+    // ----- patterns
+
+    ps_value pattern(rip_context* ctx, ps_value value) {
+        if (const ps_value cached = known(value); ps_is_dict(cached) && still_fits(ctx, cached.as<ps_dict>()))
+            return ps_ref(cached);
+        const ps_holder object(ctx, pdf_resolve(ctx, state->document, value, false));
+        if (object.get() == ps_no_value || object.get().is_null())
+            return ps_no_value;
+        pdf_document* doc = state->document;
+        ps_dict* given = pdf_dict_of(object.get());
+        if (!given)
+            return rip_status::typecheck;
+        ps_dict* dict = ps_dict_new(ctx, given->capacity + 2, given->attributes & attr_global);
+        if (!dict)
+            return rip_status::VMerror;
+        ps_holder held(ctx, dict);
+        if (rip_status status = ps_dict_copy_into(ctx, given, dict); failed(status))
+            return status;
+        const ps_value type = pdf_dict_resolve_in_place(ctx, doc, dict, "PatternType"_n);
+        if (pdf_is_stream(object.get()) && type == ps_value::of_int(1)) {
+            const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
+            const ps_value procedure =
+                pdf_form_paintproc_new(ctx, doc, object.get().as<pdf_stream>(), resources, ps_null, true);
+            if (procedure.is_error())
+                return procedure;
+            if (rip_status status = replace(ctx, dict, "PaintProc"_n, procedure); failed(status))
+                return status;
+        } else if (type == ps_value::of_int(2)) {
+            const ps_value shading = pdf_shading_prepare(ctx, *state, ps_dict_get(dict, "Shading"_n));
+            if (shading.is_error() || shading == ps_no_value)
+                return shading;
+            if (rip_status status = replace(ctx, dict, "Shading"_n, shading); failed(status))
+                return status;
+        } else {
+            return rip_status::typecheck;
+        }
+        for (ps_value key : {"XStep"_n, "YStep"_n, "BBox"_n, "Matrix"_n, "TilingType"_n, "PaintType"_n})
+            static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict, key));
+        return make_pattern(ctx, held.release());
+    }
+
+    // Patterns lie in the space of the content that names them. A group's own matrix is still to be applied.
+    rip_matrix pattern_space(rip_context* ctx) const {
+        float m[6];
+        rip_matrix space = ctx->gs->ctm;
+        if (ps_get_float_array(state->form_matrix, m, 6))
+            mtx_concat(space, {m[0], m[1], m[2], m[3], m[4], m[5]}, space);
+        return space;
+    }
+
+    // Made for the same space?
+    bool still_fits(rip_context* ctx, const ps_dict* instance) const {
+        const ps_value check = ps_dict_get(instance, "PDFValidateCachedData"_n);
+        const rip_matrix space = pattern_space(ctx);
+        return ps_is_string(check) && check.as<ps_string>()->length == sizeof space &&
+               memcmp(check.as<ps_string>()->bytes, &space, sizeof space) == 0;
+    }
+
+    // Takes over the dictionary.
+    ps_value make_pattern(rip_context* ctx, ps_value dict) {
+        const ps_holder held(ctx, dict);
+        float values[6] = {1, 0, 0, 1, 0, 0};
+        static_cast<void>(ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), "Matrix"_n), values, 6));
+        rip_matrix m{values[0], values[1], values[2], values[3], values[4], values[5]};
+        if (state->user_unit != 1)
+            mtx_concat(m, m, {state->user_unit, 0, 0, state->user_unit, 0, 0});
+        ps_array* array = ps_array_new(ctx, 6, 0);
+        if (!array)
+            return rip_status::VMerror;
+        const ps_holder matrix(ctx, array);
+        const float product[6] = {m.a, m.b, m.c, m.d, m.tx, m.ty};
+        std::transform(product, product + 6, array->items, ps_value::of_real);
+        next = take_pattern;
+        ctm = ctx->gs->ctm;
+        space = pattern_space(ctx);
+        if (!(space == ctm))
+            gs_set_ctm(ctx, space);
+        const rip_status status = pattern_make(ctx, dict.as<ps_dict>(), array, made);
+        if (failed(status)) {
+            next = patterns;
+            gs_set_ctm(ctx, ctm);
+        }
+        return status == rip_status::ok ? rip_status::again : status;
+    }
+
+    ps_value finish_pattern(rip_context* ctx) {
+        next = patterns;
+        if (!(space == ctm))
+            gs_set_ctm(ctx, ctm);
+        const ps_holder instance_held(ctx, std::exchange(made, rip_status::ok));
+        if (!ps_is_dict(instance_held.get()))
+            return rip_status::typecheck;
+        ps_dict* dict = state->resources->category(resource_category::pattern);
+        const dict_entry entry = dict->entries[slot - 1];
+        const ps_holder reference(ctx, ps_ref(entry.value));
+        ps_string* check = ps_string_from(ctx, {reinterpret_cast<const char*>(&space), sizeof space}, 0);
+        if (!check)
+            return rip_status::VMerror;
+        auto* instance = instance_held.get().as<ps_dict>();
+        const uint32_t access = instance->attributes; // instances are read-only
+        instance->attributes |= attr_write;
+        const rip_status stored = replace(ctx, instance, "PDFValidateCachedData"_n, check);
+        instance->attributes = access;
+        if (failed(stored))
+            return stored;
+        if (state->kind == content_kind::page)
+            static_cast<void>(keep(ctx, reference.get(), instance_held.get()));
+        return replace(ctx, dict, entry.key, ps_ref(instance_held.get()));
+    }
+};
+
+} // namespace
+
+rip_status pdf_resources_prepare_push(rip_context* ctx, pdf_exec_state& state) {
+    auto* frame = ps_push_frame<prepare_frame>(ctx, 0, "@PDFfileexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    frame->before = state.gs->transparency;
+    if (state.kind == content_kind::group) {
+        state.gs->transparency.fill_alpha = state.gs->transparency.stroke_alpha = 1;
+        state.gs->transparency.mode = blend_mode::normal;
+    }
+    state.gs->transparency.soft_mask = 0;
+    return rip_status::again;
+}
+
+} // namespace rip

@@ -1,0 +1,237 @@
+// Files whose cross-references can't be trusted: the table is built from the objects themselves.
+//
+// A first pass over the file notes every "n g obj" and every trailer. Then the object streams among them are opened and
+// what they hold is added. Of several objects with one number the last in the file counts, as after an update.
+#include "rip/kernel/file.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/plaintext.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace rip {
+namespace {
+
+constexpr int32_t highest_number = (1 << 23) - 1;
+
+class repairer {
+public:
+    repairer(rip_context* ctx, ps_file* file, pdf_xref_result& result)
+        : ctx(ctx), file(file), result(result), length(file_length(ctx, file)) {}
+    ~repairer() { ps_unref(ctx, trailer); }
+    repairer(const repairer&) = delete;
+    repairer& operator=(const repairer&) = delete;
+
+    rip_status run(ps_value password, ps_value certificate) {
+        if (rip_status status = scan(); failed(status))
+            return status;
+        if (rip_status status = choose_trailer(); failed(status))
+            return status;
+
+        // The objects are read as those of a document.
+        ps_object* object = pdf_document_new(ctx);
+        if (!object)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, object);
+        auto* doc = static_cast<pdf_document*>(object);
+        doc->file = ps_ref(ps_value(file));
+        doc->flags = pdf_repaired;
+        doc->xref = result.table;
+        const ps_holder encrypt(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Encrypt"_n));
+        const ps_holder id(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "ID"_n));
+        if (rip_status status = pdf_security_setup(ctx, doc->security, encrypt.get(), id.get(), password, certificate);
+            failed(status))
+            return status;
+        add_compressed(doc);
+        check_root(doc);
+        result.table = std::move(doc->xref);
+        result.trailer = std::exchange(trailer, rip_status::ok);
+        return rip_status::ok;
+    }
+
+private:
+    // ----- the first pass
+
+    rip_status scan() {
+        if (rip_status status = ps_file_seek(ctx, file, 0); failed(status))
+            return status;
+        std::string line;
+        for (int c; (c = ps_file_getc(ctx, file)) >= 0;) {
+            if (c == '\r' || c == '\n') {
+                line.clear();
+                continue;
+            }
+            line += static_cast<char>(c);
+            if (c == 'j' && line.ends_with("obj") && !line.ends_with("endobj")) {
+                const int64_t after = ps_file_tell(file);
+                found_object(line, after);
+                if (rip_status status = ps_file_seek(ctx, file, after); failed(status))
+                    return status;
+            } else if (c == 'r' && line.ends_with("trailer")) {
+                const int64_t after = ps_file_tell(file);
+                found_trailer(read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
+                if (rip_status status = ps_file_seek(ctx, file, after); failed(status))
+                    return status;
+                line.clear();
+            } else if (line.size() == 1024)
+                line.erase(0, 512);
+        }
+        return rip_status::ok;
+    }
+
+    // What the scanner makes of the text, without what it leaves on the stack.
+    template<class Scan> ps_value read(const Scan& scanned) {
+        const int operands = ps_operand_count(ctx);
+        const ps_value value = scanned();
+        ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0));
+        return value;
+    }
+
+    void found_object(const std::string& line, int64_t after) {
+        // Backwards from `obj`: the generation, then the number.
+        size_t at = line.size() - 3;
+        int64_t values[2];
+        for (int64_t& value : values) {
+            const size_t blank = at;
+            while (at && (line[at - 1] == ' ' || line[at - 1] == '\t'))
+                --at;
+            if (at == blank && &value != values)
+                return;
+            const size_t end = at;
+            while (at && line[at - 1] >= '0' && line[at - 1] <= '9')
+                --at;
+            if (at == end || end - at > 10)
+                return;
+            value = std::stoll(line.substr(at, end - at));
+        }
+        const auto [generation, number] = values;
+        if (number > highest_number || generation > 65535)
+            return;
+        const int64_t offset = after - static_cast<int64_t>(line.size() - at);
+
+        // Its type tells whether it matters here. Broken objects may make the scanner read far ahead each time.
+        if (work < length * 16 + (1 << 20)) {
+            const ps_value object = read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, true, false); });
+            work += ps_file_tell(file) - after;
+            const ps_holder held(ctx, object);
+            if (object.is_error() || object == rip_status::ok)
+                return;
+            if (const ps_dict* dict = pdf_dict_of(object)) {
+                const ps_value type = ps_dict_get(dict, "Type"_n);
+                if (type == "ObjStm"_n && pdf_is_stream(object))
+                    streams.push_back(static_cast<int32_t>(number));
+                else if (type == "XRef"_n && pdf_is_stream(object))
+                    found_trailer(ps_ref(ps_value(dict)));
+                else if (type == "Catalog"_n)
+                    catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+            }
+        }
+        const auto index = static_cast<size_t>(number);
+        if (index >= result.table.size())
+            result.table.resize(index + 1);
+        xref_entry& entry = result.table[index];
+        if (generation >= entry.generation)
+            entry = {offset, static_cast<int32_t>(generation), xref_type::offset};
+    }
+
+    // Takes over the reference. The last one with a Root counts.
+    void found_trailer(ps_value dict) {
+        if (!ps_is_dict(dict) || (ps_is_dict(trailer) && ps_dict_get(dict.as<ps_dict>(), "Root"_n) == ps_no_value)) {
+            ps_unref(ctx, dict);
+            return;
+        }
+        ps_unref(ctx, std::exchange(trailer, dict));
+    }
+
+    rip_status choose_trailer() {
+        if (ps_is_dict(trailer))
+            return rip_status::ok;
+        if (catalog.number < 0)
+            return rip_status::ioerror;
+        trailer = ps_dict_new(ctx, 4, ctx->vm_mode);
+        if (!trailer)
+            return rip_status::VMerror;
+        return set_root();
+    }
+
+    rip_status set_root() {
+        ps_object* root = pdf_ref_new(ctx, ps_value::of_int(catalog.number), ps_value::of_int(catalog.generation));
+        if (!root)
+            return rip_status::VMerror;
+        const rip_status status = ps_dict_put(ctx, trailer.as<ps_dict>(), "Root"_n, root);
+        if (failed(status))
+            ps_unref(ctx, root);
+        return status;
+    }
+
+    // ----- object streams
+
+    void add_compressed(pdf_document* doc) {
+        // Where each object's text lies: for compressed ones, its stream.
+        std::vector<int64_t> places(doc->xref.size(), -1);
+        for (size_t i = 0; i < places.size(); ++i)
+            places[i] = doc->xref[i].offset;
+        const std::vector<xref_entry> direct = doc->xref;
+        std::vector<xref_entry> table = direct;
+        std::sort(streams.begin(), streams.end());
+        streams.erase(std::unique(streams.begin(), streams.end()), streams.end());
+        for (int32_t stream : streams) {
+            const int64_t place = direct[static_cast<size_t>(stream)].offset;
+            const std::vector<int32_t>* numbers = nullptr;
+            read([&] {
+                numbers = pdf_object_stream_numbers(ctx, doc, stream);
+                return ps_null;
+            });
+            if (!numbers)
+                continue;
+            for (size_t i = 0; i < numbers->size(); ++i) {
+                const auto number = static_cast<size_t>((*numbers)[i]);
+                if (number > highest_number)
+                    continue;
+                if (number >= table.size()) {
+                    table.resize(number + 1);
+                    places.resize(number + 1, -1);
+                }
+                if (places[number] >= place)
+                    continue;
+                places[number] = place;
+                table[number] = {stream, static_cast<int32_t>(i), xref_type::compressed};
+            }
+        }
+        doc->xref = std::move(table);
+    }
+
+    // A trailer may be older than the catalog that the file has.
+    void check_root(pdf_document* doc) {
+        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
+        if (!ps_is_dict(root.get()) && catalog.number >= 0)
+            static_cast<void>(set_root());
+    }
+
+    rip_context* ctx;
+    ps_file* file;
+    pdf_xref_result& result;
+    int64_t length;
+    int64_t work = 0; // bytes read to classify objects
+    ps_value trailer{rip_status::ok};
+    std::vector<int32_t> streams;
+    struct {
+        int32_t number = -1, generation = 0;
+    } catalog;
+};
+
+} // namespace
+
+rip_status pdf_xref_rebuild(rip_context* ctx, ps_file* file, pdf_xref_result& result, ps_value password,
+                            ps_value certificate) {
+    result.table.clear();
+    result.repaired = true;
+    const rip_status status = repairer(ctx, file, result).run(password, certificate);
+    if (failed(status))
+        result.table.clear();
+    return status;
+}
+
+} // namespace rip

@@ -1,0 +1,166 @@
+#include "rip/pdf/resources.h"
+
+#include "rip/kernel/memory.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/document.h"
+
+#include <utility>
+
+namespace rip {
+
+static constexpr ps_value category_names[] = {"Font"_n,      "ColorSpace"_n, "XObject"_n,   "Pattern"_n,
+                                              "ExtGState"_n, "Shading"_n,    "Properties"_n};
+
+ps_dict* pdf_resources::category(resource_category c) const {
+    const ps_value v = categories[static_cast<size_t>(c)];
+    return ps_is_dict(v) ? v.as<ps_dict>() : nullptr;
+}
+
+void pdf_resources_release(rip_context* ctx, pdf_resources* resources) {
+    if (!resources || --resources->refs)
+        return;
+    for (ps_value category : resources->categories)
+        ps_unref(ctx, category);
+    ps_unref(ctx, resources->dictionary);
+    mem_delete(ctx, resources);
+}
+
+pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value dictionary, rip_status& status) {
+    auto* resources = mem_new<pdf_resources>(ctx);
+    if (!resources) {
+        status = rip_status::VMerror;
+        return nullptr;
+    }
+    resources->refs = 1;
+    resources->dictionary = ps_ref(dictionary);
+    resources->categories.fill(ps_no_value);
+    status = rip_status::ok;
+    if (!ps_is_dict(dictionary))
+        return resources;
+    for (size_t i = 0; i < resources->categories.size(); ++i) {
+        const ps_value given = ps_dict_get(dictionary.as<ps_dict>(), category_names[i]);
+        if (ps_is_dict(given)) {
+            // Preparing resources changes the entries: the document's own dictionary stays as it is.
+            const auto* source = given.as<ps_dict>();
+            ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
+            status = copy ? ps_dict_copy_into(ctx, source, copy) : rip_status::VMerror;
+            if (copy)
+                resources->categories[i] = copy;
+            if (failed(status)) {
+                pdf_resources_release(ctx, resources);
+                return nullptr;
+            }
+        } else if (given != ps_no_value) {
+            const vm_mode_guard mode(ctx, 0);
+            const ps_value resolved = pdf_resolve(ctx, doc, given);
+            if (ps_is_dict(resolved))
+                resources->categories[i] = resolved;
+            else
+                ps_unref(ctx, resolved);
+        }
+    }
+    return resources;
+}
+
+// Of this node alone: the caller's reference, or ps_no_value.
+static ps_value own_resources(rip_context* ctx, pdf_document* doc, const ps_dict* node) {
+    const ps_value given = ps_dict_get(node, "Resources"_n);
+    const ps_value found = pdf_resolve(ctx, doc, given);
+    if (ps_is_dict(found) && pdf_is_ref(given) && pdf_cache_find(doc, pdf_ref_number(given)) == ps_no_value)
+        static_cast<void>(pdf_cache_store(ctx, doc, pdf_ref_number(given), found));
+    return found.is_null() ? ps_no_value : found;
+}
+
+// The Resources that hold for a page; the caller's reference, or an error.
+static ps_value inherited_resources(rip_context* ctx, pdf_document* doc, ps_dict* page) {
+    loop_guard loop;
+    ps_value node = page;
+    ps_ref(node);
+    ps_value found = ps_no_value;
+    while (ps_is_dict(node)) {
+        found = own_resources(ctx, doc, node.as<ps_dict>());
+        if (found != ps_no_value)
+            break;
+        const ps_value parent = ps_dict_get(node.as<ps_dict>(), "Parent"_n);
+        const ps_value above = loop.came_back(parent) ? ps_no_value : pdf_resolve(ctx, doc, parent);
+        ps_unref(ctx, std::exchange(node, above));
+    }
+    ps_unref(ctx, node);
+    if (found != ps_no_value)
+        return found;
+    if (!ctx->params.repair_broken_pdf)
+        return rip_status::ioerror;
+    ps_dict* none = ps_dict_new(ctx, 1, ctx->vm_mode);
+    return none ? ps_value(none) : ps_value(rip_status::VMerror);
+}
+
+pdf_resources* pdf_page_resources(rip_context* ctx, pdf_document* doc, ps_dict* page, int32_t number,
+                                  rip_status& status) {
+    const ps_value key = ps_value::of_int(number);
+    auto* cache = doc->page_resources.as<ps_dict>();
+    const ps_value known = ps_dict_get(cache, key);
+    const ps_holder dictionary(ctx, ps_is_dict(known) ? ps_ref(known) : inherited_resources(ctx, doc, page));
+    if (!ps_is_dict(dictionary.get())) {
+        status = dictionary.get().is_error() ? dictionary.get().status() : rip_status::typecheck;
+        return nullptr;
+    }
+    if (known == ps_no_value && (!cache->global() || dictionary.get().object()->global())) {
+        status = ps_dict_put(ctx, cache, key, ps_ref(dictionary.get()));
+        if (failed(status)) {
+            ps_unref(ctx, dictionary.get());
+            return nullptr;
+        }
+    }
+    return pdf_resources_new(ctx, doc, dictionary.get(), status);
+}
+
+ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name) {
+    for (; resources; resources = resources->next)
+        if (const ps_dict* dict = resources->category(category))
+            if (const ps_value found = ps_dict_get(dict, name); found != ps_no_value)
+                return found;
+    return ps_no_value;
+}
+
+// ----- form fields
+
+static ps_value field_search(ps_value list, ps_value name, bool arrays_allowed) {
+    if (!ps_is_array(list))
+        return rip_status::typecheck;
+    for (ps_value element : *list.as<ps_array>()) {
+        if (arrays_allowed && ps_is_array(element))
+            continue;
+        if (!ps_is_dict(element))
+            return rip_status::typecheck;
+        const ps_value own = ps_dict_get(element.as<ps_dict>(), "T"_n);
+        if (!ps_is_string(own))
+            return rip_status::typecheck;
+        if (ps_is_string(name) && own.as<ps_string>()->text() == name.as<ps_string>()->text())
+            return element;
+    }
+    return rip_status::ok;
+}
+
+static ps_value field_find(rip_context* ctx, pdf_document* doc, ps_value field, ps_value list, int depth) {
+    if (!ps_is_dict(field))
+        return rip_status::typecheck;
+    if (depth == 64) // parents in a circle
+        return rip_status::ok;
+    const ps_holder name(ctx, pdf_dict_get_resolved(ctx, doc, field.as<ps_dict>(), "T"_n));
+    const ps_holder parent(ctx, pdf_dict_get_resolved(ctx, doc, field.as<ps_dict>(), "Parent"_n));
+    if (parent.get() == ps_no_value || parent.get().is_null())
+        return field_search(list, name.get(), true);
+    const ps_value match = field_find(ctx, doc, parent.get(), list, depth + 1);
+    if (!ps_is_dict(match))
+        return match;
+    if (name.get() == ps_no_value) // a widget without a name of its own is its parent's
+        return match;
+    const ps_value kids = ps_dict_get(match.as<ps_dict>(), "Kids"_n);
+    return kids == ps_no_value ? ps_value(rip_status::ok) : field_search(kids, name.get(), false);
+}
+
+ps_value pdf_field_find(rip_context* ctx, pdf_document* doc, ps_value field, ps_value list) {
+    return field_find(ctx, doc, field, list, 0);
+}
+
+} // namespace rip

@@ -1,0 +1,50 @@
+// What a document's security handler is given, and its life.
+#include "rip/kernel/context.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/names.h"
+#include "rip/pdf/document.h"
+
+#include <utility>
+
+namespace rip {
+
+rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value encrypt, ps_value id,
+                              ps_value password, ps_value certificate) {
+    if (encrypt == ps_no_value || encrypt.is_null())
+        return rip_status::ok;
+    if (!ps_is_dict(encrypt))
+        return rip_status::invalidaccess;
+    if (ps_is_array(id) && id.as<ps_array>()->length)
+        id = id.as<ps_array>()->items[0];
+    if (ps_is_string(id))
+        security.id = ps_ref(id);
+    else if (ctx->params.pdf_decrypt_id)
+        return rip_status::invalidaccess;
+    if (password.is_name()) {
+        const std::string_view text = ps_name_chars(ctx, password);
+        security.password.assign(text.begin(), text.end());
+    }
+    if (ps_is_string(certificate)) {
+        security.certificate = ps_ref(certificate);
+    } else if (certificate.is_name()) {
+        const ps_holder file(ctx, ps_file_open(ctx, ps_name_chars(ctx, certificate), mode_read));
+        if (!ps_is_file(file.get()))
+            return file.get().status();
+        const ps_value data = pdf_file_read_all(ctx, ps_as_file(file.get()), 0, 0);
+        if (data.is_error())
+            return data.status();
+        security.certificate = data;
+    }
+    security.encrypt = ps_ref(encrypt);
+    return rip_pdf_security_open(ctx, &security);
+}
+
+void pdf_security_end(rip_context* ctx, pdf_security& security) {
+    if (security.handler)
+        rip_pdf_security_close(ctx, &security);
+    security.handler = nullptr;
+    for (ps_value* v : {&security.encrypt, &security.id, &security.certificate})
+        ps_unref(ctx, std::exchange(*v, rip_status::ok));
+}
+
+} // namespace rip

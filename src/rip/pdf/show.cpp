@@ -1,0 +1,386 @@
+// Tf, and the operators that show text: Tj, TJ, ' and ".
+//
+// The CTM holds the text matrix and the current point is where the next glyph goes. A string is laid out as a whole,
+// then filled, stroked and kept for the clip as the rendering mode tells.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/fonts.h"
+#include "rip/pdf/operators.h"
+
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+struct placed_procedure {
+    uint32_t code;
+    device_point at;
+};
+
+// A string or array on its way to the page.
+struct text_job {
+    rip_context* ctx;
+    pdf_exec_state& state;
+    ps_value font;                   // counted
+    std::vector<shown_glyph> glyphs; // their fonts are counted
+    std::vector<placed_procedure> procedures;
+    struct run {
+        std::span<const uint8_t> text;
+        device_point at;
+        size_t end; // in `glyphs`
+    };
+    std::vector<run> runs; // one for each string
+    ps_value text;         // counted
+    device_point end;
+
+    text_job(rip_context* c, pdf_exec_state& s, ps_value t)
+        : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
+    ~text_job() {
+        for (const shown_glyph& g : glyphs)
+            ps_unref(ctx, g.font);
+        ps_unref(ctx, font);
+        ps_unref(ctx, text);
+    }
+    text_job(const text_job&) = delete;
+    text_job& operator=(const text_job&) = delete;
+
+    const pdf_font_data& data() const { return *font.as<pdf_font>()->data; }
+
+    rip_status lay_out() {
+        font_make_room(ctx);
+        end = ctx->gs->current_point;
+        if (ps_is_string(text))
+            return add(text.as<ps_string>());
+        if (!ps_is_array(text))
+            return rip_status::typecheck;
+        const pdf_text_state& own = state.gs->text;
+        for (ps_value item : *text.as<ps_array>()) {
+            rip_status status = rip_status::ok;
+            if (float by; ps_get_float(item, &by)) {
+                by *= -0.001F * own.size;
+                advance(data().codes && data().codes->vertical ? device_point{0, by} : device_point{by, 0});
+            } else if (ps_is_string(item)) {
+                status = add(item.as<ps_string>());
+            } else {
+                status = rip_status::typecheck;
+            }
+            if (failed(status))
+                return status;
+        }
+        return rip_status::ok;
+    }
+
+private:
+    void advance(device_point by) {
+        const rip_matrix& m = ctx->gs->ctm;
+        end.x += m.a * by.x + m.c * by.y;
+        end.y += m.b * by.x + m.d * by.y;
+    }
+
+    rip_status add(const ps_string* string) {
+        const pdf_text_state& own = state.gs->text;
+        const rip_matrix& m = ctx->gs->ctm;
+        const float size = own.size;
+        const pdf_font_data& font_data = data();
+        const bool vertical = font_data.codes && font_data.codes->vertical;
+        font_instance* sized = nullptr;
+        float stretch = 1;
+        std::span<const uint8_t> rest(string->bytes, string->length);
+        runs.push_back({rest, end, 0});
+        while (!rest.empty()) {
+            const pdf_font_data::character c = font_data.next(rest);
+            rest = rest.subspan(c.nbytes);
+            if (font_data.type3) {
+                procedures.push_back({c.glyph.glyph, end});
+            } else {
+                if (!sized || stretch != c.glyph.stretch) {
+                    stretch = c.glyph.stretch;
+                    const float wide = size * stretch;
+                    sized = font_scaled(ctx, font_data.record, {m.a * wide, m.b * wide, m.c * size, m.d * size, 0, 0});
+                    if (!sized)
+                        return rip_status::VMerror;
+                }
+                const float x = -c.origin.x * size, y = -c.origin.y * size;
+                ps_ref(sized);
+                glyphs.push_back({sized, c.glyph.glyph, {end.x + m.a * x + m.c * y, end.y + m.b * x + m.d * y}});
+            }
+            float extra = own.character_spacing;
+            if (c.nbytes == 1 && c.code == 32)
+                extra += own.word_spacing;
+            advance(vertical ? device_point{0, c.advance.y * size + extra}
+                             : device_point{c.advance.x * size + extra, 0});
+        }
+        runs.back().end = glyphs.size();
+        return rip_status::ok;
+    }
+};
+
+struct show_op_frame {
+    enum step : uint8_t { begin, fill_colour, fill, stroke_colour, stroke, clip, procedure, procedure_end, end };
+    text_job* job; // owned
+    size_t index;  // of the next procedure
+    step next;
+    bool saved;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        for (;;) {
+            const ps_value result = advance(ctx);
+            if (result == rip_status::finished)
+                return rip_status::ok;
+            if (result != rip_status::ok) {
+                if (result.is_error() && std::exchange(saved, false))
+                    static_cast<void>(gs_pop(ctx));
+                return result;
+            }
+        }
+    }
+    bool cleanup(cont_frame&, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            delete std::exchange(job, nullptr);
+        return true;
+    }
+
+private:
+    ps_value advance(rip_context* ctx) {
+        pdf_exec_state& state = job->state;
+        const int mode = state.gs->text.render_mode & 3;
+        const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
+        switch (next) {
+        case begin:
+            if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
+                return status;
+            next = job->data().type3 ? procedure : fill_colour;
+            return ctx->gs->list_phase == 2 ? rip_status::finished : rip_status::ok;
+        case fill_colour:
+            next = fill;
+            return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()
+                       ? pdf_mark_colour(ctx, state, 0)
+                       : rip_status::ok;
+        case fill: {
+            const bool invisible = state.gs->text.render_mode == 3;
+            const rip_status status = state.gs->text.render_mode == 0 || invisible ? fill_runs(ctx, invisible)
+                                      : fills ? accepted(text_fill(ctx, job->glyphs))
+                                              : rip_status::ok;
+            if (status == rip_status::again && ctx->gs->list_phase == 1)
+                return status; // the device wants the mark once more
+            next = stroke_colour;
+            return status;
+        }
+        case stroke_colour:
+            next = stroke;
+            return strokes && !job->glyphs.empty() ? pdf_mark_colour(ctx, state, 1) : rip_status::ok;
+        case stroke: {
+            const rip_status status = strokes ? stroke_text(ctx) : rip_status::ok;
+            if (status == rip_status::again && ctx->gs->list_phase == 1)
+                return status;
+            next = clip;
+            return status;
+        }
+        case clip:
+            next = end;
+            if (state.gs->text.render_mode > 3) {
+                rip_path* path = path_current_writable(ctx);
+                if (!path)
+                    return rip_status::VMerror;
+                return outlines(ctx, path);
+            }
+            return rip_status::ok;
+        case procedure:
+            if (job->state.gs->text.render_mode == 3)
+                index = job->procedures.size();
+            return begin_procedure(ctx);
+        case procedure_end:
+            next = procedure;
+            saved = false;
+            return gs_pop(ctx);
+        case end:
+            break;
+        }
+        const rip_status status = path_moveto_dev(ctx, job->end.x, job->end.y);
+        return status == rip_status::ok ? rip_status::finished : status;
+    }
+
+    // Devices may take text as such.
+    rip_status fill_runs(rip_context* ctx, bool invisible) const {
+        const std::span<const shown_glyph> glyphs = job->glyphs;
+        if (!dev_text_possible(ctx))
+            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs));
+        const pdf_text_state& own = job->state.gs->text;
+        const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
+        const rip_matrix& m = ctx->gs->ctm;
+        const float size = own.size, spacing = size != 0 ? 1 / size : 0;
+        size_t begin = 0;
+        for (const text_job::run& r : job->runs) {
+            const pdf_text_run run{&job->data(),
+                                   r.text,
+                                   {m.a * size, m.b * size, m.c * size, m.d * size, r.at.x, r.at.y},
+                                   own.character_spacing * spacing,
+                                   own.word_spacing * spacing,
+                                   invisible,
+                                   dict.get()};
+            text_frame frame{};
+            frame.argument = reinterpret_cast<intptr_t>(&run);
+            rip_status status = r.text.empty() ? rip_status::handled : dev_text_frame(ctx, frame);
+            if (status == rip_status::ok && !invisible)
+                status = text_fill(ctx, glyphs.subspan(begin, r.end - begin));
+            if (failed(status))
+                return status;
+            begin = r.end;
+        }
+        return rip_status::ok;
+    }
+
+    rip_status outlines(rip_context* ctx, rip_path* path) const {
+        for (const shown_glyph& g : job->glyphs)
+            if (rip_status status = text_outline(ctx, g, path); failed(status))
+                return status;
+        return rip_status::ok;
+    }
+
+    // The pen is that of the space around the text.
+    rip_status stroke_text(rip_context* ctx) const {
+        rip_path* path = path_new(ctx, 64);
+        if (!path)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, path);
+        if (rip_status status = outlines(ctx, path); failed(status) || path->empty())
+            return status;
+        const rip_matrix before = ctx->gs->user_ctm;
+        gs_set_ctm_of(ctx, ctx->gs, job->state.gs->text.saved_ctm);
+        const rip_status status = accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
+        gs_set_ctm_of(ctx, ctx->gs, before);
+        return status;
+    }
+
+    // Type 3: each glyph is content of its own.
+    ps_value begin_procedure(rip_context* ctx) {
+        const pdf_font_data& font = job->data();
+        pdf_document* doc = job->state.document;
+        while (index < job->procedures.size()) {
+            const placed_procedure& glyph = job->procedures[index++];
+            const ps_value name = font.names[glyph.code];
+            if (!name.is_name())
+                continue;
+            const ps_value found = pdf_dict_resolve_in_place(ctx, doc, font.char_procs.as<ps_dict>(), name.literal());
+            if (!pdf_is_stream(found))
+                continue;
+            const ps_value paint =
+                pdf_form_paintproc_new(ctx, doc, found.as<pdf_stream>(), font.resources, ps_null, false);
+            if (paint.is_error())
+                return paint;
+            const ps_holder held(ctx, paint);
+            if (rip_status status = gs_push(ctx); failed(status))
+                return status;
+            saved = true;
+            if (rip_status status = gs_newpath(ctx); failed(status))
+                return status;
+            const float size = job->state.gs->text.size;
+            rip_matrix m = ctx->gs->ctm;
+            m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
+            mtx_concat(m, font.matrix, m);
+            gs_set_ctm(ctx, m);
+            next = procedure_end;
+            return ps_exec(ctx, paint);
+        }
+        next = end;
+        return rip_status::ok;
+    }
+};
+
+rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
+    if (!state.gs->text.font.is_object(type_pdf_font))
+        return rip_status::invalidfont;
+    if (!ctx->gs->has_current_point())
+        return rip_status::nocurrentpoint;
+    auto job = std::make_unique<text_job>(ctx, state, text);
+    if (rip_status status = job->lay_out(); failed(status))
+        return status;
+    auto* frame = ps_push_frame<show_op_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->job = job.release();
+    return rip_status::again;
+}
+
+rip_status op_font(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    float size;
+    if (!ctx->op[-1].is_name() || !ps_get_float(ctx->op[0], &size))
+        return rip_status::typecheck;
+    const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, ctx->op[-1]);
+    if (named == ps_no_value)
+        return rip_status::undefined;
+    const ps_value font = pdf_font_load(ctx, state->document, named);
+    if (font.is_error())
+        return font.status();
+    pdf_set(ctx, state->gs->text.font, font);
+    state->gs->text.size = size;
+    ps_pop(ctx, 2);
+    return rip_status::ok;
+}
+
+enum show_variant { string_alone, with_adjustments, next_line, next_line_spaced };
+
+rip_status op_show(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    const int variant = operator_variant(self), operands = variant == next_line_spaced ? 3 : 1;
+    if (!ps_has_operands(ctx, operands))
+        return rip_status::stackunderflow;
+    const ps_value text = *ctx->op;
+    if (!(variant == with_adjustments ? ps_is_array(text) : ps_is_string(text)))
+        return rip_status::typecheck;
+    if (variant == next_line_spaced) {
+        float word, character;
+        if (!ps_get_float(ctx->op[-2], &word) || !ps_get_float(ctx->op[-1], &character))
+            return rip_status::typecheck;
+        state->gs->text.word_spacing = word;
+        state->gs->text.character_spacing = character;
+    }
+    if (variant >= next_line)
+        if (rip_status status = pdf_text_next_line(ctx, *state); failed(status))
+            return status;
+    const rip_status status = show(ctx, *state, text);
+    if (!failed(status))
+        ps_pop(ctx, operands);
+    return status;
+}
+
+// d0 wx wy, d1 wx wy llx lly urx ury: what a glyph of a Type 3 font begins with. After d1 it has the colour of
+// the text and no other.
+rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
+    const int operands = operator_variant(self);
+    if (!ps_has_operands(ctx, operands))
+        return rip_status::stackunderflow;
+    ps_pop(ctx, operands);
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state || operands != 6)
+        return rip_status::ok;
+    state->flags |= exec_captures_glyph;
+    state->gs->stroke.overprint = state->gs->fill.overprint;
+    return colour_copy(ctx, state->gs->stroke.colour, true, state->gs->fill.colour);
+}
+
+} // namespace
+
+const operator_row pdf_show_operators[] = {
+    {"Tf", op_font},
+    {"Tj", op_show, string_alone},
+    {"TJ", op_show, with_adjustments},
+    {"'", op_show, next_line},
+    {"\"", op_show, next_line_spaced},
+    {"d0", op_glyph_metrics, 2},
+    {"d1", op_glyph_metrics, 6},
+    {},
+};
+
+} // namespace rip

@@ -1,0 +1,290 @@
+// The data of streams: where it lies in the file, decrypted, and through the filters that the stream names.
+#include "rip/images/filters/filter.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/plaintext.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace rip {
+namespace {
+
+// Takes the reference to `source` over into what `make` builds, or gives it up.
+template<class Make> ps_value over(rip_context* ctx, ps_value source, const Make& make) {
+    if (!ps_is_file(source))
+        return source;
+    const ps_value result = make(source);
+    if (result.is_error())
+        ps_unref(ctx, source);
+    return result;
+}
+
+// The name of the crypt filter that the stream asks for, or 0.
+ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dict) {
+    const ps_holder filter(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Filter"_n));
+    const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, dict, "DecodeParms"_n));
+    ps_value name = filter.get(), params = given.get();
+    if (ps_is_array(name))
+        name = name.as<ps_array>()->length ? name.as<ps_array>()->items[0] : ps_null;
+    if (!(name == "Crypt"_n))
+        return rip_status::ok;
+    if (ps_is_array(params))
+        params = params.as<ps_array>()->length ? params.as<ps_array>()->items[0] : ps_null;
+    const ps_holder resolved(ctx, pdf_resolve(ctx, doc, params));
+    if (ps_is_dict(resolved.get()))
+        if (const ps_value chosen = ps_dict_get(resolved.get().as<ps_dict>(), "Name"_n); chosen.is_name())
+            return chosen;
+    return "Identity"_n;
+}
+
+// Does the keyword stand where Length says that the data ends?
+bool ends_there(rip_context* ctx, ps_file* file, int64_t end) {
+    if (failed(ps_file_seek(ctx, file, end)))
+        return false;
+    skip_blanks(ctx, file);
+    return take_word(ctx, file, "endstream");
+}
+
+} // namespace
+
+ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
+    if (!doc)
+        return rip_status::invalidcontext;
+    ps_file* file = ps_as_file(doc->file);
+    const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, stream->dictionary, "Length"_n));
+    const bool repairs = ctx->params.repair_broken_pdf;
+    int64_t length = 0;
+    if (!pdf_get_int(given.get(), &length)) {
+        float real;
+        if (ps_get_float(given.get(), &real))
+            length = static_cast<int64_t>(std::clamp(real, 0.0F, 1e18F));
+        else if (!repairs)
+            return rip_status::typecheck;
+    }
+    const int64_t rest = file_length(ctx, file) - stream->offset;
+    int64_t start = stream->offset;
+    bool to_keyword = length < 0 || (repairs && (length > rest || !ends_there(ctx, file, start + length)));
+    if (length == 0 && !to_keyword) {
+        if (failed(ps_file_seek(ctx, file, start)))
+            return rip_status::ioerror;
+        to_keyword = rest > 11 && !ends_there(ctx, file, start);
+        if (!to_keyword) { // the line end after `stream`, since a file of no bytes has no limit
+            length = 1;
+            --start;
+        }
+    }
+    if (rip_status status = ps_file_seek(ctx, file, start); failed(status))
+        return status;
+    ps_ref(file);
+    ps_value data = over(ctx, file, [&](ps_value source) {
+        return subfile_decode_new(ctx, source, to_keyword ? 0 : length, to_keyword ? "endstream" : "", true);
+    });
+    if (!doc->encrypted() || !doc->security.handler)
+        return data;
+    return over(ctx, data, [&](ps_value source) {
+        return crypt_decode_new(ctx, source, &doc->security, stream->number, stream->generation,
+                                crypt_filter_of(ctx, doc, stream->dictionary));
+    });
+}
+
+// ----- filters
+
+// Takes over the reference to the file, unless it fails.
+static ps_value filter_apply(rip_context* ctx, pdf_document* doc, ps_value file, ps_value filter, ps_value given) {
+    const ps_holder name(ctx, pdf_resolve(ctx, doc, filter));
+    if (!name.get().is_name())
+        return rip_status::typecheck;
+    if (name.get() == "Crypt"_n) // done where the data was opened
+        return file;
+    const ps_holder params(ctx, given == ps_no_value ? ps_null : pdf_resolve(ctx, doc, given));
+    ps_value dict = params.get();
+    if (dict.is_null() || dict == ps_no_value)
+        dict = rip_status::ok;
+    else if (!ps_is_dict(dict))
+        return rip_status::typecheck;
+    else
+        for (const dict_entry& entry : *dict.as<ps_dict>())
+            if (entry.used() && pdf_is_ref(entry.value))
+                static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict.as<ps_dict>(), entry.key));
+    return filter_create_by_name(ctx, file, name.get(), dict);
+}
+
+namespace {
+
+// A chain of filters with the parameters of each.
+struct filter_list {
+    std::span<const ps_value> names, params;
+    ps_value param(size_t i) const { return params.empty() ? ps_null : params[std::min(i, params.size() - 1)]; }
+};
+
+} // namespace
+
+ps_value pdf_filters_apply(rip_context* ctx, pdf_document* doc, ps_value file, ps_value filter, ps_value params) {
+    const ps_holder names(ctx, filter == ps_no_value ? ps_null : pdf_resolve(ctx, doc, filter));
+    const ps_holder given(ctx, params == ps_no_value ? ps_null : pdf_resolve(ctx, doc, params));
+    ps_value name = names.get(), param = given.get();
+    if (name.is_null() || name == ps_no_value)
+        return file;
+    filter_list list{};
+    if (ps_is_array(param)) {
+        const auto* array = param.as<ps_array>();
+        list.params = {array->items, array->length};
+    } else if (!param.is_null() && param != ps_no_value) {
+        if (ps_is_array(name) && name.as<ps_array>()->length != 1)
+            return rip_status::typecheck;
+        list.params = {&param, 1};
+    }
+    if (ps_is_array(name))
+        list.names = {name.as<ps_array>()->items, name.as<ps_array>()->length};
+    else
+        list.names = {&name, 1};
+    // The first filter takes over the caller's file; later ones take over the one before them.
+    ps_value result = file;
+    for (size_t i = 0; i < list.names.size(); ++i) {
+        const ps_value next = filter_apply(ctx, doc, result, list.names[i], list.param(i));
+        if (next.is_error()) {
+            if (result != file) { // keeps the caller's file open and his
+                ps_ref(file);
+                ps_unref(ctx, result);
+            }
+            return next;
+        }
+        result = next;
+    }
+    return result;
+}
+
+ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
+    return over(ctx, pdf_stream_open_raw(ctx, doc, stream), [&](ps_value file) {
+        return pdf_filters_apply(ctx, doc, file, ps_dict_get(stream->dictionary, "Filter"_n),
+                                 ps_dict_get(stream->dictionary, "DecodeParms"_n));
+    });
+}
+
+ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value stop) {
+    const ps_dict* dict = stream->dictionary;
+    const ps_holder names(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Filter"_n));
+    const ps_value key = ps_dict_get(dict, "DecodeParms"_n) == ps_no_value ? "DP"_n : "DecodeParms"_n;
+    const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, dict, key));
+    ps_value name = names.get(), param = given.get();
+    const bool no_params = param.is_null() || param == ps_no_value;
+    if (name.is_null() || name == ps_no_value)
+        return pdf_stream_open_raw(ctx, doc, stream);
+    if ((!name.is_name() && !ps_is_array(name)) || (!no_params && !ps_is_dict(param) && !ps_is_array(param)))
+        return rip_status::typecheck;
+    filter_list list{{&name, 1}, {}};
+    if (ps_is_array(name))
+        list.names = {name.as<ps_array>()->items, name.as<ps_array>()->length};
+    if (ps_is_array(param))
+        list.params = {param.as<ps_array>()->items, param.as<ps_array>()->length};
+    else if (!no_params)
+        list.params = {&param, 1};
+    if (!list.params.empty() && list.params.size() != list.names.size())
+        return rip_status::rangecheck;
+    stop = pdf_filter_name_expand(ctx, stop);
+    ps_value file = pdf_stream_open_raw(ctx, doc, stream);
+    for (size_t i = 0; i < list.names.size() && ps_is_file(file); ++i) {
+        const ps_holder filter(ctx, pdf_resolve(ctx, doc, list.names[i]));
+        if (pdf_filter_name_expand(ctx, filter.get()) == stop)
+            break;
+        file = over(ctx, file,
+                    [&](ps_value source) { return filter_apply(ctx, doc, source, filter.get(), list.param(i)); });
+    }
+    return file;
+}
+
+ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_dict* image) {
+    const ps_dict* dict = stream->dictionary;
+    const ps_holder names(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Filter"_n));
+    const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, dict, "DecodeParms"_n));
+    const ps_value name = names.get();
+    if (name.is_null() || name == ps_no_value)
+        return pdf_stream_open_raw(ctx, doc, stream);
+    const bool none = given.get().is_null() || given.get() == ps_no_value;
+    if (name == "JPXDecode"_n && none) {
+        return over(ctx, pdf_stream_open_raw(ctx, doc, stream),
+                    [&](ps_value file) { return pdf_filters_apply(ctx, doc, file, name, image); });
+    }
+    if (!ps_is_array(name))
+        return name.is_name() ? pdf_stream_open_decoded(ctx, doc, stream) : ps_value(rip_status::typecheck);
+    if (!none && !ps_is_array(given.get()))
+        return pdf_stream_open_decoded(ctx, doc, stream);
+    const auto* filters = name.as<ps_array>();
+    const auto* before = none ? nullptr : given.get().as<ps_array>();
+    ps_array* after = ps_array_new(ctx, filters->length, ctx->vm_mode);
+    if (!after)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, after);
+    for (uint32_t i = 0; i < filters->length; ++i) {
+        const ps_holder filter(ctx, pdf_resolve(ctx, doc, filters->items[i]));
+        if (filter.get() == "JPXDecode"_n)
+            after->items[i] = ps_ref(ps_value(image));
+        else if (before && before->length)
+            after->items[i] = ps_ref(before->items[std::min(i, before->length - 1)]);
+    }
+    return over(ctx, pdf_stream_open_raw(ctx, doc, stream),
+                [&](ps_value file) { return pdf_filters_apply(ctx, doc, file, name, after); });
+}
+
+// ----- into strings
+
+ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, uint32_t global) {
+    std::vector<uint8_t> bytes;
+    bytes.reserve(static_cast<size_t>(std::clamp<int64_t>(expected, 0, 1 << 20)));
+    file_step step;
+    do
+        step = ps_file_gather(ctx, file, bytes, size_t{1} << 30);
+    while (step == file_step::wait);
+    const bool enough = ctx->params.repair_broken_pdf && static_cast<int64_t>(bytes.size()) >= expected;
+    if (step == file_step::failed && (!enough || bytes.empty()))
+        return rip_status::ioerror;
+    ps_string* text = ps_string_from(ctx, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}, global);
+    return text ? ps_value(text) : ps_value(rip_status::VMerror);
+}
+
+ps_value pdf_stream_read_all(rip_context* ctx, pdf_document* doc, pdf_stream* stream, int64_t expected,
+                             uint32_t global) {
+    const ps_holder file(ctx, pdf_stream_open_decoded(ctx, doc, stream));
+    return ps_is_file(file.get()) ? pdf_file_read_all(ctx, ps_as_file(file.get()), expected, global) : file.get();
+}
+
+ps_value pdf_stream_read_string(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
+    const ps_holder file(ctx, pdf_stream_open_raw(ctx, doc, stream));
+    return ps_is_file(file.get()) ? pdf_file_read_all(ctx, ps_as_file(file.get()), 0, ctx->vm_mode) : file.get();
+}
+
+// ----- abbreviations of inline images
+
+static ps_value expand(rip_context* ctx, ps_value value, std::span<const std::pair<ps_value, ps_value>> names) {
+    if (value.is_name()) {
+        for (const auto& [abbreviation, full] : names)
+            if (value == abbreviation)
+                return full;
+    } else if (ps_is_array(value) && !failed(vm_array_prepare_write(ctx, value.as<ps_array>()))) {
+        for (ps_value& item : *value.as<ps_array>())
+            if (item.is_name())
+                item = expand(ctx, item, names);
+    }
+    return value;
+}
+
+ps_value pdf_filter_name_expand(rip_context* ctx, ps_value value) {
+    static constexpr std::pair<ps_value, ps_value> names[] = {
+        {"AHx"_n, "ASCIIHexDecode"_n}, {"A85"_n, "ASCII85Decode"_n}, {"CCF"_n, "CCITTFaxDecode"_n},
+        {"DCT"_n, "DCTDecode"_n},      {"Fl"_n, "FlateDecode"_n},    {"LZW"_n, "LZWDecode"_n},
+        {"RL"_n, "RunLengthDecode"_n},
+    };
+    return expand(ctx, value, names);
+}
+
+ps_value pdf_colorspace_name_expand(rip_context* ctx, ps_value value) {
+    static constexpr std::pair<ps_value, ps_value> names[] = {
+        {"CMYK"_n, "DeviceCMYK"_n}, {"G"_n, "DeviceGray"_n}, {"RGB"_n, "DeviceRGB"_n}, {"I"_n, "Indexed"_n}};
+    return expand(ctx, value, names);
+}
+
+} // namespace rip

@@ -1,0 +1,239 @@
+// Text objects: BT ... ET, the text state, and showing.
+//
+// While a text object is open the CTM holds the text matrix, so that the engine's show machinery draws at the current
+// point and moves it along.
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
+#include "rip/pdf/operators.h"
+
+#include <cmath>
+#include <cstdlib>
+
+namespace rip {
+
+rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state) {
+    if (!state.in_text())
+        return rip_status::ok;
+    const pdf_text_state& text = state.gs->text;
+    rip_matrix m;
+    mtx_concat(m, text.line_matrix, text.saved_ctm);
+    m.tx += text.rise * m.c;
+    m.ty += text.rise * m.d;
+    m.a *= text.scale * 0.01F;
+    m.b *= text.scale * 0.01F;
+    gs_set_ctm_of(ctx, ctx->gs, m);
+    return rip_status::ok;
+}
+
+namespace {
+
+bool honours_nested() {
+    static const bool value = std::getenv("D_HONOUR_NESTED_BT_ET") != nullptr;
+    return value;
+}
+
+rip_status numbers(rip_context* ctx, float* out, int n) {
+    if (!ps_has_operands(ctx, n))
+        return rip_status::stackunderflow;
+    const rip_status status = ps_pop_floats(ctx, ctx->op - n + 1, out, n);
+    if (!failed(status))
+        ps_pop(ctx, n);
+    return status;
+}
+
+rip_status move_to_start(rip_context* ctx, pdf_exec_state& state) {
+    if (rip_status status = pdf_text_set_matrix(ctx, state); failed(status))
+        return status;
+    return path_moveto(ctx, 0, 0);
+}
+
+rip_status next_line(rip_context* ctx, pdf_exec_state& state, float tx, float ty) {
+    rip_matrix& line = state.gs->text.line_matrix;
+    mtx_concat(line, {1, 0, 0, 1, tx, ty}, line);
+    return move_to_start(ctx, state);
+}
+
+struct begin_text_frame {
+    enum step : uint8_t { announce, notify, tell, set, done };
+    pdf_exec_state* state;
+    step next;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        switch (next) {
+        case announce:
+            next = notify;
+            state->flags |= exec_in_text;
+            if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
+                return status;
+            [[fallthrough]];
+        case notify:
+            next = tell;
+            if (ctx->gs->list_phase == 2)
+                return rip_status::ok;
+            if (rip_status status = accepted(pdf_op_notify(ctx, "BT"_n, ps_no_value)); status != rip_status::ok)
+                return status;
+            [[fallthrough]];
+        case tell:
+            next = set;
+            if (state->transparent())
+                if (rip_status status = accepted(dev_control(ctx, control::text_begin, nullptr, 1));
+                    status != rip_status::ok)
+                    return status;
+            [[fallthrough]];
+        case set: {
+            next = done;
+            if (ctx->gs->list_phase == 2)
+                return rip_status::ok;
+            state->gs->text.saved_ctm = ctx->gs->user_ctm;
+            state->gs->text.line_matrix = identity_matrix;
+            return move_to_start(ctx, *state);
+        }
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+rip_status op_begin_text(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (state->in_text() && !honours_nested())
+        return rip_status::ok;
+    auto* frame = ps_push_frame<begin_text_frame>(ctx, 0, "@PDFfileexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = state;
+    return rip_status::again;
+}
+
+rip_status op_end_text(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (!state->in_text() && !honours_nested())
+        return rip_status::ok;
+    if (rip_status status = accepted(pdf_op_notify(ctx, "ET"_n, ps_no_value)); failed(status))
+        return status;
+    state->flags &= ~exec_in_text;
+    if (state->transparent())
+        if (rip_status status = accepted(dev_control(ctx, control::text_end)); failed(status))
+            return status;
+    gs_set_ctm_of(ctx, ctx->gs, state->gs->text.saved_ctm);
+    if (state->gs->text.render_mode > 3 && !ctx->gs->path->empty())
+        if (rip_status status = accepted(gs_clip(ctx, fill_rule::nonzero)); failed(status))
+            return status;
+    return gs_newpath(ctx);
+}
+
+enum text_number { character_spacing, leading, word_spacing, scale, rise };
+
+rip_status op_number(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    float value;
+    if (rip_status status = numbers(ctx, &value, 1); failed(status))
+        return status;
+    pdf_text_state& text = state->gs->text;
+    switch (operator_variant(self)) {
+    case character_spacing:
+        text.character_spacing = value;
+        break;
+    case leading:
+        text.leading = -value;
+        break;
+    case word_spacing:
+        text.word_spacing = value;
+        break;
+    case scale:
+        text.scale = value;
+        return pdf_text_set_matrix(ctx, *state);
+    case rise: {
+        text.rise = value;
+        gstate* gs = ctx->gs;
+        float x, y;
+        if (!state->in_text() || !gs->has_current_point() ||
+            !mtx_itransform(gs->ctm, gs->current_point.x, gs->current_point.y, x, y))
+            return rip_status::ok;
+        if (rip_status status = pdf_text_set_matrix(ctx, *state); failed(status))
+            return status;
+        return path_moveto(ctx, x, y);
+    }
+    default:
+        break;
+    }
+    return rip_status::ok;
+}
+
+rip_status op_render_mode(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    int32_t mode;
+    if (!ps_get_int(*ctx->op, &mode))
+        return rip_status::typecheck;
+    if (mode < 0 || mode > 7)
+        return rip_status::rangecheck;
+    ps_pop(ctx);
+    state->gs->text.render_mode = mode;
+    return rip_status::ok;
+}
+
+rip_status op_move(rip_context* ctx, ps_object* self) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    float v[2];
+    if (rip_status status = numbers(ctx, v, 2); failed(status))
+        return status;
+    if (operator_variant(self) == 1)
+        state->gs->text.leading = v[1];
+    return next_line(ctx, *state, v[0], v[1]);
+}
+
+rip_status op_matrix(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    float v[6];
+    if (rip_status status = numbers(ctx, v, 6); failed(status))
+        return status;
+    state->gs->text.line_matrix = {v[0], v[1], v[2], v[3], v[4], v[5]};
+    return move_to_start(ctx, *state);
+}
+
+rip_status op_next_line(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    return state ? pdf_text_next_line(ctx, *state) : rip_status::invalidcontext;
+}
+
+} // namespace
+
+rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state) {
+    return next_line(ctx, state, 0, state.gs->text.leading);
+}
+
+const operator_row pdf_text_operators[] = {
+    {"BT", op_begin_text},
+    {"ET", op_end_text},
+    {"Tc", op_number, character_spacing},
+    {"TL", op_number, leading},
+    {"Tw", op_number, word_spacing},
+    {"Tz", op_number, scale},
+    {"Ts", op_number, rise},
+    {"Tr", op_render_mode},
+    {"Td", op_move, 0},
+    {"TD", op_move, 1},
+    {"Tm", op_matrix},
+    {"T*", op_next_line},
+    {},
+};
+
+} // namespace rip

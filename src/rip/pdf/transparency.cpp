@@ -1,0 +1,389 @@
+// Transparency as the devices are told of it: opacities, blend modes and soft masks before each mark that they change,
+// and groups around the marks of pages, forms and masks.
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+#include "rip/shading/function.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+
+// ----- the state
+
+// A separation colour that has to be composited to be seen.
+static bool is_special_separation(const colour_record& colour) {
+    return colour.flags & cspace_pattern && (colour.flags & cspace_ncomps) == 1 && colour.flags & cspace_separation;
+}
+
+void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state) {
+    pdf_gstate& gs = *state.gs;
+    tr_params& params = gs.transparency;
+    uint8_t flags = gs.saved       ? gs.saved->transparency.mark_flags
+                    : state.parent ? state.parent->gs->transparency.mark_flags
+                                   : uint8_t{0};
+    if (!gs.saved && state.parent)
+        flags |= params.mark_flags & transparent_in_group;
+    if (params.mode == blend_mode::normal) {
+        if (params.fill_alpha < 1 || gs.fill.overprint || is_special_separation(gs.fill.colour))
+            flags |= transparent_fill;
+        if (params.stroke_alpha < 1 || gs.stroke.overprint || is_special_separation(gs.stroke.colour))
+            flags |= transparent_stroke;
+    } else {
+        flags |= transparent_fill | transparent_stroke;
+        if (params.mode >= blend_mode::luminosity)
+            flags |= transparent_nonseparable;
+    }
+    if (params.mark_flags & transparent_in_softmask)
+        flags |= transparent_in_softmask | transparent_fill | transparent_stroke;
+    const int kind = gs.group_colour_kind & cspace_ncomps;
+    const uint8_t model = kind == 4   ? uint8_t{model_cmyk}
+                          : kind == 3 ? uint8_t{model_rgb}
+                          : kind == 1 ? uint8_t{model_gray}
+                                      : uint8_t{0};
+    if (model != (ctx->gs->process_models & (model_rgb | model_gray | model_cmyk)))
+        flags |= transparent_fill | transparent_stroke;
+    params.mark_flags = flags;
+}
+
+rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force) {
+    if (!state.transparent())
+        return rip_status::ok;
+    pdf_transparency_flags_update(ctx, state);
+    if (!force && state.sent_any && memcmp(&state.sent, &state.gs->transparency, sizeof(tr_params)) == 0)
+        return rip_status::ok;
+    state.sent = state.gs->transparency;
+    state.sent_any = true;
+    return accepted(dev_control(ctx, control::transparency_params, &state.sent, sizeof(tr_params)));
+}
+
+rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
+    static constexpr ps_value names[] = {
+        "Normal"_n,     "Multiply"_n,  "Screen"_n,     "Difference"_n, "Darken"_n,  "Lighten"_n,
+        "ColorDodge"_n, "ColorBurn"_n, "Exclusion"_n,  "HardLight"_n,  "Overlay"_n, "SoftLight"_n,
+        "Luminosity"_n, "Hue"_n,       "Saturation"_n, "Color"_n,
+    };
+    if (value.is_null() || value == ps_no_value)
+        return rip_status::ok;
+    if (ps_is_string(value))
+        value = ps_to_name(ctx, value);
+    if (!value.is_name() && !ps_is_array(value))
+        return rip_status::typecheck;
+    state.gs->transparency.mode = blend_mode::normal;
+    const auto take = [&state](ps_value name) {
+        const auto* found = std::find(std::begin(names), std::end(names), name.is_name() ? name.literal() : name);
+        if (found == std::end(names))
+            return false;
+        state.gs->transparency.mode = static_cast<blend_mode>(found - names);
+        return true;
+    };
+    if (value.is_name())
+        static_cast<void>(take(value));
+    else
+        static_cast<void>(std::any_of(value.as<ps_array>()->begin(), value.as<ps_array>()->end(), take));
+    return rip_status::ok;
+}
+
+// ----- groups
+
+namespace {
+
+enum group_flags {
+    group_knockout = 1,
+    group_isolated = 2,
+    group_of_page = 4,
+    group_softmask = 8,
+    group_undeclared = 0x80
+};
+
+struct group_begin_frame {
+    enum step : uint8_t { save, read, begin, enter, transfer, backdrop, backdrop_set, done };
+    pdf_exec_state* state;
+    ps_value dict;      // counted: the group, or the soft mask
+    ps_value group;     // counted: the group's attributes
+    ps_value colours;   // counted: a soft mask's backdrop
+    ps_value space;     // counted: the blending space
+    ps_value function;  // counted: a soft mask's transfer function
+    int32_t space_code; // 0: none
+    step next;
+    bool soft_mask, by_alpha;
+    tr_group_params params;
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const ps_value result = advance(frame.ctx);
+            if (result != rip_status::ok || next == done)
+                return result;
+        }
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            for (ps_value* v : {&dict, &group, &colours, &space, &function})
+                ps_unref(frame.ctx, std::exchange(*v, rip_status::ok));
+        return true;
+    }
+
+private:
+    // The marks of the group itself follow at once, without the steps that paint a backdrop.
+    void skip_backdrop() {
+        next = done;
+        if (state->stage == content_stage::group_pattern)
+            state->stage = content_stage::begin_form;
+    }
+
+    rip_status advance(rip_context* ctx) {
+        switch (next) {
+        case save:
+            next = read;
+            if (rip_status status = gs_push(ctx); failed(status))
+                return status;
+            if (!state->transparent())
+                skip_backdrop();
+            return rip_status::ok;
+        case read:
+            next = begin;
+            return read_group(ctx);
+        case begin:
+            next = enter;
+            if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
+                return status;
+            if (rip_status status = accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
+                status != rip_status::ok)
+                return status;
+            return rip_status::ok;
+        case enter:
+            next = transfer;
+            return enter_group(ctx);
+        case transfer:
+            next = backdrop;
+            if (!soft_mask) {
+                skip_backdrop();
+                return rip_status::ok;
+            }
+            return send_transfer(ctx);
+        case backdrop:
+            next = backdrop_set;
+            if (!ps_is_array(colours) || by_alpha || !space_code) {
+                skip_backdrop();
+                return rip_status::ok;
+            }
+            return set_backdrop(ctx);
+        case backdrop_set: {
+            next = done;
+            const rip_status status = dev_control(ctx, control::group_backdrop_done);
+            if (status == rip_status::handled)
+                skip_backdrop();
+            return accepted(status);
+        }
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    // A flag that must be true or false.
+    rip_status flag(rip_context* ctx, ps_value key, int32_t bit) {
+        const ps_holder value(ctx, pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), key));
+        if (value.get().is_true())
+            params.flags |= bit;
+        return value.get().is_bool() || value.get() == ps_no_value ? rip_status::ok : rip_status::rangecheck;
+    }
+
+    rip_status read_group(rip_context* ctx) {
+        pdf_document* doc = state->document;
+        params = {-1, -1, 0};
+        if (!ps_is_dict(dict)) {
+            params.flags = group_undeclared;
+        } else {
+            if (dict == state->page_group)
+                params.flags |= group_of_page;
+            const ps_holder kind(ctx, pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "S"_n));
+            by_alpha = kind.get() == "Alpha"_n;
+            soft_mask = by_alpha || kind.get() == "Luminosity"_n;
+            if (!soft_mask && !(kind.get() == "Transparency"_n))
+                return rip_status::rangecheck;
+            if (soft_mask) {
+                const ps_value form = pdf_dict_resolve_in_place(ctx, doc, dict.as<ps_dict>(), "G"_n);
+                if (!pdf_is_stream(form))
+                    return rip_status::typecheck;
+                group = pdf_dict_get_resolved(ctx, doc, form.as<pdf_stream>()->dictionary, "Group"_n);
+                params.flags = group_softmask;
+                state->flags |= exec_softmask_setup;
+                colours = pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "BC"_n);
+            } else
+                group = ps_ref(dict);
+        }
+        if (soft_mask || !ps_is_dict(group))
+            params.flags |= group_isolated;
+        else {
+            if (rip_status status = flag(ctx, "I"_n, group_isolated); failed(status))
+                return status;
+            if (rip_status status = flag(ctx, "K"_n, group_knockout); failed(status))
+                return status;
+        }
+        return read_space(ctx);
+    }
+
+    rip_status read_space(rip_context* ctx) {
+        if (by_alpha) {
+            params.space = 0;
+            return rip_status::ok;
+        }
+        if (!ps_is_dict(group) || !(params.flags & (group_isolated | group_of_page)))
+            return rip_status::ok;
+        const ps_holder given(ctx, pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), "CS"_n));
+        if (given.get() == ps_no_value || given.get().is_null())
+            return rip_status::ok;
+        space = pdf_colour_space_for(ctx, *state, given.get());
+        if (space.is_error())
+            return std::exchange(space, rip_status::ok).status();
+        ps_value plain = space;
+        const int32_t profile = pdf_icc_unwrap(plain);
+        space_code = cspace_classify(ctx, plain);
+        if (space_code < 0)
+            return rip_status::typecheck;
+        params.space = space_code & 0xFF;
+        params.profile = profile > 0 ? profile : -1;
+        return rip_status::ok;
+    }
+
+    rip_status enter_group(rip_context* ctx) {
+        if (ctx->dom && params.space > 0 && params.profile <= 0 && params.space & cspace_cie) {
+            colour_record colour{};
+            colour.space = space;
+            colour.flags = static_cast<uint32_t>(space_code);
+            if (rip_status status = accepted(dev_control(ctx, control::group_colour, &colour, sizeof colour));
+                failed(status))
+                return status;
+        }
+        if (rip_status status = gs_push(ctx); failed(status))
+            return status;
+        ctx->gs->saved->kind = saved_kind::replay;
+        tr_params& own = state->gs->transparency;
+        own.fill_alpha = own.stroke_alpha = 1;
+        own.mode = blend_mode::normal;
+        own.soft_mask = 0;
+        own.mark_flags |= soft_mask ? transparent_in_group | transparent_in_softmask : transparent_in_group;
+        if (params.space >= 0)
+            state->gs->group_colour_kind = params.profile <= 0 ? params.space
+                                           : params.space == 1 ? 129
+                                           : params.space == 3 ? 163
+                                           : params.space == 4 ? 228
+                                                               : params.space;
+        return rip_status::ok;
+    }
+
+    rip_status send_transfer(rip_context* ctx) {
+        const ps_holder given(ctx, pdf_dict_get_resolved(ctx, state->document, dict.as<ps_dict>(), "TR"_n));
+        if (!pdf_dict_of(given.get()))
+            return rip_status::ok;
+        function = pdf_function_resolve(ctx, state->document, given.get());
+        if (function.is_error())
+            return std::exchange(function, rip_status::ok).status();
+        std::shared_ptr<const rip::function> compiled;
+        if (rip_status status = function_create(ctx, function, compiled); failed(status))
+            return status;
+        if (compiled->inputs() != 1 || compiled->outputs != 1)
+            return rip_status::rangecheck;
+        std::array<uint16_t, 257> table;
+        for (size_t i = 0; i < table.size(); ++i) {
+            const float in = static_cast<float>(i) / 256;
+            float out = 0;
+            if (rip_status status = (*compiled)(&in, &out); failed(status))
+                return status;
+            table[i] = static_cast<uint16_t>(std::round(std::clamp(out, 0.0F, 1.0F) * 32768));
+        }
+        if (rip_status status = accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table));
+            failed(status))
+            return status;
+        return accepted(dev_control(ctx, control::softmask_transfer_function, pdf_dict_of(function)->represents));
+    }
+
+    // The current colour, which is painted over the whole mask.
+    rip_status set_backdrop(rip_context* ctx) {
+        ps_value plain = space;
+        static_cast<void>(pdf_icc_unwrap(plain));
+        if (rip_status status = gs_set_colour_space(ctx, plain, static_cast<uint32_t>(space_code)); failed(status))
+            return status;
+        gstate* gs = ctx->gs;
+        std::fill_n(gs->colour.levels, 4, level_unpainted);
+        const auto* values = colours.as<ps_array>();
+        if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values->length)); failed(status))
+            return status;
+        for (ps_value v : *values)
+            *++ctx->op = pdf_resolve(ctx, state->document, v);
+        return colour_push_setcolor(ctx, gs->colour, false, false);
+    }
+};
+
+struct group_end_frame {
+    enum step : uint8_t { leave, end, restore, announce, done };
+    pdf_exec_state* state;
+    step next;
+    int32_t mask;
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const rip_status result = advance(frame.ctx);
+            if (result != rip_status::ok || next == done)
+                return result;
+        }
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+
+private:
+    rip_status advance(rip_context* ctx) {
+        switch (next) {
+        case leave:
+            next = end;
+            mask = state->flags & exec_softmask_setup ? ctx->pdf->soft_masks + 1 : 0;
+            return gs_restore_to(ctx, nullptr, saved_kind::replay);
+        case end:
+            next = restore;
+            return accepted(dev_control(ctx, control::group_end, &mask, sizeof mask));
+        case restore:
+            next = announce;
+            return gs_pop(ctx);
+        case announce:
+            next = done;
+            if (!mask)
+                return rip_status::ok;
+            ctx->pdf->soft_masks = mask;
+            if (state->parent)
+                state->parent->gs->transparency.soft_mask = mask;
+            state->flags &= ~exec_softmask_setup;
+            return pdf_transparency_state_flush(ctx, *state, true);
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+};
+
+} // namespace
+
+rip_status pdf_group_begin_push(rip_context* ctx, pdf_exec_state& state, ps_value group) {
+    auto* frame = ps_push_frame<group_begin_frame>(ctx, 0, "@PDFfileexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    frame->dict = ps_ref(group);
+    return rip_status::again;
+}
+
+rip_status pdf_group_end_push(rip_context* ctx, pdf_exec_state& state) {
+    if (!state.transparent())
+        return gs_pop(ctx);
+    auto* frame = ps_push_frame<group_end_frame>(ctx, 0, "@PDFfileexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    return rip_status::again;
+}
+
+} // namespace rip

@@ -1,0 +1,521 @@
+// Do: forms, images and PostScript from the resources.
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace rip {
+
+// ----- procedures that paint forms
+
+// Numbers as references would be of no use to those who read the box later.
+static ps_value resolved_numbers(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key) {
+    const ps_value given = pdf_dict_resolve_in_place(ctx, doc, dict, key);
+    if (!ps_is_array(given))
+        return ps_null;
+    for (uint32_t i = 0; i < given.as<ps_array>()->length; ++i)
+        static_cast<void>(pdf_array_resolve_in_place(ctx, doc, given.as<ps_array>(), i));
+    return ps_ref(given);
+}
+
+ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value resources,
+                                ps_value group, bool pops) {
+    ps_dict* dict = stream->dictionary;
+    ps_array* procedure = ps_array_new(ctx, pops ? 9 : 8, dict->attributes & attr_global);
+    if (!procedure)
+        return rip_status::VMerror;
+    procedure->attributes |= attr_exec | attr_procedure;
+    const auto given = [dict](ps_value key) {
+        const ps_value v = ps_dict_get(dict, key);
+        return v == ps_no_value ? ps_null : ps_ref(v);
+    };
+    ps_value* items = procedure->items;
+    items[0] = ps_is_dict(group) ? ps_ref(group) : ps_null;
+    items[1] = ps_is_dict(resources) ? ps_ref(resources) : ps_null;
+    items[2] = stream;
+    ps_ref(stream);
+    items[3] = given("Filter"_n);
+    items[4] = given("DecodeParms"_n);
+    const bool pattern = ps_dict_get(dict, "PatternType"_n) != ps_no_value;
+    items[5] = pattern ? ps_null : resolved_numbers(ctx, doc, dict, "Matrix"_n);
+    items[6] = pattern ? ps_null : resolved_numbers(ctx, doc, dict, "BBox"_n);
+    items[7] = "PDFexec"_xn;
+    if (pops)
+        items[8] = "pop"_xn;
+    return procedure;
+}
+
+rip_status pdf_ps_string_exec(rip_context* ctx, ps_value string) {
+    if (!ps_is_string(string))
+        return rip_status::typecheck;
+    string.object()->attributes |= attr_exec;
+    if (!ctx->params.repair_broken_pdf)
+        return ps_exec(ctx, string);
+    // { <</R ...>> begin string exec end }
+    const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n);
+    const ps_value reference = ps_is_dict(operators) ? ps_dict_get(operators.as<ps_dict>(), "R"_n) : ps_no_value;
+    if (!ps_is_operator(reference))
+        return rip_status::typecheck;
+    ps_dict* dict = ps_dict_new(ctx, 1, 0);
+    ps_array* procedure = ps_array_new(ctx, 5, 0);
+    if (!dict || !procedure || failed(ps_dict_put(ctx, dict, "R"_n, reference))) {
+        ps_unref(ctx, dict);
+        ps_unref(ctx, procedure);
+        return rip_status::VMerror;
+    }
+    procedure->attributes |= attr_exec | attr_procedure;
+    procedure->items[0] = dict;
+    procedure->items[1] = "begin"_xn;
+    procedure->items[2] = ps_ref(string);
+    procedure->items[3] = "exec"_xn;
+    procedure->items[4] = "end"_xn;
+    const ps_holder held(ctx, procedure);
+    return ps_exec(ctx, procedure);
+}
+
+namespace {
+
+// ----- forms without a group
+
+struct form_frame {
+    enum step : uint8_t { save, clip, paint, restore, tell, run_program, end_program, run_cached, end_cached, done };
+    pdf_exec_state* state;
+    ps_dict* form; // counted
+    step next;
+    bool saved, ignore_dos_chars;
+    uint8_t object_format;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        for (;;) {
+            const ps_value result = advance(ctx);
+            if (result != rip_status::ok || next == done)
+                return result;
+        }
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            ps_unref(frame.ctx, std::exchange(form, nullptr));
+        return true;
+    }
+
+private:
+    ps_value advance(rip_context* ctx) {
+        switch (next) {
+        case save:
+            next = clip;
+            if (rip_status status = gs_push(ctx); failed(status))
+                return status;
+            ctx->gs->saved->kind = saved_kind::replay;
+            return rip_status::ok;
+        case clip:
+            next = paint;
+            return set_clip(ctx);
+        case paint:
+            next = restore;
+            return ps_dict_get(form, "PaintProc"_n); // its last `pop` removes the form's name
+        case restore:
+            next = tell;
+            return gs_restore_to(ctx, nullptr, saved_kind::replay);
+        case tell:
+            next = done;
+            return accepted(dev_control(ctx, control::opi_end));
+        case run_program: {
+            next = end_program;
+            ignore_dos_chars = ctx->params.ignore_dos_chars;
+            object_format = ctx->object_format;
+            const pdf_exec_state* outermost = state;
+            while (outermost->parent)
+                outermost = outermost->parent;
+            set_syntax(ctx, outermost->saved_ignore_dos_chars, outermost->saved_object_format);
+            const ps_holder program(ctx, *ctx->op--);
+            const rip_status status = ps_exec(ctx, program.get());
+            return status == rip_status::ok ? rip_status::again : status;
+        }
+        case end_program:
+            next = done;
+            set_syntax(ctx, ignore_dos_chars, object_format);
+            return rip_status::ok;
+        case run_cached:
+            next = end_cached;
+            state->gs->fill.colour.flags |= colour_marked;
+            state->gs->stroke.colour.flags |= colour_marked;
+            ps_ref(form);
+            replace_operand(ctx, *ctx->op, form);
+            return "execform"_xn;
+        case end_cached:
+            next = done;
+            state->gs->fill.colour.flags &= ~uint32_t{colour_marked};
+            state->gs->stroke.colour.flags &= ~uint32_t{colour_marked};
+            return rip_status::ok;
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    static void set_syntax(rip_context* ctx, bool ignore, uint8_t format) {
+        ctx->params.ignore_dos_chars = ignore;
+        ctx->object_format = format;
+        scanner_set_mode(ctx, ignore, format);
+    }
+
+    rip_status set_clip(rip_context* ctx) {
+        if (rip_status status = gs_newpath(ctx); failed(status))
+            return status;
+        float box[4], m[6];
+        if (!ps_get_float_array(ps_dict_get(form, "BBox"_n), box, 4) ||
+            !ps_get_float_array(ps_dict_get(form, "Matrix"_n), m, 6))
+            return rip_status::typecheck;
+        rip_matrix ctm;
+        mtx_concat(ctm, {m[0], m[1], m[2], m[3], m[4], m[5]}, ctx->gs->ctm);
+        state->form_ctm = ctm;
+        rip_path* path = nullptr;
+        if (rip_status status = path_make_rect(ctx, ctm, std::min(box[0], box[2]), std::min(box[1], box[3]),
+                                               std::max(box[0], box[2]), std::max(box[1], box[3]), path);
+            failed(status))
+            return status;
+        const ps_holder held(ctx, path);
+        rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
+        if (failed(status))
+            return status;
+        if (status != rip_status::handled || ctx->gs->list_phase == 2)
+            if (status = accepted(dev_fwd_shape_current(ctx, path, fill_rule::nonzero)); failed(status))
+                return status;
+        gs_set_ctm(ctx, ctm);
+        return status == rip_status::handled ? rip_status::ok : status;
+    }
+};
+
+// Runs the XObject whose name is the top operand.
+class xobject {
+public:
+    xobject(rip_context* ctx, pdf_exec_state& state, pdf_stream* stream)
+        : ctx(ctx), state(state), doc(state.document), stream(stream), dict(stream->dictionary) {}
+
+    ps_value exec() {
+        const ps_value subtype = pdf_dict_resolve_in_place(ctx, doc, dict, "Subtype"_n);
+        const bool program = ps_dict_get(dict, "Subtype2"_n) == "PS"_n;
+        if (subtype == "PS"_n)
+            return ctx->params.disable_ps_xobjects || hidden() ? drop() : postscript(stream);
+        if (subtype == "Image"_n)
+            return image();
+        if (!(subtype == "Form"_n) && subtype != ps_no_value)
+            return rip_status::rangecheck;
+        if (!program)
+            return hidden() ? drop() : form();
+        if (ctx->params.disable_ps_xobjects)
+            return drop();
+        const ps_value source = pdf_dict_resolve_in_place(ctx, doc, dict, "PS"_n);
+        if (source == ps_no_value)
+            return rip_status::undefined;
+        return pdf_is_stream(source) ? postscript(source.as<pdf_stream>()) : ps_value(rip_status::typecheck);
+    }
+
+private:
+    ps_value drop() {
+        ps_pop(ctx);
+        return rip_status::ok;
+    }
+
+    // With VexaOCMode devices are told of the optional content, and decide.
+    bool hidden() {
+        if (ctx->params.vexa_oc_mode)
+            return false;
+        const ps_value content = ps_dict_get(dict, "OC"_n);
+        bool visible = true;
+        return content != ps_no_value && !failed(pdf_oc_visible(ctx, doc, content, visible)) && !visible;
+    }
+
+    ps_value push_form(form_frame::step first) {
+        auto* frame = ps_push_frame<form_frame>(ctx, 0, "@PDFopexec"_n);
+        if (!frame)
+            return rip_status::execstackoverflow;
+        frame->state = &state;
+        ps_ref(dict);
+        frame->form = dict;
+        frame->next = first;
+        return rip_status::again;
+    }
+
+    ps_value postscript(pdf_stream* source) {
+        const ps_value file = pdf_stream_open_decoded(ctx, doc, source);
+        if (!ps_is_file(file))
+            return file;
+        file.object()->attributes |= attr_exec;
+        replace_operand(ctx, *ctx->op, file);
+        return push_form(form_frame::run_program);
+    }
+
+    ps_value form() {
+        const ps_value group = pdf_dict_resolve_in_place(ctx, doc, dict, "Group"_n);
+        if (!ps_is_dict(group) && !group.is_null() && group != ps_no_value)
+            return rip_status::typecheck;
+        const ps_value procedure = ps_dict_get(dict, "PaintProc"_n);
+        if (!ps_is_array(procedure))
+            return rip_status::typecheck;
+        static const bool reuses = std::getenv("DV_REUSE_ENCAPSULATED_GROUPS") != nullptr;
+        if (ps_is_dict(group) && !(reuses && ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value)) {
+            ps_pop(ctx);
+            state.flags |= exec_takes_matrix;
+            const rip_status status = ps_exec(ctx, procedure);
+            return status;
+        }
+        ps_unref(ctx, resolved_numbers(ctx, doc, dict, "BBox"_n));
+        ps_unref(ctx, resolved_numbers(ctx, doc, dict, "Matrix"_n));
+        return push_form(ctx->params.disable_pdf_form_cache ? form_frame::save : form_frame::run_cached);
+    }
+
+    // ----- images
+
+    // The alternate that is to be drawn in place of the image, borrowed; or null. An error in `status`.
+    pdf_stream* alternate(bool image_hidden, rip_status& status) {
+        status = rip_status::ok;
+        const ps_value given = pdf_dict_resolve_in_place(ctx, doc, dict, "Alternates"_n);
+        if (given == ps_no_value || given.is_null())
+            return nullptr;
+        status = rip_status::typecheck;
+        if (!ps_is_array(given))
+            return nullptr;
+        pdf_stream* first = nullptr;
+        auto* list = given.as<ps_array>();
+        for (uint32_t i = 0; i < list->length; ++i) {
+            const ps_value item = pdf_array_resolve_in_place(ctx, doc, list, i);
+            if (!ps_is_dict(item))
+                return nullptr;
+            auto* entry = item.as<ps_dict>();
+            const ps_value content = ps_dict_get(entry, "OC"_n);
+            if (content == ps_no_value ? ps_dict_get(dict, "OC"_n) != ps_no_value : false)
+                continue;
+            bool visible = true;
+            if (content != ps_no_value && failed(pdf_oc_visible(ctx, doc, content, visible)))
+                visible = true;
+            if (!visible)
+                continue;
+            const ps_value image = pdf_dict_resolve_in_place(ctx, doc, entry, "Image"_n);
+            const bool prints = ps_dict_get(entry, "DefaultForPrinting"_n).is_true();
+            if (prints && !pdf_is_stream(image))
+                return nullptr;
+            if (prints) {
+                status = rip_status::ok;
+                return image.as<pdf_stream>();
+            }
+            if (!first && pdf_is_stream(image))
+                first = image.as<pdf_stream>();
+        }
+        status = rip_status::ok;
+        return image_hidden ? first : nullptr;
+    }
+
+    ps_value image() {
+        const ps_value content = ps_dict_get(dict, "OC"_n);
+        bool visible = true;
+        if (content != ps_no_value && failed(pdf_oc_visible(ctx, doc, content, visible)))
+            visible = true;
+        rip_status status;
+        if (pdf_stream* other = alternate(!visible, status)) {
+            stream = other;
+            dict = other->dictionary;
+        } else if (failed(status)) {
+            return status;
+        } else if (!visible && !ctx->params.vexa_oc_mode) {
+            return drop();
+        }
+
+        const ps_value file = pdf_image_stream_open(ctx, doc, stream, dict);
+        if (!ps_is_file(file))
+            return file;
+        if (status = put(dict, "DataSource"_n, file); failed(status))
+            return status;
+        bool nothing = false;
+        if (status = pdf_image_paints_nothing(ctx, state, dict, nothing); failed(status))
+            return status;
+        if (nothing)
+            return drop();
+        bool soft_mask = false;
+        if (state.transparent())
+            if (status = take_soft_mask(soft_mask); failed(status))
+                return status;
+        if (!soft_mask)
+            if (status = read_stencil(); failed(status))
+                return status;
+        ps_ref(dict);
+        pdf_set(ctx, state.image_dict, dict);
+        state.flags &= ~exec_inline_image;
+        if (status = pdf_image_paint_push(ctx, state, soft_mask, stream->offset); failed(status))
+            return status;
+        ps_pop(ctx);
+        return rip_status::again;
+    }
+
+    rip_status put(ps_dict* into, ps_value key, ps_value value) {
+        const rip_status status = ps_dict_put(ctx, into, key, value);
+        if (failed(status))
+            ps_unref(ctx, value);
+        return status;
+    }
+
+    rip_status take_soft_mask(bool& taken) {
+        const ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "SMask"_n);
+        const ps_value decoded = ps_dict_get(dict, "JPXVals"_n);
+        const bool in_data =
+            !pdf_is_stream(mask) && ps_is_dict(decoded) && ps_is_dict(ps_dict_get(decoded.as<ps_dict>(), "SMask"_n));
+        if (!pdf_is_stream(mask) && !in_data)
+            return rip_status::ok;
+        const rip_status answer = dev_control(ctx, control::softmask_handled);
+        if (answer != rip_status::handled)
+            return answer;
+        int32_t mode = 1;
+        if (rip_status status = accepted(dev_control(ctx, control::softmasked_image, &mode, sizeof mode));
+            failed(status))
+            return status;
+        state.flags |= exec_jpx_mask;
+        taken = true;
+        if (in_data)
+            return rip_status::ok;
+        auto* mask_stream = mask.as<pdf_stream>();
+        if (pdf_dict_resolve_in_place(ctx, doc, mask_stream->dictionary, "ImageMask"_n).is_true())
+            return rip_status::rangecheck;
+        const ps_value file = pdf_image_stream_open(ctx, doc, mask_stream, mask_stream->dictionary);
+        return ps_is_file(file) ? put(mask_stream->dictionary, "DataSource"_n, file) : file.status();
+    }
+
+    // A mask with samples of its own becomes a dictionary with all its data.
+    rip_status read_stencil() {
+        const ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "Mask"_n);
+        if (!pdf_is_stream(mask))
+            return rip_status::ok;
+        auto* mask_stream = mask.as<pdf_stream>();
+        ps_dict* own = mask_stream->dictionary;
+        int64_t width = 0, height = 0;
+        const bool known = pdf_get_int(pdf_dict_resolve_in_place(ctx, doc, own, "Width"_n), &width) &&
+                           pdf_get_int(pdf_dict_resolve_in_place(ctx, doc, own, "Height"_n), &height) && width > 0 &&
+                           height > 0 && width < INT32_MAX && height < INT32_MAX;
+        const ps_value data =
+            pdf_stream_read_all(ctx, doc, mask_stream, known ? height * ((width + 7) / 8) : 0, ctx->vm_mode);
+        if (!ps_is_string(data))
+            return data.status();
+        if (rip_status status = put(own, "DataSource"_n, data); failed(status))
+            return status;
+        ps_ref(own);
+        return put(dict, "Mask"_n, own);
+    }
+
+    rip_context* ctx;
+    pdf_exec_state& state;
+    pdf_document* doc;
+    pdf_stream* stream;
+    ps_dict* dict;
+};
+
+// ----- Do
+
+struct do_frame {
+    enum step : uint8_t { colour, begin_content, flush, overprint, paint, end_content, done };
+    pdf_exec_state* state;
+    pdf_stream* stream; // counted
+    step next;
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const ps_value result = advance(frame.ctx);
+            if (result != rip_status::ok || next == done)
+                return result;
+        }
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            ps_unref(frame.ctx, std::exchange(stream, nullptr));
+        return true;
+    }
+
+private:
+    ps_value advance(rip_context* ctx) {
+        const ps_dict* dict = stream->dictionary;
+        const bool image = ps_dict_get(dict, "Subtype"_n) == "Image"_n;
+        switch (next) {
+        case colour:
+            next = begin_content;
+            if (state->gs->fill.colour.flags & colour_marked && !(image && ps_dict_get(dict, "ImageMask"_n).is_true()))
+                return rip_status::ok;
+            return pdf_colour_install(ctx, *state, 0);
+        case begin_content:
+            next = flush;
+            return tell(ctx, "BDC"_n, "OC"_n, ps_dict_get(dict, "OC"_n), image);
+        case flush:
+            next = overprint;
+            return pdf_transparency_state_flush(ctx, *state);
+        case overprint: {
+            next = paint;
+            gstate* gs = ctx->gs;
+            if (gs->overprint() == state->gs->fill.overprint)
+                return rip_status::ok;
+            gs->paint_flags ^= paint_overprint;
+            return accepted(dev_fwd_slot1_current(ctx, reason_setup));
+        }
+        case paint: {
+            next = end_content;
+            const rip_status answer = pdf_op_notify(ctx, "Do"_n, stream);
+            if (answer == rip_status::handled) {
+                ps_pop(ctx);
+                return rip_status::ok;
+            }
+            return answer == rip_status::ok ? xobject(ctx, *state, stream).exec() : answer;
+        }
+        case end_content:
+            next = done;
+            return tell(ctx, "EMC"_n, ps_no_value, ps_no_value, image);
+        case done:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    rip_status tell(rip_context* ctx, ps_value name, ps_value tag, ps_value properties, bool image) const {
+        if (!ctx->params.vexa_oc_mode || image || !(state->reports.device_options & 1) ||
+            ps_dict_get(stream->dictionary, "OC"_n) == ps_no_value)
+            return rip_status::ok;
+        marked_content event{static_cast<int32_t>(ps_name_index(name)), tag, properties};
+        return accepted(dev_control(ctx, control::content_marked, &event, sizeof event));
+    }
+};
+
+rip_status op_do(rip_context* ctx, ps_object*) {
+    pdf_exec_state* state = pdf_current_exec(ctx);
+    if (!state)
+        return rip_status::invalidcontext;
+    if (state->in_text() && state->flags & exec_strict_text) {
+        constexpr std::string_view text = "%%[ Error: Do encountered within a text object  ]%%\n";
+        rip_host_message(ctx, text.data(), text.size());
+        return rip_status::invalidcontext;
+    }
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_name())
+        return rip_status::typecheck;
+    const ps_value found = pdf_resource_lookup(state->resources, resource_category::xobject, *ctx->op);
+    if (found == ps_no_value)
+        return rip_status::undefined;
+    if (!pdf_is_stream(found))
+        return rip_status::typecheck;
+    auto* frame = ps_push_frame<do_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = state;
+    frame->stream = found.as<pdf_stream>();
+    ps_ref(frame->stream);
+    return rip_status::again;
+}
+
+} // namespace
+
+const operator_row pdf_xobject_operators[] = {{"Do", op_do}, {}};
+
+} // namespace rip

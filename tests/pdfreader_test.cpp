@@ -1,0 +1,353 @@
+// The engine's PDF reader: small files written here, their pages drawn pixel by pixel.
+#include "psinstance.h"
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/file.h"
+
+#include <cstdint>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <random>
+#include <string>
+#include <vector>
+
+using namespace rip;
+
+namespace {
+
+std::string stream(const std::string& dict, const std::string& data) {
+    return "<< " + dict + " /Length " + std::to_string(data.size()) + " >>\nstream\n" + data + "\nendstream";
+}
+
+std::string digits(size_t value, int width) {
+    std::string text = std::to_string(value);
+    return std::string(static_cast<size_t>(width) - text.size(), '0') + text;
+}
+
+// Objects are numbered from 1; the first one is the catalog.
+class PdfText {
+public:
+    explicit PdfText(std::vector<std::string> objects, std::string header = "%PDF-1.7\n")
+        : text(std::move(header)), count(objects.size()) {
+        for (size_t i = 0; i < objects.size(); ++i)
+            add(i + 1, objects[i]);
+    }
+
+    void add(size_t number, const std::string& body) {
+        if (offsets.size() <= number)
+            offsets.resize(number + 1);
+        offsets[number] = text.size();
+        text += std::to_string(number) + " 0 obj\n" + body + "\nendobj\n";
+    }
+
+    std::string withTable(const std::string& more = "") {
+        const size_t start = text.size();
+        std::string all = text + "xref\n0 " + std::to_string(offsets.size()) + "\n0000000000 65535 f \n";
+        for (size_t i = 1; i < offsets.size(); ++i)
+            all += digits(offsets[i], 10) + " 00000 n \n";
+        return all + "trailer\n<< /Root 1 0 R /Size " + std::to_string(offsets.size()) + more + " >>\nstartxref\n" +
+               std::to_string(start) + "\n%%EOF\n";
+    }
+
+    // The cross-references as a stream. `compressed`: objects in the object stream numbered so, by index.
+    std::string withStream(size_t container, const std::vector<size_t>& compressed) {
+        const size_t start = text.size(), number = offsets.size();
+        std::string entries("\0\0\0\0", 4);
+        const auto entry = [&entries](int type, size_t value, size_t last) {
+            for (size_t v : {static_cast<size_t>(type), value >> 8, value, last})
+                entries += static_cast<char>(v);
+        };
+        for (size_t i = 1; i <= number; ++i) {
+            size_t index = 0;
+            while (index < compressed.size() && compressed[index] != i)
+                ++index;
+            if (index < compressed.size())
+                entry(2, container, index);
+            else
+                entry(1, i == number ? start : offsets[i], 0);
+        }
+        add(number, stream("/Type /XRef /W [1 2 1] /Root 1 0 R /Size " + std::to_string(number + 1), entries));
+        return text + "startxref\n" + std::to_string(start) + "\n%%EOF\n";
+    }
+
+    std::string text;
+
+private:
+    size_t count;
+    std::vector<size_t> offsets;
+};
+
+// A page of 8 by 4 with this content.
+std::vector<std::string> onePage(const std::string& content, const std::string& resources = "",
+                                 const std::string& page = "") {
+    return {"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 8 4] >>",
+            "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + resources + " >> " + page + " >>",
+            stream("", content)};
+}
+
+const std::string repaired = "%%[ Damaged/invalid PDF file detected ]%%\n%%[ Attempting repair... ]%%\n";
+const std::string square = "2 1 3 2 re f";
+const std::string squarePicture = "........\n..###...\n..###...\n........\n";
+
+struct PdfReader : testing::Test {
+    PsInstance instance{""};
+    rip_context* ctx = instance.context;
+    std::string password; // a name, or nothing
+
+    void SetUp() override {
+        ASSERT_TRUE(instance.runJob("serverdict /params get dup /RepairBrokenPDF true put pop"));
+        instance.takeOutput();
+    }
+
+    void store(const std::string& pdf) {
+        ps_value file = ps_file_open(ctx, "%ram%test.pdf", mode_write | mode_create | mode_truncate);
+        ASSERT_TRUE(ps_is_file(file));
+        EXPECT_FALSE(failed(ps_file_write(ctx, ps_as_file(file), pdf)));
+        EXPECT_FALSE(failed(ps_file_close(ctx, ps_as_file(file), false)));
+        ps_unref(ctx, file);
+    }
+
+    // What the program writes. `pdf` is the open document in it.
+    std::string run(const std::string& pdf, const std::string& program, const std::string& params = "") {
+        store(pdf);
+        instance.runJob("<< /RepairBrokenPDF true " + params + " >> setuserparams /pdf (%ram%test.pdf) " + password +
+                        "PDFfile def " + program + "\n");
+        return instance.takeOutput();
+    }
+
+    // Dark pixels as '#', or what went wrong.
+    std::string draw(const std::string& pdf, const std::string& page = "1", const std::string& params = "") {
+        std::string said = run(pdf,
+                               "<< /OutputDevice (filepage;dpi=72;width=8p;height=4p;bits=8;format=vexaraw;"
+                               "filename=%%ram%%page) /PageSize [8 4] >> setpagedevice mark pdf " +
+                                   page + " PDFpage cleartomark showpage",
+                               params);
+        ps_value file = ps_file_open(ctx, "%ram%page", mode_read);
+        if (!ps_is_file(file))
+            return said;
+        uint8_t data[48 + 32] = {};
+        ps_file_read_some(ctx, ps_as_file(file), data, sizeof data);
+        ps_unref(ctx, file);
+        static_cast<void>(ps_file_delete(ctx, "%ram%page"));
+        for (int y = 0; y < 4; ++y) {
+            for (int x = 0; x < 8; ++x)
+                said += data[48 + 8 * y + x] < 128 ? '#' : '.';
+            said += '\n';
+        }
+        return said;
+    }
+};
+
+} // namespace
+
+TEST_F(PdfReader, findsObjectsThroughTablesAndStreams) {
+    EXPECT_EQ(draw(PdfText(onePage(square)).withTable()), squarePicture);
+
+    // The page tree within an object stream.
+    std::vector<std::string> objects = onePage(square);
+    const std::string pages = objects[1], page = objects[2];
+    objects[1] = objects[2] = "null";
+    const std::string index = "2 0 3 " + std::to_string(pages.size() + 1) + " ";
+    objects.push_back(stream("/Type /ObjStm /N 2 /First " + std::to_string(index.size()), index + pages + "\n" + page));
+    EXPECT_EQ(draw(PdfText(objects).withStream(5, {2, 3})), squarePicture);
+}
+
+// Updates at the end of a file replace objects; the older ones stay in the file.
+TEST_F(PdfReader, newerObjectsWin) {
+    PdfText pdf(onePage("0 0 8 4 re f"));
+    const std::string first = pdf.withTable();
+    const size_t previous = first.rfind("xref\n0 ");
+    PdfText update({}, first);
+    update.add(4, stream("", square));
+    const std::string table = "xref\n4 1\n" + digits(first.size(), 10) + " 00000 n \ntrailer\n<< /Root 1 0 R /Size 5 ";
+    const std::string end = " >>\nstartxref\n" + std::to_string(update.text.size()) + "\n%%EOF\n";
+    EXPECT_EQ(draw(update.text + table + "/Prev " + std::to_string(previous) + end), squarePicture);
+    // Where the first revision ended.
+    store(update.text + table + "/Prev " + std::to_string(previous) + end);
+    instance.runJob("(%ram%test.pdf) PDFincrementaloffsets ==\n");
+    EXPECT_EQ(instance.takeOutput(), "[ " + std::to_string(first.size()) + " ] \n");
+    // A chain that leads back to itself ends, and what it doesn't tell is found otherwise.
+    EXPECT_EQ(draw(update.text + table + "/Prev " + std::to_string(update.text.size()) + end),
+              repaired + squarePicture);
+}
+
+TEST_F(PdfReader, repairsDamagedFiles) {
+    const std::string good = PdfText(onePage(square)).withTable();
+    const auto replace = [&good](const std::string& what, const std::string& by) {
+        std::string text = good;
+        return text.replace(text.find(what), what.size(), by);
+    };
+    const std::string last = good.substr(good.find("trailer") - 20, 20);
+    struct {
+        const char* damage;
+        std::string text, said;
+    } cases[] = {
+        {"no table", good.substr(0, good.find("xref\n")), repaired},
+        {"offset of the table", replace("startxref\n", "startxref\n9"), repaired},
+        {"bytes before the header", "junk\n" + good, repaired},
+        {"length too small", replace("/Length 12", "/Length 02"), ""},
+        {"length too large", replace("/Length 12", "/Length 99"), ""},
+        {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},
+        {"an object elsewhere", replace("%PDF-1.7\n", "%PDF-1.7\n%%%%"), repaired},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;
+    EXPECT_EQ(run("no such thing", ""), "%%[ Error: ioerror; OffendingCommand: PDFfile ]%%\n"
+                                        "%%[ File: %ram%test.pdf; Reason: Not a PDF file ]%%\n"
+                                        "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
+}
+
+// Made with qpdf: the square, with the passwords "user" and "owner".
+TEST_F(PdfReader, opensEncryptedFiles) {
+    for (const char* name : {"rc4-40", "rc4-128", "aes-128", "aes-256"}) {
+        std::ifstream file(std::string("tests/pdf/") + name + ".pdf", std::ios::binary);
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        for (const char* given : {"/user ", "/owner "}) {
+            password = given;
+            EXPECT_EQ(draw(text), squarePicture) << name << given;
+        }
+        password = "/wrong ";
+        EXPECT_EQ(draw(text).substr(0, 50), "%%[ Error: invalidaccess; OffendingCommand: PDFfil") << name;
+    }
+}
+
+TEST_F(PdfReader, pagesInheritFromTheTree) {
+    const std::string pdf =
+        PdfText({"<< /Pages 2 0 R >>",
+                 "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 3 /MediaBox [0 0 20 10] /Rotate 450 >>",
+                 "<< /Type /Pages /Kids [5 0 R 6 0 R] /Count 2 /Parent 2 0 R /CropBox [1 2 3 4] >>",
+                 "<< /Type /Page /Parent 2 0 R /UserUnit 2 /Rotate 90 >>",
+                 "<< /Type /Page /Parent 3 0 R /MediaBox [9 8 -7 -6.5] >>", "<< /Type /Page /Parent 3 0 R >>"})
+            .withTable();
+    EXPECT_EQ(run(pdf,
+                  "pdf PDFpagecount = "
+                  "1 1 3 { dup pdf exch PDFpagebbox 4 array astore == dup pdf exch PDFpagecropbox 4 array astore "
+                  "== pdf exch PDFpagerotation = } for",
+                  "/FloatingPointPDFBBoxes false"),
+              "3\n[ 9 8 -7 -7 ] \n[ 1 2 3 4 ] \n450\n[ 0 0 20 10 ] \n[ 1 2 3 4 ] \n450\n"
+              "[ 0 0 40 20 ] \n[ 0 0 40 20 ] \n90\n");
+    EXPECT_EQ(run(pdf, "{ pdf 4 PDFpagebbox } stopped = $error /errorname get ="), "true\nrangecheck\n");
+}
+
+TEST_F(PdfReader, drawsContent) {
+    const struct {
+        const char *content, *picture;
+    } cases[] = {
+        // paths and clips
+        {"0 0 8 4 re 2 1 4 2 re f*", "########\n##....##\n##....##\n########\n"},
+        {"0 0 4 4 re W n 0 0 8 2 re f", "........\n........\n####....\n####....\n"},
+        {"1 0 3 4 re W f 0 0 8 2 re f", ".###....\n.###....\n.###....\n.###....\n"},
+        {"0 w 1 1 m 7 1 l 7 3 l b", "......##\n...#####\n.#######\n........\n"},
+        // q and Q keep colours and matrices, and leave the path alone
+        {"q 1 g 1 0 0 1 4 0 cm Q 0 0 2 2 re f", "........\n........\n##......\n##......\n"},
+        {"q 0 0 2 2 re Q f", "........\n........\n##......\n##......\n"},
+        {"Q 2 0 0 2 2 0 cm 0 0 1 1 re f", "........\n........\n..##....\n..##....\n"},
+        // colours
+        {"1 0 0 rg 0 0 2 4 re f 0 0 0 0 k 2 0 2 4 re f 0 0 0 1 k 4 0 1 4 re f",
+         "##..#...\n##..#...\n##..#...\n##..#...\n"},
+        // unknown operators within BX and EX
+        {"BX 1 2 foo (x) bar EX 0 0 2 2 re f", "........\n........\n##......\n##......\n"},
+        // forms, by way of their box and matrix
+        {"/F Do", "........\n........\n..##....\n..##....\n"},
+        {"/G gs /F Do", "........\n........\n..##....\n..##....\n"},
+        // optional content that is switched off
+        {"/OC /Off BDC /X BMC 0 0 8 4 re f EMC 0 0 8 4 re f EMC 0 0 1 1 re f",
+         "........\n........\n........\n#.......\n"},
+        {"/OC /On BDC 0 0 1 1 re f EMC", "........\n........\n........\n#.......\n"},
+    };
+    for (const auto& c : cases) {
+        auto objects = onePage(c.content, "/XObject << /F 5 0 R >> /ExtGState << /G << /LW 3 /ca 0.5 /Foo 1 >> >> "
+                                          "/Properties << /Off 6 0 R /On 7 0 R >>");
+        objects[0] = "<< /Pages 2 0 R /OCProperties << /OCGs [6 0 R 7 0 R] /D << /OFF [6 0 R] >> >> >>";
+        objects.push_back(
+            stream("/Type /XObject /Subtype /Form /BBox [0 0 1 1] /Matrix [2 0 0 2 2 0]", "0 0 9 9 re f"));
+        objects.push_back("<< /Type /OCG /Name (a) >>");
+        objects.push_back("<< /Type /OCG /Name (b) >>");
+        EXPECT_EQ(draw(PdfText(objects).withTable()), c.picture) << c.content;
+    }
+}
+
+// Stripes that start with the content that names them, not with the page.
+TEST_F(PdfReader, patternsLieInTheirContentsSpace) {
+    const std::string stripes = "/Pattern cs /P scn 0 0 8 2 re f ";
+    for (const char* group : {"", "/Group << /S /Transparency >>"}) {
+        auto objects = onePage(stripes + "/F Do", "/Pattern << /P 5 0 R >> /XObject << /F 6 0 R >>");
+        objects.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 1 1] /XStep 2 /YStep 1 "
+                                 "/Resources << >>",
+                                 "0 0 1 1 re f"));
+        objects.push_back(stream("/Subtype /Form /BBox [0 0 8 4] /Matrix [1 0 0 1 1 2] "
+                                 "/Resources << /Pattern << /P 5 0 R >> >> " +
+                                     std::string(group),
+                                 stripes));
+        EXPECT_EQ(draw(PdfText(objects).withTable()), ".#.#.#.#\n.#.#.#.#\n#.#.#.#.\n#.#.#.#.\n") << group;
+    }
+}
+
+TEST_F(PdfReader, drawsAnnotationsThatPrint) {
+    for (const char* flags : {"4", "6", "0"}) {
+        auto objects = onePage("n", "", "/Annots [5 0 R]");
+        objects.push_back(std::string("<< /Subtype /Stamp /F ") + flags +
+                          " /Rect [2 0 6 4] /AP << /N << /On 6 0 R >> >> /AS /On >>");
+        objects.push_back(stream("/Subtype /Form /BBox [10 10 12 12]", "10 10 1 1 re f"));
+        EXPECT_EQ(draw(PdfText(objects).withTable(), "<< /PageNumber 1 >>"),
+                  flags[0] == '4' ? "........\n........\n..##....\n..##....\n"
+                                  : "........\n........\n........\n........\n")
+            << flags;
+    }
+}
+
+// Loops in files lead to errors or to pages that lack something.
+TEST_F(PdfReader, survivesLoops) {
+    auto tree = onePage(square);
+    tree[1] = "<< /Type /Pages /Kids [2 0 R] /Count 1 /Parent 2 0 R >>";
+    EXPECT_EQ(run(PdfText(tree).withTable(), "{ pdf 1 PDFpagebbox } stopped = $error /errorname get ="),
+              "true\nrangecheck\n");
+    auto parents = onePage(square);
+    parents[1] = "<< /Type /Pages /Kids [3 0 R] /Count 1 /Parent 3 0 R >>";
+    EXPECT_EQ(run(PdfText(parents).withTable(), "pdf 1 PDFpagebbox 4 array astore =="), "[ 0 0 612 792 ] \n");
+    auto form = onePage("/F Do", "/XObject << /F 5 0 R >>");
+    form.push_back(stream("/Subtype /Form /BBox [0 0 8 4] /Resources << /XObject << /F 5 0 R >> >>", "/F Do"));
+    EXPECT_NE(draw(PdfText(form).withTable()), "");
+    auto length = onePage(square);
+    length[3].replace(length[3].find("/Length 12"), 10, "/Length 4 0 R");
+    EXPECT_EQ(draw(PdfText(length).withTable()), squarePicture);
+    // An object stream that holds itself.
+    std::vector<std::string> objects = onePage(square);
+    objects.push_back(stream("/Type /ObjStm /N 1 /First 4", "5 0 << >>"));
+    EXPECT_NE(draw(PdfText(objects).withStream(5, {2, 5})), "");
+}
+
+// Whatever a file holds, the engine goes on.
+TEST_F(PdfReader, survivesRandomDamage) {
+    auto objects = onePage("q 1 0 0 rg /F Do 0 0 3 3 re W n /G gs 1 1 m 3 3 l S Q /CS cs 0.5 sc 0 0 4 4 re f",
+                           "/XObject << /F 5 0 R >> /ExtGState << /G << /LW 3 /D [[1 2] 0] /BM /Multiply >> >> "
+                           "/ColorSpace << /CS [/Indexed /DeviceRGB 1 <000000FFFFFF>] >>",
+                           "/Annots [6 0 R]");
+    objects.push_back(stream("/Subtype /Form /BBox [0 0 1 1] /Matrix [2 0 0 2 2 0]", "0 0 9 9 re f"));
+    objects.push_back("<< /F 4 /Rect [2 0 6 4] /AP << /N 5 0 R >> >>");
+    const std::string good = PdfText(objects).withTable();
+    std::mt19937 random(7);
+    for (int round = 0; round < 300; ++round) {
+        std::string text = good;
+        for (unsigned n = random() % 6 + 1; n; --n) {
+            const size_t at = random() % text.size();
+            switch (random() % 4) {
+            case 0:
+                text[at] = static_cast<char>(random());
+                break;
+            case 1:
+                text[at] = "0123456789<>[]()/ "[random() % 18];
+                break;
+            case 2:
+                text.erase(at, random() % 20);
+                break;
+            default:
+                text.insert(at, text.substr(random() % text.size(), random() % 40));
+            }
+        }
+        draw(text, "<< /PageNumber 1 >>");
+        ASSERT_TRUE(instance.isAlive()) << round;
+    }
+    EXPECT_EQ(draw(PdfText(onePage(square)).withTable()), squarePicture);
+}
