@@ -230,7 +230,7 @@ TEST_F(DOMDeviceTest, DISABLED_dumps) {
     pdf.resize(fread(pdf.data(), 1, pdf.size(), f));
     fclose(f);
     const shared_ptr<IDOMFixedPage> page = drawPdfFile(pdf);
-    printf("%s\n%s\n", m_messages.c_str(), page ? describe(*page).substr(0, 6000).c_str() : "no page");
+    printf("%s\n%s\n", m_messages.c_str(), page ? describe(*page).substr(0, 600000).c_str() : "no page");
 }
 
 } // namespace

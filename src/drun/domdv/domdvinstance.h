@@ -75,6 +75,8 @@ public:
     // ----- transparency groups
     void beginTransparencyGroup(const rip::tr_group_params& params);
     void endTransparencyGroup(int32_t signature); // 0: not a soft mask
+    // Of the innermost group that has one.
+    shared_ptr<DIZ::IDOMColorSpace> getBlendingSpace() const;
     void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setSoftMaskTransfer(const rip::function& function);
     void setSoftMaskBackdrop(); // to the engine's current colour

@@ -318,13 +318,10 @@ rip_status op_font(rip_context* ctx, ps_object*) {
     const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, ctx->op[-1]);
     if (named == ps_no_value)
         return rip_status::undefined;
-    const ps_value font = pdf_font_load(ctx, state->document, named);
-    if (font.is_error())
-        return font.status();
-    pdf_set(ctx, state->gs->text.font, font);
-    state->gs->text.size = size;
-    ps_pop(ctx, 2);
-    return rip_status::ok;
+    const rip_status status = pdf_font_choose(ctx, *state, named, size);
+    if (!failed(status))
+        ps_pop(ctx, 2);
+    return status;
 }
 
 enum show_variant { string_alone, with_adjustments, next_line, next_line_spaced };
@@ -371,6 +368,15 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
 }
 
 } // namespace
+
+rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value font, float size) {
+    const ps_value loaded = pdf_font_load(ctx, state.document, font);
+    if (loaded.is_error())
+        return loaded.status();
+    pdf_set(ctx, state.gs->text.font, loaded);
+    state.gs->text.size = size;
+    return rip_status::ok;
+}
 
 const operator_row pdf_show_operators[] = {
     {"Tf", op_font},
