@@ -146,12 +146,12 @@ protected:
     // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
 
-    // Marked content that is open; null: no layer. Graphics states may end in the middle of it, so that it is no level of
-    // its own: marks ask for the group, which is made anew where it can't go on.
+    // Marked content that is open; null: no layer. Graphics states may end in the middle of it, so that it is no level
+    // of its own: marks ask for the group, which is made anew where it can't go on.
     std::vector<shared_ptr<IOptionalContentDetails>> m_markedContent;
     size_t m_openLayers = 0;
-    DIZ::IDOMNode* m_layerParent = nullptr; // only compared, as the next
-    DIZ::IDOMNode* m_layerGroup = nullptr;  // the outermost of the open groups
+    DIZ::IDOMNode* m_layerParent = nullptr;  // only compared, as the next
+    DIZ::IDOMNode* m_layerGroup = nullptr;   // the outermost of the open groups
     shared_ptr<DIZ::IDOMNode> m_layerTarget; // the innermost
 
     std::unique_ptr<CTextRun> m_text;            // that may still grow

@@ -11,6 +11,7 @@
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/curve.h"
+#include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
 #include "rip/transparency/compositor.h"
 
@@ -95,9 +96,14 @@ template<class Paint> rip_status each_writer(const page_state& page, Paint&& pai
     return rip_status::ok;
 }
 
-// Who takes the next mark in place of the writers, if somebody does. Erasing goes to the writers.
+// Who takes the next mark in place of the writers, if somebody does. Erasing goes to the writers: in front of pages
+// with opacity it comes as a colour without any.
 compositor* compositor_of(const rip_context* ctx, const page_state& page) {
-    return page.composited && !ctx->gs->erasing() ? page.composited.get() : nullptr;
+    const colour_record& c = ctx->gs->colour;
+    const bool erases =
+        ctx->gs->erasing() || (c.flags & cspace_devicen && c.dn_count && c.dn_names[c.dn_count - 1] == alpha_plate &&
+                               c.dn_levels_out[c.dn_count - 1] == level_no_light);
+    return page.composited && !erases ? page.composited.get() : nullptr;
 }
 
 // Calls paint(cover, paint) with a plane that collects a mark's pixels. The graphics state's colour is taken first:
@@ -477,7 +483,7 @@ rip_status page_render(rip_context* ctx, dev_node* node) {
     if (!params)
         return rip_status::ok;
     const auto& names = params->separation_names;
-    if (std::find(names.begin(), names.end(), "VEXAAlphaAsSpot"_n) == names.end())
+    if (std::find(names.begin(), names.end(), alpha_plate) == names.end())
         return rip_status::ok;
     for (const dev_node* front = ctx->gs->device_chain; front && front != node; front = front->next)
         if (front->dev.is("@pagefront"))

@@ -7,6 +7,9 @@
 
 namespace rip {
 
+// The separation that holds the page's opacity.
+inline constexpr ps_value alpha_plate = "VEXAAlphaAsSpot"_n;
+
 // gstate::transfer_samples: what colorants get where a colour says nothing about them.
 struct colorant_levels : ps_object { // type_transfer
     struct row {

@@ -15,7 +15,6 @@
 namespace rip {
 namespace {
 
-constexpr ps_value alpha_plate = "VEXAAlphaAsSpot"_n;
 constexpr size_t most_layer_bytes = size_t{1} << 30; // deeper groups are painted as if they were none
 
 uint16_t unit16(float v) { return static_cast<uint16_t>(std::lround(std::clamp(v, 0.0F, 1.0F) * blend_one)); }
