@@ -1,6 +1,7 @@
 // What the current colour means for a plane: the level of its colorant, or a whole pixel of several channels.
 #pragma once
 
+#include "rip/kernel/names.h"
 #include "rip/raster/band_writer.h"
 
 #include <cstdint>
