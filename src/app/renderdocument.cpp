@@ -7,8 +7,10 @@
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "dom/domcolorspace.h"
+#include "dom/domgroup.h"
 #include "dom/domiccprofile.h"
 #include "dom/dompage.h"
+#include "dom/domgeometry.h"
 #include "drunvexa/input.h"
 #include "transforms/optionalcontentfixer.h"
 
@@ -34,6 +36,32 @@ shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSp
     default:
         return IDOMColorSpaceDeviceCMYK::create(factory);
     }
+}
+
+// Turns the content as the page is to be seen, clockwise by a multiple of 90 degrees. `box` is the part that is shown.
+void turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, int32_t degrees, Rect& box) {
+    const double w = box.width, h = box.height;
+    Matrix turn;
+    switch (degrees) {
+    case 90:
+        turn = {0, 1, -1, 0, box.y + h, -box.x};
+        break;
+    case 180:
+        turn = {-1, 0, 0, -1, box.x + w, box.y + h};
+        break;
+    case 270:
+        turn = {0, -1, 1, 0, -box.y, box.x + w};
+        break;
+    default:
+        return;
+    }
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, turn);
+    while (shared_ptr<IDOMNode> child = page.extractChild(nullptr))
+        group->appendChild(child);
+    page.insertChild(nullptr, group, false);
+    box = degrees == 180 ? Rect{0, 0, w, h} : Rect{0, 0, h, w};
+    page.setWidth(box.width);
+    page.setHeight(box.height);
 }
 
 class CRun {
@@ -113,7 +141,8 @@ void CRun::reportOldest() {
 void CRun::renderPage(uint32_t number) {
     const shared_ptr<IPage> page = m_document->getPage(number - 1);
     shared_ptr<IDOMFixedPage> content = page->getContent();
-    const Rect box = page->getCropBox();
+    Rect box = page->getCropBox();
+    const int32_t rotation = page->getRotate();
     // Once for the page: bands needn't ask what is seen.
     bool changed = false;
     if (m_layerFixer)
@@ -123,6 +152,7 @@ void CRun::renderPage(uint32_t number) {
     // From here on the bands alone hold the content.
     page->revert();
     page->releaseContent();
+    turnPage(m_root.get(), *content, rotation, box);
 
     const double pixelWidth = std::round(box.width / 96 * m_options.xres);
     const double pixelHeight = std::round(box.height / 96 * m_options.yres);
