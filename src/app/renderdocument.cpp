@@ -7,10 +7,10 @@
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "dom/domcolorspace.h"
-#include "dom/domgroup.h"
 #include "dom/domiccprofile.h"
-#include "dom/dompage.h"
 #include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
 #include "drunvexa/input.h"
 #include "transforms/optionalcontentfixer.h"
 
@@ -38,30 +38,25 @@ shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSp
     }
 }
 
-// Turns the content as the page is to be seen, clockwise by a multiple of 90 degrees. `box` is the part that is shown.
-void turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, int32_t degrees, Rect& box) {
-    const double w = box.width, h = box.height;
-    Matrix turn;
-    switch (degrees) {
-    case 90:
-        turn = {0, 1, -1, 0, box.y + h, -box.x};
-        break;
-    case 180:
-        turn = {-1, 0, 0, -1, box.x + w, box.y + h};
-        break;
-    case 270:
-        turn = {0, -1, 1, 0, -box.y, box.x + w};
-        break;
-    default:
-        return;
-    }
-    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, turn);
-    while (shared_ptr<IDOMNode> child = page.extractChild(nullptr))
-        group->appendChild(child);
-    page.insertChild(nullptr, group, false);
-    box = degrees == 180 ? Rect{0, 0, w, h} : Rect{0, 0, h, w};
-    page.setWidth(box.width);
-    page.setHeight(box.height);
+// A page that shows the box of another one, turned clockwise. It takes the other page's content.
+shared_ptr<IDOMFixedPage> turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& box, int32_t degrees) {
+    const bool lies = degrees % 180;
+    const shared_ptr<IDOMFixedPage> turned =
+        IDOMFixedPage::create(factory, lies ? box.height : box.width, lies ? box.width : box.height);
+    turned->setPageGroup(page.getPageGroup());
+    Matrix matrix(1, 0, 0, 1, -box.x, -box.y);
+    if (degrees == 90)
+        matrix = concat(matrix, Matrix(0, 1, -1, 0, box.height, 0));
+    else if (degrees == 180)
+        matrix = concat(matrix, Matrix(-1, 0, 0, -1, box.width, box.height));
+    else
+        matrix = concat(matrix, Matrix(0, -1, 1, 0, 0, box.width));
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, matrix);
+    while (page.hasChildren())
+        group->appendChild(page.extractChild(nullptr));
+    turned->appendChild(group);
+    turned->markTreeComplete();
+    return turned;
 }
 
 class CRun {
@@ -142,7 +137,7 @@ void CRun::renderPage(uint32_t number) {
     const shared_ptr<IPage> page = m_document->getPage(number - 1);
     shared_ptr<IDOMFixedPage> content = page->getContent();
     Rect box = page->getCropBox();
-    const int32_t rotation = page->getRotate();
+    const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
     // Once for the page: bands needn't ask what is seen.
     bool changed = false;
     if (m_layerFixer)
@@ -152,7 +147,10 @@ void CRun::renderPage(uint32_t number) {
     // From here on the bands alone hold the content.
     page->revert();
     page->releaseContent();
-    turnPage(m_root.get(), *content, rotation, box);
+    if (rotate && rotate % 90 == 0) {
+        content = turnPage(m_root.get(), *content, box, rotate);
+        box = {0, 0, content->getWidth(), content->getHeight()};
+    }
 
     const double pixelWidth = std::round(box.width / 96 * m_options.xres);
     const double pixelHeight = std::round(box.height / 96 * m_options.yres);

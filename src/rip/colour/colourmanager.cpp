@@ -130,9 +130,8 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
         return;
     }
     // CIE-based colours have come as XYZ.
-    found.family = c.flags & cspace_cie && c.icc_index > 0 && c.icc_index == table.xyz
-                       ? int32_t{cspace_rgb}
-                       : static_cast<int32_t>(c.flags & cspace_ncomps);
+    found.family = c.icc_index > 0 && c.icc_index == table.xyz ? int32_t{cspace_rgb}
+                                                               : static_cast<int32_t>(c.flags & cspace_ncomps);
     found.way = separates || hook ? colorant_map::to_plates : colorant_map::to_process;
     if (found.way == colorant_map::to_plates) {
         const std::span<const ps_value> own = output_colorants(ctx);
@@ -180,7 +179,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
     const colour_record& c = gs->colour;
     up_to_date = true;
     converted = false;
-    if (gs->erasing() || (gs->page_device && gs->page_device->pd_flags & PD_USE_CIE_COLOR))
+    if (gs->erasing())
         return rip_status::ok;
     find_map(ctx, c, map);
     if (map.way == colorant_map::as_is)
@@ -255,8 +254,6 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
 
 rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits) {
     image.open = false;
-    if (ctx->gs->page_device && ctx->gs->page_device->pd_flags & PD_USE_CIE_COLOR)
-        return rip_status::ok;
     find_map(ctx, c, image.map);
     if (image.map.way == colorant_map::as_is)
         return rip_status::ok;
