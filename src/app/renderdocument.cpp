@@ -8,6 +8,8 @@
 #include "controller/edlstream.h"
 #include "dom/domcolorspace.h"
 #include "dom/domiccprofile.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
 #include "dom/dompage.h"
 #include "drunvexa/input.h"
 #include "transforms/optionalcontentfixer.h"
@@ -34,6 +36,27 @@ shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSp
     default:
         return IDOMColorSpaceDeviceCMYK::create(factory);
     }
+}
+
+// A page that shows the box of another one, turned clockwise. It takes the other page's content.
+shared_ptr<IDOMFixedPage> turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& box, int32_t degrees) {
+    const bool lies = degrees % 180;
+    const shared_ptr<IDOMFixedPage> turned =
+        IDOMFixedPage::create(factory, lies ? box.height : box.width, lies ? box.width : box.height);
+    turned->setPageGroup(page.getPageGroup());
+    Matrix matrix(1, 0, 0, 1, -box.x, -box.y);
+    if (degrees == 90)
+        matrix = concat(matrix, Matrix(0, 1, -1, 0, box.height, 0));
+    else if (degrees == 180)
+        matrix = concat(matrix, Matrix(-1, 0, 0, -1, box.width, box.height));
+    else
+        matrix = concat(matrix, Matrix(0, -1, 1, 0, 0, box.width));
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, matrix);
+    while (page.hasChildren())
+        group->appendChild(page.extractChild(nullptr));
+    turned->appendChild(group);
+    turned->markTreeComplete();
+    return turned;
 }
 
 class CRun {
@@ -113,7 +136,8 @@ void CRun::reportOldest() {
 void CRun::renderPage(uint32_t number) {
     const shared_ptr<IPage> page = m_document->getPage(number - 1);
     shared_ptr<IDOMFixedPage> content = page->getContent();
-    const Rect box = page->getCropBox();
+    Rect box = page->getCropBox();
+    const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
     // Once for the page: bands needn't ask what is seen.
     bool changed = false;
     if (m_layerFixer)
@@ -123,6 +147,10 @@ void CRun::renderPage(uint32_t number) {
     // From here on the bands alone hold the content.
     page->revert();
     page->releaseContent();
+    if (rotate && rotate % 90 == 0) {
+        content = turnPage(m_root.get(), *content, box, rotate);
+        box = {0, 0, content->getWidth(), content->getHeight()};
+    }
 
     const double pixelWidth = std::round(box.width / 96 * m_options.xres);
     const double pixelHeight = std::round(box.height / 96 * m_options.yres);

@@ -75,6 +75,8 @@ public:
     // ----- transparency groups
     void beginTransparencyGroup(const rip::tr_group_params& params);
     void endTransparencyGroup(int32_t signature); // 0: not a soft mask
+    // Of the innermost group that has one.
+    shared_ptr<DIZ::IDOMColorSpace> getBlendingSpace() const;
     void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setSoftMaskTransfer(const rip::function& function);
     void setSoftMaskBackdrop(); // to the engine's current colour
@@ -144,12 +146,12 @@ protected:
     // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
 
-    // Marked content that is open; null: no layer. Graphics states may end in the middle of it, so that it is no level of
-    // its own: marks ask for the group, which is made anew where it can't go on.
+    // Marked content that is open; null: no layer. Graphics states may end in the middle of it, so that it is no level
+    // of its own: marks ask for the group, which is made anew where it can't go on.
     std::vector<shared_ptr<IOptionalContentDetails>> m_markedContent;
     size_t m_openLayers = 0;
-    DIZ::IDOMNode* m_layerParent = nullptr; // only compared, as the next
-    DIZ::IDOMNode* m_layerGroup = nullptr;  // the outermost of the open groups
+    DIZ::IDOMNode* m_layerParent = nullptr;  // only compared, as the next
+    DIZ::IDOMNode* m_layerGroup = nullptr;   // the outermost of the open groups
     shared_ptr<DIZ::IDOMNode> m_layerTarget; // the innermost
 
     std::unique_ptr<CTextRun> m_text;            // that may still grow

@@ -117,6 +117,10 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     const shared_ptr<CDomDvFont> font = m_device->getFont(data, run.font_dict);
     if (!font->getDOMFont())
         return false;
+    if (data.type3)
+        for (const uint8_t code : run.text)
+            if (!font->hasGlyph(data, code))
+                return false;
     const Matrix matrix = concat(toMatrix(run.matrix), m_inverseDefaultMatrix);
     if (!(matrix.determinant() != 0))
         return true;

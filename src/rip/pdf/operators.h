@@ -130,7 +130,8 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
 
 // ----- fonts.cpp, textops.cpp
 
-rip_status pdf_fonts_load(rip_context* ctx, pdf_exec_state& state, ps_dict* fonts);
+// Makes it the current font of the text state.
+rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value font, float size);
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state); // T*
