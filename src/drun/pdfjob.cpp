@@ -65,7 +65,7 @@ constexpr const char* pageProcedure = R"(
   gsave
   MediaBox 0 get neg MediaBox 1 get neg translate
   mark
-  File PageNum PDFpage
+  File << /PageNumber PageNum >> PDFpage
   cleartomark
   grestore
   showpage
