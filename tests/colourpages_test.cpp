@@ -145,6 +145,17 @@ TEST_F(ColourPages, ImagesOfEverySpace) {
         }
 }
 
+// Device colours may stand for a space of the page's.
+TEST_F(ColourPages, DeviceColoursThroughTheDefaultSpace) {
+    const std::string linear = "/DefaultRGB [/CIEBasedABC << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 "
+                               "0.0193 0.3576 0.7152 0.1192 0.1805 0.0722 0.9505] >>] /ColorSpace defineresource pop "
+                               "<< /UseCIEColor true >> setpagedevice ";
+    const Rgb expected = {188, 255, 0}; // half the light
+    expectNear(row(linear + "0.5 1 0 setrgbcolor 0 0 8 2 rectfill")[0], expected, "mark");
+    expectNear(row(linear + "/DeviceRGB setcolorspace 8 2 scale 1 1 8 [1 0 0 1 0 0] {<80FF00>} false 3 colorimage")[0],
+               expected, "image");
+}
+
 // The profiles of a page device: what is wrong with their list is an error before anything is painted.
 TEST_F(ColourPages, ProfileLists) {
     PsInstance files{PS_LIBRARY}; // this one may read files

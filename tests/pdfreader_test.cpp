@@ -268,6 +268,37 @@ TEST_F(PdfReader, drawsContent) {
     }
 }
 
+// Fonts: /T draws a square of one unit for `a` and moves by two; /D is a font of the machine whose `n` is a square.
+TEST_F(PdfReader, showsText) {
+    const struct {
+        const char *content, *picture;
+    } cases[] = {
+        {"/T 1 Tf (aa) Tj", "........\n........\n........\n#.#.....\n"},
+        {"/T 2 Tf 1 1 Td (a) Tj", "........\n.##.....\n.##.....\n........\n"},
+        {"/G gs (a) Tj", "........\n........\n##......\n##......\n"},
+        {"/T 1 Tf 1 Tc (aa) Tj", "........\n........\n........\n#..#....\n"},
+        {"/T 1 Tf 2 Tw (a a) Tj", "........\n........\n........\n#...#...\n"},
+        {"/T 1 Tf 200 Tz (aa) Tj", "........\n........\n........\n##..##..\n"},
+        {"/T 1 Tf [(a) -1000 (a) 1000 (a)] TJ", "........\n........\n........\n#..##...\n"},
+        {"/T 1 Tf 1 TL 0 2 Td (a) ' 1 0 (aa) \"", "........\n........\n#.......\n#.#.....\n"},
+        {"/T 1 Tf 0 2 Td 1 Ts (a) Tj 0 Ts (a) Tj", "#.......\n..#.....\n........\n........\n"},
+        {"/T 1 Tf 3 Tr (a) Tj 0 Tr (a) Tj", "........\n........\n........\n..#.....\n"},
+        {"/D 6 Tf (n) Tj", "####....\n####....\n####....\n####....\n"},
+        {"/D 6 Tf 7 Tr (n) Tj ET 2 0 6 2 re f BT",
+         "........\n........\n..###...\n..###...\n"}, // every pixel it touches
+    };
+    for (const auto& c : cases) {
+        auto objects = onePage("BT " + std::string(c.content) + " ET",
+                               "/Font << /T 5 0 R /D 7 0 R >> /ExtGState << /G << /Font [5 0 R 2] >> >>");
+        objects.push_back(
+            "<< /Type /Font /Subtype /Type3 /FontMatrix [0.1 0 0 0.1 0 0] /FontBBox [0 0 10 10] "
+            "/FirstChar 97 /Widths [20] /Encoding << /Differences [97 /a] >> /CharProcs << /a 6 0 R >> >>");
+        objects.push_back(stream("", "20 0 0 0 10 10 d1 1 g 0 0 10 10 re f"));
+        objects.push_back("<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>");
+        EXPECT_EQ(draw(PdfText(objects).withTable()), c.picture) << c.content;
+    }
+}
+
 // Stripes that start with the content that names them, not with the page.
 TEST_F(PdfReader, patternsLieInTheirContentsSpace) {
     const std::string stripes = "/Pattern cs /P scn 0 0 8 2 re f ";

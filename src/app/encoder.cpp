@@ -29,8 +29,8 @@ protected:
     void begin() override {
         const std::string& name = m_image.fileName;
         const size_t slash = name.rfind('/');
-        m_temporary =
-            platform::make_unique_file(slash == std::string::npos ? "." : name.substr(0, slash + 1), ".vexa", ".part");
+        m_temporary = platform::make_unique_file(slash == std::string::npos ? "." : name.substr(0, slash + 1), ".vexa",
+                                                 ".part", true);
         if (m_temporary.empty())
             throwError(errOpenForWrite, name + " (" + platform::system_error_text(errno) + ")");
         m_output = IOutputStream::createToFile(m_root.get(), m_temporary, false);

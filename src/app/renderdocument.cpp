@@ -8,10 +8,14 @@
 #include "controller/edlstream.h"
 #include "dom/domcolorspace.h"
 #include "dom/domiccprofile.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
 #include "dom/dompage.h"
 #include "drunvexa/input.h"
+#include "transforms/optionalcontentfixer.h"
 
 #include <cmath>
+#include <cstdio>
 #include <deque>
 
 using namespace DIZ;
@@ -34,6 +38,27 @@ shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSp
     }
 }
 
+// A page that shows the box of another one, turned clockwise. It takes the other page's content.
+shared_ptr<IDOMFixedPage> turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& box, int32_t degrees) {
+    const bool lies = degrees % 180;
+    const shared_ptr<IDOMFixedPage> turned =
+        IDOMFixedPage::create(factory, lies ? box.height : box.width, lies ? box.width : box.height);
+    turned->setPageGroup(page.getPageGroup());
+    Matrix matrix(1, 0, 0, 1, -box.x, -box.y);
+    if (degrees == 90)
+        matrix = concat(matrix, Matrix(0, 1, -1, 0, box.height, 0));
+    else if (degrees == 180)
+        matrix = concat(matrix, Matrix(-1, 0, 0, -1, box.width, box.height));
+    else
+        matrix = concat(matrix, Matrix(0, -1, 1, 0, 0, box.width));
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, matrix);
+    while (page.hasChildren())
+        group->appendChild(page.extractChild(nullptr));
+    turned->appendChild(group);
+    turned->markTreeComplete();
+    return turned;
+}
+
 class CRun {
 public:
     explicit CRun(const CRenderOptions& options) : m_options(options) {}
@@ -49,7 +74,8 @@ private:
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
     shared_ptr<IDocumentAssembly> m_assembly;
     shared_ptr<IDocument> m_document;
-    shared_ptr<IOptionalContent> m_optionalContent;
+    shared_ptr<IOptionalContent> m_optionalContent; // null: layers are as the document has them
+    shared_ptr<IOptionalContentFixerTransform> m_layerFixer;
     shared_ptr<IDOMColorSpace> m_target;
 
     struct CPendingPage {
@@ -109,11 +135,22 @@ void CRun::reportOldest() {
 
 void CRun::renderPage(uint32_t number) {
     const shared_ptr<IPage> page = m_document->getPage(number - 1);
-    const shared_ptr<IDOMFixedPage> content = page->getContent();
-    const Rect box = page->getCropBox();
+    shared_ptr<IDOMFixedPage> content = page->getContent();
+    Rect box = page->getCropBox();
+    const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
+    // Once for the page: bands needn't ask what is seen.
+    bool changed = false;
+    if (m_layerFixer)
+        content = dynamicCast<IDOMFixedPage>(m_layerFixer->transform(content, changed, true));
+    if (changed)
+        std::puts("OCG transformation necessary");
     // From here on the bands alone hold the content.
     page->revert();
     page->releaseContent();
+    if (rotate && rotate % 90 == 0) {
+        content = turnPage(m_root.get(), *content, box, rotate);
+        box = {0, 0, content->getWidth(), content->getHeight()};
+    }
 
     const double pixelWidth = std::round(box.width / 96 * m_options.xres);
     const double pixelHeight = std::round(box.height / 96 * m_options.yres);
@@ -159,7 +196,13 @@ int CRun::run() {
         throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
                                     std::to_string(pages.size()) + " pages");
     chooseTarget();
-    m_optionalContent = m_document->getOptionalContent();
+    if (m_options.optionalContentEvent != OptionalContentEvent::none)
+        m_optionalContent = m_document->getOptionalContent();
+    if (m_optionalContent) {
+        m_layerFixer = IOptionalContentFixerTransform::create(m_root.get());
+        m_layerFixer->setOptionalContent(m_optionalContent);
+        m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
+    }
 
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");

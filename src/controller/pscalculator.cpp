@@ -216,9 +216,11 @@ void CPSObjectExec::callProcedure(const CPSValue& procedure) {
 
 double CPSObjectExec::popNumber() { return readNumber(m_stack.pop()); }
 
+// Whole reals, as floor and its like leave them, count as integers: so other readers of PDF files have it.
 int32_t CPSObjectExec::popInteger() {
     const CPSValue value = m_stack.pop();
-    if (value.kind != CPSValue::integer)
+    if (value.kind != CPSValue::integer && (value.kind != CPSValue::real || value.number != std::floor(value.number) ||
+                                            std::fabs(value.number) > INT32_MAX))
         throwError(errPDFObjectType);
     return int32_t(value.number);
 }

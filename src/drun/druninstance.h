@@ -74,7 +74,7 @@ public:
     // For the pages that follow; the caller keeps it alive.
     void setOptionalContent(DrunVexa::IOptionalContent* content);
 
-    // A job of its own: where each revision of a PDF file ends, oldest first.
+    // A job of its own: where the older revisions of a PDF file end, the first one first.
     std::vector<int64_t> getIncrementalOffsets(const shared_ptr<IRAInputStream>& stream);
 
     // Streams through the engine's filters, the first one first. Names and parameters are PostScript.

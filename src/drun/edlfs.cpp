@@ -153,7 +153,7 @@ private:
         if (input && !output && input->clone(copy, m_files.m_session->getFactory()))
             input = dynamicCast<IInputStream>(copy);
         IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
-        if (!opened.isOpen())
+        if (copy || !opened.isOpen()) // some streams say that they are open before they are
             opened.open();
         return std::make_unique<CStreamHandle>(input, output);
     }

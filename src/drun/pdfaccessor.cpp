@@ -28,7 +28,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Arrays and dictionaries within each other. Whoever reads the result recurses by level.
+// Arrays and dictionaries within each other; what lies deeper is cut off. Whoever reads the result recurses by level.
 constexpr int mostLevels = 200;
 constexpr int mostTreeLevels = 100;
 constexpr uint32_t mostCountedPages = 1'000'000;
@@ -183,7 +183,7 @@ shared_ptr<IPDFDictionary> CPdfObjectAccessor::readDictionary(const ps_dict* dic
 shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t farReferenceSource, bool decode,
                                                       int depth) {
     if (depth > mostLevels)
-        throwError(errInvalidPDFObject, "nested too deeply");
+        return IPDFNull::create();
     if (value.is_int() && value.integer() == int32_t(value.integer()))
         return IPDFInteger::create(int32_t(value.integer()));
     if (value.is_number()) {

@@ -227,12 +227,9 @@ void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa:
     context.target_is_rgb = processCount == 3;
     context.target_is_gray = processCount == 1;
     context.spotNamesToRename = renames ? parameters.retainedSpots : std::vector<CEDLString>();
-    context.isVisible = nullptr;
-    if (parameters.optionalContent) {
-        context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
-            return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
-        };
-    }
+    context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
+        return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
+    };
 
     for (const CProfileFile* profile : {&m_cmyk, &m_rgb, &m_gray, &m_xyz})
         bind(*profile);

@@ -243,12 +243,14 @@ bool list_directory(const std::string& path, std::vector<std::string>& names) {
     return error == 0;
 }
 
-std::string make_unique_file(const std::string& folder, const std::string& prefix, const std::string& suffix) {
+std::string make_unique_file(const std::string& folder, const std::string& prefix, const std::string& suffix,
+                             bool for_others) {
+    const mode_t mode = for_others ? 0666 : 0600; // less what the user's mask takes away
     for (int attempt = 0; attempt < 100; ++attempt) {
         char middle[9];
         std::snprintf(middle, sizeof middle, "%08x", random_u32());
         const std::string name = (folder.empty() ? "." : folder) + "/" + prefix + middle + suffix;
-        int handle = retry([&] { return ::open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600); });
+        int handle = retry([&] { return ::open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, mode); });
         if (handle >= 0) {
             ::close(handle);
             return name;

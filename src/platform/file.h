@@ -91,7 +91,9 @@ bool make_directories(const std::string& path);
 bool list_directory(const std::string& path, std::vector<std::string>& names);
 
 // Creates an empty file "PREFIXxxxxxxxx SUFFIX" with a name that nobody has; an empty text on failure.
-std::string make_unique_file(const std::string& folder, const std::string& prefix, const std::string& suffix = {});
+// Only this user can read it, unless it is meant for others, too.
+std::string make_unique_file(const std::string& folder, const std::string& prefix, const std::string& suffix = {},
+                             bool for_others = false);
 
 struct disk_space {
     int64_t block_size = 0;

@@ -6,7 +6,7 @@
 #include "rip/colour/operators.h"
 #include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
-#include "rip/fonts/font.h"
+#include "rip/fonts/operators.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
@@ -58,6 +58,9 @@ const operator_row* const operator_tables[] = {
     colour_operators,
     halftone_operators,
     function_operators,
+    font_operators,
+    show_operators,
+    font_set_operators,
     pdf_job_operators,
     pdf_page_operators,
     pdf_oc_operators,

@@ -94,6 +94,10 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
             break;
         }
         case eClosePath:
+            if (!open && !filledOnly) { // a point: round caps make a dot of it
+                *append(path_op::line) = {at.x, at.y, at.x, at.y};
+                open = true;
+            }
             if (open)
                 *append(path_op::close) = {at.x, at.y, start.x, start.y};
             at = start;

@@ -74,14 +74,6 @@ rip_matrix engineMatrix(const Matrix& m) {
             static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
 }
 
-// From the space that glyphs are drawn in to ems.
-Matrix fontMatrixOf(const IDOMType3Font& font) {
-    CEDLVector<double> m;
-    const shared_ptr<DrunVexa::IPDFDictionary> dictionary = font.getDictionary();
-    const auto array = dictionary ? dynamicCast<DrunVexa::IPDFArray>(dictionary->get("FontMatrix")) : nullptr;
-    return array && array->getNumbers(m) && m.size() == 6 ? Matrix{m[0], m[1], m[2], m[3], m[4], m[5]} : Matrix();
-}
-
 } // namespace
 
 // The engine's font for a face, kept for the job.
@@ -184,12 +176,10 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
         if (font->hasGlyphForID(glyph.glyphIndex))
             glyphs.push_back({font->getGlyphForID(glyph.glyphIndex), engineMatrix(m)});
     });
-    const Matrix toEms = fontMatrixOf(*font);
     const rip_matrix before = state().user_ctm;
     for (const CPlaced& placed : glyphs) {
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
-        concatTransform(toEms);
         const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !placed.glyph->isColored());
         co_await paintNodes(placed.glyph->firstChild());
         m_keepsColor = keeps;

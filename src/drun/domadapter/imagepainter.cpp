@@ -68,15 +68,20 @@ public:
             const auto& indexed = static_cast<const IDOMColorSpaceIndexed&>(*space);
             m_space = indexed.getBaseSpace();
             m_components = m_space->getNumComponents();
+            findRanges();
             makeTable(indexed);
         } else if (space->getColorSpaceType() == eColorSpaceICCBased && m_components != 1 && m_components != 3 &&
                    m_components != 4) {
             m_space = IDOMColorSpaceDeviceRGB::create(page.factory);
             m_manager = IColorManager::create(page.factory);
+        } else {
+            findRanges();
         }
     }
 
     const shared_ptr<IDOMColorSpace>& space() const { return m_space; }
+    // (minimum, width) of the components' ranges; null: 0 to 1.
+    const float* ranges() const { return m_ranges.empty() ? nullptr : m_ranges.data(); }
     size_t components() const { return m_manager ? 3 : m_components; }
     bool isWide() const { return m_bits > 8 && m_table.empty() && !m_manager; }
 
@@ -120,6 +125,16 @@ public:
     }
 
 private:
+    void findRanges() {
+        if (m_space->getColorSpaceType() != eColorSpaceLAB)
+            return;
+        for (uint32_t i = 0; i < m_components; ++i) {
+            float low = 0, high = 1;
+            m_space->getComponentRange(i, low, high);
+            m_ranges.push_back(low);
+            m_ranges.push_back(high - low);
+        }
+    }
     void makeTable(const IDOMColorSpaceIndexed& space) {
         const auto lookup = engineFunction(space.getLookupFunction(), m_space.get());
         const size_t entries = size_t{1} << std::min(m_bits, 12);
@@ -128,8 +143,10 @@ private:
         for (size_t i = 0; i < entries; ++i) {
             const auto index = static_cast<float>(i);
             check((*lookup)(&index, values.data()));
-            for (size_t c = 0; c < m_components; ++c)
-                m_table.push_back(static_cast<uint8_t>(std::clamp(values[c], 0.0f, 1.0f) * 255 + 0.5f));
+            for (size_t c = 0; c < m_components; ++c) {
+                const float v = m_ranges.empty() ? values[c] : (values[c] - m_ranges[2 * c]) / m_ranges[2 * c + 1];
+                m_table.push_back(static_cast<uint8_t>(std::clamp(v, 0.0f, 1.0f) * 255 + 0.5f));
+            }
         }
     }
 
@@ -138,6 +155,7 @@ private:
     size_t m_components;
     int32_t m_intent;
     std::vector<uint8_t> m_table, m_converted;
+    std::vector<float> m_ranges;
     shared_ptr<IColorManager> m_manager;
 };
 
@@ -356,6 +374,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     image.bits = !writer ? 1 : writer->isWide() ? 16 : 8;
     if (writer) {
         image.ncomps = static_cast<int32_t>(writer->components());
+        image.decode = writer->ranges();
         image.width = image.width0 = parts.width;
         image.height = image.height0 = parts.height;
     }

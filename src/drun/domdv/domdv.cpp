@@ -2,6 +2,7 @@
 // the object, and SDK exceptions end here.
 #include "drun/domdv/domdvform.h"
 #include "drun/domdv/domdvpattern.h"
+#include "drun/domdv/domdvtype3.h"
 
 #include "controller/edlerror.h"
 #include "dom/domform.h"
@@ -12,6 +13,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/objects.h"
 #include "rip/shading/function.h"
@@ -34,6 +36,7 @@ namespace {
 struct CDomDvNode {
     shared_ptr<CDomDevice> device;
     shared_ptr<CDomDvInstance> instance; // null before the first page and after the last
+    shared_ptr<CDomDvInstance> around;   // while `instance` captures a glyph
     bool suppressMarks = false;          // the chain erases the page
 };
 
@@ -354,6 +357,47 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
                                                                                    : rip_status::ok;
         return rip_status::ok;
     }
+
+    case control::content_marked: {
+        const auto& event = *static_cast<const rip::marked_content*>(data);
+        if (event.name == int32_t(rip::ps_name_index("EMC"_n))) {
+            if (instance)
+                instance->endMarkedContent();
+        } else if (instance && (event.name == int32_t(rip::ps_name_index("BMC"_n)) ||
+                                event.name == int32_t(rip::ps_name_index("BDC"_n)))) {
+            instance->beginMarkedContent(event.tag, event.properties);
+        }
+        return rip_status::ok;
+    }
+
+    // glyphs of Type 3 fonts
+    case control::type3_font: {
+        const auto& glyph = *static_cast<const rip::pdf_drawn_glyph*>(data);
+        // What a glyph is made of doesn't depend on the text around it.
+        if (!instance || record.around || record.device->hasTransparency() || ctx->gs->ctm_inv_det == 0)
+            return rip_status::ok;
+        return record.device->getFont(*glyph.font, glyph.font_dict)->needsGlyph(glyph.code) ? rip_status::handled
+                                                                                            : rip_status::ok;
+    }
+    case control::type3_capture: {
+        const auto& glyph = *static_cast<const rip::pdf_drawn_glyph*>(data);
+        const shared_ptr<CDomDvInstance> capture = CDomType3GlyphDvInstance::create(
+            record.device, record.device->getFont(*glyph.font, glyph.font_dict), glyph.code);
+        record.around = std::exchange(record.instance, capture);
+        return rip_status::ok;
+    }
+    case control::type3_capture_glyph:
+        if (record.around)
+            static_cast<CDomType3GlyphDvInstance*>(instance)->setMetrics(
+                {static_cast<const float*>(data), size_t(argument)});
+        return rip_status::ok;
+    case control::type3_capture_end:
+        if (record.around) {
+            const shared_ptr<CDomDvInstance> capture = std::exchange(record.instance, record.around);
+            record.around = nullptr;
+            capture->finish();
+        }
+        return rip_status::ok;
 
     // forms
     case control::form_cached:

@@ -165,10 +165,14 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
 
 TEST_F(DOMDeviceTest, showsText) {
     const std::vector<std::string> objects = {
-        "<</Font<</F 6 0 R/U 7 0 R>>/ExtGState<</G<</ca 0.5>>>>>>",
+        "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R>>/ExtGState<</G<</ca 0.5>>>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
         "stream \n1 beginbfchar <41> <00660069> endbfchar 1 beginbfrange <42> <44> <0058> endbfrange",
+        "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
+        "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 10]/Resources<<>>>>",
+        "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f",
+        "stream \n10 0 d0 1 0 0 rg 0 0 8 8 re f",
     };
     const struct {
         const char *content, *expected;
@@ -180,6 +184,9 @@ TEST_F(DOMDeviceTest, showsText) {
          "text Gray(1) [10 0 0 -10 6 12] 'C'"},
         {"BT /U 10 Tf (ACE) Tj 3 Tr (B) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
+        // Glyphs that are drawn: with the text's colour, and with their own
+        {"BT /D 10 Tf (aa) Tj (ab) Tj ET",
+         "text Gray(0) [10 0 0 -10 0 0] 'aa' fill Gray(0) R20,0 28,8 fill RGB(1 0 0) R30,0 38,8"},
         {"/G gs BT /F 10 Tf (a) Tj ET BT (a) Tj 0 9 Td (b) Tj ET",
          "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' knockout {text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' "
          "text Gray(0) alpha 0.5 [10 0 0 -10 0 9] 'b'}"},
@@ -230,7 +237,7 @@ TEST_F(DOMDeviceTest, DISABLED_dumps) {
     pdf.resize(fread(pdf.data(), 1, pdf.size(), f));
     fclose(f);
     const shared_ptr<IDOMFixedPage> page = drawPdfFile(pdf);
-    printf("%s\n%s\n", m_messages.c_str(), page ? describe(*page).substr(0, 6000).c_str() : "no page");
+    printf("%s\n%s\n", m_messages.c_str(), page ? describe(*page).substr(0, 60000).c_str() : "no page");
 }
 
 } // namespace

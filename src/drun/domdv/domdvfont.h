@@ -3,10 +3,12 @@
 
 #include "drun/domdv/domdvtounicode.h"
 
-#include "dom/domtypes.h"
+#include "controller/geometry.h"
+#include "dom/domglyph.h"
 #include "rip/kernel/value.h"
 
 #include <array>
+#include <bitset>
 
 namespace rip {
 class pdf_font_data;
@@ -15,6 +17,7 @@ struct ps_dict;
 
 namespace DrunVexa {
 
+using DIZ::IEDLClassFactory;
 using DIZ::shared_ptr;
 
 class CDomDevice;
@@ -26,13 +29,28 @@ public:
 
     // Null: there is no program that the page model could take over.
     const shared_ptr<DIZ::IDOMFont>& getDOMFont() const { return m_font; }
+    // ----- Type 3
+    const DIZ::Matrix& getFontMatrix() const { return m_matrix; }
+    // True the first time: the glyph is to be captured. Coloured ones are never added.
+    bool needsGlyph(uint32_t code);
+    void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content);
+    // Whether the page model can show the character.
+    bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
+
     // Empty when nobody knows.
     CEDLU32String getUnicode(uint32_t code) const;
 
 private:
     void readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 
+    void readDifferences(CDomDevice& device, const rip::ps_dict& encoding);
+    void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
+
+    IEDLClassFactory* const m_factory;
     shared_ptr<DIZ::IDOMFont> m_font;
+    shared_ptr<DIZ::IDOMType3Font> m_type3; // the same font, or null
+    DIZ::Matrix m_matrix;
+    std::bitset<256> m_captured, m_known;     // codes: their glyph was asked for; the font has it
     shared_ptr<CDomDvToUnicode> m_toUnicode;  // or null
     std::array<char32_t, 256> m_characters{}; // of simple fonts, by their glyphs' names; 0: unknown
 };

@@ -7,6 +7,7 @@
 #include "drun/domdv/domdvstate.h"
 
 #include "dom/dompath.h"
+#include "drunvexa/contentdetails.h"
 #include "rip/displaylist/list.h"
 
 #include <memory>
@@ -74,11 +75,17 @@ public:
     // ----- transparency groups
     void beginTransparencyGroup(const rip::tr_group_params& params);
     void endTransparencyGroup(int32_t signature); // 0: not a soft mask
+    // Of the innermost group that has one.
+    shared_ptr<DIZ::IDOMColorSpace> getBlendingSpace() const;
     void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setSoftMaskTransfer(const rip::function& function);
     void setSoftMaskBackdrop(); // to the engine's current colour
     // What the graphics state says about the next mark, for a group that is drawn in its place.
     virtual void applyGroupTransparency(DIZ::IDOMTransparencyGroup& group, bool fills);
+
+    // ----- marked content: that of layers goes into groups of their own
+    void beginMarkedContent(rip::ps_value tag, rip::ps_value properties);
+    void endMarkedContent();
 
     // ----- forms
     // True: placed, the engine needn't run it.
@@ -95,10 +102,8 @@ public:
     Matrix getCurrentMatrix() const;
     const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
     DIZ::IDOMNode& getRoot() const { return *m_root; }
-    DIZ::IDOMNode& getTarget() {
-        flushText();
-        return m_states.back()->getTarget();
-    }
+    // Where the next mark goes: within the layers that are open.
+    DIZ::IDOMNode& getTarget();
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
 protected:
@@ -140,6 +145,14 @@ protected:
     bool m_paintsNothing = false; // the current paint is a pattern that marks nothing
     // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
+
+    // Marked content that is open; null: no layer. Graphics states may end in the middle of it, so that it is no level
+    // of its own: marks ask for the group, which is made anew where it can't go on.
+    std::vector<shared_ptr<IOptionalContentDetails>> m_markedContent;
+    size_t m_openLayers = 0;
+    DIZ::IDOMNode* m_layerParent = nullptr;  // only compared, as the next
+    DIZ::IDOMNode* m_layerGroup = nullptr;   // the outermost of the open groups
+    shared_ptr<DIZ::IDOMNode> m_layerTarget; // the innermost
 
     std::unique_ptr<CTextRun> m_text;            // that may still grow
     std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive

@@ -240,14 +240,19 @@ protected:
         return text;
     }
 
+    void describeMask(const shared_ptr<DIZ::IDOMBrush>& brush, std::string& text) const {
+        const auto mask = DIZ::dynamicCast<DIZ::IDOMSoftMaskBrush>(brush);
+        if (!mask)
+            return;
+        text += "mask {";
+        describeChildren(*mask->getTransparencyGroup(), text);
+        text += "} ";
+    }
+
     void describeNode(const DIZ::IDOMNode& node, std::string& text) const {
         using namespace DIZ;
         if (const auto* path = dynamic_cast<const IDOMPathNode*>(&node)) {
-            if (const auto mask = dynamicCast<IDOMSoftMaskBrush>(path->getOpacityMask())) {
-                text += "mask {";
-                describeChildren(*mask->getTransparencyGroup(), text);
-                text += "} ";
-            }
+            describeMask(path->getOpacityMask(), text);
             if (path->getFill())
                 text += "fill " + describe(*path->getFill()) + " ";
             if (path->getStroke()) {
@@ -275,6 +280,7 @@ protected:
         } else if (const auto* group = dynamic_cast<const IDOMGroup*>(&node)) {
             if (const auto* blended = dynamic_cast<const IDOMTransparencyGroup*>(&node)) {
                 text += blended->getKnockout() ? "knockout " : "group ";
+                describeMask(blended->getOpacityMask(), text);
                 if (blended->getOpacity() != 1)
                     text += "alpha " + number(blended->getOpacity()) + " ";
             }

@@ -97,7 +97,7 @@ void CDomDvInstance::flushText() {
         return;
     const std::unique_ptr<CTextRun> run = std::move(m_text);
     run->node->setFromClusters(run->glyphs);
-    m_states.back()->getTarget().appendChild(run->node);
+    getTarget().appendChild(run->node);
 }
 
 void CDomDvInstance::addRun(CTextRun& run) {
@@ -117,6 +117,10 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     const shared_ptr<CDomDvFont> font = m_device->getFont(data, run.font_dict);
     if (!font->getDOMFont())
         return false;
+    if (data.type3)
+        for (const uint8_t code : run.text)
+            if (!font->hasGlyph(data, code))
+                return false;
     const Matrix matrix = concat(toMatrix(run.matrix), m_inverseDefaultMatrix);
     if (!(matrix.determinant() != 0))
         return true;

@@ -39,6 +39,10 @@ CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip
 
 CDomDvTransGroupState::~CDomDvTransGroupState() = default;
 
+shared_ptr<IDOMColorSpace> CDomDvTransGroupState::getColourSpace() const {
+    return m_group ? m_group->getColorSpace() : nullptr;
+}
+
 void CDomDvTransGroupState::setColourSpace(const shared_ptr<IDOMColorSpace>& space) {
     if (!m_group)
         throwError(errGeneral, "Internal Error: Were not expecting a calibrated colorspace for this group");
@@ -54,6 +58,11 @@ void CDomDvTransGroupState::popState() {
     if (!m_group)
         return;
     if (m_softMask) {
+        // Luminosity is that of colours in some space: the backdrop's, or the one in which the mask is used.
+        if (m_byLuminosity && m_backdrop)
+            m_group->setColorSpace(m_backdrop->getColorSpace());
+        else if (m_byLuminosity && !m_group->getColorSpace())
+            m_group->setColorSpace(m_instance.getBlendingSpace());
         // What lies outside the mask's marks shows its backdrop.
         m_instance.getDevice()->setPendingSoftMask(
             IDOMSoftMaskBrush::create(m_instance.getDevice()->getClassFactory(), m_group,
@@ -83,6 +92,14 @@ CDomDvTransGroupState* asGroup(IDomDvState& state) {
 }
 
 } // namespace
+
+shared_ptr<IDOMColorSpace> CDomDvInstance::getBlendingSpace() const {
+    for (size_t i = m_states.size(); i-- > 0;)
+        if (const CDomDvTransGroupState* group = asGroup(*m_states[i]))
+            if (shared_ptr<IDOMColorSpace> space = group->getColourSpace())
+                return space;
+    return m_device->getSpaceOfComponents(3);
+}
 
 void CDomDvInstance::beginTransparencyGroup(const rip::tr_group_params& params) {
     m_states.push_back(std::make_unique<CDomDvTransGroupState>(*this, params));

@@ -16,6 +16,7 @@ public:
     void popState() override;
 
     bool isSoftMask() const { return m_softMask; }
+    shared_ptr<DIZ::IDOMColorSpace> getColourSpace() const; // or null
     void setColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     // Of a soft mask
     void setTransferFunction(const shared_ptr<DIZ::IDOMFunction>& function) { m_transfer = function; }

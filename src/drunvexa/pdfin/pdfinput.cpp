@@ -3,7 +3,10 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfin/pdfsource.h"
 
+#include "controller/edlerror.h"
 #include "controller/edlstream.h"
+#include "controller/hostservices.h"
+#include "drun/druninstance.h"
 
 using namespace DIZ;
 
@@ -25,6 +28,30 @@ public:
     }
     shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
         return open(shared_ptr<IInputStream>(IInputStream::createFromFile(m_root.get(), path)));
+    }
+
+    std::vector<shared_ptr<IRAInputStream>> getRevisionStreams(const shared_ptr<IInputStream>& stream) override {
+        if (!stream)
+            throwError(errBadArguments);
+        shared_ptr<IRAInputStream> whole = IInputStream::createRandomAccess(m_root.get(), stream);
+        if (dizGetEnv("VEXA_PDF_DONT_SHARE_STREAM").empty())
+            whole = IInputStream::createShared(m_root.get(), whole);
+        const int64_t start = findPDFHeader(*whole);
+        std::vector<shared_ptr<IRAInputStream>> revisions;
+        if (start < 0)
+            return revisions;
+        const shared_ptr<IRAInputStream> file = cutToHeader(m_root, whole, start);
+        for (const int64_t end : CDrunInstance::create(m_root)->getIncrementalOffsets(file))
+            revisions.push_back(
+                dynamicCast<IRAInputStream>(IInputStream::createSubfile(m_root.get(), whole, 0, start + end)));
+        revisions.push_back(whole);
+        return revisions;
+    }
+    shared_ptr<IDocumentAssembly> openRevision(const shared_ptr<IInputStream>& stream, uint32_t revision) override {
+        const std::vector<shared_ptr<IRAInputStream>> revisions = getRevisionStreams(stream);
+        if (revision >= revisions.size())
+            throwError(errGeneral, "Failed to open PDF, invalid incremental index");
+        return open(shared_ptr<IInputStream>(revisions[revision]));
     }
 
     void setPassword(const CEDLString& password) override { m_settings.password = password; }

@@ -22,6 +22,16 @@ public:
     virtual void setBlockFontFallback(bool block) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
     virtual void setRenderingIntent(int32_t intent) = 0;
+
+    // What was saved behind the older content of a file, is a revision of its own. Each stream holds the file as it was
+    // after one, oldest first. None for what is no PDF file.
+    virtual std::vector<shared_ptr<DIZ::IRAInputStream>>
+    getRevisionStreams(const shared_ptr<DIZ::IInputStream>& stream) = 0;
+    uint32_t getNumRevisions(const shared_ptr<DIZ::IInputStream>& stream) {
+        return uint32_t(getRevisionStreams(stream).size());
+    }
+    virtual shared_ptr<IDocumentAssembly> openRevision(const shared_ptr<DIZ::IInputStream>& stream,
+                                                       uint32_t revision) = 0;
 };
 
 } // namespace DrunVexa

@@ -72,7 +72,7 @@ void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
     m_serial = dizNewUniqueID();
     m_inputStream = stream;
     m_engineStream = IInputStream::createRandomAccess(m_root.get(), stream);
-    skipToHeader();
+    m_engineStream = cutToHeader(m_root, m_engineStream, findPDFHeader(*m_engineStream));
     registerOpenSourceFile(m_engineStream);
     m_registered = true;
     IDOMDocumentSequence::Data data;
@@ -82,22 +82,21 @@ void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
         data.securityInfo = m_engine->getSecurityInfo();
         data.metadata = m_engine->getObjectAccessor().getDocumentMetadata();
     }
-    m_documentSequence = createInstance<IDOMDocumentSequence>(m_root.get(), classid::CDOMDocumentSequence, &data);
+    m_documentSequence = createInstance<IDOMDocumentSequence>(m_root.get(), classid::CDOMDocumentSequence);
     m_catalog = createInstance<IDOMCatalog>(m_root.get(), classid::CDOMCatalog);
-    if (!m_documentSequence || !m_catalog)
+    if (!m_documentSequence || !m_documentSequence->init(&data) || !m_catalog)
         throwError(errCreateDOMObject);
     m_pages.resize(m_pageCount);
 }
 
-// Mailers and scanners put text before the file. The offsets in it count from the header.
-void CPDFSource::skipToHeader() {
-    m_engineStream->open();
+int64_t findPDFHeader(IRAInputStream& stream) {
+    stream.open();
     constexpr int32_t blockSize = 1 << 16;
     std::vector<char> block(header.size() - 1 + blockSize);
     size_t kept = 0;
     int64_t start = 0; // of the block in the file
     int64_t found = -1;
-    for (int32_t count; found < 0 && (count = m_engineStream->read(block.data() + kept, blockSize)) > 0;) {
+    for (int32_t count; found < 0 && (count = stream.read(block.data() + kept, blockSize)) > 0;) {
         const std::string_view text(block.data(), kept + size_t(count));
         if (const size_t place = text.find(header); place != text.npos)
             found = start + int64_t(place);
@@ -106,14 +105,22 @@ void CPDFSource::skipToHeader() {
         std::memmove(block.data(), text.data() + text.size() - keep, keep);
         kept = keep;
     }
-    const int64_t length = m_engineStream->getLength();
-    m_engineStream->close();
-    if (found <= 0)
-        return;
-    m_engineStream =
-        dynamicCast<IRAInputStream>(IInputStream::createSubfile(m_root.get(), m_engineStream, found, length - found));
-    if (!m_engineStream)
+    stream.close();
+    return found;
+}
+
+shared_ptr<IRAInputStream> cutToHeader(const shared_ptr<CDrunVexa>& root, const shared_ptr<IRAInputStream>& stream,
+                                       int64_t start) {
+    if (start <= 0)
+        return stream;
+    stream->open();
+    const int64_t length = stream->getLength();
+    stream->close();
+    const auto result =
+        dynamicCast<IRAInputStream>(IInputStream::createSubfile(root.get(), stream, start, length - start));
+    if (!result)
         throwError(errCreateDOMObject);
+    return result;
 }
 
 void CPDFSource::startEngineLocked() {

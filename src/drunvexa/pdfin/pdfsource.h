@@ -14,6 +14,12 @@ class CDocumentObjectUnpacker;
 class IPageLabels;
 class IPdfObjectSource;
 
+// Mailers and scanners put text before the file. The offsets in it count from the header. -1: there is none.
+int64_t findPDFHeader(DIZ::IRAInputStream& stream);
+// The stream from there on.
+shared_ptr<DIZ::IRAInputStream> cutToHeader(const shared_ptr<CDrunVexa>& root,
+                                            const shared_ptr<DIZ::IRAInputStream>& stream, int64_t start);
+
 class CPDFSource : public ISource {
 public:
     CPDFSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
@@ -41,7 +47,6 @@ public:
     shared_ptr<IPDFDictionary> getTrailer() override;
 
 private:
-    void skipToHeader();
     void startEngineLocked();
     DIZ::CDrunInstance& engineLocked();
     template<class F> auto withEngine(F&& call);

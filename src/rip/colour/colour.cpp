@@ -257,12 +257,19 @@ bool in_process_model(const gstate* gs, ps_value name) {
     return gs->process_models & models;
 }
 
+// Tints tell how much ink there is, and light isn't ink. PostScript counts a tint of Red as the lack of red light;
+// documents mean the colour that their tint transform gives.
+bool is_light_of_document(const rip_context* ctx, ps_value name) {
+    const int index = colorant_process_index(name);
+    return (ctx->dom || ctx->gs->state_flags & state_document_content) && index >= 0 && index < colorant_cyan;
+}
+
 } // namespace
 
 bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
     if (!name || name.is_null() || name == ps_no_value)
         return true;
-    if (name == "CCI"_n)
+    if (name == "CCI"_n || is_light_of_document(ctx, name))
         return false;
     const gstate* gs = ctx->gs;
     colorant_query query{256, 0, name};
@@ -282,6 +289,8 @@ bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
 bool colour_colorant_is_process(rip_context* ctx, ps_value name, int) {
     if (!name || name.is_null() || name == "All"_n || name == "None"_n)
         return true;
+    if (is_light_of_document(ctx, name))
+        return false;
     colorant_query query{256, -1, name};
     return in_process_model(ctx->gs, name) && dev_control(ctx, control::colorant_query, &query) == rip_status::ok;
 }

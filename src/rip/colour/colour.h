@@ -175,6 +175,9 @@ rip_status colour_set_space(rip_context* ctx, ps_value space);
 rip_status colour_set_components(rip_context* ctx, std::span<const float> values);
 rip_status colour_set_device(rip_context* ctx, std::span<float> values);
 
+// Device colours stand for the spaces that the document or the ColorSpace resources name, when UseCIEColor asks for it.
+void colour_reset_default_spaces(rip_context* ctx);
+
 process_colorant colorant_process_index(ps_value name);
 bool colour_colorant_renderable(rip_context* ctx, ps_value name, int code);
 bool colour_colorant_is_process(rip_context* ctx, ps_value name, int code);

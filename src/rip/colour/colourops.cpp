@@ -302,19 +302,34 @@ rip_status op_stdtinttransform(rip_context* ctx, ps_object*) {
     return push_reals(ctx, {v[0] * v[1], v[0] * v[2], v[0] * v[3], v[0] * v[4]});
 }
 
-// Device colours stand for the spaces that the document or the ColorSpace resources name.
 rip_status op_resetdefaultspaces(rip_context* ctx, ps_object*) {
+    colour_reset_default_spaces(ctx);
+    return rip_status::ok;
+}
+
+// An entry of a dictionary that lies in others.
+ps_value find_below(const ps_dict* dict, std::initializer_list<ps_value> keys) {
+    ps_value found = dict;
+    for (const ps_value key : keys)
+        found = ps_is_dict(found) ? ps_dict_get(found.as<ps_dict>(), key) : ps_no_value;
+    return found;
+}
+
+} // namespace
+
+void colour_reset_default_spaces(rip_context* ctx) {
     page_params* page = ctx->gs->page_device;
     if (!page)
-        return rip_status::ok;
-    const ps_dict* source = nullptr;
-    if (page->pd_flags & PD_USE_CIE_COLOR) {
-        const ps_value categories = ps_dict_get(ctx->systemdict, "categorydict"_n);
-        const ps_value category =
-            ps_is_dict(categories) ? ps_dict_get(categories.as<ps_dict>(), "ColorSpace"_n) : ps_no_value;
-        if (ps_is_dict(category))
-            source = category.as<ps_dict>();
-    }
+        return;
+    const auto find = [&](ps_value key) {
+        if (!(page->pd_flags & PD_USE_CIE_COLOR))
+            return ps_no_value;
+        // The document's resources come first.
+        const ps_value own =
+            ctx->vm_mode ? ps_no_value : find_below(ctx->userdict, {"Resources"_n, "ColorSpace"_n, key});
+        return own == ps_no_value ? find_below(ctx->systemdict, {"categorydict"_n, "ColorSpace"_n, "Instances"_n, key})
+                                  : own;
+    };
     static constexpr struct {
         ps_value key, space;
         uint32_t code;
@@ -324,7 +339,10 @@ rip_status op_resetdefaultspaces(rip_context* ctx, ps_object*) {
     for (const auto& slot : slots) {
         ps_value space = slot.space;
         uint32_t code = slot.code;
-        if (const ps_value found = source ? ps_dict_get(source, slot.key) : ps_no_value; found != ps_no_value) {
+        ps_value found = find(slot.key);
+        if (ps_is_array(found) && found.as<ps_array>()->length && ps_is_array(found.as<ps_array>()->items[0]))
+            found = found.as<ps_array>()->items[0]; // as resources keep their instances
+        if (found != ps_no_value) {
             const int given = cspace_classify(ctx, found);
             if (given > 0 && given & cspace_cie && (static_cast<uint32_t>(given) & cspace_ncomps) == slot.code &&
                 cspace_validate(ctx, found, given) == rip_status::ok) {
@@ -335,10 +353,7 @@ rip_status op_resetdefaultspaces(rip_context* ctx, ps_object*) {
         ps_unref(ctx, std::exchange(page->default_spaces[slot.code], space));
         page->default_codes[slot.code] = code;
     }
-    return rip_status::ok;
 }
-
-} // namespace
 
 rip_status colour_set_space(rip_context* ctx, ps_value space) {
     const int code = cspace_classify(ctx, space);

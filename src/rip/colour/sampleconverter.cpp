@@ -4,6 +4,7 @@
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/procedures.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
 #include "rip/images/image.h"
 #include "rip/kernel/frame.h"
 
@@ -35,6 +36,37 @@ bool paints_pixels(rip_context* ctx) {
     return answer != 0;
 }
 
+// The CIE-based space that the components finally belong to: the colour's own, or the one that the page gives to device
+// colours.
+struct cie_base {
+    ps_value space = ps_no_value;
+    int code = 0;
+
+    cie_base(const rip_context* ctx, const colour_record& c) {
+        const page_params* page = ctx->gs->page_device;
+        const uint32_t n = c.flags & cspace_ncomps;
+        if (c.flags & cspace_cie) {
+            space = cie_find_space(c.space);
+            code = static_cast<int>(c.flags & 0xFF);
+        } else if (page && n < page->default_codes.size() && page->default_codes[n] & cspace_cie &&
+                   !(c.handled & cspace_cie) && is_device_name(c.space)) {
+            space = page->default_spaces[n];
+            code = static_cast<int>(page->default_codes[n]);
+        }
+    }
+    explicit operator bool() const { return code != 0; }
+
+private:
+    // Spaces with a profile of their own are arrays.
+    static bool is_device_name(ps_value space) {
+        while (ps_is_array(space) && space.as<ps_array>()->length > 2) {
+            const ps_array* items = space.as<ps_array>();
+            space = items->items[items->items[0].literal() == "Indexed"_n ? 1 : 2];
+        }
+        return space.is_name();
+    }
+};
+
 int32_t base_components(const colour_record& c) {
     return c.flags & cspace_devicen      ? int32_t{c.dn_count}
            : c.flags & cspace_separation ? 1
@@ -46,7 +78,7 @@ int32_t base_components(const colour_record& c) {
 bool samples_need_conversion(rip_context* ctx, const colour_record& c) {
     if (c.flags & cspace_indexed || takes_alternate(ctx, c))
         return true;
-    return c.flags & cspace_cie && !(c.flags & (cspace_separation | cspace_devicen)) && paints_pixels(ctx);
+    return !(c.flags & (cspace_separation | cspace_devicen)) && cie_base(ctx, c) && paints_pixels(ctx);
 }
 
 rip_status sample_converter::read_lookup(rip_context* ctx, const colour_record& source) {
@@ -87,7 +119,8 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     *this = {};
     const bool indexed = source.flags & cspace_indexed, alternate = takes_alternate(ctx, source);
     const bool named = source.flags & (cspace_separation | cspace_devicen) && !alternate;
-    uses_cie = source.flags & cspace_cie && !named && paints_pixels(ctx);
+    const cie_base base(ctx, source);
+    uses_cie = base && !named && paints_pixels(ctx);
     const bool changes = indexed || alternate || uses_cie || decode;
     converts = changes || (reduces && from_bits == 16);
     if (!converts)
@@ -119,9 +152,7 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     }
     int32_t profile = source.icc_index;
     if (uses_cie) {
-        const ps_value space = cie_find_space(source.space);
-        if (const rip_status status = cie.prepare(ctx, space, static_cast<int>(source.flags & 0xFF));
-            status != rip_status::ok)
+        if (const rip_status status = cie.prepare(ctx, base.space, base.code); status != rip_status::ok)
             return status;
         process = cie.components;
         profile = cie.profile;
@@ -146,6 +177,7 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
         colour = colour_plain(process, profile);
         ncomps = process;
     }
+    colour.handled |= uses_cie ? uint32_t{cspace_cie} : 0; // the page's default space isn't meant any more
     // XYZ has its dark colours close together.
     bits = (from_bits == 16 && takes16 && !reduces) || (uses_cie && cie.profile > 0) ? 16 : 8;
 

@@ -1,9 +1,11 @@
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/font.h"
+#include "rip/fonts/program.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 
+#include <algorithm>
 #include <charconv>
 #include <string>
 
@@ -92,6 +94,21 @@ const encoding* encoding_named(rip_context* ctx, ps_value name) {
     return (known[name.literal().bits] = std::move(names)).get();
 }
 
+encoding encoding_of_face(rip_context* ctx, face_program& face) {
+    // The machine's symbol font knows the names only.
+    const char* own_name = face.name();
+    if (own_name && std::string_view(own_name).starts_with("StandardSymbols"))
+        if (const encoding* symbols = encoding_named(ctx, ps_name_intern(ctx, "SymbolEncoding")))
+            return *symbols;
+    encoding names;
+    names.fill(".notdef"_n);
+    for (uint32_t code = 0; code < names.size() && !face.is_sfnt(); ++code)
+        if (const uint32_t glyph = face.glyph_of_builtin_code(code))
+            if (const std::string_view chars = face.glyph_name(glyph); !chars.empty())
+                names[code] = ps_name_intern(ctx, chars);
+    return names;
+}
+
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
     auto& list = ctx->fonts->characters;
     if (list.empty()) {
@@ -121,6 +138,20 @@ uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
     uint32_t code = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), code, 16);
     return error == std::errc() && end == digits.data() + digits.size() ? code : 0;
+}
+
+uint32_t vertical_form(uint32_t character) {
+    static constexpr uint16_t forms[][2] = {
+        {0x2013, 0xFE32}, {0x2014, 0xFE31}, {0x2025, 0xFE30}, {0x2026, 0xFE19}, {0x3001, 0xFE11}, {0x3002, 0xFE12},
+        {0x3008, 0xFE3F}, {0x3009, 0xFE40}, {0x300A, 0xFE3D}, {0x300B, 0xFE3E}, {0x300C, 0xFE41}, {0x300D, 0xFE42},
+        {0x300E, 0xFE43}, {0x300F, 0xFE44}, {0x3010, 0xFE3B}, {0x3011, 0xFE3C}, {0x3014, 0xFE39}, {0x3015, 0xFE3A},
+        {0x3016, 0xFE17}, {0x3017, 0xFE18}, {0xFF01, 0xFE15}, {0xFF08, 0xFE35}, {0xFF09, 0xFE36}, {0xFF0C, 0xFE10},
+        {0xFF1A, 0xFE13}, {0xFF1B, 0xFE14}, {0xFF1F, 0xFE16}, {0xFF3B, 0xFE47}, {0xFF3D, 0xFE48}, {0xFF3F, 0xFE33},
+        {0xFF5B, 0xFE37}, {0xFF5D, 0xFE38},
+    };
+    const auto* found = std::lower_bound(std::begin(forms), std::end(forms), character,
+                                         [](const auto& row, uint32_t wanted) { return row[0] < wanted; });
+    return found != std::end(forms) && (*found)[0] == character ? (*found)[1] : 0;
 }
 
 } // namespace rip

@@ -7,11 +7,17 @@
 
 namespace rip {
 
+class face_program;
+
 using encoding = std::array<ps_value, 256>; // literal names
 
 // StandardEncoding, WinAnsiEncoding ... Null: there is none of the name.
 const encoding* encoding_named(rip_context* ctx, ps_value name);
+// The names by a font's own codes; empty for TrueType fonts.
+encoding encoding_of_face(rip_context* ctx, face_program& face);
 // By the glyph list, or from uniXXXX, uXXXXX; 0 when the name tells none.
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name);
+// The form of punctuation in vertical text; 0: none of its own.
+uint32_t vertical_form(uint32_t character);
 
 } // namespace rip

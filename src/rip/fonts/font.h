@@ -20,11 +20,12 @@ namespace rip {
 class code_map;
 class face_program;
 class glyph_program;
+struct cmap_record;
 struct composite_record;
 struct font_instance;
 struct rip_module;
 struct rip_path;
-struct show_frame;
+class show_job;
 
 // Types of fonts inside the engine; most are the FontType.
 enum class font_type : uint8_t {
@@ -47,6 +48,7 @@ struct font_record : ps_object { // type_font
     glyph_program* program; // counted; null: procedures draw the glyphs, or descendants
     ps_value encoding, char_strings, metrics, metrics2, cdevproc, build_char, build_glyph;
     ps_value cid_to_gid;         // of cid_truetype: a string, or 0
+    cmap_record* to_unicode;     // of CIDs, for fonts that know characters only; counted, or null
     composite_record* composite; // owned
     uint64_t serial;             // tells sizes of different fonts apart
 
@@ -99,7 +101,8 @@ struct font_globals {
     int32_t glyph_count = 0;
     int32_t cache_size = 16 << 20, largest = 256 << 10, smallest_packed = 1250; // see setcacheparams
 
-    show_frame* showing = nullptr; // the innermost text operator that runs procedures
+    show_job* telling = nullptr; // the innermost cshow whose procedure runs
+    show_job* showing = nullptr; // the innermost text operator that runs procedures
 
     // What was read of the resource files
     std::unordered_map<uint64_t, std::unique_ptr<encoding>> encodings;

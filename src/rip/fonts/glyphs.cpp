@@ -3,6 +3,7 @@
 // A display list names the glyphs of its page by address and pins them; a page's end takes the pins away, but for those
 // that forms and pattern cells need.
 #include "rip/displaylist/list.h"
+#include "rip/fonts/cmap.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
@@ -34,6 +35,7 @@ bool font_record_release(rip_context* ctx, ps_object* object) {
     for (ps_value v : {record->encoding, record->char_strings, record->metrics, record->metrics2, record->cdevproc,
                        record->build_char, record->build_glyph, record->cid_to_gid})
         ps_unref(ctx, v);
+    ps_unref(ctx, record->to_unicode);
     program_release(record->program);
     composite_release(ctx, record->composite);
     return true;

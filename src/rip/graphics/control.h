@@ -42,9 +42,9 @@ enum class control : int32_t {
     access_refused = 38,        // {} > DOM, distiller, translator
     annotation_begin = 39,      // {} > DOM
     annotation_end = 40,        // {} > DOM
-    type3_font = 41,            // {font} a Type 3 font of the document > DOM
-    type3_capture = 48,         // {font} > DOM
-    type3_capture_glyph = 49,   // {glyph} > DOM
+    type3_font = 41,            // {pdf_drawn_glyph} keep this glyph? handled = yes > DOM
+    type3_capture = 48,         // {pdf_drawn_glyph} its marks follow > DOM
+    type3_capture_glyph = 49,   // {floats of d0 or d1}, argument their number > DOM
     type3_capture_end = 50,     // {} > DOM
     devicen_as_cmyk = 51,       // {colour_record} paintable as CMYK? handled = yes > @transparency
     invisible_text_begin = 52,  // {} > DOM

@@ -455,6 +455,7 @@ rip_status device_frame::settle_state(rip_context* ctx) {
     const page_params* page = gs->page_device;
     gs->process_models = page->model_override & model_fixed ? page->model_override : page->process_models;
     gs_stroke_margin(gs);
+    colour_reset_default_spaces(ctx);
     return rip_status::ok;
 }
 

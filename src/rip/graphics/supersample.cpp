@@ -4,8 +4,10 @@
 #include "rip/graphics/pagedevice.h"
 #include "rip/graphics/rasterjob.h"
 #include "rip/kernel/numbers.h"
+#include "rip/raster/levels.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -30,6 +32,42 @@ struct reduction_filter {
     }
     int32_t after() const { return window - scale - before; }
 };
+
+// The usual case, made for speed: single channels of 8 bits, and blocks without overlap.
+template<int32_t scale> void average_bytes(const std::array<const uint8_t*, 4>& rows, int32_t width, uint8_t* out) {
+    if constexpr (scale == 1) {
+        std::memcpy(out, rows[0], static_cast<size_t>(width));
+        return;
+    }
+    constexpr int32_t longest = 128 * scale;
+    constexpr float inverse = 1.0F / (scale * scale);
+    std::array<uint16_t, longest> columns;
+    for (int32_t x0 = 0; x0 < width; x0 += longest, out += longest / scale) {
+        const int32_t length = std::min(longest, width - x0);
+        const auto n = static_cast<size_t>(length);
+        // Most of most pages is empty.
+        const uint8_t* first = rows[0] + x0;
+        bool plain = std::memcmp(first, first + 1, n - 1) == 0;
+        for (int32_t i = 1; i < scale && plain; ++i)
+            plain = std::memcmp(first, rows[static_cast<size_t>(i)] + x0, n) == 0;
+        if (plain) {
+            std::memset(out, *first, n / scale);
+            continue;
+        }
+        std::copy_n(first, n, columns.data());
+        for (size_t i = 1; i < scale; ++i) {
+            const uint8_t* row = rows[i] + x0;
+            for (size_t x = 0; x < n; ++x)
+                columns[x] = static_cast<uint16_t>(columns[x] + row[x]);
+        }
+        for (size_t x = 0; x < n / scale; ++x) {
+            int32_t sum = 0;
+            for (size_t i = 0; i < scale; ++i)
+                sum += columns[x * scale + i];
+            out[x] = static_cast<uint8_t>((static_cast<float>(sum) + 0.5F) * inverse);
+        }
+    }
+}
 
 class reduced_job final : public plane_job {
 public:
@@ -125,14 +163,48 @@ protected:
                                 row_of(row), static_cast<size_t>(painted.stride));
             }
         }
+        const auto opacity = std::find_if(written.begin(), written.end(),
+                                          [](const band_writer* w) { return w->colorant == alpha_plate; });
+        if (opacity != written.end())
+            for (band_writer* w : written)
+                if (w != *opacity)
+                    for (int32_t row = from; row < emitted; ++row) {
+                        const int64_t at = w->stride * row;
+                        if (w->bpp == 8)
+                            take_paper_out<uint8_t>(w->buffer + at, (*opacity)->buffer + at);
+                        else
+                            take_paper_out<uint16_t>(w->buffer + at, (*opacity)->buffer + at);
+                    }
         y1 = rows - from;
         y0 = rows - emitted;
         return rip_status::ok;
     }
 
 private:
+    // Painted colours lie on white paper, also where they are transparent. Written beside the opacity they are the
+    // marks' own.
+    template<class Sample> void take_paper_out(uint8_t* colours, const uint8_t* opacities) const {
+        constexpr uint64_t full = static_cast<Sample>(~0);
+        auto* colour = reinterpret_cast<Sample*>(colours);
+        const auto* opacity = reinterpret_cast<const Sample*>(opacities);
+        for (int32_t x = 0; x < (area.x1 - area.x0) / scale; ++x)
+            if (opacity[x] && opacity[x] != full)
+                colour[x] = static_cast<Sample>(
+                    full - std::min(full, ((full - colour[x]) * full + opacity[x] / 2) / opacity[x]));
+    }
+
     template<class Sample, class Rows> void reduce(int32_t row, int32_t channels, Rows&& row_of, uint8_t* target) {
         const int32_t width = area.x1 - area.x0, samples = width * channels;
+        if constexpr (sizeof(Sample) == 1)
+            if (channels == 1 && filter.window == scale && scale <= 4) {
+                std::array<const uint8_t*, 4> rows{};
+                for (int32_t i = 0; i < scale; ++i)
+                    rows[static_cast<size_t>(i)] = row_of(row * scale + i);
+                constexpr decltype(&average_bytes<1>) averages[] = {average_bytes<1>, average_bytes<2>,
+                                                                    average_bytes<3>, average_bytes<4>};
+                averages[scale - 1](rows, width / scale * scale, target);
+                return;
+            }
         sums.assign(static_cast<size_t>(samples), 0);
         uint32_t* sum = sums.data();
         for (int32_t i = 0; i < filter.window; ++i) {

@@ -209,7 +209,7 @@ TEST_F(Files, packedTreesAreReadOnlyAndShared) {
     EXPECT_EQ(read("%resource%CMap"), "[90]");
     std::vector<fs_entry> entries;
     ASSERT_EQ(fs_device_find(ctx, "%resource%")->list(ctx, "Encoding", entries), rip_status::ok);
-    EXPECT_EQ(entries.size(), 8U);
+    EXPECT_EQ(entries.size(), 9U);
 }
 
 // Any name works, the next instance finds it again, and what the folder lacks comes from the tree below it.

@@ -76,15 +76,19 @@ public:
             if (rip_status status = pdf_oc_visible(ctx, doc, content, visible); failed(status) || !visible)
                 return status;
         }
-        ps_holder stream(ctx, find_appearance());
-        if (stream.get().is_error() || !pdf_is_stream(stream.get()))
-            return stream.get().is_error() ? stream.get().status() : rip_status::ok;
         float rect[4];
         const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Rect"_n));
-        if (!ps_get_float_array(given.get(), rect, 4))
+        const bool placed = read_numbers(given.get(), rect, 4);
+        ps_value stream = find_appearance();
+        if (stream == ps_no_value && placed)
+            stream = pdf_markup_appearance(ctx, doc, dict, rect, state.appearance_text);
+        ps_holder held(ctx, stream);
+        if (stream.is_error() || !pdf_is_stream(stream))
+            return stream.is_error() ? stream.status() : rip_status::ok;
+        if (!placed)
             return rip_status::typecheck;
         read_field();
-        state.appearance = stream.release();
+        state.appearance = held.release();
         return place(state.appearance.as<pdf_stream>()->dictionary, rect);
     }
 
@@ -243,6 +247,7 @@ rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
 rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state) {
     pdf_document* doc = state.document;
     pdf_set(ctx, state.appearance, rip_status::ok);
+    pdf_set(ctx, state.appearance_text, rip_status::ok);
     pdf_set(ctx, state.replacement_text, rip_status::ok);
     const ps_value item = state.annotation_list.as<ps_array>()->items[state.content_index];
     const ps_holder object(ctx, pdf_resolve(ctx, doc, item));

@@ -4,6 +4,7 @@
 // forms need no machine stack.
 #include "rip/colour/cms.h"
 #include "rip/graphics/gstate.h"
+#include "rip/images/filters/filter.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
@@ -71,7 +72,7 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
         ps_unref(ctx, v);
     for (ps_value v : {state.group, state.contents, state.annotation_list, state.content_file, state.page_group,
                        state.filter, state.decode_parms, state.image_dict, state.form_matrix, state.form_bbox,
-                       state.appearance, state.fdf, state.replacement_text})
+                       state.appearance, state.fdf, state.replacement_text, state.appearance_text})
         ps_unref(ctx, v);
     pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
     if (state.parent) {
@@ -660,6 +661,10 @@ private:
     }
 
     rip_status open_stream() {
+        if (is_page() && state.flags & exec_skip_content) {
+            next(stage::end_stream);
+            return rip_status::ok;
+        }
         const ps_holder stream(ctx, current_stream());
         if (!pdf_is_stream(stream.get())) {
             next(stage::end_stream);
@@ -670,12 +675,10 @@ private:
         state.stream_object = content->number;
         state.stream_generation = content->generation;
         state.operator_count = 0;
-        if (is_page() && state.flags & exec_skip_content) {
-            next(stage::end_stream);
-            return rip_status::ok;
-        }
         next(stage::tokens);
-        const ps_value file = pdf_stream_open_decoded(ctx, &doc, content);
+        const ps_value file = ps_is_string(state.appearance_text)
+                                  ? file_from_data_source(ctx, state.appearance_text, false)
+                                  : pdf_stream_open_decoded(ctx, &doc, content);
         if (!ps_is_file(file))
             return file.is_error() ? file.status() : rip_status::ioerror;
         pdf_set(ctx, state.content_file, file);

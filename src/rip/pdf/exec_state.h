@@ -104,7 +104,7 @@ struct pdf_exec_state {
     std::array<ps_value, 3> default_spaces{}; // gray, RGB, CMYK
     ps_value group{}, contents{}, annotation_list{}, content_file{}, page_group{};
     ps_value filter{}, decode_parms{}, image_dict{}, form_matrix{}, form_bbox{}, appearance{}, fdf{},
-        replacement_text{};
+        replacement_text{}, appearance_text{}; // appearance_text: of an appearance that was made here
     // As the page found them, for /Default in ExtGState: transfer (4), black generation, undercolour removal, halftone.
     std::array<ps_value, 7> initial_rendering{};
 
@@ -128,6 +128,12 @@ struct pdf_exec_state {
 };
 
 struct pdf_operator_index;
+
+// What control::content_marked tells: an operator, or the same for a form that belongs to a layer.
+struct marked_content {
+    int32_t name; // BMC, BDC, MP, DP or EMC
+    ps_value tag, properties;
+};
 
 // ctx->pdf
 struct pdf_globals {

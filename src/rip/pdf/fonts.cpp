@@ -49,7 +49,11 @@ pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) cons
     if (unicode) {
         auto* face = static_cast<face_program*>(record->program);
         const std::array<uint8_t, 2> bytes{static_cast<uint8_t>(cid >> 8), static_cast<uint8_t>(cid)};
-        result.glyph.glyph = face->glyph_of_unicode(unicode->next(bytes).cid);
+        const uint32_t character = unicode->next(bytes).cid;
+        const uint32_t upright = codes->vertical ? vertical_form(character) : 0;
+        result.glyph.glyph = upright ? face->glyph_of_unicode(upright) : 0;
+        if (!result.glyph.glyph)
+            result.glyph.glyph = face->glyph_of_unicode(character);
     } else if (!cid_to_gid.empty()) {
         const size_t at = size_t{cid} * 2;
         result.glyph.glyph =
@@ -201,7 +205,9 @@ private:
         for (int code = 0; code < 256; ++code) {
             pdf_glyph& glyph = data.simple[static_cast<size_t>(code)];
             glyph = {face ? glyph_of(static_cast<uint32_t>(code), names[static_cast<size_t>(code)], named) : 0, 0, 1};
-            const float own = face ? face->advance(glyph.glyph) / face->units_per_em() : 0;
+            // Looking at a glyph takes time, so embedded fonts aren't asked without need.
+            const bool known = embedded && ps_is_array(widths.get());
+            const float own = face && !known ? face->advance(glyph.glyph) / face->units_per_em() : 0;
             glyph.advance = own;
             if (ps_is_array(widths.get())) {
                 const auto* array = widths.get().as<ps_array>();
@@ -237,6 +243,8 @@ private:
             base = encoding_named(ctx, "StandardEncoding"_n);
         if (base)
             names = *base;
+        else if (face && !face->is_sfnt())
+            names = encoding_of_face(ctx, *face);
         else
             names.fill(ps_no_value); // the program knows
         if (!details)
@@ -261,9 +269,8 @@ private:
 
     uint32_t glyph_of(uint32_t code, ps_value glyph, bool named) {
         if (!face->is_sfnt()) {
-            if (glyph == ps_no_value)
-                return face->glyph_of_builtin_code(code);
-            return by_name(glyph);
+            const uint32_t found = by_name(glyph);
+            return found || named ? found : face->glyph_of_builtin_code(code); // glyphs may have no names
         }
         const bool symbolic = flags & 4;
         const auto by_code = [&]() -> uint32_t {
@@ -461,8 +468,6 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
         doc->fonts.emplace(number, ps_ref(loaded));
     return loaded;
 }
-
-rip_status pdf_fonts_load(rip_context*, pdf_exec_state&, ps_dict*) { return rip_status::ok; }
 
 // After a page: what its end takes from the VM goes, and all fonts when there are many.
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {

@@ -86,6 +86,13 @@ struct pdf_text_run {
     ps_value font_dict; // the font's dictionary, as the document has it now
 };
 
+// A glyph of a Type 3 font, as devices that keep glyphs are told of it.
+struct pdf_drawn_glyph {
+    const pdf_font_data* font;
+    uint32_t code;
+    ps_value font_dict; // the font's dictionary
+};
+
 // The font of a dictionary, or of a reference to it; the caller's reference, or an error.
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
 

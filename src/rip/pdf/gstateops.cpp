@@ -292,8 +292,12 @@ private:
             return set_transfer(ctx, value);
         case "HT"_n:
             return set_halftone(ctx, value, given);
-        case "Font"_n:
-            return rip_status::ok;
+        case "Font"_n: {
+            const auto* pair = ps_is_array(value) ? value.as<ps_array>() : nullptr;
+            if (!pair || pair->length != 2 || !ps_get_float(pair->items[1], &number))
+                return rip_status::typecheck;
+            return pdf_font_choose(ctx, *state, pair->items[0], number);
+        }
         case "BM"_n:
             return pdf_blend_mode_from_object(ctx, *state, value);
         case "SMask"_n:

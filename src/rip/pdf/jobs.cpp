@@ -367,8 +367,11 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     ps_holder contents(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Contents"_n));
     if (contents.get() == ps_no_value || contents.get().is_null() ||
         (ps_is_array(contents.get()) && contents.get().as<ps_array>()->length == 0)) {
-        ps_pop(ctx, 2);
-        return rip_status::ok;
+        if (!(request.flags & exec_page_dictionary) || ps_dict_get(dict, "Annots"_n) == ps_no_value) {
+            ps_pop(ctx, 2);
+            return rip_status::ok;
+        }
+        request.flags |= exec_skip_content; // annotations alone
     }
     ps_holder group(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Group"_n));
     if (!ps_is_dict(group.get()) && !group.get().is_null() && group.get() != ps_no_value)

@@ -202,11 +202,6 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 
 namespace {
 
-struct marked_content {
-    int32_t name;
-    ps_value tag, properties;
-};
-
 struct content_reports {
     int32_t options, page_requests, operators;
 };

@@ -69,6 +69,9 @@ ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value va
 ps_value pdf_object_deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value);
 rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page);
 rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state);
+// For a markup annotation without an appearance: a stream whose data are the string `content`. ps_no_value: none.
+ps_value pdf_markup_appearance(rip_context* ctx, pdf_document* doc, const ps_dict* annotation, const float (&rect)[4],
+                               ps_value& content);
 
 // ----- xobjects.cpp
 
@@ -130,7 +133,8 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
 
 // ----- fonts.cpp, textops.cpp
 
-rip_status pdf_fonts_load(rip_context* ctx, pdf_exec_state& state, ps_dict* fonts);
+// Makes it the current font of the text state.
+rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value font, float size);
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state); // T*

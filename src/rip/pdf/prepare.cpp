@@ -1,5 +1,6 @@
 // Makes ready what a content stream can name, before its operators run: references are resolved, colour spaces become
-// the engine's, forms get a procedure that paints them, patterns are made and fonts are loaded.
+// the engine's, forms get a procedure that paints them, patterns are made. Fonts are loaded by the operators that
+// choose them.
 //
 // What a page needs is kept in the document, so it is made once for all pages.
 #include "rip/displaylist/pattern.h"
@@ -215,7 +216,6 @@ struct prepare_frame {
         take_lab,
         find_spot_functions,
         take_spot_functions,
-        fonts,
         color_spaces,
         defaults,
         shadings,
@@ -271,8 +271,8 @@ private:
             pdf_set(ctx, doc->lab_parameters, *ctx->op--);
             return rip_status::ok;
         case find_spot_functions:
-            next = doc->spot_functions ? fonts : take_spot_functions;
-            if (next == fonts)
+            next = doc->spot_functions ? color_spaces : take_spot_functions;
+            if (next == color_spaces)
                 return rip_status::ok;
             if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
                 return status;
@@ -280,15 +280,10 @@ private:
             *++ctx->op = "ProcSet"_n;
             return "findresource"_xn;
         case take_spot_functions:
-            next = fonts;
+            next = color_spaces;
             if (!ps_has_operands(ctx, 1))
                 return rip_status::stackunderflow;
             pdf_set(ctx, doc->spot_functions, *ctx->op--);
-            return rip_status::ok;
-        case fonts:
-            next = color_spaces;
-            if (ps_dict* dict = state->resources->category(resource_category::font))
-                return pdf_fonts_load(ctx, *state, dict);
             return rip_status::ok;
         case color_spaces:
             return category(ctx, resource_category::color_space, defaults, &prepare_frame::color_space);

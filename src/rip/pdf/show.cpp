@@ -30,7 +30,7 @@ struct text_job {
     struct run {
         std::span<const uint8_t> text;
         device_point at;
-        size_t end; // in `glyphs`
+        size_t end; // in `glyphs`, or in `procedures`
     };
     std::vector<run> runs; // one for each string
     ps_value text;         // counted
@@ -113,17 +113,30 @@ private:
             advance(vertical ? device_point{0, c.advance.y * size + extra}
                              : device_point{c.advance.x * size + extra, 0});
         }
-        runs.back().end = glyphs.size();
+        runs.back().end = font_data.type3 ? procedures.size() : glyphs.size();
         return rip_status::ok;
     }
 };
 
 struct show_op_frame {
-    enum step : uint8_t { begin, fill_colour, fill, stroke_colour, stroke, clip, procedure, procedure_end, end };
-    text_job* job; // owned
-    size_t index;  // of the next procedure
+    enum step : uint8_t {
+        begin,
+        fill_colour,
+        fill,
+        stroke_colour,
+        stroke,
+        clip,
+        drawn_run, // Type 3
+        capture_end,
+        procedure,
+        procedure_end,
+        end
+    };
+    text_job* job;    // owned
+    size_t index;     // of the next procedure
+    size_t run_index; // of the next run of procedures
     step next;
-    bool saved;
+    bool saved, capturing;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -132,19 +145,28 @@ struct show_op_frame {
             if (result == rip_status::finished)
                 return rip_status::ok;
             if (result != rip_status::ok) {
+                if (result.is_error())
+                    end_capture(ctx);
                 if (result.is_error() && std::exchange(saved, false))
                     static_cast<void>(gs_pop(ctx));
                 return result;
             }
         }
     }
-    bool cleanup(cont_frame&, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore) {
+            end_capture(frame.ctx);
             delete std::exchange(job, nullptr);
+        }
         return true;
     }
 
 private:
+    void end_capture(rip_context* ctx) {
+        if (std::exchange(capturing, false))
+            static_cast<void>(dev_control(ctx, control::type3_capture_end));
+    }
+
     ps_value advance(rip_context* ctx) {
         pdf_exec_state& state = job->state;
         const int mode = state.gs->text.render_mode & 3;
@@ -153,8 +175,10 @@ private:
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
                 return status;
-            next = job->data().type3 ? procedure : fill_colour;
-            return ctx->gs->list_phase == 2 ? rip_status::finished : rip_status::ok;
+            next = job->data().type3 ? drawn_run : fill_colour;
+            if (ctx->gs->list_phase == 2)
+                return rip_status::finished;
+            return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
         case fill_colour:
             next = fill;
             return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()
@@ -189,10 +213,25 @@ private:
                 return outlines(ctx, path);
             }
             return rip_status::ok;
+        case drawn_run:
+            if (state.gs->text.render_mode == 3 || run_index == job->runs.size()) {
+                next = end;
+                return rip_status::ok;
+            }
+            return show_drawn_run(ctx);
+        case capture_end:
+            next = drawn_run;
+            end_capture(ctx);
+            saved = false;
+            return gs_pop(ctx);
         case procedure:
-            if (job->state.gs->text.render_mode == 3)
-                index = job->procedures.size();
-            return begin_procedure(ctx);
+            while (index < job->runs[run_index].end)
+                if (const ps_value result = begin_procedure(ctx, job->procedures[index++], procedure_end, nullptr);
+                    result != rip_status::ok)
+                    return result;
+            ++run_index;
+            next = drawn_run;
+            return rip_status::ok;
         case procedure_end:
             next = procedure;
             saved = false;
@@ -204,27 +243,33 @@ private:
         return status == rip_status::ok ? rip_status::finished : status;
     }
 
-    // Devices may take text as such.
+    // Devices may take text as such. `ok`: it has to be drawn.
+    rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible, ps_value dict) const {
+        if (r.text.empty())
+            return rip_status::handled;
+        const pdf_text_state& own = job->state.gs->text;
+        const rip_matrix& m = ctx->gs->ctm;
+        const float size = own.size, spacing = size != 0 ? 1 / size : 0;
+        const pdf_text_run run{&job->data(),
+                               r.text,
+                               {m.a * size, m.b * size, m.c * size, m.d * size, r.at.x, r.at.y},
+                               own.character_spacing * spacing,
+                               own.word_spacing * spacing,
+                               invisible,
+                               dict};
+        text_frame frame{};
+        frame.argument = reinterpret_cast<intptr_t>(&run);
+        return dev_text_frame(ctx, frame);
+    }
+
     rip_status fill_runs(rip_context* ctx, bool invisible) const {
         const std::span<const shown_glyph> glyphs = job->glyphs;
         if (!dev_text_possible(ctx))
             return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs));
-        const pdf_text_state& own = job->state.gs->text;
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
-        const rip_matrix& m = ctx->gs->ctm;
-        const float size = own.size, spacing = size != 0 ? 1 / size : 0;
         size_t begin = 0;
         for (const text_job::run& r : job->runs) {
-            const pdf_text_run run{&job->data(),
-                                   r.text,
-                                   {m.a * size, m.b * size, m.c * size, m.d * size, r.at.x, r.at.y},
-                                   own.character_spacing * spacing,
-                                   own.word_spacing * spacing,
-                                   invisible,
-                                   dict.get()};
-            text_frame frame{};
-            frame.argument = reinterpret_cast<intptr_t>(&run);
-            rip_status status = r.text.empty() ? rip_status::handled : dev_text_frame(ctx, frame);
+            rip_status status = send_run(ctx, r, invisible, dict.get());
             if (status == rip_status::ok && !invisible)
                 status = text_fill(ctx, glyphs.subspan(begin, r.end - begin));
             if (failed(status))
@@ -256,38 +301,64 @@ private:
         return status;
     }
 
-    // Type 3: each glyph is content of its own.
-    ps_value begin_procedure(rip_context* ctx) {
+    // Type 3: each glyph is content of its own. Devices may keep it, and take text as such once they have its glyphs.
+    ps_value show_drawn_run(rip_context* ctx) {
+        const text_job::run& r = job->runs[run_index];
+        next = procedure;
+        if (!dev_text_possible(ctx))
+            return rip_status::ok;
+        const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
+        for (size_t i = index; i < r.end; ++i) {
+            pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code, dict.get()};
+            if (const rip_status status = dev_control(ctx, control::type3_font, &glyph, sizeof glyph); failed(status))
+                return status;
+            else if (status != rip_status::handled)
+                continue;
+            if (const ps_value result = begin_procedure(ctx, job->procedures[i], capture_end, &glyph);
+                result != rip_status::ok)
+                return result;
+        }
+        const rip_status status = send_run(ctx, r, false, dict.get());
+        if (status != rip_status::handled)
+            return status;
+        index = r.end;
+        ++run_index;
+        next = drawn_run;
+        return rip_status::ok;
+    }
+
+    // `ok`: there is nothing to draw.
+    ps_value begin_procedure(rip_context* ctx, const placed_procedure& glyph, step after, pdf_drawn_glyph* captured) {
         const pdf_font_data& font = job->data();
         pdf_document* doc = job->state.document;
-        while (index < job->procedures.size()) {
-            const placed_procedure& glyph = job->procedures[index++];
-            const ps_value name = font.names[glyph.code];
-            if (!name.is_name())
-                continue;
-            const ps_value found = pdf_dict_resolve_in_place(ctx, doc, font.char_procs.as<ps_dict>(), name.literal());
-            if (!pdf_is_stream(found))
-                continue;
-            const ps_value paint =
-                pdf_form_paintproc_new(ctx, doc, found.as<pdf_stream>(), font.resources, ps_null, false);
-            if (paint.is_error())
-                return paint;
-            const ps_holder held(ctx, paint);
-            if (rip_status status = gs_push(ctx); failed(status))
+        const ps_value name = font.names[glyph.code];
+        if (!name.is_name())
+            return rip_status::ok;
+        const ps_value found = pdf_dict_resolve_in_place(ctx, doc, font.char_procs.as<ps_dict>(), name.literal());
+        if (!pdf_is_stream(found))
+            return rip_status::ok;
+        const ps_value paint = pdf_form_paintproc_new(ctx, doc, found.as<pdf_stream>(), font.resources, ps_null, false);
+        if (paint.is_error())
+            return paint;
+        const ps_holder held(ctx, paint);
+        if (rip_status status = gs_push(ctx); failed(status))
+            return status;
+        saved = true;
+        if (rip_status status = gs_newpath(ctx); failed(status))
+            return status;
+        const float size = job->state.gs->text.size;
+        rip_matrix m = ctx->gs->ctm;
+        m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
+        mtx_concat(m, font.matrix, m);
+        gs_set_ctm(ctx, m);
+        if (captured) {
+            capturing = true;
+            if (rip_status status = dev_control(ctx, control::type3_capture, captured, sizeof *captured);
+                failed(status))
                 return status;
-            saved = true;
-            if (rip_status status = gs_newpath(ctx); failed(status))
-                return status;
-            const float size = job->state.gs->text.size;
-            rip_matrix m = ctx->gs->ctm;
-            m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
-            mtx_concat(m, font.matrix, m);
-            gs_set_ctm(ctx, m);
-            next = procedure_end;
-            return ps_exec(ctx, paint);
         }
-        next = end;
-        return rip_status::ok;
+        next = after;
+        return ps_exec(ctx, paint);
     }
 };
 
@@ -318,13 +389,10 @@ rip_status op_font(rip_context* ctx, ps_object*) {
     const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, ctx->op[-1]);
     if (named == ps_no_value)
         return rip_status::undefined;
-    const ps_value font = pdf_font_load(ctx, state->document, named);
-    if (font.is_error())
-        return font.status();
-    pdf_set(ctx, state->gs->text.font, font);
-    state->gs->text.size = size;
-    ps_pop(ctx, 2);
-    return rip_status::ok;
+    const rip_status status = pdf_font_choose(ctx, *state, named, size);
+    if (!failed(status))
+        ps_pop(ctx, 2);
+    return status;
 }
 
 enum show_variant { string_alone, with_adjustments, next_line, next_line_spaced };
@@ -361,7 +429,13 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
     const int operands = operator_variant(self);
     if (!ps_has_operands(ctx, operands))
         return rip_status::stackunderflow;
+    float metrics[6];
+    for (int i = 0; i < operands; ++i)
+        if (!ps_get_float(ctx->op[i + 1 - operands], &metrics[i]))
+            return rip_status::typecheck;
     ps_pop(ctx, operands);
+    if (rip_status status = accepted(dev_control(ctx, control::type3_capture_glyph, metrics, operands)); failed(status))
+        return status;
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state || operands != 6)
         return rip_status::ok;
@@ -371,6 +445,15 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
 }
 
 } // namespace
+
+rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value font, float size) {
+    const ps_value loaded = pdf_font_load(ctx, state.document, font);
+    if (loaded.is_error())
+        return loaded.status();
+    pdf_set(ctx, state.gs->text.font, loaded);
+    state.gs->text.size = size;
+    return rip_status::ok;
+}
 
 const operator_row pdf_show_operators[] = {
     {"Tf", op_font},

@@ -253,7 +253,7 @@ private:
     }
 
     rip_status enter_group(rip_context* ctx) {
-        if (ctx->dom && params.space > 0 && params.profile <= 0 && params.space & cspace_cie) {
+        if (ctx->capture && params.space > 0 && params.profile <= 0 && params.space & cspace_cie) {
             colour_record colour{};
             colour.space = space;
             colour.flags = static_cast<uint32_t>(space_code);

@@ -417,11 +417,6 @@ private:
 
 // ----- Do
 
-struct marked_content {
-    int32_t name;
-    ps_value tag, properties;
-};
-
 struct do_frame {
     enum step : uint8_t { colour, begin_content, flush, overprint, paint, end_content, done };
     pdf_exec_state* state;

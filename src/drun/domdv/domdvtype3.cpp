@@ -1,0 +1,49 @@
+#include "drun/domdv/domdvtype3.h"
+
+#include "dom/domgroup.h"
+#include "rip/graphics/gstate.h"
+
+namespace DrunVexa {
+
+using namespace DIZ;
+
+shared_ptr<CDomType3GlyphDvInstance> CDomType3GlyphDvInstance::create(const shared_ptr<CDomDevice>& device,
+                                                                      const shared_ptr<CDomDvFont>& font,
+                                                                      uint32_t code) {
+    shared_ptr<CDomType3GlyphDvInstance> instance = new CRCObjectSingle<CDomType3GlyphDvInstance>(device);
+    const rip::gstate& gs = *device->getEngineContext()->gs;
+    instance->setDefaultMatrix(gs.ctm);
+    instance->m_font = font;
+    instance->m_code = code;
+    instance->m_root = IDOMGroup::create(instance->m_factory, font->getFontMatrix());
+    instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
+    instance->setBlack();
+    return instance;
+}
+
+void CDomType3GlyphDvInstance::setMetrics(std::span<const float> numbers) {
+    m_coloured = numbers.size() < 6;
+    const Matrix& m = m_font->getFontMatrix();
+    m_glyph.advance = m.a * numbers[0];
+    m_glyph.yAdvance = m.b * numbers[0];
+}
+
+void CDomType3GlyphDvInstance::setColour(const rip::colour_record& colour) {
+    if (m_coloured)
+        CDomDvInstance::setColour(colour);
+}
+
+void CDomType3GlyphDvInstance::setPattern(const rip::pattern_record* pattern) {
+    if (m_coloured)
+        CDomDvInstance::setPattern(pattern);
+}
+
+void CDomType3GlyphDvInstance::finish() {
+    CDomDvInstance::finish();
+    if (m_coloured)
+        return;
+    m_glyph.bounds = m_root->getBounds(true, true); // the box that it names is wrong in many fonts
+    m_font->addGlyph(m_code, m_glyph, m_root);
+}
+
+} // namespace DrunVexa

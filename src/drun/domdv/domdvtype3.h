@@ -1,0 +1,35 @@
+// Captures one glyph of a Type 3 font, whose glyphs are drawn content.
+#pragma once
+
+#include "drun/domdv/domdvfont.h"
+#include "drun/domdv/domdvinstance.h"
+
+#include "dom/domglyph.h"
+
+#include <span>
+
+namespace DrunVexa {
+
+class CDomType3GlyphDvInstance : public CDomDvInstance {
+public:
+    // The engine's state is that in which the glyph is drawn; its user space is that of the glyph.
+    static shared_ptr<CDomType3GlyphDvInstance> create(const shared_ptr<CDomDevice>& device,
+                                                       const shared_ptr<CDomDvFont>& font, uint32_t code);
+    explicit CDomType3GlyphDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
+
+    eKind getInstanceKind() const override { return eType3Glyph; }
+    // What the glyph begins with: its advance, and when it takes the text's colour, its box, too.
+    void setMetrics(std::span<const float> numbers);
+    // Ignored in glyphs that take the text's colour.
+    void setColour(const rip::colour_record& colour) override;
+    void setPattern(const rip::pattern_record* pattern) override;
+    void finish() override;
+
+private:
+    shared_ptr<CDomDvFont> m_font;
+    uint32_t m_code = 0;
+    bool m_coloured = true;
+    DIZ::IDOMGlyph::Data m_glyph;
+};
+
+} // namespace DrunVexa

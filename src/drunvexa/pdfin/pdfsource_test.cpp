@@ -1,0 +1,188 @@
+// PDF files through the engine: what documents and pages say of themselves, and files that lie about themselves.
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/optionalcontent.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfin/pdfinput.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/pvalue.h"
+#include "dom/domclassid.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domjobtk.h"
+#include "dom/dommetadata.h"
+#include "dom/domoutline.h"
+#include "dom/dompage.h"
+#include "dom/domtarget.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+using Objects = std::map<int, CEDLString>;
+
+// The root is object 1.
+CEDLString makePDF(const Objects& objects, const CEDLString& trailer = {}, const CEDLString& before = "%PDF-1.7\n",
+                   int64_t previous = -1) {
+    CEDLString file = before, table = "xref\n0 1\n0000000000 65535 f \n";
+    for (const auto& [number, text] : objects) {
+        char entry[40];
+        std::snprintf(entry, sizeof entry, "%d 1\n%010zu 00000 n \n", number, file.size());
+        table += entry;
+        file += std::to_string(number) + " 0 obj\n" + text + "\nendobj\n";
+    }
+    const size_t start = file.size();
+    file += table + "trailer\n<< /Size 100 /Root 1 0 R " + trailer;
+    if (previous >= 0)
+        file += " /Prev " + std::to_string(previous);
+    return file + " >>\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
+}
+
+CEDLString stream(const CEDLString& text, const CEDLString& entries = {}) {
+    return "<< " + entries + " /Length " + std::to_string(text.size()) + " >>\nstream\n" + text + "\nendstream";
+}
+
+const Objects onePage{
+    {1, "<< /Type /Catalog /Pages 2 0 R >>"},
+    {2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 72 144] /Resources << /X 7 >> >>"},
+    {3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R >>"},
+    {4, stream("0 0 9 9 re f")},
+};
+
+Objects with(Objects objects, const Objects& changes) {
+    for (const auto& [number, text] : changes)
+        objects[number] = text;
+    return objects;
+}
+
+class PDFSource : public testing::Test {
+protected:
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    shared_ptr<IPDFInput> input = dynamicCast<IPDFInput>(IInput::create(root, eFormatPDF));
+
+    shared_ptr<IInputStream> streamOf(const CEDLString& file) {
+        return IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false);
+    }
+    shared_ptr<IDocument> open(const Objects& objects, const CEDLString& trailer = {}) {
+        m_assembly = input->open(streamOf(makePDF(objects, trailer)));
+        return m_assembly->getDocument(0);
+    }
+    // How many nodes of the page are in layers that are seen, and in hidden ones.
+    static std::pair<int, int> countLayers(const shared_ptr<IDOMNode>& page) {
+        std::pair<int, int> counts;
+        page->walkTree(
+            [&](const shared_ptr<IDOMNode>& node) {
+                const auto group = dynamicCast<IDOMGroup>(node);
+                if (const auto layers = group ? group->getOptionalContentDetails() : nullptr)
+                    ++(layers->isVisible(eOptionalContentView, nullptr) ? counts.first : counts.second);
+                return true;
+            },
+            false, false);
+        return counts;
+    }
+
+    shared_ptr<IDocumentAssembly> m_assembly;
+};
+
+} // namespace
+
+TEST_F(PDFSource, documentsAndPagesKeepTheirObjects) {
+    const shared_ptr<IDocument> document =
+        open(with(onePage,
+                  {{1, "<< /Type /Catalog /Pages 2 0 R /Lang (en) /Outlines 5 0 R /PageMode /UseOutlines "
+                       "/PageLabels << /Nums [0 << /S /R /St 4 >>] >> /Names << /Dests << /Names [(d) [3 0 R /Fit]] "
+                       ">> >> /OutputIntents [<< /S /GTS_PDFX /Info (Print) /DestOutputProfileRef << >> >>] >>"},
+                   {3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /PieceInfo 8 0 R >>"},
+                   {5, "<< /First 6 0 R >>"},
+                   {6, "<< /Title (Start) /Dest (d) >>"},
+                   {7, "<< /Title (Info) /CreationDate (D:2024) >>"},
+                   {8, stream("8A", "/Filter /ASCIIHexDecode")}}),
+             "/Info 7 0 R /ID [(a) (\xff)]");
+    EXPECT_EQ(document->getOutputIntents().at(0)->getInfo(), "Print");
+    EXPECT_FALSE(document->getOptionalContent());
+    const auto entry = document->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
+    EXPECT_EQ(entry->getTitle(), u"Start");
+    const shared_ptr<IPage> page = document->getPage(0);
+    EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(entry->getTarget())->getPageID(), page->getDOMid());
+    EXPECT_EQ(document->getNamedDestinations().size(), 1u);
+    EXPECT_EQ(page->getPageLabel()->getStartValue(), 4);
+
+    const shared_ptr<IPDFObjectStore> store = page->getObjectStore();
+    const shared_ptr<IPDFObject> piece = store->resolve(asDictionary(store->getRoot())->get("PieceInfo"));
+    CEDLString data;
+    IInputStream::readAllToString(dynamicCast<IPDFStream>(piece)->getInputStream(), data);
+    EXPECT_EQ(data, "\x8a");
+    EXPECT_EQ(asDictionary(document->getObjectStore()->getRoot())->get("Lang")->hash(),
+              IPDFString::create("en")->hash());
+    const auto catalog = asDictionary(document->getPDFObject(nullptr));
+    EXPECT_EQ(catalog->get("Pages")->getType(), ePDFReference);
+
+    const shared_ptr<IDOMMetadata> metadata = m_assembly->getCoreProperties();
+    PValue value;
+    EXPECT_TRUE(metadata->getValue(IDOMMetadata::ePDFInformation, "Title", value));
+    EXPECT_EQ(value.getWideString(), u"Info");
+    EXPECT_TRUE(metadata->getValue(IDOMMetadata::ePDFVersion, "FileIdentifier2", value));
+    EXPECT_EQ(value.getWideString(), u"\xff");
+}
+
+TEST_F(PDFSource, contentKnowsItsLayers) {
+    const shared_ptr<IDocument> document = open(
+        with(onePage,
+             {{1, "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R] /D << /OFF [6 0 R] >> >> >>"},
+              {3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /F 8 0 R >> /Properties << "
+                  "/On 5 0 R /Off 6 0 R /Not 7 0 R /Foreign 9 0 R >> >> >>"},
+              // A layer ends within a graphics state or lasts beyond it.
+              {4, stream("/OC /On BDC 0 0 9 9 re f 9 0 9 9 re f q 0 0 5 5 re W n 0 0 9 9 re f EMC 0 0 9 9 re f Q "
+                         "q /OC /Off BDC Q /P BMC 0 0 9 9 re f EMC EMC /OC /Not BDC 0 0 9 9 re f EMC /F Do "
+                         "/OC /Foreign BDC 0 0 9 9 re f EMC /OC /Off BDC EMC 0 0 9 9 re f EMC")},
+              {5, "<< /Type /OCG /Name (on) >>"},
+              {6, "<< /Type /OCG /Name (off) >>"},
+              {7, "<< /Type /OCMD /VE [/And 5 0 R [/Not 6 0 R]] >>"},
+              {8, stream("0 0 9 9 re f", "/Type /XObject /Subtype /Form /BBox [0 0 9 9] /OC 6 0 R")},
+              {9, "<< /Type /OCG /Name (unlisted) >>"}}));
+    EXPECT_EQ(countLayers(document->getPage(0)->getContent()), std::pair(3, 2));
+}
+
+TEST_F(PDFSource, filesThatLieAreBounded) {
+    struct {
+        Objects changes;
+        uint32_t pages;
+    } cases[] = {
+        {{{2, "<< /Type /Pages /Kids [3 0 R] /Count 2000000000 >>"}}, 1},
+        {{{2, "<< /Type /Pages /Kids [3 0 R 2 0 R 2 0 R] /Count 2000000000 >>"}}, 2},
+        {{{1,
+           "<< /Type /Catalog /Pages 2 0 R /Names << /Dests 5 0 R >> /Outlines 5 0 R /PageLabels 5 0 R /Me 1 0 R >>"},
+          {5, "<< /Kids [5 0 R 5 0 R] /First 5 0 R /Next 5 0 R /Names [(a) 5 0 R] /Nums [0 5 0 R] >>"}},
+         1},
+        {{{1, "<< /Type /Catalog /Pages 2 0 R /Deep " + CEDLString(20000, '[') + CEDLString(20000, ']') + " >>"}}, 1},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDocument> document = open(with(onePage, c.changes));
+        EXPECT_EQ(document->getNumPages(), c.pages);
+        document->getOutline();
+        document->getPage(0)->getPageLabel();
+        EXPECT_TRUE(document->getPage(0)->getContent());
+    }
+}
+
+TEST_F(PDFSource, revisionsOpenAsTheyWere) {
+    const CEDLString first = "mail\n" + makePDF(onePage);
+    const size_t table = first.rfind("xref\n0 1") - 5;
+    // Offsets count from the header, which the text in front of it moves.
+    const CEDLString second = "mail\n" + makePDF({{3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 36 36] >>"}}, {},
+                                                 first.substr(5), int64_t(table));
+    EXPECT_EQ(input->getNumRevisions(streamOf(first)), 1u);
+    EXPECT_EQ(input->getNumRevisions(streamOf(second)), 2u);
+    EXPECT_EQ(input->getNumRevisions(streamOf("no such file")), 0u);
+    const double widths[] = {96, 48};
+    for (uint32_t i = 0; i < 2; ++i)
+        EXPECT_EQ(input->openRevision(streamOf(second), i)->getDocument(0)->getPage(0)->getWidth(), widths[i]) << i;
+    EXPECT_THROW(input->openRevision(streamOf(second), 2), IEDLError);
+}

@@ -1,0 +1,267 @@
+// Operators that find, change and choose fonts, and those of the glyph cache.
+#include "rip/fonts/operators.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+
+namespace rip {
+
+namespace {
+
+// In the directories, or ps_no_value.
+ps_value find_font(const rip_context* ctx, ps_value key) {
+    if (!ctx->vm_mode)
+        if (const ps_value found = ps_dict_get(ctx->font_directory, key); found != ps_no_value)
+            return found;
+    const ps_value all = ps_dict_get(ctx->systemdict, "GlobalFontDirectory"_n);
+    return ps_is_dict(all) ? ps_dict_get(all.as<ps_dict>(), key) : ps_no_value;
+}
+
+rip_status op_definefont(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    const ps_value key = ps_to_name(ctx, ctx->op[-1]);
+    if (key.is_error())
+        return key.status();
+    if (rip_status status = font_define(ctx, key, ctx->op->as<ps_dict>()); failed(status))
+        return status;
+    const ps_value font = *ctx->op--;
+    replace_operand(ctx, *ctx->op, font);
+    return rip_status::ok;
+}
+
+rip_status op_findfont(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    const ps_value key = ps_to_name(ctx, *ctx->op);
+    if (key.is_error())
+        return key.status();
+    if (const ps_value font = find_font(ctx, key); font != ps_no_value) {
+        replace_operand(ctx, *ctx->op, ps_ref(font));
+        return rip_status::ok;
+    }
+    if (rip_status status = ps_push(ctx, "Font"_n); failed(status))
+        return status;
+    return ps_exec(ctx, "findresource"_xn);
+}
+
+// A scale, or a matrix.
+rip_status read_transform(ps_value v, rip_matrix& m) {
+    float scale, numbers[6];
+    if (ps_get_float(v, &scale)) {
+        m = {scale, 0, 0, scale, 0, 0};
+        return rip_status::ok;
+    }
+    if (!ps_get_float_array(v, numbers, 6))
+        return rip_status::typecheck;
+    m = {numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};
+    return v.object()->readable() ? rip_status::ok : rip_status::invalidaccess;
+}
+
+// scalefont 0, makefont 1
+rip_status op_transform_font(rip_context* ctx, ps_object* self) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    rip_matrix m;
+    if (!ps_is_dict(ctx->op[-1]) || (operator_variant(self) == 1) != ps_is_array(*ctx->op))
+        return rip_status::typecheck;
+    if (rip_status status = read_transform(*ctx->op, m); failed(status))
+        return status;
+    const ps_value font = font_transformed(ctx, ctx->op[-1].as<ps_dict>(), m);
+    if (font.is_error())
+        return font.status();
+    ps_pop(ctx);
+    replace_operand(ctx, *ctx->op, font);
+    return rip_status::ok;
+}
+
+rip_status op_setfont(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    const rip_status status = font_set_current(ctx, ctx->op->as<ps_dict>());
+    if (!failed(status))
+        ps_pop(ctx);
+    return status;
+}
+
+rip_status op_selectfont(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    const ps_value key = ps_to_name(ctx, ctx->op[-1]);
+    if (key.is_error())
+        return key.status();
+    rip_matrix m;
+    if (rip_status status = read_transform(*ctx->op, m); failed(status))
+        return status;
+    const ps_value found = find_font(ctx, key);
+    if (!ps_is_dict(found)) { // the program finds one in its own way
+        ps_string* program = ps_string_from(ctx, "exch findfont exch selectfoundfont", 0);
+        if (!program)
+            return rip_status::VMerror;
+        program->attributes |= attr_exec;
+        const ps_holder held(ctx, program);
+        return ps_exec(ctx, program);
+    }
+    const ps_holder font(ctx, font_transformed(ctx, found.as<ps_dict>(), m));
+    if (font.get().is_error())
+        return font.get().status();
+    const rip_status status = font_set_current(ctx, font.get().as<ps_dict>());
+    if (!failed(status))
+        ps_pop(ctx, 2);
+    return status;
+}
+
+// font scale-or-matrix selectfoundfont -: the second half of selectfont
+rip_status op_select_found(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    rip_matrix m;
+    if (!ps_is_dict(ctx->op[-1]))
+        return rip_status::typecheck;
+    if (rip_status status = read_transform(*ctx->op, m); failed(status))
+        return status;
+    const ps_holder font(ctx, font_transformed(ctx, ctx->op[-1].as<ps_dict>(), m));
+    if (font.get().is_error())
+        return font.get().status();
+    const rip_status status = font_set_current(ctx, font.get().as<ps_dict>());
+    if (!failed(status))
+        ps_pop(ctx, 2);
+    return status;
+}
+
+rip_status op_currentfont(rip_context* ctx, ps_object*) {
+    const ps_dict* font = ctx->gs->font;
+    return ps_push_ref(ctx, font ? ps_value(font) : ps_null);
+}
+
+rip_status op_undefinefont(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    const ps_value key = ps_to_name(ctx, *ctx->op);
+    if (key.is_error())
+        return key.status();
+    const ps_value all = ps_dict_get(ctx->systemdict, "GlobalFontDirectory"_n);
+    for (ps_dict* directory : {ctx->font_directory, ctx->vm_mode && ps_is_dict(all) ? all.as<ps_dict>() : nullptr}) {
+        if (!directory || !ps_dict_find(directory, key))
+            continue;
+        if (rip_status status = vm_dict_prepare_write(ctx, directory); failed(status))
+            return status;
+        ps_dict_remove(ctx, directory, key);
+    }
+    ps_pop(ctx);
+    return rip_status::ok;
+}
+
+// ----- what Type 1 font programs look for
+
+rip_status op_refuse(rip_context*, ps_object*) { return rip_status::invalidaccess; }
+
+rip_status op_internaldict(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_int())
+        return rip_status::typecheck;
+    if (ctx->op->integer() != 1183615869)
+        return rip_status::invalidaccess;
+    ps_value known = ps_dict_get(ctx->systemdict, "##internaldict"_n);
+    if (!ps_is_dict(known)) {
+        ps_dict* dict = ps_dict_new(ctx, 32, attr_global);
+        if (!dict)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, dict);
+        for (const char* name : {"startlock", "FlxProc"})
+            if (rip_status status = ps_def_op_in(ctx, name, op_refuse, -1, dict); failed(status))
+                return status;
+        if (rip_status status = ps_dict_put_raw(ctx, dict, "StemSnapLength"_n, ps_value::of_int(12)); failed(status))
+            return status;
+        ps_ref(dict);
+        if (rip_status status = ps_dict_put_raw(ctx, ctx->systemdict, "##internaldict"_n, dict); failed(status)) {
+            ps_unref(ctx, dict);
+            return status;
+        }
+        known = dict;
+    }
+    *ctx->op = ps_ref(known);
+    return rip_status::ok;
+}
+
+// ----- the glyph cache
+
+rip_status push_ints(rip_context* ctx, std::initializer_list<int64_t> values) {
+    if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values.size())); failed(status))
+        return status;
+    for (int64_t v : values)
+        *++ctx->op = ps_value::of_int(v);
+    return rip_status::ok;
+}
+
+rip_status op_cachestatus(rip_context* ctx, ps_object*) {
+    const font_globals& f = *ctx->fonts;
+    return push_ints(ctx,
+                     {f.bytes, f.cache_size, static_cast<int64_t>(f.sizes.size()), 128, f.glyph_count, 0, f.largest});
+}
+
+rip_status op_setcachelimit(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    int32_t limit;
+    if (!ps_get_int(*ctx->op, &limit))
+        return rip_status::typecheck;
+    ctx->fonts->largest = std::clamp(limit, 0, ctx->fonts->cache_size);
+    ps_pop(ctx);
+    return rip_status::ok;
+}
+
+rip_status op_setcacheparams(rip_context* ctx, ps_object*) {
+    int n = 0;
+    while (ps_has_operands(ctx, n + 1) && !ctx->op[-n].is_mark())
+        ++n;
+    if (!ps_has_operands(ctx, n + 1))
+        return rip_status::unmatchedmark;
+    font_globals& f = *ctx->fonts;
+    int32_t values[] = {f.largest, f.smallest_packed, f.cache_size}; // from the top down
+    for (int i = 0; i < std::min(n, 3); ++i)
+        if (!ps_get_int(ctx->op[-i], &values[i]))
+            return rip_status::typecheck;
+    constexpr int32_t piece = 65536;
+    f.largest = std::clamp(values[0], 0, f.cache_size);
+    f.smallest_packed = std::max(values[1], 0);
+    f.cache_size = (std::clamp(values[2], piece, 1 << 30) + piece - 1) / piece * piece;
+    ps_pop(ctx, n + 1);
+    return rip_status::ok;
+}
+
+rip_status op_currentcacheparams(rip_context* ctx, ps_object*) {
+    if (rip_status status = ps_push(ctx, ps_mark); failed(status))
+        return status;
+    const font_globals& f = *ctx->fonts;
+    return push_ints(ctx, {f.cache_size, f.smallest_packed, f.largest});
+}
+
+} // namespace
+
+const operator_row font_operators[] = {
+    {"definefont", op_definefont},
+    {"findfont", op_findfont},
+    {"scalefont", op_transform_font, 0},
+    {"makefont", op_transform_font, 1},
+    {"setfont", op_setfont},
+    {"selectfont", op_selectfont},
+    {"selectfoundfont", op_select_found},
+    {"currentfont", op_currentfont},
+    {"undefinefont", op_undefinefont},
+    {"internaldict", op_internaldict},
+    {"cachestatus", op_cachestatus},
+    {"setcachelimit", op_setcachelimit},
+    {"setcacheparams", op_setcacheparams},
+    {"currentcacheparams", op_currentcacheparams},
+    {},
+};
+
+} // namespace rip

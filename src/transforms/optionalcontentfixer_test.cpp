@@ -1,0 +1,76 @@
+#include "transforms/optionalcontentfixer.h"
+
+#include "drunvexa/idrunvexa.h"
+#include "drunvexa/optionalcontent.h"
+#include "drunvexa/pdfobjectstore.h"
+
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class OptionalContentFixer : public testing::Test {
+protected:
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    IEDLClassFactory* const factory = root.get();
+    shared_ptr<IOptionalContentConfiguration> configuration =
+        IOptionalContentConfiguration::create(factory, nullptr, {});
+    shared_ptr<IOptionalContent> content =
+        IOptionalContent::create(factory, nullptr, {}, configuration, {configuration});
+    shared_ptr<IOptionalContentGroup> on = content->createGroup("on", true), off = content->createGroup("off", false);
+    shared_ptr<IOptionalContentFixerTransform> fixer = IOptionalContentFixerTransform::create(factory);
+
+    OptionalContentFixer() { fixer->setOptionalContent(content); }
+
+    shared_ptr<IDOMGroup> group(const shared_ptr<IOptionalContentGroup>& layer = nullptr) {
+        const shared_ptr<IDOMGroup> result = IDOMGroup::create(factory);
+        if (layer)
+            result->setOptionalContentDetails(IOptionalContentDetails::create({layer->getReference()}));
+        return result;
+    }
+    // "(a(b))" for nodes in nodes; * where one names a layer, F for a form instance.
+    static CEDLString outline(const IDOMNode& node) {
+        const auto* group = dynamic_cast<const IDOMGroup*>(&node);
+        CEDLString text = group && group->getOptionalContentDetails() ? "(*" : "(";
+        if (const auto* instance = dynamic_cast<const IDOMFormInstance*>(&node))
+            text += "F" + outline(*instance->getForm());
+        for (const IDOMNode* child = node.firstChild(); child; child = child->nextSibling())
+            text += outline(*child);
+        return text + ")";
+    }
+};
+
+} // namespace
+
+TEST_F(OptionalContentFixer, hiddenLayersGoAndOthersAreJustContent) {
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 9, 9});
+    form->appendChild(group(off));
+    form->appendChild(group());
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 100, 100);
+    for (const auto& layer : {off, on, off, shared_ptr<IOptionalContentGroup>()}) {
+        const shared_ptr<IDOMGroup> outer = group(layer);
+        outer->appendChild(group(off));
+        outer->appendChild(group(on));
+        page->appendChild(outer);
+    }
+    page->appendChild(IDOMFormInstance::create(factory, form));
+    const CEDLString before = outline(*page);
+
+    bool changed = false;
+    const shared_ptr<IDOMNode> copy = fixer->transform(page, changed, false);
+    EXPECT_TRUE(changed);
+    EXPECT_EQ(outline(*copy), "((())(())(F(())))");
+    EXPECT_EQ(outline(*page), before);
+    EXPECT_EQ(fixer->transform(page, changed, true), page);
+    EXPECT_EQ(outline(*page), outline(*copy));
+    EXPECT_EQ(outline(*form), "((*)())"); // other pages may draw it right now
+    EXPECT_EQ(fixer->transform(page, changed, true), page);
+    EXPECT_FALSE(changed);
+}
