@@ -82,8 +82,8 @@ protected:
         return IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, values);
     }
 
-    // One character for each pixel: '.' white, '#' black, else the letters of the colours that it has.
-    std::string draw(const shared_ptr<IDOMFixedPage>& page) {
+    // Red, green and blue of all pixels.
+    std::vector<uint8_t> render(const shared_ptr<IDOMFixedPage>& page) {
         const int width = int(page->getWidth()), height = int(page->getHeight());
         std::vector<uint8_t> pixels(size_t(width) * size_t(height) * 3, 7);
         char device[300];
@@ -95,6 +95,13 @@ protected:
         m_messages.clear(); // of the start
         EXPECT_EQ(pushSDKObject(m_context, page.get()), rip::rip_status::ok);
         run("domprocesspage\n");
+        return pixels;
+    }
+
+    // One character for each pixel: '.' white, '#' black, else the letters of the colours that it has.
+    std::string draw(const shared_ptr<IDOMFixedPage>& page) {
+        const int width = int(page->getWidth()), height = int(page->getHeight());
+        const std::vector<uint8_t> pixels = render(page);
         std::string text;
         for (int y = 0; y < height; ++y) {
             for (int x = 0; x < width; ++x) {
@@ -319,6 +326,54 @@ TEST_F(DOMAdapterTest, paintsText) {
                           ".bbbbbbb.......#######........\n"
                           "...............#######........\n"
                           "..............................\n");
+    EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, compositesTransparentMarks) {
+    auto page = IDOMFixedPage::create(factory, 8, 40);
+    const auto rows = [&](int y, const shared_ptr<IDOMBrush>& brush, float opacity = 1, int32_t mode = eBlendNormal) {
+        return IDOMPathNode::create(factory, path(("M 0," + std::to_string(y) + " l 8,0 0,4 -8,0 Z").c_str()), brush,
+                                    Matrix(), nullptr, opacity, mode);
+    };
+    const auto group = [&](float opacity, const shared_ptr<IDOMBrush>& mask, bool knockout) {
+        return IDOMTransparencyGroup::create(factory, Matrix(), nullptr, opacity, mask, eBlendNormal, nullptr, true,
+                                             knockout);
+    };
+    page->appendChild(rows(0, rgb(1, 0, 0), 0.5f));
+    page->appendChild(rows(4, rgb(1, 1, 0)));
+    page->appendChild(rows(4, rgb(0, 0.8f, 1), 1, eBlendMultiply));
+    // A group is transparent as a whole: its marks hide each other.
+    const auto whole = group(0.5f, nullptr, false);
+    whole->appendChild(rows(8, rgb(0, 0, 0)));
+    whole->appendChild(rows(8, rgb(0, 0, 1)));
+    page->appendChild(whole);
+    const auto knockout = group(1, nullptr, true);
+    knockout->appendChild(rows(12, rgb(0, 0, 0)));
+    knockout->appendChild(rows(12, rgb(0, 0, 1), 0.2f));
+    page->appendChild(knockout);
+    // Masks by luminosity and by alpha; the first one covers half of what it masks.
+    const auto light = group(1, nullptr, false), alpha = group(1, nullptr, false);
+    light->setColorSpace(IDOMColorSpaceDeviceGray::create(factory));
+    const float gray = 0.6f;
+    light->appendChild(
+        rows(16, IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceGray::create(factory), 1, &gray)));
+    alpha->appendChild(rows(24, rgb(0, 0, 0), 0.4f));
+    const auto lit = group(1, IDOMSoftMaskBrush::create(factory, light, IDOMSoftMaskBrush::eLuminosity), false);
+    lit->appendChild(rows(16, rgb(0, 0, 0)));
+    lit->appendChild(rows(20, rgb(0, 0, 0)));
+    page->appendChild(lit);
+    const auto veiled = group(1, IDOMSoftMaskBrush::create(factory, alpha, IDOMSoftMaskBrush::eAlpha), false);
+    veiled->appendChild(rows(24, rgb(0, 0, 0)));
+    page->appendChild(veiled);
+    // On bare paper there is no backdrop to blend with.
+    page->appendChild(rows(28, rgb(0, 1, 0), 1, eBlendDifference));
+
+    const std::vector<uint8_t> picture = render(page);
+    const uint8_t expected[][3] = {{255, 127, 127}, {0, 204, 0},     {127, 127, 255}, {204, 204, 255}, {102, 102, 102},
+                                   {255, 255, 255}, {153, 153, 153}, {0, 255, 0},     {255, 255, 255}};
+    for (size_t i = 0; i < std::size(expected); ++i)
+        for (size_t c = 0; c < 3; ++c)
+            EXPECT_NEAR(picture[(i * 4 + 1) * 8 * 3 + c], expected[i][c], 1) << "band " << i << ", channel " << c;
     EXPECT_EQ(m_messages, "");
 }
 

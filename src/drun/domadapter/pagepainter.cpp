@@ -29,15 +29,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.knockout = knockout;
     m_page.groupDepth = m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = -1;
-    // The devices that composite: in front of the recorded page, and behind it.
-    m_page.pageHasTransparency = false;
-    if (m_page.blendingSpace ||
-        (m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(m_page.factory, page)))
-        for (const char* name : {"@transparencyfront2", "@transparencyfront"})
-            if (const dev_class& device = dev_find_class(m_ctx, name); !(device.flags & dev_null)) {
-                check(dev_push(m_ctx, device));
-                m_page.pageHasTransparency = true;
-            }
+    m_page.pageHasTransparency =
+        m_page.hasTransparency >= 0 ? m_page.hasTransparency != 0 : hasTransparency(m_page.factory, page);
 
     m_page.transparency = {};
     sendTransparency(true);

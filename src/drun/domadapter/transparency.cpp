@@ -74,9 +74,10 @@ void CPainter::beginGroup(const tr_group_params& params) {
 }
 
 CPaintTask CPainter::endGroup(bool softMask) {
-    int32_t isMask = softMask;
-    co_await engine(dev_control(m_ctx, control::group_end, &isMask, sizeof isMask));
+    int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
+    co_await engine(dev_control(m_ctx, control::group_end, &mask, sizeof mask));
     --m_page.groupDepth;
+    m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
 }
 
 } // namespace DIZ::domadapter

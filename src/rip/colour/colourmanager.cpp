@@ -30,7 +30,18 @@ bool contains(std::span<const ps_value> names, ps_value name) {
 
 } // namespace
 
+int32_t colour_manager::output_profile() const {
+    if (!blend.family)
+        return 0;
+    if (const cms_profile* own = table.profile(blend.profile); own && own->family == blend.family)
+        return blend.profile;
+    const int32_t usual = table.blend.get(blend.family);
+    return usual > 0 ? usual : table.input.get(blend.family);
+}
+
 int32_t colour_manager::output_family(const rip_context* ctx) const {
+    if (blend.family)
+        return blend.family;
     if (separates)
         return table.final_components();
     const page_params* page = ctx->gs->page_device;
@@ -40,7 +51,7 @@ int32_t colour_manager::output_family(const rip_context* ctx) const {
 
 std::span<const ps_value> colour_manager::output_colorants(const rip_context* ctx) const {
     const auto family = static_cast<size_t>(output_family(ctx));
-    if (!separates)
+    if (!separates || blend.family)
         return {process_names + first_of(output_family(ctx)), family};
     return {ctx->gs->page_device->separation_names.data(), family};
 }
@@ -132,7 +143,7 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
     // CIE-based colours have come as XYZ.
     found.family = c.icc_index > 0 && c.icc_index == table.xyz ? int32_t{cspace_rgb}
                                                                : static_cast<int32_t>(c.flags & cspace_ncomps);
-    found.way = separates || hook ? colorant_map::to_plates : colorant_map::to_process;
+    found.way = (separates && !blend.family) || hook ? colorant_map::to_plates : colorant_map::to_process;
     if (found.way == colorant_map::to_plates) {
         const std::span<const ps_value> own = output_colorants(ctx);
         found.plates.assign(own.begin(), own.end());
@@ -204,6 +215,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
         request.source = in;
         request.source_bits = request.output_bits = 16;
         request.output_family = output;
+        request.output_profile = output_profile();
         request.output = out;
         request.count = 1;
         cms_route route;
@@ -268,6 +280,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
         request.source_bits = bits;
         request.output_bits = image.bits;
         request.output_family = output;
+        request.output_profile = output_profile();
         request.flags = 1;
         if (const rip_status status = cms_find_route(ctx, table, request, image.route); failed(status))
             return status;
@@ -633,6 +646,14 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
             return rip_status::handled;
         break;
     }
+    case control::front_converter_on:
+        manager.blend = *static_cast<const tr_blend_space*>(data);
+        manager.up_to_date = false;
+        return rip_status::ok;
+    case control::front_converter_off:
+        manager.blend = {0, -1};
+        manager.up_to_date = false;
+        return rip_status::ok;
     case control::mask_hook:
         manager.hook = static_cast<const cms_colour_hook*>(data);
         manager.up_to_date = false;

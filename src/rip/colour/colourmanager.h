@@ -4,6 +4,7 @@
 
 #include "rip/colour/cms.h"
 #include "rip/graphics/device.h"
+#include "rip/transparency/marks.h"
 
 #include <span>
 #include <vector>
@@ -32,8 +33,10 @@ public:
     bool separates = false;
     bool takes16 = false, is8 = false;     // bits of its samples
     const cms_colour_hook* hook = nullptr; // not owned
+    tr_blend_space blend{0, -1};           // of the group being painted, in place of the output; family 0: none
     int32_t output_family(const rip_context* ctx) const;
     std::span<const ps_value> output_colorants(const rip_context* ctx) const;
+    int32_t output_profile() const; // below 1: the default
     rip_status check_output(rip_context* ctx);
 
     // The current colour. Marks convert it again when it isn't up to date.

@@ -4,6 +4,7 @@
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/player.h"
 #include "rip/kernel/vm.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -202,11 +203,9 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
-        if (argument > 2 && static_cast<const uint8_t*>(data)[2] & 3)
-            list->flags |= dl_has_transparency;
-        break;
     case control::softmasked_image:
-        list->flags |= dl_has_transparency;
+        if (tr_makes_transparent(request, data, argument))
+            list->flags |= dl_has_transparency;
         break;
     case control::image_matte:
         list->flags |= dl_has_matte;

@@ -4,6 +4,7 @@
 #include "rip/displaylist/store.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/vm.h"
+#include "rip/transparency/compositor.h"
 
 #include <utility>
 
@@ -182,6 +183,8 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     if (how == handling::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
+    if (tr_makes_transparent(request, data, argument))
+        list->flags |= dl_has_transparency;
     switch (request) {
     case control::colour_in_use: {
         const auto* colour = static_cast<const colour_record*>(data);

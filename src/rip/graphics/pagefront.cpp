@@ -14,8 +14,6 @@
 namespace rip {
 namespace {
 
-constexpr ps_value alpha_plate = "VEXAAlphaAsSpot"_n;
-
 struct front_state {
     std::vector<ps_value> plates; // the last one is that of opacity
     std::vector<uint16_t> levels;
@@ -175,8 +173,8 @@ rip_status open(rip_context* ctx, dev_node* node) {
             return std::find(plates.begin(), plates.end(), name) != plates.end();
         });
     };
-    const int families = has({"Gray"_n}) + has({"Red"_n, "Green"_n, "Blue"_n}) +
-                         has({"Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n});
+    const int families =
+        has({"Gray"_n}) + has({"Red"_n, "Green"_n, "Blue"_n}) + has({"Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n});
     if (!has({alpha_plate}) || families != 1)
         return rip_status::configurationerror;
     std::erase(plates, alpha_plate);

@@ -11,6 +11,9 @@
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/raster/curve.h"
+#include "rip/raster/levels.h"
+#include "rip/raster/marks.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,6 +22,10 @@
 #include <utility>
 
 namespace rip {
+
+page_state::page_state() = default;
+page_state::~page_state() = default;
+
 namespace {
 
 page_state& state_of(const dev_node* node) { return *static_cast<page_state*>(node->data); }
@@ -89,12 +96,37 @@ template<class Paint> rip_status each_writer(const page_state& page, Paint&& pai
     return rip_status::ok;
 }
 
-rip_status fill_shape(rip_context* ctx, const page_state& page, region* shape, bool is_text) {
+// Who takes the next mark in place of the writers, if somebody does. Erasing goes to the writers: in front of pages
+// with opacity it comes as a colour without any.
+compositor* compositor_of(const rip_context* ctx, const page_state& page) {
+    const colour_record& c = ctx->gs->colour;
+    const bool erases =
+        ctx->gs->erasing() || (c.flags & cspace_devicen && c.dn_count && c.dn_names[c.dn_count - 1] == alpha_plate &&
+                               c.dn_levels_out[c.dn_count - 1] == level_no_light);
+    return page.composited && !erases ? page.composited.get() : nullptr;
+}
+
+// Calls paint(cover, paint) with a plane that collects a mark's pixels. The graphics state's colour is taken first:
+// overprint must not count while they are collected.
+template<class Paint> rip_status cover(rip_context* ctx, compositor& to, bool stroke, Paint&& paint) {
+    to.set_colour(ctx, stroke);
+    const uint32_t flags = std::exchange(ctx->gs->paint_flags, ctx->gs->paint_flags & ~paint_merge);
+    const rip_status status = paint(to.cover, solid_paint{~uint64_t{0}, ~uint64_t{0}, false});
+    ctx->gs->paint_flags = flags;
+    return status;
+}
+
+rip_status fill_shape(rip_context* ctx, const page_state& page, region* shape, bool is_text, bool stroke = false) {
     if (shape->empty())
         return rip_status::ok;
     const mark_flags flags(ctx, page, is_text);
     if (!ctx->gs->erasing() && sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
+    if (compositor* to = compositor_of(ctx, page)) {
+        to->set_colour(ctx, stroke);
+        to->fill(*shape);
+        return rip_status::ok;
+    }
     return each_writer(page, [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
 }
 
@@ -106,7 +138,8 @@ rip_status fill_path(rip_context* ctx, const page_state& page, rip_path* path, f
     RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, converted));
     ps_holder held(ctx, converted);
     region* inside = region_intersect(ctx, converted, limit, region_result::borrowed);
-    return inside ? fill_shape(ctx, page, inside, path->flags & path_glyph_outline) : rip_status::VMerror;
+    return inside ? fill_shape(ctx, page, inside, path->flags & path_glyph_outline, rule == fill_rule::stroke)
+                  : rip_status::VMerror;
 }
 
 // ----- paths and regions
@@ -169,8 +202,14 @@ struct hairline_collector {
     bool flush() {
         if (count && status == rip_status::ok) {
             const std::span<const hairline> batch(lines, std::exchange(count, 0));
-            status =
-                each_writer(page, [&](band_writer* w) { return w->ops->draw_hairlines(ctx, w, clip, batch, bounds); });
+            if (compositor* to = compositor_of(ctx, page))
+                status = cover(ctx, *to, true, [&](const band_writer& w, const solid_paint& paint) {
+                    paint_hairlines(ctx, w, *clip, batch, paint);
+                    return rip_status::ok;
+                });
+            else
+                status = each_writer(
+                    page, [&](band_writer* w) { return w->ops->draw_hairlines(ctx, w, clip, batch, bounds); });
         }
         return !failed(status);
     }
@@ -212,9 +251,16 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
         return rip_status::VMerror;
     ps_holder held(ctx, bounds);
     const mark_flags flags(ctx, page);
-    hairline_collector collector{ctx, page, limit, bounds, ctx->gs->stroke_adjust(), {}};
+    compositor* to = compositor_of(ctx, page);
+    region* inside = to ? region_intersect(ctx, limit, bounds, region_result::owned) : nullptr;
+    if (to && !inside)
+        return rip_status::VMerror;
+    ps_holder held_inside(ctx, inside);
+    hairline_collector collector{ctx, page, inside ? inside : limit, bounds, ctx->gs->stroke_adjust(), {}};
     if (path_walk(page.path, open_subpaths::stay_open, collector))
         collector.flush();
+    if (to)
+        to->fill_cover(*inside);
     return collector.status;
 }
 
@@ -226,6 +272,14 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     const mark_flags flags(ctx, page, true);
     if (sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
+    if (compositor* to = compositor_of(ctx, page)) {
+        const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
+            return paint_glyphs(ctx, w, *limit, run, paint);
+        });
+        if (const region* bounds = glyphs_bbox_region(ctx, run))
+            to->fill_cover(*bounds);
+        return status;
+    }
     return each_writer(page, [&](band_writer* w) {
         region* bounds = glyphs_bbox_region(ctx, run); // borrowed: made again for each
         return bounds ? w->ops->fill_glyphs(ctx, w, limit, run, bounds) : rip_status::VMerror;
@@ -273,6 +327,12 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
         std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)}) > page.precise_above)
         page.image.orientation = image_orientation::precise;
     const mark_flags flags(ctx, page);
+    page.image.planes = nullptr;
+    if (compositor* to = compositor_of(ctx, page)) {
+        if (image->kind != image_kind::stencil)
+            page.image.planes = &to->begin_image();
+        return rip_status::ok;
+    }
     const rip_status status = each_writer(page, [&](band_writer* w) {
         return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
     });
@@ -282,7 +342,14 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
 }
 
 rip_status page_image_end(rip_context* ctx, dev_node* node) {
-    forget_image(ctx, state_of(node));
+    page_state& page = state_of(node);
+    if (compositor* to = page.image.open ? compositor_of(ctx, page) : nullptr) {
+        if (std::exchange(page.image.planes, nullptr))
+            to->fill_image(*page.image.clip);
+        else
+            to->fill_cover(*page.image.clip);
+    }
+    forget_image(ctx, page);
     return rip_status::ok;
 }
 
@@ -364,10 +431,21 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     const mark_flags flags(ctx, page);
     if (image->kind == image_kind::stencil) {
         const mask_row row{image->orientation, image->matrix, image->mask_width, image->mask_row, image->mask_row_data};
+        if (compositor* to = compositor_of(ctx, page))
+            return cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
+                return paint_mask_row(ctx, w, page.image.clip, row, paint);
+            });
         return each_writer(page, [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
     }
     if (!image->has_row)
         return rip_status::ok;
+    if (page.image.planes) {
+        for (band_writer& w : *page.image.planes)
+            RETURN_IF_FAILED(image_row_to(ctx, page, image, &w));
+        page.composited->cover_image_row(*page.image.clip, image->row, image->matrix, page.image.orientation,
+                                         image->width);
+        return rip_status::ok;
+    }
     return each_writer(page, [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
 }
 
@@ -397,11 +475,15 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
 
 // A page with a plate for opacity: "@pagefront" paints it along with the others.
 rip_status page_render(rip_context* ctx, dev_node* node) {
+    page_state& page = state_of(node);
+    page.composited.reset();
+    if (page.band && page.band->list->flags & dl_has_transparency && !page.writers.empty())
+        page.composited = std::make_unique<compositor>(ctx, page, false);
     const page_params* params = ctx->gs->page_device;
     if (!params)
         return rip_status::ok;
     const auto& names = params->separation_names;
-    if (std::find(names.begin(), names.end(), "VEXAAlphaAsSpot"_n) == names.end())
+    if (std::find(names.begin(), names.end(), alpha_plate) == names.end())
         return rip_status::ok;
     for (const dev_node* front = ctx->gs->device_chain; front && front != node; front = front->next)
         if (front->dev.is("@pagefront"))
@@ -444,6 +526,8 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     page_params* params = ctx->gs->page_device;
     switch (code) {
     case control::marks_end:
+        if (page.composited)
+            RETURN_IF_FAILED(std::exchange(page.composited, nullptr)->finish(ctx));
         if (!std::exchange(page.keeps_caches, false))
             release_caches(ctx, page);
         return rip_status::ok;
@@ -524,6 +608,14 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::spot_image:
         page.spot_image = argument != 0;
         return rip_status::ok;
+    case control::transparency_params:
+    case control::group_begin:
+    case control::group_end:
+    case control::softmask_transfer:
+    case control::softmasked_image:
+        if (!page.composited && !page.recorded && !page.writers.empty() && tr_makes_transparent(code, data, argument))
+            page.composited = std::make_unique<compositor>(ctx, page, true);
+        return page.composited ? page.composited->control(ctx, code, data, argument) : rip_status::ok;
     case control::flush_begin:
     case control::flush_end:
         release_caches(ctx, page);

@@ -6,16 +6,24 @@
 
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
+#include "rip/raster/band_writer.h"
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace rip {
 
 struct band_frame;
+class compositor;
 
 // Its private data.
 struct page_state : page_output {
+    page_state();
+    ~page_state();
+
+    std::unique_ptr<compositor> composited; // marks go there; null: the page has no transparency
+
     // What the next mark applies to: one of the two, counted.
     rip_path* path = nullptr;
     fill_rule rule = fill_rule::nonzero;
@@ -25,7 +33,8 @@ struct page_state : page_output {
         bool open = false;
         region* clip = nullptr; // counted
         image_orientation orientation = image_orientation::general;
-        std::vector<uint8_t> narrow, pixels; // rows on their way to the writers
+        std::vector<uint8_t> narrow, pixels;        // rows on their way to the writers
+        std::vector<band_writer>* planes = nullptr; // the compositor's, in place of the writers
     } image;
 
     // Pixels of all planes, one band of them; used again for the next one.

@@ -4,6 +4,7 @@
 #include "rip/graphics/pagedevice.h"
 #include "rip/graphics/rasterjob.h"
 #include "rip/kernel/numbers.h"
+#include "rip/raster/levels.h"
 
 #include <algorithm>
 #include <array>
@@ -162,12 +163,36 @@ protected:
                                 row_of(row), static_cast<size_t>(painted.stride));
             }
         }
+        const auto opacity = std::find_if(written.begin(), written.end(),
+                                          [](const band_writer* w) { return w->colorant == alpha_plate; });
+        if (opacity != written.end())
+            for (band_writer* w : written)
+                if (w != *opacity)
+                    for (int32_t row = from; row < emitted; ++row) {
+                        const int64_t at = w->stride * row;
+                        if (w->bpp == 8)
+                            take_paper_out<uint8_t>(w->buffer + at, (*opacity)->buffer + at);
+                        else
+                            take_paper_out<uint16_t>(w->buffer + at, (*opacity)->buffer + at);
+                    }
         y1 = rows - from;
         y0 = rows - emitted;
         return rip_status::ok;
     }
 
 private:
+    // Painted colours lie on white paper, also where they are transparent. Written beside the opacity they are the
+    // marks' own.
+    template<class Sample> void take_paper_out(uint8_t* colours, const uint8_t* opacities) const {
+        constexpr uint64_t full = static_cast<Sample>(~0);
+        auto* colour = reinterpret_cast<Sample*>(colours);
+        const auto* opacity = reinterpret_cast<const Sample*>(opacities);
+        for (int32_t x = 0; x < (area.x1 - area.x0) / scale; ++x)
+            if (opacity[x] && opacity[x] != full)
+                colour[x] = static_cast<Sample>(
+                    full - std::min(full, ((full - colour[x]) * full + opacity[x] / 2) / opacity[x]));
+    }
+
     template<class Sample, class Rows> void reduce(int32_t row, int32_t channels, Rows&& row_of, uint8_t* target) {
         const int32_t width = area.x1 - area.x0, samples = width * channels;
         if constexpr (sizeof(Sample) == 1)

@@ -1,11 +1,15 @@
 // What the current colour means for a plane: the level of its colorant, or a whole pixel of several channels.
 #pragma once
 
+#include "rip/kernel/names.h"
 #include "rip/raster/band_writer.h"
 
 #include <cstdint>
 
 namespace rip {
+
+// The separation that holds the page's opacity.
+inline constexpr ps_value alpha_plate = "VEXAAlphaAsSpot"_n;
 
 // gstate::transfer_samples: what colorants get where a colour says nothing about them.
 struct colorant_levels : ps_object { // type_transfer

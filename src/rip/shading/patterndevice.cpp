@@ -12,6 +12,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/raster/marks.h"
 #include "rip/shading/shading.h"
+#include "rip/transparency/marks.h"
 
 #include <algorithm>
 #include <cmath>
@@ -153,7 +154,7 @@ struct paint_frame {
             leave_pattern_space(ctx, gs->colour);
             const shading_record& s = *pattern->shading;
             const bool rgb = (s.colour.flags & 0xFFF) == cspace_rgb;
-            int32_t group[3] = {rgb ? 3 : -1, -1, 2};
+            int32_t group[3] = {rgb ? 3 : -1, -1, 2 | tr_group_opaque};
             RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, group, sizeof group, node));
             in_group = true;
             at = step::shade;

@@ -1,0 +1,232 @@
+#include "rip/transparency/blend.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+constexpr float one = 65535, unit = 1 / one;
+using row = float[blend_run];
+
+uint16_t rounded(float v) { return static_cast<uint16_t>(std::min(std::max(v, 0.0F), one) + 0.5F); }
+
+// ----- blend functions: backdrop and source from 0 to 1
+
+float hard_light(float b, float s) { return s <= 0.5F ? 2 * b * s : b + (2 * s - 1) - b * (2 * s - 1); }
+
+float soft_light(float b, float s) {
+    if (s <= 0.5F)
+        return b - (1 - 2 * s) * b * (1 - b);
+    const float d = b <= 0.25F ? ((16 * b - 12) * b + 4) * b : std::sqrt(b);
+    return b + (2 * s - 1) * (d - b);
+}
+
+template<class Function> void each(const float* b, const float* s, float* out, int n, Function&& f) {
+    for (int i = 0; i < n; ++i)
+        out[i] = f(b[i] * unit, s[i] * unit) * one;
+}
+
+void separable(blend_mode mode, const float* b, const float* s, float* out, int n) {
+    switch (mode) {
+    case blend_mode::multiply:
+        return each(b, s, out, n, [](float x, float y) { return x * y; });
+    case blend_mode::screen:
+        return each(b, s, out, n, [](float x, float y) { return x + y - x * y; });
+    case blend_mode::difference:
+        return each(b, s, out, n, [](float x, float y) { return std::fabs(x - y); });
+    case blend_mode::darken:
+        return each(b, s, out, n, [](float x, float y) { return std::min(x, y); });
+    case blend_mode::lighten:
+        return each(b, s, out, n, [](float x, float y) { return std::max(x, y); });
+    case blend_mode::color_dodge:
+        return each(b, s, out, n, [](float x, float y) { return x <= 0 ? 0 : x >= 1 - y ? 1 : x / (1 - y); });
+    case blend_mode::color_burn:
+        return each(b, s, out, n, [](float x, float y) { return x >= 1 ? 1 : 1 - x >= y ? 0 : 1 - (1 - x) / y; });
+    case blend_mode::exclusion:
+        return each(b, s, out, n, [](float x, float y) { return x + y - 2 * x * y; });
+    case blend_mode::hard_light:
+        return each(b, s, out, n, hard_light);
+    case blend_mode::overlay:
+        return each(b, s, out, n, [](float x, float y) { return hard_light(y, x); });
+    case blend_mode::soft_light:
+        return each(b, s, out, n, soft_light);
+    default:
+        std::copy_n(s, n, out);
+    }
+}
+
+// ----- modes that mix the components
+
+struct triple {
+    float r, g, b;
+};
+float lum(triple c) { return 0.3F * c.r + 0.59F * c.g + 0.11F * c.b; }
+float sat(triple c) { return std::max({c.r, c.g, c.b}) - std::min({c.r, c.g, c.b}); }
+
+triple with_lum(triple c, float l) {
+    const float d = l - lum(c);
+    c = {c.r + d, c.g + d, c.b + d};
+    const float low = std::min({c.r, c.g, c.b}), high = std::max({c.r, c.g, c.b});
+    const auto scale = [&c, l](float by) { c = {l + (c.r - l) * by, l + (c.g - l) * by, l + (c.b - l) * by}; };
+    if (low < 0)
+        scale(l / (l - low));
+    if (high > 1)
+        scale((1 - l) / (high - l));
+    return c;
+}
+
+triple with_sat(triple c, float s) {
+    const float low = std::min({c.r, c.g, c.b}), range = sat(c);
+    if (range <= 0)
+        return {0, 0, 0};
+    return {(c.r - low) * s / range, (c.g - low) * s / range, (c.b - low) * s / range};
+}
+
+triple mixed(blend_mode mode, triple b, triple s) {
+    switch (mode) {
+    case blend_mode::hue:
+        return with_lum(with_sat(s, sat(b)), lum(b));
+    case blend_mode::saturation:
+        return with_lum(with_sat(b, sat(s)), lum(b));
+    case blend_mode::color:
+        return with_lum(s, lum(b));
+    default:
+        return with_lum(b, lum(s));
+    }
+}
+
+constexpr bool mixes(blend_mode mode) { return mode >= blend_mode::luminosity && mode <= blend_mode::color; }
+constexpr bool keeps_white(blend_mode mode) { // ... and may therefore be used for spots, where white is no ink
+    return !mixes(mode) && mode != blend_mode::difference && mode != blend_mode::exclusion;
+}
+
+void load(const uint16_t* from, float* to, int n) {
+    for (int i = 0; i < n; ++i)
+        to[i] = from[i];
+}
+
+} // namespace
+
+void blend_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+    // The result is (kept * what is there + first * what the group started from + fresh * the mark): parts of 1.
+    row kept, first, fresh, below; // below: alpha of the backdrop that the mark is blended with
+    for (int i = 0; i < n; ++i) {
+        const float a = s.alpha[i] * unit, before = t.alpha[i] * unit;
+        if (!t.knockout) {
+            const float result = before + a - before * a;
+            below[i] = before;
+            fresh[i] = result > 0 ? a / result : 0;
+            kept[i] = 1 - fresh[i];
+            first[i] = 0;
+            if (t.group_alpha) {
+                const float group = t.group_alpha[i] * unit;
+                t.group_alpha[i] = rounded((group + a - group * a) * one);
+            }
+            t.alpha[i] = rounded(result * one);
+            continue;
+        }
+        const float f = s.shape ? s.shape[i] * unit : 1, start = t.first_alpha ? t.first_alpha[i] * unit : 0;
+        const float group = (1 - f) * (t.group_alpha ? t.group_alpha : t.alpha)[i] * unit + a;
+        const float result = start + group - start * group, part = result > 0 ? 1 / result : 0;
+        below[i] = start;
+        kept[i] = (1 - f) * before * part;
+        first[i] = std::max(f - a, 0.0F) * start * part;
+        fresh[i] = a * part;
+        if (t.group_alpha)
+            t.group_alpha[i] = rounded(group * one);
+        t.alpha[i] = rounded(result * one);
+    }
+    if (t.shape)
+        for (int i = 0; i < n; ++i) {
+            const uint32_t f = s.shape ? s.shape[i] : blend_one;
+            t.shape[i] = static_cast<uint16_t>(t.shape[i] + f - blend_times(t.shape[i], f));
+        }
+
+    const auto backdrop_of = [&](int c) -> const uint16_t* {
+        return t.knockout ? t.first_alpha ? t.first_colour[c] : nullptr : t.colour[c];
+    };
+    const int process = layout.process;
+    row blended[4];
+    const bool mixing = mixes(s.mode) && process >= 3 && s.colour[0] && s.colour[1] && s.colour[2];
+    if (mixing)
+        for (int i = 0; i < n; ++i) {
+            const auto at = [i](const uint16_t* p) { return p ? p[i] * unit : 1; };
+            const triple result = mixed(s.mode, {at(backdrop_of(0)), at(backdrop_of(1)), at(backdrop_of(2))},
+                                        {at(s.colour[0]), at(s.colour[1]), at(s.colour[2])});
+            blended[0][i] = result.r * one;
+            blended[1][i] = result.g * one;
+            blended[2][i] = result.b * one;
+            if (process == 4)
+                blended[3][i] =
+                    at(s.mode == blend_mode::luminosity && s.colour[3] ? s.colour[3] : backdrop_of(3)) * one;
+        }
+
+    for (int c = 0; c < layout.count; ++c) {
+        uint16_t* const colour = t.colour[c];
+        const uint16_t* const behind = backdrop_of(c);
+        const bool spot = c >= process;
+        row mark, back, result;
+        load(colour, result, n);
+        if (s.colour[c])
+            load(s.colour[c], mark, n);
+        else
+            std::fill_n(mark, n, one); // no ink of its own: what lies behind shows
+        const bool blends =
+            !s.colour[c] ||
+            (mixes(s.mode) ? mixing && !spot : s.mode != blend_mode::normal && (!spot || keeps_white(s.mode)));
+        if (blends && behind) {
+            if (t.knockout)
+                load(behind, back, n);
+            else
+                std::copy_n(result, n, back);
+            row own;
+            const float* function = own;
+            if (!s.colour[c])
+                function = back;
+            else if (mixing && !spot)
+                function = blended[c];
+            else
+                separable(s.mode, back, mark, own, n);
+            for (int i = 0; i < n; ++i)
+                mark[i] += below[i] * (function[i] - mark[i]);
+        }
+        if (!t.knockout) {
+            for (int i = 0; i < n; ++i)
+                colour[i] = rounded(result[i] + fresh[i] * (mark[i] - result[i]));
+            continue;
+        }
+        for (int i = 0; i < n; ++i)
+            result[i] = kept[i] * result[i] + fresh[i] * mark[i];
+        if (t.first_alpha)
+            for (int i = 0; i < n; ++i)
+                result[i] += first[i] * t.first_colour[c][i];
+        for (int i = 0; i < n; ++i)
+            colour[i] = rounded(result[i]);
+    }
+}
+
+void blend_remove_backdrop(uint16_t* colour, const uint16_t* group_alpha, const uint16_t* first_colour,
+                           const uint16_t* first_alpha, int n) {
+    for (int i = 0; i < n; ++i) {
+        if (group_alpha[i] == 0 || group_alpha[i] == blend_one)
+            continue;
+        const float c = colour[i], g = group_alpha[i] * unit;
+        colour[i] = rounded(c + (c - first_colour[i]) * (first_alpha[i] * unit) * (1 - g) / g);
+    }
+}
+
+void blend_luminosity(const blend_layout& layout, const uint16_t* const* colour, uint16_t* light, int n) {
+    if (layout.process < 3) {
+        std::copy_n(colour[0], n, light);
+        return;
+    }
+    for (int i = 0; i < n; ++i) {
+        float l = 0.3F * colour[0][i] + 0.59F * colour[1][i] + 0.11F * colour[2][i];
+        if (layout.process == 4)
+            l *= colour[3][i] * unit;
+        light[i] = rounded(l);
+    }
+}
+
+} // namespace rip

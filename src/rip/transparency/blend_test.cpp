@@ -1,0 +1,116 @@
+#include "rip/transparency/blend.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+using namespace rip;
+
+namespace {
+
+struct pixel {
+    float colour, alpha;
+};
+
+uint16_t word(float v) { return static_cast<uint16_t>(std::lround(v * blend_one)); }
+
+// Marks on one gray pixel of a group that starts on `backdrop`; the group's result without it.
+struct group {
+    uint16_t colour, alpha, own_alpha = 0, first_colour, first_alpha;
+    bool knockout;
+
+    group(pixel backdrop, bool knocks)
+        : colour(word(backdrop.colour)), alpha(word(backdrop.alpha)), first_colour(colour), first_alpha(alpha),
+          knockout(knocks) {}
+    void paint(pixel mark, blend_mode mode) {
+        const uint16_t c = word(mark.colour), a = word(mark.alpha);
+        blend_target target{};
+        target.colour[0] = &colour;
+        target.alpha = &alpha;
+        target.group_alpha = &own_alpha;
+        target.knockout = knockout;
+        target.first_colour[0] = &first_colour;
+        target.first_alpha = &first_alpha;
+        blend_source source{};
+        source.colour[0] = &c;
+        source.alpha = &a;
+        source.mode = mode;
+        blend_pixels({1, 1}, target, source, 1);
+    }
+    pixel result() {
+        blend_remove_backdrop(&colour, &own_alpha, &first_colour, &first_alpha, 1);
+        return {static_cast<float>(colour) / blend_one, static_cast<float>(own_alpha) / blend_one};
+    }
+};
+
+} // namespace
+
+TEST(Blend, opaqueBackdropShowsTheFunction) {
+    const struct {
+        blend_mode mode;
+        float backdrop, source, expected;
+    } cases[] = {
+        {blend_mode::normal, 0.2F, 0.7F, 0.7F},
+        {blend_mode::multiply, 0.5F, 0.6F, 0.3F},
+        {blend_mode::screen, 0.5F, 0.6F, 0.8F},
+        {blend_mode::difference, 0.2F, 0.7F, 0.5F},
+        {blend_mode::darken, 0.2F, 0.7F, 0.2F},
+        {blend_mode::lighten, 0.2F, 0.7F, 0.7F},
+        {blend_mode::color_dodge, 0.2F, 0.5F, 0.4F},
+        {blend_mode::color_dodge, 0, 1, 0},
+        {blend_mode::color_dodge, 0.5F, 1, 1},
+        {blend_mode::color_burn, 0.8F, 0.5F, 0.6F},
+        {blend_mode::color_burn, 1, 0, 1},
+        {blend_mode::color_burn, 0.5F, 0, 0},
+        {blend_mode::exclusion, 0.5F, 0.6F, 0.5F},
+        {blend_mode::hard_light, 0.4F, 0.25F, 0.2F},
+        {blend_mode::hard_light, 0.4F, 0.75F, 0.7F},
+        {blend_mode::overlay, 0.25F, 0.4F, 0.2F},
+        {blend_mode::soft_light, 0.5F, 0.25F, 0.375F},
+        {blend_mode::soft_light, 0.64F, 1, 0.8F},
+    };
+    for (const auto& c : cases) {
+        group g({c.backdrop, 1}, false);
+        g.paint({c.source, 1}, c.mode);
+        EXPECT_NEAR(static_cast<float>(g.colour) / blend_one, c.expected, 3e-5F) << static_cast<int>(c.mode);
+    }
+}
+
+// A group that is painted whole gives what its marks give one by one, whatever lies below.
+TEST(Blend, groupsReturnTheirMarksWithoutTheBackdrop) {
+    for (const pixel backdrop : {pixel{0.3F, 0}, pixel{0.3F, 0.5F}, pixel{0.3F, 1}}) {
+        group g(backdrop, false);
+        g.paint({0.8F, 0.5F}, blend_mode::normal);
+        g.paint({0.1F, 0.25F}, blend_mode::normal);
+        const pixel result = g.result();
+        EXPECT_NEAR(result.alpha, 0.625F, 3e-5F);
+        EXPECT_NEAR(result.colour, (0.8F * 0.5F * 0.75F + 0.1F * 0.25F) / 0.625F, 1e-4F) << backdrop.alpha;
+    }
+}
+
+TEST(Blend, knockoutMarksSeeOnlyTheFirstBackdrop) {
+    group g({0.5F, 1}, true);
+    g.paint({0, 1}, blend_mode::normal);
+    g.paint({0.6F, 0.5F}, blend_mode::multiply);
+    EXPECT_NEAR(static_cast<float>(g.colour) / blend_one, 0.5F * 0.5F + 0.5F * 0.3F, 3e-5F);
+    EXPECT_NEAR(static_cast<float>(g.own_alpha) / blend_one, 0.5F, 3e-5F);
+}
+
+TEST(Blend, luminosityKeepsTheBackdropsHue) {
+    uint16_t c[3] = {word(0.8F), word(0.4F), word(0.4F)}, alpha = blend_one;
+    const uint16_t gray = word(0.5F), full = blend_one;
+    blend_target target{};
+    blend_source source{};
+    for (size_t i = 0; i < 3; ++i) {
+        target.colour[i] = &c[i];
+        source.colour[i] = &gray;
+    }
+    target.alpha = &alpha;
+    source.alpha = &full;
+    source.mode = blend_mode::luminosity;
+    blend_pixels({3, 3}, target, source, 1);
+    const float lum = 0.3F * 0.8F + 0.7F * 0.4F; // 0.52
+    EXPECT_NEAR(static_cast<float>(c[0]) / blend_one, 0.8F + 0.5F - lum, 5e-5F);
+    EXPECT_NEAR(static_cast<float>(c[1]) / blend_one, 0.4F + 0.5F - lum, 5e-5F);
+}

@@ -1,0 +1,754 @@
+#include "rip/transparency/compositor.h"
+
+#include "rip/colour/cms.h"
+#include "rip/colour/colour.h"
+#include "rip/graphics/device.h"
+#include "rip/graphics/gstate.h"
+#include "rip/raster/image_rows.h"
+#include "rip/raster/levels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace rip {
+namespace {
+
+constexpr size_t most_layer_bytes = size_t{1} << 30; // deeper groups are painted as if they were none
+
+uint16_t unit16(float v) { return static_cast<uint16_t>(std::lround(std::clamp(v, 0.0F, 1.0F) * blend_one)); }
+
+pixel_box common(const pixel_box& a, const pixel_box& b) {
+    const pixel_box c{std::max(a.x0, b.x0), std::min(a.x1, b.x1), std::max(a.y0, b.y0), std::min(a.y1, b.y1)};
+    return c.x0 < c.x1 && c.y0 < c.y1 ? c : pixel_box{};
+}
+pixel_box box_of(const region* r) { return r && !r->empty() ? pixel_box{r->x0, r->x1, r->y0, r->y1} : pixel_box{}; }
+
+// Calls run(x0, x1, y) for all spans inside the box, from the top down.
+template<class Run> void each_span(const region& r, const pixel_box& box, Run&& run) {
+    for (int32_t i = r.band_count(); i-- > 0;) {
+        const std::span<const int32_t> xs = r.band(i);
+        const int32_t low = std::max(r.rows[i].y, box.y0);
+        if (xs.empty())
+            continue;
+        for (int32_t y = std::min(r.rows[i + 1].y, box.y1) - 1; y >= low; --y)
+            for (size_t k = 0; k < xs.size(); k += 2) {
+                const int32_t x0 = std::max(xs[k], box.x0), x1 = std::min(xs[k + 1], box.x1);
+                if (x0 < x1)
+                    run(x0, x1, y);
+            }
+    }
+}
+
+// ----- writers for the samples of an image: a plane of 16 bits for each channel
+
+template<class Value>
+rip_status store_row(band_writer* w, region* clip, int32_t row, const rip_matrix& m, image_orientation orientation,
+                     int32_t count, Value&& value) {
+    *static_cast<bool*>(w->priv) = true;
+    paint_image_row<uint16_t>(*w, *clip, row, m, orientation, count, value, plain_put{});
+    return rip_status::ok;
+}
+rip_status store_row8(rip_context*, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
+                      image_orientation orientation, const uint8_t* samples, int32_t count) {
+    return store_row(w, clip, row, m, orientation, count,
+                     [samples](int32_t i) { return static_cast<uint16_t>(samples[i] * 257); });
+}
+rip_status store_row16(rip_context*, band_writer* w, region* clip, int32_t row, const rip_matrix& m,
+                       image_orientation orientation, const uint16_t* samples, int32_t count) {
+    return store_row(w, clip, row, m, orientation, count, [samples](int32_t i) { return samples[i]; });
+}
+constexpr bw_ops image_ops = {
+    .fill_region = nullptr,
+    .draw_hairlines = nullptr,
+    .fill_glyphs = nullptr,
+    .begin_image = nullptr,
+    .image_row = store_row8,
+    .image_row16 = store_row16,
+    .imagemask_row = nullptr,
+    .pre_mark = nullptr,
+    .set_colour = nullptr,
+    .release = nullptr,
+    .close = nullptr,
+};
+
+} // namespace
+
+bool tr_is_plain(const tr_params& p) {
+    return p.fill_alpha >= 1 && p.stroke_alpha >= 1 && p.soft_mask == 0 && p.mode == blend_mode::normal;
+}
+
+bool tr_makes_transparent(control request, const void* data, int64_t size) {
+    if (request == control::softmasked_image)
+        return true;
+    return request == control::transparency_params && data && size == sizeof(tr_params) &&
+           !tr_is_plain(*static_cast<const tr_params*>(data));
+}
+
+// The colorants that a group is composited in.
+struct compositor::channels {
+    blend_layout layout;
+    int32_t family, profile;
+    struct channel {
+        ps_value name;
+        int8_t index; // among the process colorants, or negative
+        uint8_t model;
+        uint32_t format;
+    };
+    std::vector<channel> all;
+};
+
+struct compositor::layer {
+    pixel_box box{};
+    const channels* space;
+    bool isolated, knockout;
+    bool is_mask = false, by_alpha = false, has_transfer = false;
+    uint16_t transfer[257];
+    std::vector<uint16_t> pixels; // planes: the colours, alpha, the other two
+    size_t plane = 0;             // pixels in one
+    uint16_t *alpha = nullptr, *group_alpha = nullptr, *shape = nullptr;
+    const layer* start = nullptr;              // the group began on top of it; null: on nothing
+    int32_t low = INT32_MAX, high = INT32_MIN; // rows with marks
+
+    int32_t width() const { return box.x1 - box.x0; }
+    bool empty() const { return box.x0 >= box.x1; }
+    size_t at(int32_t x, int32_t y) const {
+        return static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(width()) + static_cast<size_t>(x - box.x0);
+    }
+    uint16_t* colour(int c) { return pixels.data() + plane * static_cast<size_t>(c); }
+    const uint16_t* colour(int c) const { return pixels.data() + plane * static_cast<size_t>(c); }
+    void touch(int32_t y) {
+        low = std::min(low, y);
+        high = std::max(high, y);
+    }
+};
+
+struct compositor::soft_mask {
+    pixel_box box{};
+    std::vector<uint16_t> values; // as the layers' rows
+    uint16_t outside = 0;
+};
+
+// ----- life
+
+compositor::compositor(rip_context* ctx, page_output& output, bool over_marks) : cover{}, page(output) {
+    const band_writer* first = page.writers.front();
+    band = {first->x0, first->x1, first->y0, first->y1};
+
+    auto own = std::make_unique<channels>();
+    for (const band_writer* w : page.writers) {
+        if (w->format & bw_separation) {
+            if (!(w->colorant == alpha_plate))
+                own->all.push_back({w->colorant, w->comp_index[0], w->model, w->format});
+            continue;
+        }
+        const bool inks = w->format & bw_composite_cmyk;
+        for (int i = 0; i < (inks ? 4 : 3); ++i) {
+            const int index = (inks ? colorant_cyan : colorant_red) + i;
+            own->all.push_back({ctx->gs->page_device->plate_order[w->chan_pos[i]], static_cast<int8_t>(index), w->model,
+                                bw_separation | bw_band | static_cast<uint32_t>(index) << 19});
+        }
+    }
+    // The order of blend_layout: process colorants first.
+    std::stable_sort(own->all.begin(), own->all.end(), [](const auto& a, const auto& b) {
+        return static_cast<uint8_t>(a.index) < static_cast<uint8_t>(b.index); // negative ones last
+    });
+    if (own->all.size() > blend_channels)
+        own->all.resize(blend_channels);
+    own->layout.count = static_cast<int>(own->all.size());
+    own->layout.process =
+        static_cast<int>(std::count_if(own->all.begin(), own->all.end(), [](const auto& c) { return c.index >= 0; }));
+    own->family = own->layout.process;
+    own->profile = -1;
+    colours_come_in = own.get();
+    spaces.push_back(std::move(own));
+    static_cast<void>(dev_control(ctx, control::front_converter_off)); // a page may have broken off
+
+    const auto width = static_cast<size_t>(band.x1 - band.x0), height = static_cast<size_t>(band.y1 - band.y0);
+    cover.x0 = band.x0;
+    cover.x1 = band.x1;
+    cover.y0 = band.y0;
+    cover.y1 = band.y1;
+    cover.x_bias = -band.x0;
+    cover.row_bias = 1 - band.y1;
+    cover.bpp = 8;
+    cover.log2_bpp = 3;
+    cover.stride = static_cast<int64_t>((width + 7) / 8 * 8);
+    cover_pixels.assign(static_cast<size_t>(cover.stride) * height + 8, 0);
+    cover.buffer = cover_pixels.data();
+
+    push_layer(true, false, *spaces[0]);
+    if (over_marks && !top()->empty()) {
+        layer& root = *top();
+        // What was painted without a compositor is opaque.
+        std::fill_n(root.alpha, root.plane, blend_one);
+        for (size_t c = 0; c < spaces[0]->all.size(); ++c)
+            for (const band_writer* w : page.writers)
+                if (w->format & bw_separation && w->bpp == 8 && w->colorant == spaces[0]->all[c].name)
+                    for (int32_t y = band.y0; y < band.y1; ++y)
+                        for (int32_t x = band.x0; x < band.x1; ++x)
+                            root.colour(static_cast<int>(c))[root.at(x, y)] = static_cast<uint16_t>(
+                                (w->row(y)[x - w->x0] ^ static_cast<uint8_t>(w->invert[0])) * 257);
+    }
+}
+
+compositor::~compositor() = default;
+
+// ----- groups
+
+const compositor::channels& compositor::space_of(rip_context* ctx, int32_t family, int32_t profile) {
+    const channels& own = *spaces.front();
+    if ((family != 1 && family != 3 && family != 4) || family == own.family)
+        return own;
+    if (profile <= 0) {
+        profile_query query{0, 0, -1};
+        const auto usual = family == 1   ? control::blend_profile_grey
+                           : family == 3 ? control::blend_profile_rgb
+                                         : control::blend_profile_cmyk;
+        if (!failed(dev_control(ctx, usual, &query, sizeof query)))
+            profile = query.index;
+    }
+    for (const auto& s : spaces)
+        if (s->family == family && s->profile == profile)
+            return *s;
+    static constexpr ps_value names[] = {"Red"_n,  "Green"_n,   "Blue"_n,   "Gray"_n,
+                                         "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
+    const int first = family == 1 ? colorant_gray : family == 3 ? colorant_red : colorant_cyan;
+    const uint8_t model = family == 1 ? model_gray : family == 3 ? model_rgb : model_cmyk;
+    auto made = std::make_unique<channels>();
+    for (int i = first; i < first + family; ++i)
+        made->all.push_back({names[i], static_cast<int8_t>(i), model, bw_separation | bw_band | uint32_t{model}});
+    made->all.insert(made->all.end(), own.all.begin() + own.layout.process, own.all.end()); // spots
+    if (made->all.size() > blend_channels)
+        made->all.resize(blend_channels);
+    made->layout = {static_cast<int>(made->all.size()), family};
+    made->family = family;
+    made->profile = profile;
+    spaces.push_back(std::move(made));
+    return *spaces.back();
+}
+
+// Tells the colour devices in which space the marks of the innermost group are wanted.
+rip_status compositor::use_space(rip_context* ctx) {
+    const channels* wanted = top()->space;
+    if (wanted == std::exchange(colours_come_in, wanted))
+        return rip_status::ok;
+    if (wanted == spaces.front().get())
+        return dev_control(ctx, control::front_converter_off);
+    tr_blend_space space{wanted->family, wanted->profile};
+    return dev_control(ctx, control::front_converter_on, &space, sizeof space);
+}
+
+void compositor::push_layer(bool isolated, bool knockout, const channels& space) {
+    auto made = std::make_unique<layer>();
+    layer& l = *made;
+    l.isolated = isolated;
+    l.knockout = knockout;
+    l.space = &space;
+    layer* outer = layers.empty() ? nullptr : top();
+    l.box = outer ? common(common(box_of(clip_now()), outer->box), band) : band;
+    l.plane = static_cast<size_t>(l.box.x1 - l.box.x0) * static_cast<size_t>(l.box.y1 - l.box.y0);
+    if (!isolated && outer)
+        l.start = outer->knockout ? outer->start : outer;
+    const bool needs_shape = outer && (outer->knockout || outer->shape);
+    const auto count = static_cast<size_t>(space.layout.count);
+    if (!spare.empty()) {
+        l.pixels = std::move(spare.back());
+        spare.pop_back();
+    }
+    l.pixels.assign(l.plane * (count + 1 + (l.start != nullptr) + needs_shape), 0);
+    uint16_t* next = l.pixels.data() + l.plane * count;
+    l.alpha = next;
+    if (l.start)
+        l.group_alpha = next += l.plane;
+    if (needs_shape)
+        l.shape = next += l.plane;
+    if (l.start)
+        start_from_backdrop(l);
+    layers.push_back(std::move(made));
+}
+
+void compositor::start_from_backdrop(layer& l) {
+    const layer& from = *l.start;
+    const auto width = static_cast<size_t>(l.width());
+    for (int32_t y = l.box.y0; y < l.box.y1; ++y) {
+        const size_t to = l.at(l.box.x0, y), source = from.at(l.box.x0, y);
+        for (int c = 0; c < l.space->layout.count; ++c)
+            std::copy_n(from.colour(c) + source, width, l.colour(c) + to);
+        std::copy_n(from.alpha + source, width, l.alpha + to);
+    }
+}
+
+void compositor::set_params(const tr_params& p) {
+    params = p;
+    mask = nullptr;
+    if (p.soft_mask)
+        if (const auto found = masks.find(p.soft_mask); found != masks.end())
+            mask = found->second;
+}
+
+rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& group) {
+    const bool isolated = group.flags & 2, knockout = group.flags & 1, is_mask = group.flags & 8;
+    const bool plain = tr_is_plain(params);
+    open_group opened{params, true};
+    layer& outer = *top();
+    const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
+    const bool own_space =
+        (isolated || is_mask) && group.space > 0 && !(is_page && ctx->params.tsc_ignore_page_group_space);
+    const channels& space = own_space ? space_of(ctx, group.space & 0x1F, group.profile) : *outer.space;
+    size_t bytes = 0;
+    for (const auto& l : layers)
+        bytes += l->pixels.size() * sizeof(uint16_t);
+    if (bytes > most_layer_bytes && !is_mask) {
+        opened.has_layer = false;
+    } else if (is_page && plain && &space == outer.space && outer.low > outer.high) {
+        outer.knockout = knockout; // the page's own group
+        opened.has_layer = false;
+    } else if (!is_mask && plain && !outer.knockout && !knockout && (!isolated || group.flags & tr_group_opaque)) {
+        opened.has_layer = false; // it makes no difference
+    }
+    if (opened.has_layer) {
+        push_layer(isolated || is_mask, knockout, space);
+        top()->is_mask = is_mask;
+        top()->by_alpha = is_mask && group.space == 0;
+    }
+    groups.push_back(opened);
+    tr_params inner = params;
+    inner.fill_alpha = inner.stroke_alpha = 1;
+    inner.mode = blend_mode::normal;
+    inner.soft_mask = 0;
+    set_params(inner);
+    return use_space(ctx);
+}
+
+rip_status compositor::end_group(rip_context* ctx, int32_t id) {
+    if (groups.empty())
+        return rip_status::ok;
+    const open_group ended = groups.back();
+    groups.pop_back();
+    set_params(ended.params);
+    if (!ended.has_layer)
+        return rip_status::ok;
+    const std::unique_ptr<layer> group = std::move(layers.back());
+    layers.pop_back();
+    rip_status status = use_space(ctx);
+    if (failed(status))
+        return status;
+    if (group->is_mask)
+        keep_mask(*group, id);
+    else if (!group->empty() && group->low <= group->high)
+        status = merge(ctx, *group);
+    if (spare.size() < 4)
+        spare.push_back(std::move(group->pixels));
+    return status;
+}
+
+// The colours of a group in the space of the one around it.
+rip_status compositor::convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
+                               int32_t n, std::vector<uint16_t>& in, std::vector<uint16_t>& out,
+                               std::vector<uint16_t>& planes) {
+    const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
+    in.resize(count * a);
+    out.resize(count * b);
+    planes.resize(count * b);
+    for (size_t c = 0; c < a; ++c)
+        for (size_t i = 0; i < count; ++i)
+            in[i * a + c] = std::min(source.colour[c][i], level_full_light);
+    cms_convert_request request{};
+    request.source_family = from.family;
+    request.source_profile = from.profile;
+    request.intent = ctx->gs->rendering_intent;
+    request.source = in.data();
+    request.source_bits = request.output_bits = 16;
+    request.output_family = to.family;
+    request.output_profile = to.profile;
+    request.output = out.data();
+    request.count = n;
+    rip_status status = dev_control(ctx, control::colour_convert, &request, sizeof request);
+    if (!failed(status) && !request.chosen_output_family) { // nobody manages colours
+        cms_profile_table none;
+        status = cms_convert(ctx, none, request);
+    }
+    if (failed(status))
+        return status;
+    std::array<const uint16_t*, blend_channels> colours{};
+    for (size_t c = 0; c < b; ++c) {
+        for (size_t i = 0; i < count; ++i) {
+            const uint16_t level = out[i * b + c];
+            planes[c * count + i] = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
+        }
+        colours[c] = planes.data() + c * count;
+    }
+    for (size_t c = 0; c + b < to.all.size() && c + a < from.all.size(); ++c)
+        colours[b + c] = source.colour[a + c];
+    source.colour = colours;
+    return rip_status::ok;
+}
+
+// Paints a finished group as one mark.
+rip_status compositor::merge(rip_context* ctx, layer& group) {
+    layer& into = *top();
+    const channels &from = *group.space, &to = *into.space;
+    std::vector<uint16_t> in, out, converted;
+    opacity = unit16(params.fill_alpha);
+    uint16_t own[blend_run], shapes[blend_run];
+    for (int32_t y = group.high; y >= group.low; --y)
+        for (int32_t x = group.box.x0; x < group.box.x1; x += blend_run) {
+            const int32_t n = std::min(blend_run, group.box.x1 - x);
+            const size_t at = group.at(x, y);
+            const uint16_t* alpha = (group.group_alpha ? group.group_alpha : group.alpha) + at;
+            if (std::all_of(alpha, alpha + n, [](uint16_t a) { return a == 0; }) &&
+                (!group.shape ||
+                 std::all_of(group.shape + at, group.shape + at + n, [](uint16_t a) { return a == 0; })))
+                continue;
+            blend_source source{};
+            source.mode = params.mode;
+            for (int c = 0; c < group.space->layout.count; ++c) {
+                uint16_t* colours = group.colour(c) + at;
+                if (group.start) {
+                    const size_t below = group.start->at(x, y);
+                    blend_remove_backdrop(colours, alpha, group.start->colour(c) + below, group.start->alpha + below,
+                                          n);
+                }
+                source.colour[static_cast<size_t>(c)] = colours;
+            }
+            if (&from != &to)
+                if (const rip_status status = convert(ctx, from, to, source, n, in, out, converted); failed(status))
+                    return status;
+            source.alpha = alphas(x, y, n, alpha, own);
+            if (group.shape) {
+                source.shape = group.shape + at;
+                if (params.alpha_is_shape)
+                    source.shape = alphas(x, y, n, group.shape + at, shapes);
+            }
+            blend_run_at(into, x, y, n, source, 1);
+        }
+    return rip_status::ok;
+}
+
+void compositor::keep_mask(layer& group, int32_t id) {
+    auto made = std::make_shared<soft_mask>();
+    made->box = group.box;
+    made->values.resize(group.plane);
+    uint16_t opacity_of_group = unit16(params.fill_alpha);
+    const auto transfer = [&group](uint16_t v) {
+        if (!group.has_transfer)
+            return v;
+        const uint32_t at = v + (v >> 15); // 65536 for 1
+        const uint32_t i = at >> 8, part = at & 255;
+        const uint32_t low = group.transfer[i], high = group.transfer[std::min(i + 1, 256U)];
+        return static_cast<uint16_t>(std::min((low * (256 - part) + high * part) >> 7, 65535U));
+    };
+    made->outside = transfer(0);
+    const uint16_t* colours[blend_channels];
+    for (size_t at = 0; at < group.plane; at += blend_run) {
+        const int n = static_cast<int>(std::min<size_t>(blend_run, group.plane - at));
+        uint16_t* values = made->values.data() + at;
+        if (group.by_alpha) {
+            std::copy_n(group.alpha + at, n, values);
+        } else { // composited with black
+            for (int c = 0; c < group.space->layout.count; ++c)
+                colours[c] = group.colour(c) + at;
+            blend_luminosity(group.space->layout, colours, values, n);
+            for (int i = 0; i < n; ++i)
+                values[i] = blend_times(values[i], group.alpha[at + static_cast<size_t>(i)]);
+        }
+        for (int i = 0; i < n; ++i)
+            values[i] = transfer(blend_times(values[i], opacity_of_group));
+    }
+    last_mask = id > 1 ? id : last_mask + 1;
+    masks[last_mask] = std::move(made);
+}
+
+rip_status compositor::control(rip_context* ctx, rip::control request, const void* data, int64_t size) {
+    switch (request) {
+    case control::transparency_params:
+        if (!data || size != sizeof(tr_params))
+            return rip_status::rangecheck;
+        set_params(*static_cast<const tr_params*>(data));
+        break;
+    case control::group_begin:
+        if (!data || size != sizeof(tr_group_params))
+            return rip_status::rangecheck;
+        return begin_group(ctx, *static_cast<const tr_group_params*>(data));
+    case control::group_end:
+        return end_group(ctx, data && size == sizeof(int32_t) ? *static_cast<const int32_t*>(data) : 0);
+    case control::softmask_transfer:
+        if (!data || size != sizeof top()->transfer)
+            return rip_status::rangecheck;
+        std::memcpy(top()->transfer, data, sizeof top()->transfer);
+        top()->has_transfer = true;
+        break;
+    default:
+        break;
+    }
+    return rip_status::ok;
+}
+
+// ----- marks
+
+void compositor::set_colour(rip_context* ctx, bool stroke) {
+    const channels& space = *top()->space;
+    const int bits = page.writers.front()->bpp;
+    const bool bytes = bits <= 8 || bits == 24 || bits == 32;
+    painted = 0;
+    for (size_t c = 0; c < space.all.size(); ++c) {
+        const uint16_t level = colorant_value(ctx, space.all[c].index, space.all[c].name);
+        if (level == level_unpainted)
+            continue;
+        painted |= 1U << c;
+        // An opaque mark looks the same on pages with and without transparency.
+        colour[c] = static_cast<uint16_t>(bytes ? (level >> 8) * 257 : level + (level >= 32768));
+    }
+    opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha);
+}
+
+// The alphas of a run: the mark's own times its opacity and the soft mask.
+const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16_t* own, uint16_t* out) const {
+    if (own)
+        for (int32_t i = 0; i < n; ++i)
+            out[i] = blend_times(own[i], opacity);
+    else
+        std::fill_n(out, n, opacity);
+    if (!mask)
+        return out;
+    const pixel_box& box = mask->box;
+    const int32_t from = std::clamp(box.x0 - x, 0, n), to = std::clamp(box.x1 - x, from, n);
+    const bool inside = y >= box.y0 && y < box.y1;
+    const uint16_t* values =
+        mask->values.data() + static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(box.x1 - box.x0);
+    for (int32_t i = 0; i < n; ++i)
+        out[i] = blend_times(out[i], inside && i >= from && i < to ? values[x + i - box.x0] : mask->outside);
+    return out;
+}
+
+void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source, int) {
+    l.touch(y);
+    const size_t at = l.at(x, y);
+    blend_target target{};
+    for (int c = 0; c < l.space->layout.count; ++c)
+        target.colour[static_cast<size_t>(c)] = l.colour(c) + at;
+    target.alpha = l.alpha + at;
+    target.group_alpha = l.group_alpha ? l.group_alpha + at : nullptr;
+    target.shape = l.shape ? l.shape + at : nullptr;
+    target.knockout = l.knockout;
+    if (l.knockout && l.start) {
+        const size_t below = l.start->at(x, y);
+        for (int c = 0; c < l.space->layout.count; ++c)
+            target.first_colour[static_cast<size_t>(c)] = l.start->colour(c) + below;
+        target.first_alpha = l.start->alpha + below;
+    }
+    blend_pixels(l.space->layout, target, source, n);
+}
+
+// Pixels [x0, x1) in the current colour.
+void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
+    layer& l = *top();
+    const int count = l.space->layout.count;
+    if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
+        painted == (count == 32 ? ~0U : (1U << count) - 1)) {
+        l.touch(y);
+        const size_t at = l.at(x0, y);
+        const int32_t n = x1 - x0;
+        for (int c = 0; c < count; ++c)
+            std::fill_n(l.colour(c) + at, n, colour[static_cast<size_t>(c)]);
+        for (uint16_t* plane : {l.alpha, l.group_alpha, l.shape})
+            if (plane)
+                std::fill_n(plane + at, n, blend_one);
+        return;
+    }
+    uint16_t own[blend_run], colours[blend_channels][blend_run];
+    blend_source source{};
+    source.mode = params.mode;
+    const int32_t longest = std::min(x1 - x0, blend_run);
+    for (int c = 0; c < count; ++c)
+        if (painted >> c & 1) {
+            std::fill_n(colours[c], longest, colour[static_cast<size_t>(c)]);
+            source.colour[static_cast<size_t>(c)] = colours[c];
+        }
+    for (int32_t x = x0; x < x1; x += blend_run) {
+        const int32_t n = std::min(blend_run, x1 - x);
+        source.alpha = alphas(x, y, n, nullptr, own);
+        source.shape = params.alpha_is_shape ? source.alpha : nullptr;
+        blend_run_at(l, x, y, n, source, 0);
+    }
+}
+
+void compositor::fill(const region& shape) {
+    if (painted && (opacity || top()->knockout))
+        each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
+}
+
+namespace {
+
+// Calls run(x0, x1, y) for the covered pixels, and clears them.
+template<class Run> void take_cover(band_writer& cover, const region& within, const pixel_box& box, Run&& run) {
+    const pixel_box area = common({cover.x0, cover.x1, cover.y0, cover.y1}, box_of(&within));
+    for (int32_t y = area.y1 - 1; y >= area.y0; --y) {
+        uint8_t* line = cover.row(y) - cover.x0;
+        for (int32_t x = area.x0; x < area.x1;) {
+            auto* found = static_cast<uint8_t*>(std::memchr(line + x, 255, static_cast<size_t>(area.x1 - x)));
+            if (!found)
+                break;
+            const auto from = static_cast<int32_t>(found - line);
+            auto* end = static_cast<uint8_t*>(std::memchr(found, 0, static_cast<size_t>(area.x1 - from)));
+            x = end ? static_cast<int32_t>(end - line) : area.x1;
+            std::memset(line + from, 0, static_cast<size_t>(x - from));
+            const int32_t x0 = std::max(from, box.x0), x1 = std::min(x, box.x1);
+            if (x0 < x1 && y >= box.y0 && y < box.y1)
+                run(x0, x1, y);
+        }
+    }
+}
+
+} // namespace
+
+void compositor::fill_cover(const region& within) {
+    take_cover(cover, within, top()->box, [this](int32_t x0, int32_t x1, int32_t y) {
+        if (painted && (opacity || top()->knockout))
+            flat_run(x0, x1, y);
+    });
+}
+
+std::vector<band_writer>& compositor::begin_image() {
+    const channels& space = *top()->space;
+    const size_t width = static_cast<size_t>(band.x1 - band.x0 + 3) / 4 * 4,
+                 plane = width * static_cast<size_t>(band.y1 - band.y0);
+    image_pixels.resize(plane * space.all.size() + 4);
+    image_writers.assign(space.all.size(), {});
+    for (size_t c = 0; c < space.all.size(); ++c) {
+        band_writer& w = image_writers[c];
+        w = cover;
+        w.ops = &image_ops;
+        w.format = (space.all[c].format & ~uint32_t{bw_composite | bw_composite_cmyk}) | bw_separation;
+        w.colorant = space.all[c].name;
+        w.comp_index[0] = space.all[c].index;
+        w.model = space.all[c].model;
+        w.image_lanes = ~uint64_t{0};
+        w.bpp = 16;
+        w.log2_bpp = 4;
+        w.stride = static_cast<int64_t>(width * 2);
+        w.buffer = reinterpret_cast<uint8_t*>(image_pixels.data() + plane * c);
+        w.priv = &w.halftoned; // set by the first row: the image paints this channel
+    }
+    opacity = unit16(params.fill_alpha);
+    return image_writers;
+}
+
+void compositor::cover_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation,
+                                 int32_t count) {
+    paint_image_row<uint8_t>(
+        cover, clip, row, m, orientation, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
+}
+
+void compositor::fill_image(const region& within) {
+    layer& l = *top();
+    const int count = l.space->layout.count;
+    const bool direct =
+        opacity == blend_one && !mask && params.mode == blend_mode::normal &&
+        std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; });
+    take_cover(cover, within, l.box, [&](int32_t x0, int32_t x1, int32_t y) {
+        const auto samples = [&](int c, int32_t x) {
+            const band_writer& w = image_writers[static_cast<size_t>(c)];
+            return reinterpret_cast<const uint16_t*>(w.row(y)) + (x - w.x0);
+        };
+        if (direct) {
+            l.touch(y);
+            const size_t at = l.at(x0, y);
+            for (int c = 0; c < count; ++c)
+                std::copy_n(samples(c, x0), x1 - x0, l.colour(c) + at);
+            for (uint16_t* plane : {l.alpha, l.group_alpha, l.shape})
+                if (plane)
+                    std::fill_n(plane + at, x1 - x0, blend_one);
+            return;
+        }
+        uint16_t own[blend_run];
+        blend_source source{};
+        source.mode = params.mode;
+        for (int32_t x = x0; x < x1; x += blend_run) {
+            const int32_t n = std::min(blend_run, x1 - x);
+            for (int c = 0; c < count; ++c)
+                source.colour[static_cast<size_t>(c)] =
+                    image_writers[static_cast<size_t>(c)].halftoned ? samples(c, x) : nullptr;
+            source.alpha = alphas(x, y, n, nullptr, own);
+            source.shape = params.alpha_is_shape ? source.alpha : nullptr;
+            blend_run_at(l, x, y, n, source, 1);
+        }
+    });
+    image_writers.clear();
+}
+
+// ----- the end of a band
+
+namespace {
+
+// Composites a row of the page with what its plane holds: the paper.
+template<class Pixel>
+void put_row(uint8_t* row, size_t step, Pixel invert, const uint16_t* colour, const uint16_t* alpha, int32_t count) {
+    constexpr uint32_t full = static_cast<Pixel>(~0), wider = blend_one / full;
+    for (int32_t i = 0; i < count; ++i, row += step) {
+        if (alpha[i] == 0)
+            continue;
+        Pixel old;
+        std::memcpy(&old, row, sizeof old);
+        const uint32_t paper = static_cast<Pixel>(old ^ invert) * wider, a = alpha[i];
+        const uint32_t value = a == blend_one ? (colour ? colour[i] : blend_one)
+                                              : blend_times(colour ? colour[i] : blend_one, a) +
+                                                    uint32_t{blend_times(paper, blend_one - a)};
+        const auto fresh = static_cast<Pixel>((std::min<uint32_t>(value, blend_one) + wider / 2) / wider);
+        const auto stored = static_cast<Pixel>(fresh ^ invert);
+        std::memcpy(row, &stored, sizeof stored);
+    }
+}
+
+} // namespace
+
+rip_status compositor::finish(rip_context* ctx) {
+    while (!groups.empty()) // left open: the page broke off
+        if (const rip_status status = end_group(ctx, 0); failed(status))
+            return status;
+    const layer& root = *layers.front();
+    const channels& own = *spaces.front();
+    const int32_t width = root.width();
+    std::vector<uint8_t> samples;
+    for (int32_t y = root.high; y >= root.low; --y) {
+        const size_t at = root.at(root.box.x0, y);
+        const uint16_t* alpha = root.alpha + at;
+        for (band_writer* w : page.writers) {
+            const auto channel_of = [&](ps_value name) -> const uint16_t* {
+                for (size_t c = 0; c < own.all.size(); ++c)
+                    if (own.all[c].name == name)
+                        return root.colour(static_cast<int>(c)) + at;
+                return nullptr; // the plate of opacity
+            };
+            uint8_t* row = w->row(y);
+            if (w->format & bw_separation && w->bpp == 8) {
+                put_row<uint8_t>(row, 1, static_cast<uint8_t>(w->invert[0]), channel_of(w->colorant), alpha, width);
+            } else if (w->format & bw_separation && w->bpp == 16) {
+                put_row<uint16_t>(row, 2, static_cast<uint16_t>(w->invert[0]), channel_of(w->colorant), alpha, width);
+            } else if (w->bpp >= 24) {
+                for (size_t c = 0; c < own.all.size() && c < 4; ++c) {
+                    const size_t place = w->chan_pos[c];
+                    const uint16_t* colour = root.colour(static_cast<int>(c)) + at;
+                    if (w->bpp <= 32)
+                        put_row<uint8_t>(row + place, 4, static_cast<uint8_t>(w->invert[0]), colour, alpha, width);
+                    else
+                        put_row<uint16_t>(row + 2 * place, 8, static_cast<uint16_t>(w->invert[0]), colour, alpha,
+                                          width);
+                }
+            } else { // screened: as an image
+                samples.assign(static_cast<size_t>(width), 255);
+                put_row<uint8_t>(samples.data(), 1, 0, channel_of(w->colorant), alpha, width);
+                const rip_matrix m{1, 0, 0, 1, static_cast<float>(root.box.x0), static_cast<float>(y)};
+                if (const rip_status status = w->ops->image_row(ctx, w, page.band_region, 0, m, image_orientation::rows,
+                                                                samples.data(), width);
+                    failed(status))
+                    return status;
+            }
+        }
+    }
+    return rip_status::ok;
+}
+
+} // namespace rip

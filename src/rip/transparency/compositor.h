@@ -1,0 +1,103 @@
+// Pages with transparency: their marks are composited in planes of 16 bits, a band at a time, and "@page" puts the
+// result into its own planes when the band's marks are complete. Pages without transparency have no compositor.
+//
+// Each open group has planes of its own, no larger than its clip; when it ends, it is painted into the group around it.
+// Soft masks are groups whose result is kept until the band is done.
+#pragma once
+
+#include "rip/graphics/control.h"
+#include "rip/graphics/page.h"
+#include "rip/raster/band_writer.h"
+#include "rip/transparency/blend.h"
+#include "rip/transparency/marks.h"
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+// Does it change how marks are painted?
+bool tr_is_plain(const tr_params& params);
+// The same for a recorded control request.
+bool tr_makes_transparent(control request, const void* data, int64_t size);
+
+class compositor {
+public:
+    // `over_marks`: marks were painted before; they are the backdrop.
+    compositor(rip_context* context, page_output& output, bool over_marks);
+    ~compositor();
+    compositor(const compositor&) = delete;
+    compositor& operator=(const compositor&) = delete;
+
+    rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
+    rip_status finish(rip_context* ctx); // into the page's planes
+
+    // ----- marks. Regions lie inside the band.
+
+    void set_colour(rip_context* ctx, bool stroke); // of the next marks: the graphics state's
+    void fill(const region& shape);
+
+    // Other marks are collected as pixels first: a mark that covers itself is painted once.
+    band_writer cover; // 8 bits: 255 where the mark is
+    void fill_cover(const region& within);
+
+    // Images: a writer for each channel takes the samples.
+    std::vector<band_writer>& begin_image();
+    void cover_image_row(const region& clip, int32_t row, const rip_matrix& m, image_orientation orientation,
+                         int32_t count);
+    void fill_image(const region& within);
+
+private:
+    struct channels;
+    struct layer;
+    struct soft_mask;
+    struct open_group {
+        tr_params params; // the group is painted with them
+        bool has_layer;
+    };
+
+    layer* top() { return layers.back().get(); }
+    void set_params(const tr_params& params);
+    rip_status begin_group(rip_context* ctx, const tr_group_params& group);
+    rip_status end_group(rip_context* ctx, int32_t mask);
+    void keep_mask(layer& group, int32_t id);
+    rip_status merge(rip_context* ctx, layer& group);
+    static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
+                              int32_t count, std::vector<uint16_t>& in, std::vector<uint16_t>& out,
+                              std::vector<uint16_t>& planes);
+    const channels& space_of(rip_context* ctx, int32_t family, int32_t profile);
+    rip_status use_space(rip_context* ctx);
+    void push_layer(bool isolated, bool knockout, const channels& space);
+    void start_from_backdrop(layer& group);
+    void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source, int step);
+    const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
+    void flat_run(int32_t x0, int32_t x1, int32_t y);
+
+    page_output& page;
+    pixel_box band;
+    const region* clip_now() const { return page.page_clip; }
+
+    std::vector<std::unique_ptr<channels>> spaces; // the first one: the page's own colorants
+    const channels* colours_come_in = nullptr;
+    std::vector<std::unique_ptr<layer>> layers; // the first one: the page
+    std::vector<std::vector<uint16_t>> spare;   // planes of groups that have ended
+    std::vector<open_group> groups;
+    std::map<int32_t, std::shared_ptr<soft_mask>> masks;
+    int32_t last_mask = 0;
+    bool page_group_seen = false;
+
+    tr_params params;
+    std::shared_ptr<soft_mask> mask;
+
+    // The next mark
+    std::array<uint16_t, blend_channels> colour{};
+    uint32_t painted = 0; // channels
+    uint16_t opacity = blend_one;
+    std::vector<uint8_t> cover_pixels;
+    std::vector<uint16_t> image_pixels;
+    std::vector<band_writer> image_writers;
+};
+
+} // namespace rip
