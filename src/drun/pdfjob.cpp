@@ -223,27 +223,27 @@ shared_ptr<IDOMPDFSecurityInfo> CDrunInstance::getSecurityInfo() {
     if (!m_hostRecord->encrypted)
         return nullptr;
     const rip::pdf_encryption_details& details = m_hostRecord->security;
-    const auto fill = [&](auto& data) {
+    const auto make = [&](auto& data, const CClassID& classID) {
         data.permissions = uint32_t(details.numbers[0]);
         data.parameterA = uint32_t(details.numbers[1]);
         data.parameterB = uint32_t(details.numbers[2]);
         data.keyLength = uint32_t(details.numbers[3]);
         data.encryptMetadata = details.option;
+        const auto information = createInstance<IDOMPDFSecurityInfo>(m_session->getFactory(), classID);
+        if (!information || !information->init(&data))
+            throwError(errUndefined);
+        return information;
     };
     if (details.flags & 1) {
         IDOMPublicKeyPDFSecurityInfo::Data data;
         if (details.filter.is_name())
             data.handlerName = m_objectAccessor->getText(details.filter);
-        fill(data);
-        return createInstance<IDOMPublicKeyPDFSecurityInfo>(m_session->getFactory(),
-                                                            classid::CDOMPublicKeyPDFSecurityInfo, &data);
+        return make(data, classid::CDOMPublicKeyPDFSecurityInfo);
     }
     IDOMStandardPDFSecurityInfo::Data data;
     data.password = m_password;
     data.ownerAccess = details.flags & 2;
-    fill(data);
-    return createInstance<IDOMStandardPDFSecurityInfo>(m_session->getFactory(), classid::CDOMStandardPDFSecurityInfo,
-                                                       &data);
+    return make(data, classid::CDOMStandardPDFSecurityInfo);
 }
 
 shared_ptr<IDOMFixedPage> CDrunInstance::getPage(uint32_t page) {

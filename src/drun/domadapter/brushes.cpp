@@ -1,6 +1,7 @@
 // What marks are painted with: brushes, colours, and colour spaces as the engine has them.
 #include "dom/dombrush.h"
 
+#include "common/libcmm/complexcolor.h"
 #include "dom/domcanvas.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
@@ -121,6 +122,23 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     }
 }
 
+// Pure black stays on the black channel, however its space would be converted.
+void CPainter::keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space) const {
+    if (!m_page.targetSpace || m_page.targetSpace->isEquivalent(space, false) || !isPureBlack(m_page.factory, color))
+        return;
+    shared_ptr<IEDLObject> copy;
+    if (!color->clone(copy, m_page.factory))
+        throw CEngineFailure{rip_status::VMerror};
+    shared_ptr<IDOMColor> black = dynamicCast<IDOMColor>(copy);
+    IDOMImageSpotMergerFilter::CProcessConversion conversion;
+    conversion.space = m_page.targetSpace;
+    conversion.intent = eIntentRelativeColorimetric;
+    if (preserveBlack(m_page.factory, black, conversion)) {
+        color = black;
+        space = color->getColorSpace();
+    }
+}
+
 CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorManagement& management) {
     shared_ptr<IDOMColor> color = given;
     shared_ptr<IDOMColorSpace> space = color->getColorSpace();
@@ -138,6 +156,8 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     }
 
     setRenderingIntent(management, space.get());
+    if (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics)
+        keepBlack(color, space);
 
     std::vector<float> values = componentsOf(*color, *space);
     const CEngineColorSpace* known = findColorSpace(space);

@@ -195,6 +195,17 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     EXPECT_EQ(m_messages, "");
 }
 
+// Black text keeps to black ink when the pages become CMYK: no colour management touches it.
+TEST_F(DOMAdapterTest, keepsPureBlack) {
+    m_page.targetSpace = IDOMColorSpaceDeviceCMYK::create(factory);
+    m_page.preserveBlackGraphics = true;
+    auto page = IDOMFixedPage::create(factory, 4, 1);
+    page->appendChild(IDOMPathNode::create(factory, path("M 1,0 L 2,0 2,1 1,1 Z"), rgb(0, 0, 0)));
+    page->appendChild(IDOMPathNode::create(factory, path("M 2,0 L 3,0 3,1 2,1 Z"), rgb(1, 0, 0)));
+    EXPECT_EQ(draw(page), ".#r.\n");
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, paintsImages) {
     const auto image = [&](const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height, uint8_t bits,
                            eExtraChannelType extra, std::vector<uint8_t> data) -> shared_ptr<IDOMImage> {

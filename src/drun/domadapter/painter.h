@@ -73,6 +73,7 @@ private:
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
     CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
+    void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space) const;
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
     // ----- colour spaces (colorspaces.cpp), kept for the page
