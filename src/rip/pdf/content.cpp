@@ -718,7 +718,7 @@ private:
         state.operator_count = 0;
         next(stage::tokens);
         const ps_value file = ps_is_string(state.appearance_text)
-                                  ? file_from_data_source(ctx, state.appearance_text, false)
+                                  ? file_from_data_source(ctx, ps_ref(state.appearance_text), false)
                                   : pdf_stream_open_decoded(ctx, &doc, content);
         if (!ps_is_file(file))
             return file.is_error() ? file.status() : rip_status::ioerror;
