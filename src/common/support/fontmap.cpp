@@ -10,6 +10,7 @@
 #include "platform/file.h"
 #include "platform/paths.h"
 
+#include <algorithm>
 #include <charconv>
 #include <set>
 #include <string_view>
@@ -99,10 +100,17 @@ void CFontMap::update(const std::vector<CEDLString>& folders) {
     std::erase_if(m_fonts, [&](const auto& entry) { return stale.contains(entry.second.path); });
     for (const CEDLString& path : changed)
         addFontFile(path);
+    // Many fonts are installed twice: their OpenType files get the names.
+    std::vector<CEDLString> files;
     for (const CEDLString& folder : folders)
-        for (const CEDLString& path : platform::find_files(folder))
-            if (path != m_mapFilePath)
-                addFontFile(path);
+        for (CEDLString& path : platform::find_files(folder))
+            files.push_back(std::move(path));
+    std::stable_partition(files.begin(), files.end(), [](const CEDLString& path) {
+        return !path.ends_with(".pfa") && !path.ends_with(".pfb") && !path.ends_with(".t1");
+    });
+    for (const CEDLString& path : files)
+        if (path != m_mapFilePath)
+            addFontFile(path);
     m_library->clearFaceCache();
 }
 
