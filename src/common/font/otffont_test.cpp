@@ -184,7 +184,7 @@ TEST_F(FontModel, glyphsAreAdded) {
 
 TEST_F(FontModel, installedFontsAreFound) {
     uint32_t face = 7;
-    for (const char* name : {"NimbusSans-Regular", "Nimbus Sans Regular", "DejaVuSans", "DejaVu Sans"}) {
+    for (const char* name : {"NimbusSans-Regular", "Nimbus Sans", "DejaVuSans", "DejaVu Sans"}) {
         EXPECT_TRUE(root->hasFont(name)) << name;
         EXPECT_GT(root->getFontStream(name, face)->getGlyphCount(0), 800u);
         EXPECT_EQ(face, 0u);
