@@ -303,7 +303,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
         inside = limit;
         if (image->outline) {
             region* area = nullptr;
-            RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
+            RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, limit, limit, area));
             ps_holder held(ctx, area);
             inside = region_intersect(ctx, limit, area, region_result::owned);
             if (!inside)
