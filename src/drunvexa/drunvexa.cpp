@@ -13,6 +13,7 @@
 #include "controller/opensourcefiles.h"
 #include "dom/domfontopentype.h"
 #include "dom/domregister.h"
+#include "dom/genericfilter.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
@@ -72,6 +73,7 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     m_classFactory = m_metaFactory->getClassFactory(1, 0, 0, false);
     if (!m_classFactory)
         throwError(errUndefined);
+    registerGenericFilter(*m_classFactory);
     chooseTempDirectory(tempDirectory);
     chooseCacheDirectory(cacheDirectory);
     m_session = createSession();
