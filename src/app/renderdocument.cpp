@@ -97,6 +97,8 @@ void CRun::openDocument() {
 void CRun::chooseTarget() {
     const shared_ptr<IColorManager> colorManager = IColorManager::create(m_root.get());
     colorManager->setConvertGrayToBlack(true);
+    // Without it black ink is a dark grey on the screen.
+    colorManager->setDefaultBlackPointCompensation(eBPCOn);
     if (m_options.targetSpace == TargetSpace::profile) {
         const shared_ptr<IInputStream> stream = IInputStream::createFromFile(m_root.get(), m_options.targetProfile);
         m_target = IDOMColorSpaceICCBased::create(m_root.get(), IDOMICCProfile::create(m_root.get(), stream));

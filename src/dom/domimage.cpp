@@ -147,6 +147,32 @@ private:
     }
 };
 
+class CDOMWMPImage : public CDOMFileImage<IDOMWMPImage, eImageNone> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMWMPImage; }
+    shared_ptr<IImageDecoder> createImageDecoder(IEDLClassFactory* factory,
+                                                 const shared_ptr<IDOMImageProperties>&) override {
+        return createWMPImageDecoder(factory, getStream());
+    }
+};
+
+class CDOMPSDImage : public CDOMFileImage<IDOMPSDImage, eImageNone> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMPSDImage; }
+    shared_ptr<IImageDecoder> createImageDecoder(IEDLClassFactory* factory,
+                                                 const shared_ptr<IDOMImageProperties>&) override {
+        return createPSDImageDecoder(factory, getStream(), m_data.layer);
+    }
+
+private:
+    bool computeHash(uint64_t& state) override {
+        if (!hashStream(state))
+            return false;
+        hashValue(m_data.layer, state);
+        return true;
+    }
+};
+
 class CDOMRawImage : public CDOMImageResourceImpl<IDOMRawImage> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMRawImage; }
@@ -303,6 +329,24 @@ IDOMTIFFImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImage
     return image;
 }
 
+shared_ptr<IDOMWMPImage> IDOMWMPImage::create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
+    if (!factory || !stream)
+        throwError(errBadArguments);
+    Data data;
+    data.stream = stream;
+    return createImage<IDOMWMPImage>(factory, classid::CDOMWMPImage, data);
+}
+
+shared_ptr<IDOMPSDImage> IDOMPSDImage::create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                                              uint16_t layer) {
+    if (!factory || !stream)
+        throwError(errBadArguments);
+    Data data;
+    data.stream = stream;
+    data.layer = layer;
+    return createImage<IDOMPSDImage>(factory, classid::CDOMPSDImage, data);
+}
+
 shared_ptr<IDOMRawImage> IDOMRawImage::create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                               const shared_ptr<IInputStream>& stream, bool rendered) {
     if (!factory || !space || !stream)
@@ -349,6 +393,8 @@ CDOMClasses imageClasses() {
         {classid::CDOMPNGImage, createWithRecord<CDOMPNGImage>},
         {classid::CDOMTIFFImage, createWithRecord<CDOMTIFFImage>},
         {classid::CDOMRawImage, createWithRecord<CDOMRawImage>},
+        {classid::CDOMWMPImage, createWithRecord<CDOMWMPImage>},
+        {classid::CDOMPSDImage, createWithRecord<CDOMPSDImage>},
     };
     return rows;
 }

@@ -127,13 +127,18 @@ shared_ptr<IDOMImageProperties> createTIFFOptions(int32_t compression, int32_t p
                                                   bool oneChannel);
 
 // HD Photo.
-class IDOMWMPImage : public IDOMImage {};
+class IDOMWMPImage : public IDOMImage {
+public:
+    static shared_ptr<IDOMWMPImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
+};
 
 class IDOMPSDImage : public IDOMImage {
 public:
     struct Data : IDOMImage::Data {
-        uint16_t layer = 0; // 0: the merged image
+        uint16_t layer = 0; // 0: the merged image; 1: the bottom layer
     };
+    static shared_ptr<IDOMPSDImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                                           uint16_t layer = 0);
 };
 
 // Samples in our own format.

@@ -114,6 +114,7 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
         mergeOutlineLocked(index, source);
         mergeOptionalContentLocked(source);
     }
+    attachWidgetsLocked(index, source);
 }
 
 void CDoc::appendPage(const shared_ptr<IPage>& page, const shared_ptr<IDocument>& sourceDocument) {
@@ -129,6 +130,7 @@ void CDoc::removePage(const shared_ptr<IPage>& page) {
     if (!std::erase(m_pages, page))
         throwError(errPageNotFound);
     m_pagesEdited = true;
+    detachWidgetsLocked(page);
 }
 
 void CDoc::removePageAt(uint32_t index) {
@@ -136,8 +138,10 @@ void CDoc::removePageAt(uint32_t index) {
     completeLocked();
     if (index >= m_pages.size())
         throwError(errIndex);
+    const shared_ptr<IPage> page = m_pages[index];
     m_pages.erase(m_pages.begin() + index);
     m_pagesEdited = true;
+    detachWidgetsLocked(page);
 }
 
 uint32_t CDoc::getPageIndexForDOMid(uint64_t id) {

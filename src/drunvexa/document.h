@@ -21,7 +21,8 @@ public:
     virtual uint32_t getNumPages() = 0; // reads the whole input
     virtual shared_ptr<IPage> getPage(uint32_t index) = 0;
     virtual bool pageExists(uint32_t index) = 0;
-    // The page itself goes in, not a copy. The document it comes from lets its bookmarks and layers come along.
+    // The page itself goes in, not a copy. The document it comes from lets its bookmarks, layers and form
+    // fields come along.
     virtual void insertPage(const shared_ptr<IPage>& page, uint32_t index,
                             const shared_ptr<IDocument>& sourceDocument = nullptr) = 0;
     virtual void appendPage(const shared_ptr<IPage>& page, const shared_ptr<IDocument>& sourceDocument = nullptr) = 0;
@@ -121,6 +122,9 @@ private:
     // What comes along with a page of another document: the bookmarks that lead to it, and all layers.
     void mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source);
     void mergeOptionalContentLocked(const shared_ptr<IDocument>& source);
+    // Widgets lie on pages, the fields that they show in the document's form.
+    void attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source);
+    void detachWidgetsLocked(const shared_ptr<IPage>& page);
 
     // Set by the init functions, then read-only.
     shared_ptr<IDrunVexa> m_root;

@@ -2,15 +2,20 @@
 #include "drunvexa/document.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "dom/domclassid.h"
 #include "dom/domjobtk.h"
 #include "dom/domoutline.h"
 #include "dom/domtarget.h"
+#include "platform/random.h"
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 using namespace DIZ;
 
@@ -175,6 +180,115 @@ void CDoc::mergeOptionalContentLocked(const shared_ptr<IDocument>& source) {
     for (const shared_ptr<IOptionalContentGroup>& group : theirs->getGroups())
         if (!own->hasGroup(group->getReference()))
             own->addGroupFrom(group, theirs);
+}
+
+// ----- form fields
+
+namespace {
+
+// Each once.
+IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
+    const auto own = dynamicCast<CPage>(page);
+    if (!own)
+        throwError(errUndefined);
+    IForm::Widgets widgets;
+    std::set<CPDFFarReference> seen;
+    for (const shared_ptr<IAnnotation>& annotation : own->getPageLevelMetadata()->annotations) {
+        if (!dynamicCast<IWidgetAnnotation>(annotation))
+            continue;
+        const shared_ptr<IAnnotationReference> widget = annotation->getReference();
+        if (seen.insert(widget->getIdentity()).second)
+            widgets.push_back(widget);
+    }
+    return widgets;
+}
+
+// For the widgets that a form knows: the fields above them, from the top.
+using Places = std::map<CPDFFarReference, IForm::Fields>;
+
+// In one walk for all widgets of a page: forms may have thousands of fields.
+void findPlaces(IFieldHolder& holder, const std::set<CPDFFarReference>& widgets, IForm::Fields& path, Places& places) {
+    for (const shared_ptr<IAnnotationReference>& widget : holder.getWidgets())
+        if (widgets.contains(widget->getIdentity()))
+            places.emplace(widget->getIdentity(), path);
+    for (const shared_ptr<IFormField>& field : holder.getFields()) {
+        path.push_back(field);
+        findPlaces(*field, widgets, path, places);
+        path.pop_back();
+    }
+}
+
+Places findPlaces(const shared_ptr<IForm>& form, const IForm::Widgets& widgets) {
+    Places places;
+    IForm::Fields path;
+    std::set<CPDFFarReference> identities;
+    for (const shared_ptr<IAnnotationReference>& widget : widgets)
+        identities.insert(widget->getIdentity());
+    if (form)
+        findPlaces(*form, identities, path, places);
+    return places;
+}
+
+// The copy of a field of another document, told by its id: names may be those of other fields.
+shared_ptr<IFormField> findOrAddField(IFieldHolder& holder, const shared_ptr<IFormField>& field, bool isTop) {
+    const IForm::Fields fields = holder.getFields();
+    const auto known = std::find_if(fields.begin(), fields.end(), [&](const shared_ptr<IFormField>& other) {
+        return other->getUniqueId() == field->getUniqueId();
+    });
+    if (known != fields.end())
+        return *known;
+    const shared_ptr<IFormField> copy = field->clone();
+    copy->clearFields();
+    copy->clearWidgets();
+    const CEDLString name = copy->getPartialName();
+    if (isTop && std::any_of(fields.begin(), fields.end(),
+                             [&](const shared_ptr<IFormField>& other) { return other->getPartialName() == name; })) {
+        dizDebugMessage("CDoc::attachWidgetsLocked", "Duplicate partial name found; replacing.");
+        copy->setPartialName(platform::make_uuid_text());
+    }
+    holder.addField(copy);
+    return copy;
+}
+
+} // namespace
+
+void CDoc::attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source) {
+    const IForm::Widgets widgets = getWidgets(m_pages[pageIndex]);
+    if (widgets.empty())
+        return;
+    shared_ptr<IForm>& form = getEditableDocumentLevelMetadata()->form;
+    if (!form)
+        form = IForm::create(m_root.get());
+    if (!findPlaces(form, widgets).empty())
+        throwError(errDuplicateWidget);
+    const auto other = dynamicCast<CDoc>(source);
+    // Files may have widgets that their forms don't know: they belong to no field.
+    Places places = findPlaces(other ? other->getDocumentLevelMetadata()->form : shared_ptr<IForm>(), widgets);
+    for (const shared_ptr<IAnnotationReference>& widget : widgets) {
+        IFieldHolder* holder = form.get();
+        for (const shared_ptr<IFormField>& field : places[widget->getIdentity()])
+            holder = findOrAddField(*holder, field, holder == form.get()).get();
+        holder->addWidget(widget);
+    }
+}
+
+void CDoc::detachWidgetsLocked(const shared_ptr<IPage>& page) {
+    if (!completeMetadataLocked().form)
+        return;
+    const IForm::Widgets widgets = getWidgets(page);
+    if (widgets.empty())
+        return;
+    const shared_ptr<IForm> form = getEditableDocumentLevelMetadata()->form;
+    const Places places = findPlaces(form, widgets);
+    for (const shared_ptr<IAnnotationReference>& widget : widgets) {
+        const auto place = places.find(widget->getIdentity());
+        if (place == places.end())
+            continue;
+        if (place->second.empty())
+            form->removeWidget(widget);
+        else
+            place->second.back()->removeWidget(widget);
+    }
 }
 
 } // namespace DrunVexa

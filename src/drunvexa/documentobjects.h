@@ -2,10 +2,10 @@
 // derive from these.
 #pragma once
 
+#include "drunvexa/form.h"
 #include "drunvexa/optionalcontent.h"
 
 #include "controller/filespec.h"
-#include "controller/geometry.h"
 
 namespace DIZ {
 class IDOMPageRectTarget;
@@ -17,28 +17,9 @@ class IDocument;
 class IDrunVexa;
 class IPage;
 
-class IAnnotationReference : public DIZ::IRCObject {
-public:
-    virtual bool equals(const shared_ptr<IAnnotationReference>& other) const = 0;
-};
-
-class IAnnotation : public DIZ::IRCObject {
-public:
-    virtual shared_ptr<IAnnotation> clone() = 0;
-    virtual shared_ptr<IAnnotationReference> getReference() = 0;
-    // In 1/96 inch from the page's top left corner; false without one.
-    virtual bool getRect(DIZ::Rect& rect) = 0;
-    virtual void setRect(const DIZ::Rect& rect) = 0;
-};
-
 class IStructure : public DIZ::IRCObject {
 public:
     virtual shared_ptr<IStructure> clone() = 0;
-};
-
-class IForm : public DIZ::IRCObject {
-public:
-    virtual shared_ptr<IForm> clone() = 0;
 };
 
 // Article threads: kept as they are.

@@ -106,12 +106,10 @@ void CPage::setMediaBox(const PDFBox& box) {
     const double dx = (old.x - media.x) * pointsToPageUnits;
     const double dy = (media.y + media.height - (old.y + old.height)) * pointsToPageUnits;
     for (const shared_ptr<IAnnotation>& annotation : metadata->annotations) {
-        Rect rect;
-        if (annotation->getRect(rect)) {
-            rect.x += dx;
-            rect.y += dy;
-            annotation->setRect(rect);
-        }
+        Rect rect = annotation->getRect();
+        rect.x += dx;
+        rect.y += dy;
+        annotation->setRect(rect);
     }
     for (Rect CPageBoxes::*other :
          {&CPageBoxes::cropBox, &CPageBoxes::bleedBox, &CPageBoxes::trimBox, &CPageBoxes::artBox})

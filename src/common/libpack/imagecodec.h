@@ -98,4 +98,11 @@ shared_ptr<IImageEncoder> createTIFFImageEncoder(const shared_ptr<ISession>& ses
                                                  const shared_ptr<IOutputStream>& stream,
                                                  const shared_ptr<IDOMImageProperties>& properties);
 
+// HD Photo (JPEG XR).
+shared_ptr<IImageDecoder> createWMPImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
+
+// Photoshop. Layer 0 is the merged picture, 1 the bottom layer; always 8 bits.
+shared_ptr<IImageDecoder> createPSDImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                                                uint16_t layer);
+
 } // namespace DIZ

@@ -6,18 +6,30 @@
 
 namespace DIZ {
 
-shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length,
-                                          const shared_ptr<IDOMColorSpace>& space) {
+shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
+    auto file = dynamicCast<IRAInputStream>(stream);
+    if (!file)
+        file = IInputStream::createRandomAccess(factory, stream);
+    if (!file || (!file->isOpen() && !file->tryOpen()))
+        throwError(errImageDecode, "The image's stream can't be opened");
+    return file;
+}
+
+shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length) {
     try {
         auto stream = IInputStream::createFromMemory(factory, profile, length, true, false);
-        auto fromFile = IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, length));
-        if (fromFile->getNumComponents() == space->getNumComponents())
-            return fromFile;
+        return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, length));
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errPanic)
             throw;
     }
-    return space;
+    return nullptr;
+}
+
+shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length,
+                                          const shared_ptr<IDOMColorSpace>& space) {
+    auto fromFile = spaceOfProfile(factory, profile, length);
+    return fromFile && fromFile->getNumComponents() == space->getNumComponents() ? fromFile : space;
 }
 
 CEDLBuffer profileOfSpace(const shared_ptr<IDOMColorSpace>& space) {

@@ -172,6 +172,11 @@ private:
     Create m_create;
 };
 
+// The stream open and with a place to seek to; other streams are kept in the temporary store first.
+shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
+
+// Null when the profile is damaged.
+shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length);
 // The space of a file's profile; the given one when the profile is damaged or for another number of components.
 shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length,
                                           const shared_ptr<IDOMColorSpace>& space);

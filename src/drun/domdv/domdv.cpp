@@ -57,7 +57,9 @@ template<class F> rip_status guarded(rip_context* ctx, F&& run) {
         }
     } catch (const IEDLError& error) {
         keep();
-        return error.getErrorCode() == errAborted ? rip_status::interrupt : rip_status::undefined;
+        return error.getErrorCode() == errAborted ? rip_status::interrupt
+               : error.getErrorCode() == errIO    ? rip_status::ioerror
+                                                  : rip_status::undefined;
     } catch (const std::bad_alloc&) {
         return rip_status::VMerror;
     } catch (const std::exception&) {
@@ -220,6 +222,7 @@ rip_status outputPage(rip_context* ctx, CDomDvNode& record) {
         return rip_status::undefined;
     instance->finish();
     host->page = instance->getPage();
+    host->failure = nullptr; // the engine has gone on without what failed
     return rip_status::ok;
 }
 

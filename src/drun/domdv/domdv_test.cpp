@@ -198,6 +198,22 @@ TEST_F(DOMDeviceTest, showsText) {
     }
 }
 
+TEST_F(DOMDeviceTest, damagedContentCostsOnlyItself) {
+    const std::vector<std::string> objects = {
+        "<</XObject<</I 6 0 R>>>>",
+        "stream /Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 77/ColorSpace/DeviceGray\n0123",
+    };
+    for (const char* damage :
+         {"/Missing gs", "(x) w", "1 2 re", "3 nonsense", "/I Do", "/Missing Do", "/Missing cs", "> ]"}) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("0 0 1 1 re f " + std::string(damage) + " 2 0 1 1 re f", objects);
+        EXPECT_EQ(page ? describe(*page) : m_messages,
+                  "clip R0,0 612,792 {fill Gray(0) R0,0 1,1 fill Gray(0) R2,0 3,1}")
+            << damage;
+        EXPECT_NE(m_messages, "") << damage;
+    }
+}
+
 TEST_F(DOMDeviceTest, placesImages) {
     const std::vector<std::string> objects = {
         "<</XObject<</G 6 0 R/S 7 0 R/M 8 0 R/E 10 0 R>>>>",

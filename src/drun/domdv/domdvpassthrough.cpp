@@ -12,6 +12,7 @@
 #include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
 #include "drunvexa/contentdetails.h"
+#include "rip/kernel/config.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
@@ -233,7 +234,11 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
                     keys.push_back(uint16_t(std::clamp(value, 0.0F, 65535.0F)));
         }
     }
-    const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, stencil ? 1 : 0);
+    // Some filters know it themselves, and documents rely on that.
+    const int32_t usualBits = stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2) ? 1
+                              : filters.has(eImageJPEG)                                       ? 8
+                                                                                              : 0;
+    const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, usualBits);
     const int32_t width = getInt(dictionary, "Width"_n, 0), height = getInt(dictionary, "Height"_n, 0);
     const int32_t inData = getInt(dictionary, "SMaskInData"_n, 0);
     if ((!isJPX && (bits < 1 || bits > 16)) || width < 1 || height < 1 || inData < 0 || inData > 2)
@@ -410,8 +415,21 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
     const ps_holder isMask(m_context, m_device->getEntry(stream.dictionary, "ImageMask"_n));
     if (matrix.determinant() == 0 || (m_paintsNothing && isMask.get().is_true()))
         return true;
+    for (const ps_value side : {"Width"_n, "Height"_n}) {
+        const ps_holder length(m_context, m_device->getEntry(stream.dictionary, side));
+        if (length.get().is_int() && length.get().integer() == 0)
+            return true;
+    }
     CPassthroughImage image(*m_device, m_brush);
-    const shared_ptr<IDOMImageBrush> brush = image.makeBrush(stream, matrix);
+    shared_ptr<IDOMImageBrush> brush;
+    try {
+        brush = image.makeBrush(stream, matrix);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errIO)
+            throw;
+        rip::rip_printf(m_context, "%%%%[ Warning: damaged image %d left out: %s ]%%%%\n", stream.number, error.what());
+        return true;
+    }
     const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));
     placeImage(brush, matrix, image.hasSoftMask(),
                intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));

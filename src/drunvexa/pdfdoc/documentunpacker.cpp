@@ -52,6 +52,7 @@ void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const
     metadata.objectStore = m_catalogStore;
     if (!m_catalog)
         return;
+    attempt([&] { metadata.form = unpackForm(m_catalog->get("AcroForm")); });
     CTargetReader targets(m_root.get(), m_domCatalog, m_source, m_documentIdentity);
     // Bookmarks may lead to named destinations.
     attempt([&] {
@@ -112,6 +113,60 @@ void CDocumentObjectUnpacker::unpackFileInformation(CDocumentLevelMetadata& meta
     fields.crossReferenceIsStream = table.isStream;
     fields.firstFreeObject = table.size;
     metadata.fileInformation = information;
+}
+
+// ----- the form
+
+shared_ptr<IForm> CDocumentObjectUnpacker::unpackForm(const shared_ptr<IPDFObject>& value) {
+    const shared_ptr<IPDFDictionary> form = m_source->resolveDictionary(value);
+    if (!form)
+        return nullptr;
+    const shared_ptr<IPDFObjectStore> store = createStore();
+    const shared_ptr<IPDFDictionary> copy = createRoot(store, value);
+    CFormParts parts;
+    unpackFields(copy, form, "Fields", store, parts, 0);
+    for (const std::function<void()>& entries : parts.entries)
+        attempt(entries);
+    return IForm::create(m_root.get(), store, parts.fields);
+}
+
+void CDocumentObjectUnpacker::unpackFields(const shared_ptr<IPDFDictionary>& copy,
+                                           const shared_ptr<IPDFDictionary>& source, const char* key,
+                                           const shared_ptr<IPDFObjectStore>& store, CFormParts& parts, int depth) {
+    constexpr int deepestField = 100;
+    parts.entries.push_back([=, this] { unpackOtherEntries(*copy, *source, store, {key}); });
+    const shared_ptr<IPDFObject> value = source->get(key);
+    const auto elements = dynamicCast<IPDFArray>(m_source->resolve(value));
+    if (!elements || depth > deepestField)
+        return;
+    const shared_ptr<IPDFArray> list = IPDFArray::create(0);
+    if (const auto reference = dynamicCast<IPDFReference>(value)) {
+        enter(reference, list, store);
+        copy->put(key, reference);
+    } else {
+        copy->put(key, list);
+    }
+    for (uint32_t i = 0; i < elements->getLength(); ++i) {
+        checkAbort();
+        const shared_ptr<IPDFObject> element = elements->get(i);
+        const shared_ptr<IPDFDictionary> field = m_source->resolveDictionary(element);
+        if (!field)
+            continue;
+        if (isAnnotation(*m_source, *field)) {
+            const uint32_t place = list->getLength();
+            list->append(IPDFNull::create());
+            parts.entries.push_back([=, this] { list->set(place, unpackObject(element, store)); });
+            continue;
+        }
+        const auto reference = dynamicCast<IPDFReference>(element);
+        if (reference && m_storeOfCopy.contains(keyOf(reference->getValue())))
+            continue; // a field has one place
+        const shared_ptr<IPDFObjectStore> fieldStore = createStore();
+        const shared_ptr<IPDFDictionary> fieldCopy = createRoot(fieldStore, element);
+        parts.fields.push_back(fieldStore);
+        list->append(fieldStore->getRootReference());
+        unpackFields(fieldCopy, field, "Kids", fieldStore, parts, depth + 1);
+    }
 }
 
 // ----- names and what they stand for

@@ -13,6 +13,7 @@ class IDOMCatalog;
 namespace DrunVexa {
 
 class CDocumentLevelMetadata;
+class IForm;
 
 // In two steps, since pages are drawn without the second. A part that is damaged is left out; the others go on.
 class CDocumentObjectUnpacker : public CObjectStoreUnpackerCommon {
@@ -39,6 +40,15 @@ private:
                                             const Descriptor& rules);
     void copyByRules(IPDFDictionary& target, const IPDFDictionary& source, const shared_ptr<IPDFObjectStore>& store,
                      const Descriptor& rules, std::string_view exception);
+
+    shared_ptr<IForm> unpackForm(const shared_ptr<IPDFObject>& value);
+    struct CFormParts {
+        CObjectStoreList fields; // a parent before what lies below it
+        // What is copied when all fields have their stores: it may name any of them.
+        std::vector<std::function<void()>> entries;
+    };
+    void unpackFields(const shared_ptr<IPDFDictionary>& copy, const shared_ptr<IPDFDictionary>& source, const char* key,
+                      const shared_ptr<IPDFObjectStore>& store, CFormParts& parts, int depth);
 
     void unpackNames(const shared_ptr<IPDFObject>& value, CDocumentLevelMetadata& metadata,
                      class CTargetReader& targets);

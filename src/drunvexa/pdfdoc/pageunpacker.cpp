@@ -58,7 +58,9 @@ shared_ptr<IPDFObject> CPageObjectUnpacker::findExistingCopy(const shared_ptr<IP
         if (store && store->hasObject(reference))
             return store->getFarReference(reference);
     }
-    return nullptr;
+    const shared_ptr<IPDFObjectStore> store =
+        m_document->form ? m_document->form->findStore(reference) : shared_ptr<IPDFObjectStore>();
+    return store ? store->getFarReference(reference) : shared_ptr<IPDFObject>();
 }
 
 void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata) {
@@ -78,6 +80,11 @@ void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata) {
         unpackResources(m_source->get<IPDFDictionary>(inherited ? *inherited : *page, "Resources"));
     });
     metadata.objectStore = m_store;
+    for (const shared_ptr<IPDFObjectStore>& annotation : m_annotationStores)
+        attempt([&] {
+            metadata.annotations.push_back(IAnnotation::create(m_root.get(), annotation, metadata.boxes.mediaBox,
+                                                               double(metadata.boxes.userUnit)));
+        });
 }
 
 void CPageObjectUnpacker::unpackAnnotations(IPDFDictionary& copy, const IPDFDictionary& page) {

@@ -23,7 +23,7 @@ public:
                         int64_t documentIdentity);
     ~CPageObjectUnpacker() override;
 
-    // Fills in the object store and the output intents.
+    // Fills in the object store, the output intents and the annotations. The boxes are there already.
     void unpack(uint32_t page, CPageLevelMetadata& metadata);
     // One for each annotation, in order; its root is the annotation.
     const CObjectStoreList& getAnnotationStores() const { return m_annotationStores; }

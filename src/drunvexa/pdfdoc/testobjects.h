@@ -127,6 +127,7 @@ public:
         return getDictionary(reference);
     }
     CPDFReference getPageReference(uint32_t page) override { return m_pages.at(page); }
+    uint32_t getPageCount() const { return uint32_t(m_pages.size()); }
     shared_ptr<IPDFDictionary> getCatalogDictionary() override { return get<IPDFDictionary>(*m_trailer, "Root"); }
     shared_ptr<IPDFDictionary> getTrailer() override { return m_trailer; }
     CXRefInfo getXRefInfo() override { return {100, false, 50}; }

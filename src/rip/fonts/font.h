@@ -23,6 +23,7 @@ class glyph_program;
 struct cmap_record;
 struct composite_record;
 struct font_instance;
+struct ps_file;
 struct rip_module;
 struct rip_path;
 class show_job;
@@ -136,6 +137,8 @@ void font_page_end(rip_context* ctx); // cached glyphs grow older
 // it.
 const glyph_entry* font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph);
 
+// What is left of a file.
+rip_status read_rest(rip_context* ctx, ps_file* file, std::vector<uint8_t>& data);
 // A whole file of the engine's, such as "%font%Courier".
 rip_status read_font_resource(rip_context* ctx, std::string_view name, std::vector<uint8_t>& data);
 // A font of the machine, by the name of its file in %font%; borrowed. Null: there is none.

@@ -90,24 +90,13 @@ rip_status op_setfont(rip_context* ctx, ps_object*) {
     return status;
 }
 
-rip_status op_selectfont(rip_context* ctx, ps_object*) {
-    if (!ps_has_operands(ctx, 2))
-        return rip_status::stackunderflow;
-    const ps_value key = ps_to_name(ctx, ctx->op[-1]);
-    if (key.is_error())
-        return key.status();
+// Takes the two operands when all went well.
+rip_status select_font(rip_context* ctx, ps_value found) {
     rip_matrix m;
+    if (!ps_is_dict(found))
+        return rip_status::typecheck;
     if (rip_status status = read_transform(*ctx->op, m); failed(status))
         return status;
-    const ps_value found = find_font(ctx, key);
-    if (!ps_is_dict(found)) { // the program finds one in its own way
-        ps_string* program = ps_string_from(ctx, "exch findfont exch selectfoundfont", 0);
-        if (!program)
-            return rip_status::VMerror;
-        program->attributes |= attr_exec;
-        const ps_holder held(ctx, program);
-        return ps_exec(ctx, program);
-    }
     const ps_holder font(ctx, font_transformed(ctx, found.as<ps_dict>(), m));
     if (font.get().is_error())
         return font.get().status();
@@ -117,22 +106,26 @@ rip_status op_selectfont(rip_context* ctx, ps_object*) {
     return status;
 }
 
-// font scale-or-matrix selectfoundfont -: the second half of selectfont
-rip_status op_select_found(rip_context* ctx, ps_object*) {
+rip_status op_selectfont(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
-    rip_matrix m;
-    if (!ps_is_dict(ctx->op[-1]))
-        return rip_status::typecheck;
-    if (rip_status status = read_transform(*ctx->op, m); failed(status))
-        return status;
-    const ps_holder font(ctx, font_transformed(ctx, ctx->op[-1].as<ps_dict>(), m));
-    if (font.get().is_error())
-        return font.get().status();
-    const rip_status status = font_set_current(ctx, font.get().as<ps_dict>());
-    if (!failed(status))
-        ps_pop(ctx, 2);
-    return status;
+    const ps_value key = ps_to_name(ctx, ctx->op[-1]);
+    if (key.is_error())
+        return key.status();
+    if (const ps_value found = find_font(ctx, key); found != ps_no_value)
+        return select_font(ctx, found);
+    // The program finds one in its own way.
+    ps_string* program = ps_string_from(ctx, "exch findfont exch selectfoundfont", 0);
+    if (!program)
+        return rip_status::VMerror;
+    program->attributes |= attr_exec;
+    const ps_holder held(ctx, program);
+    return ps_exec(ctx, program);
+}
+
+// font scale-or-matrix selectfoundfont -: the second half of selectfont
+rip_status op_select_found(rip_context* ctx, ps_object*) {
+    return ps_has_operands(ctx, 2) ? select_font(ctx, ctx->op[-1]) : rip_status::stackunderflow;
 }
 
 rip_status op_currentfont(rip_context* ctx, ps_object*) {

@@ -19,19 +19,7 @@ rip_status read_source(rip_context* ctx, ps_value source, std::vector<uint8_t>& 
         data.assign(text.begin(), text.end());
         return rip_status::ok;
     }
-    if (!ps_is_file(source))
-        return rip_status::typecheck;
-    constexpr size_t piece = 256 << 10;
-    for (;;) {
-        const size_t had = data.size();
-        data.resize(had + piece);
-        const int64_t n = ps_file_read_some(ctx, ps_as_file(source), data.data() + had, piece);
-        data.resize(had + static_cast<size_t>(std::max<int64_t>(n, 0)));
-        if (n < 0)
-            return rip_status::ioerror;
-        if (static_cast<size_t>(n) < piece)
-            return rip_status::ok;
-    }
+    return ps_is_file(source) ? read_rest(ctx, ps_as_file(source), data) : rip_status::typecheck;
 }
 
 // Fills the dictionary of one font of a set.

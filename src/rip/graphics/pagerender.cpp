@@ -103,7 +103,7 @@ compositor* compositor_of(const rip_context* ctx, const page_state& page) {
     const bool erases =
         ctx->gs->erasing() || (c.flags & cspace_devicen && c.dn_count && c.dn_names[c.dn_count - 1] == alpha_plate &&
                                c.dn_levels_out[c.dn_count - 1] == level_no_light);
-    return page.composited && !erases ? page.composited.get() : nullptr;
+    return page.composited && page.composited->active && !erases ? page.composited.get() : nullptr;
 }
 
 // Calls paint(cover, paint) with a plane that collects a mark's pixels. The graphics state's colour is taken first:
@@ -303,7 +303,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
         inside = limit;
         if (image->outline) {
             region* area = nullptr;
-            RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
+            RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, limit, limit, area));
             ps_holder held(ctx, area);
             inside = region_intersect(ctx, limit, area, region_result::owned);
             if (!inside)
@@ -476,9 +476,13 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
 // A page with a plate for opacity: "@pagefront" paints it along with the others.
 rip_status page_render(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
-    page.composited.reset();
-    if (page.band && page.band->list->flags & dl_has_transparency && !page.writers.empty())
-        page.composited = std::make_unique<compositor>(ctx, page, false);
+    if (page.band && page.band->list->flags & dl_has_transparency && !page.writers.empty()) {
+        if (!page.composited)
+            page.composited = std::make_unique<compositor>(ctx, page);
+        page.composited->start(ctx, false);
+    } else {
+        page.composited.reset();
+    }
     const page_params* params = ctx->gs->page_device;
     if (!params)
         return rip_status::ok;
@@ -526,8 +530,8 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     page_params* params = ctx->gs->page_device;
     switch (code) {
     case control::marks_end:
-        if (page.composited)
-            RETURN_IF_FAILED(std::exchange(page.composited, nullptr)->finish(ctx));
+        if (page.composited && page.composited->active)
+            RETURN_IF_FAILED(page.composited->finish(ctx));
         if (!std::exchange(page.keeps_caches, false))
             release_caches(ctx, page);
         return rip_status::ok;
@@ -538,6 +542,7 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
                                   params->page_count - 1);
     case control::output_over:
         page.band = nullptr;
+        page.composited.reset();
         return rip_status::ok;
     case control::page_start:
         return start_page(ctx, page, argument);
@@ -613,9 +618,12 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::group_end:
     case control::softmask_transfer:
     case control::softmasked_image:
-        if (!page.composited && !page.recorded && !page.writers.empty() && tr_makes_transparent(code, data, argument))
-            page.composited = std::make_unique<compositor>(ctx, page, true);
-        return page.composited ? page.composited->control(ctx, code, data, argument) : rip_status::ok;
+        if (!page.composited && !page.recorded && !page.writers.empty() && tr_makes_transparent(code, data, argument)) {
+            page.composited = std::make_unique<compositor>(ctx, page);
+            page.composited->start(ctx, true);
+        }
+        return page.composited && page.composited->active ? page.composited->control(ctx, code, data, argument)
+                                                          : rip_status::ok;
     case control::flush_begin:
     case control::flush_end:
         release_caches(ctx, page);

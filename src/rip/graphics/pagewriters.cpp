@@ -10,6 +10,7 @@
 namespace rip {
 namespace {
 
+constexpr int64_t transparent_band_pixels = 1 << 20;
 constexpr uint32_t one_per_plate = 0x10; // the entries of these formats are the plates
 constexpr uint32_t model_of_page = 15;
 constexpr uint32_t index_field(uint32_t format) { return (format & bw_colorant_index) >> 19; }
@@ -147,6 +148,8 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
         int64_t rows = cost > 0 ? static_cast<int64_t>(std::min<uint64_t>(band->memory, INT64_MAX)) / cost : height;
         if (rows == 0 && height > 0)
             return rip_status::configurationerror;
+        if (band->list->flags & dl_has_transparency) // each open group has planes of the band's size
+            rows = std::clamp<int64_t>(transparent_band_pixels / std::max<int64_t>(width, 1), 1, rows);
         if (const int32_t granule = params->band_granule; granule > 0)
             rows = std::max<int64_t>(rows / granule, 1) * granule;
         rows = std::min(rows, height);

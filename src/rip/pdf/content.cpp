@@ -293,6 +293,33 @@ static inline ps_value quick_token(file_body* f, const char_class* classes, cons
     return name == ps_no_value ? name : name.executable();
 }
 
+// Whether the content can do without the operator that has failed. Then its operands are gone.
+static bool go_on_after(rip_context* ctx, ps_value token, rip_status status, int operands_before) {
+    switch (status) {
+    case rip_status::undefined:
+    case rip_status::undefinedresult:
+    case rip_status::typecheck:
+    case rip_status::rangecheck:
+    case rip_status::stackunderflow:
+    case rip_status::nocurrentpoint:
+    case rip_status::invalidfont:
+    case rip_status::invalidaccess:
+    case rip_status::syntaxerror:
+    case rip_status::limitcheck:
+    case rip_status::invalidcontext:
+        break;
+    default:
+        return false;
+    }
+    if (!ctx->params.repair_broken_pdf)
+        return false;
+    const std::string_view name = ps_name_chars(ctx, token), reason = ps_name_chars(ctx, ps_error_name(status));
+    rip_printf(ctx, "%%%%[ Warning: PDF operator %.*s ignored: %.*s ]%%%%\n", static_cast<int>(name.size()),
+               name.data(), static_cast<int>(reason.size()), reason.data());
+    ps_pop(ctx, std::max(ps_operand_count(ctx) - operands_before, 0));
+    return true;
+}
+
 // Runs the stream to its end (ok), until an operator has pushed a frame (again), or to an error.
 static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     auto* file = ps_as_file(state.content_file);
@@ -304,12 +331,18 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     if (!index)
         return rip_status::VMerror;
     const char_class* classes = ctx->scanner->classes;
+    int operands = ps_operand_count(ctx); // that aren't the next operator's
+    int damaged_tokens = 100;             // to be left out
     for (int until_poll = 1000;;) {
         ps_value token = quick_token(file->body, classes, *index);
         if (token == ps_no_value) {
             token = ps_scan_token(ctx, file, scan_mode::pdf);
             if (!token)
                 return rip_status::ok;
+            if (token == rip_status::syntaxerror && ctx->params.repair_broken_pdf && damaged_tokens-- > 0) {
+                rip_printf(ctx, "%%%%[ Warning: damaged PDF content left out ]%%%%\n");
+                continue;
+            }
             if (token.is_error())
                 return token.status();
         }
@@ -322,7 +355,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         }
         const ps_value* found = ps_dict_find(operators, token.literal());
         if (!found) {
-            if (state.compat_depth)
+            if (state.compat_depth || go_on_after(ctx, token, rip_status::undefined, operands))
                 continue;
             ctx->error_object = token;
             return rip_status::undefined;
@@ -330,10 +363,14 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         const rip_status status =
             ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
         if (status != rip_status::ok) {
-            if (failed(status))
+            if (!failed(status))
+                return status;
+            if (!go_on_after(ctx, token, status, operands)) {
                 ctx->error_object = token;
-            return status;
+                return status;
+            }
         }
+        operands = ps_operand_count(ctx);
         if (--until_poll == 0) {
             until_poll = 1000;
             rip_host_poll(ctx);
@@ -677,7 +714,7 @@ private:
         state.operator_count = 0;
         next(stage::tokens);
         const ps_value file = ps_is_string(state.appearance_text)
-                                  ? file_from_data_source(ctx, state.appearance_text, false)
+                                  ? file_from_data_source(ctx, ps_ref(state.appearance_text), false)
                                   : pdf_stream_open_decoded(ctx, &doc, content);
         if (!ps_is_file(file))
             return file.is_error() ? file.status() : rip_status::ioerror;

@@ -8,6 +8,7 @@
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/operators.h"
 
+#include <algorithm>
 #include <cmath>
 #include <unordered_set>
 #include <utility>

@@ -216,6 +216,14 @@ void blend_remove_backdrop(uint16_t* colour, const uint16_t* group_alpha, const 
     }
 }
 
+void blend_add_backdrop(uint16_t* colour, const uint16_t* group_alpha, const uint16_t* first_colour,
+                        const uint16_t* first_alpha, int n) {
+    for (int i = 0; i < n; ++i) {
+        const float g = group_alpha[i] * unit, behind = (1 - g) * (first_alpha[i] * unit), all = g + behind;
+        colour[i] = all > 0 ? rounded((colour[i] * g + first_colour[i] * behind) / all) : uint16_t{0};
+    }
+}
+
 void blend_luminosity(const blend_layout& layout, const uint16_t* const* colour, uint16_t* light, int n) {
     if (layout.process < 3) {
         std::copy_n(colour[0], n, light);

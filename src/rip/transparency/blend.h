@@ -44,6 +44,10 @@ struct blend_source {
 // At most blend_run pixels.
 void blend_pixels(const blend_layout& layout, const blend_target& target, const blend_source& source, int count);
 
+// The other way round: colours of a group with what lies behind it.
+void blend_add_backdrop(uint16_t* colour, const uint16_t* group_alpha, const uint16_t* first_colour,
+                        const uint16_t* first_alpha, int count);
+
 // The colours of a finished group without the backdrop that it was composited with.
 void blend_remove_backdrop(uint16_t* colour, const uint16_t* group_alpha, const uint16_t* first_colour,
                            const uint16_t* first_alpha, int count);

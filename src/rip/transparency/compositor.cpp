@@ -15,6 +15,7 @@
 namespace rip {
 namespace {
 
+constexpr size_t most_kept_bytes = size_t{64} << 20; // by a thread, between pages
 constexpr size_t most_layer_bytes = size_t{1} << 30; // deeper groups are painted as if they were none
 
 uint16_t unit16(float v) { return static_cast<uint16_t>(std::lround(std::clamp(v, 0.0F, 1.0F) * blend_one)); }
@@ -105,22 +106,46 @@ struct compositor::layer {
     bool isolated, knockout;
     bool is_mask = false, by_alpha = false, has_transfer = false;
     uint16_t transfer[257];
-    std::vector<uint16_t> pixels; // planes: the colours, alpha, the other two
-    size_t plane = 0;             // pixels in one
+    pixel_buffer pixels; // planes: the colours, alpha, the other two
+    size_t plane = 0;    // pixels in one
     uint16_t *alpha = nullptr, *group_alpha = nullptr, *shape = nullptr;
-    const layer* start = nullptr;              // the group began on top of it; null: on nothing
-    int32_t low = INT32_MAX, high = INT32_MIN; // rows with marks
+    layer* start = nullptr; // the group began on top of it; null: on nothing
+    // Marks that just cover each other need not know what lies behind the group: its planes are as those of an isolated
+    // one until something blends (see_backdrop). Then the backdrop is part of colours and alpha.
+    bool sees_backdrop = false;
+    // Rows are made when the first mark reaches them; before, there is nothing in them.
+    std::vector<uint8_t> made;
+    int32_t low = INT32_MAX, high = INT32_MIN; // of those that are made
 
     int32_t width() const { return box.x1 - box.x0; }
     bool empty() const { return box.x0 >= box.x1; }
     size_t at(int32_t x, int32_t y) const {
         return static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(width()) + static_cast<size_t>(x - box.x0);
     }
-    uint16_t* colour(int c) { return pixels.data() + plane * static_cast<size_t>(c); }
-    const uint16_t* colour(int c) const { return pixels.data() + plane * static_cast<size_t>(c); }
-    void touch(int32_t y) {
+    uint16_t* colour(int c) const { return pixels.values.get() + plane * static_cast<size_t>(c); }
+    bool has(int32_t y) const { return made[static_cast<size_t>(box.y1 - 1 - y)]; }
+    void make_row(int32_t y) {
+        if (!std::exchange(made[static_cast<size_t>(box.y1 - 1 - y)], uint8_t{1}))
+            start_row(y);
+    }
+
+private:
+    void start_row(int32_t y) {
         low = std::min(low, y);
         high = std::max(high, y);
+        const size_t to = at(box.x0, y);
+        const auto n = static_cast<size_t>(width());
+        if (sees_backdrop && start->has(y)) {
+            const size_t from = start->at(box.x0, y);
+            for (int c = 0; c < space->layout.count; ++c)
+                std::copy_n(start->colour(c) + from, n, colour(c) + to);
+            std::copy_n(start->alpha + from, n, alpha + to);
+        } else {
+            std::fill_n(alpha + to, n, uint16_t{0}); // the colours don't count then
+        }
+        for (uint16_t* other : {group_alpha, shape})
+            if (other)
+                std::fill_n(other + to, n, uint16_t{0});
     }
 };
 
@@ -132,10 +157,8 @@ struct compositor::soft_mask {
 
 // ----- life
 
-compositor::compositor(rip_context* ctx, page_output& output, bool over_marks) : cover{}, page(output) {
-    const band_writer* first = page.writers.front();
-    band = {first->x0, first->x1, first->y0, first->y1};
-
+compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(output) {
+    spare.swap(kept_buffers());
     auto own = std::make_unique<channels>();
     for (const band_writer* w : page.writers) {
         if (w->format & bw_separation) {
@@ -163,7 +186,22 @@ compositor::compositor(rip_context* ctx, page_output& output, bool over_marks) :
     own->profile = -1;
     colours_come_in = own.get();
     spaces.push_back(std::move(own));
-    static_cast<void>(dev_control(ctx, control::front_converter_off)); // a page may have broken off
+}
+
+void compositor::start(rip_context* ctx, bool over_marks) {
+    active = true;
+    groups.clear();
+    masks.clear();
+    set_params({});
+    last_mask = 0;
+    page_group_seen = false;
+    while (!layers.empty())
+        spare.push_back(std::move(pop_layer()->pixels));
+    colours_come_in = spaces.front().get();
+    static_cast<void>(dev_control(ctx, control::front_converter_off)); // the last page may have broken off
+
+    const band_writer* first = page.writers.front();
+    band = {first->x0, first->x1, first->y0, first->y1};
 
     const auto width = static_cast<size_t>(band.x1 - band.x0), height = static_cast<size_t>(band.y1 - band.y0);
     cover.x0 = band.x0;
@@ -175,13 +213,15 @@ compositor::compositor(rip_context* ctx, page_output& output, bool over_marks) :
     cover.bpp = 8;
     cover.log2_bpp = 3;
     cover.stride = static_cast<int64_t>((width + 7) / 8 * 8);
-    cover_pixels.assign(static_cast<size_t>(cover.stride) * height + 8, 0);
+    cover_pixels.resize(static_cast<size_t>(cover.stride) * height + 8); // marks leave zeros behind
     cover.buffer = cover_pixels.data();
 
     push_layer(true, false, *spaces[0]);
     if (over_marks && !top()->empty()) {
         layer& root = *top();
         // What was painted without a compositor is opaque.
+        for (int32_t y = band.y0; y < band.y1; ++y)
+            root.make_row(y);
         std::fill_n(root.alpha, root.plane, blend_one);
         for (size_t c = 0; c < spaces[0]->all.size(); ++c)
             for (const band_writer* w : page.writers)
@@ -193,7 +233,22 @@ compositor::compositor(rip_context* ctx, page_output& output, bool over_marks) :
     }
 }
 
-compositor::~compositor() = default;
+// The next page's compositor takes over the memory: pages come in many parts, each with a device of its own.
+compositor::~compositor() {
+    while (!layers.empty())
+        spare.push_back(std::move(pop_layer()->pixels));
+    spare.push_back(std::move(image_pixels));
+    size_t bytes = 0;
+    std::vector<pixel_buffer>& kept = kept_buffers();
+    for (pixel_buffer& buffer : spare)
+        if (buffer.size && (bytes += buffer.size * sizeof(uint16_t)) <= most_kept_bytes)
+            kept.push_back(std::move(buffer));
+}
+
+std::vector<compositor::pixel_buffer>& compositor::kept_buffers() {
+    static thread_local std::vector<pixel_buffer> buffers;
+    return buffers;
+}
 
 // ----- groups
 
@@ -253,31 +308,53 @@ void compositor::push_layer(bool isolated, bool knockout, const channels& space)
         l.start = outer->knockout ? outer->start : outer;
     const bool needs_shape = outer && (outer->knockout || outer->shape);
     const auto count = static_cast<size_t>(space.layout.count);
-    if (!spare.empty()) {
-        l.pixels = std::move(spare.back());
-        spare.pop_back();
+    const size_t needed = l.plane * (count + 1 + (l.start != nullptr) + needs_shape);
+    // The smallest one that is large enough, else the largest
+    const auto best = std::min_element(spare.begin(), spare.end(), [needed](const auto& a, const auto& b) {
+        return a.size >= needed && b.size >= needed ? a.size < b.size : a.size > b.size;
+    });
+    if (best != spare.end()) {
+        l.pixels = std::move(*best);
+        spare.erase(best);
     }
-    l.pixels.assign(l.plane * (count + 1 + (l.start != nullptr) + needs_shape), 0);
-    uint16_t* next = l.pixels.data() + l.plane * count;
+    l.pixels.need(needed);
+    l.made.assign(static_cast<size_t>(l.box.y1 - l.box.y0), 0);
+    uint16_t* next = l.pixels.values.get() + l.plane * count;
     l.alpha = next;
-    if (l.start)
-        l.group_alpha = next += l.plane;
     if (needs_shape)
         l.shape = next += l.plane;
-    if (l.start)
-        start_from_backdrop(l);
     layers.push_back(std::move(made));
 }
 
-void compositor::start_from_backdrop(layer& l) {
-    const layer& from = *l.start;
-    const auto width = static_cast<size_t>(l.width());
-    for (int32_t y = l.box.y0; y < l.box.y1; ++y) {
-        const size_t to = l.at(l.box.x0, y), source = from.at(l.box.x0, y);
+void compositor::see_backdrop(layer& l) {
+    if (!l.start || std::exchange(l.sees_backdrop, true))
+        return;
+    see_backdrop(*l.start);
+    l.group_alpha = l.pixels.values.get() + l.pixels.size - l.plane;
+    const int32_t n = l.width();
+    for (int32_t y = l.low; y <= l.high; ++y) {
+        if (!l.has(y))
+            continue;
+        const size_t at = l.at(l.box.x0, y);
+        std::copy_n(l.alpha + at, n, l.group_alpha + at);
+        if (!l.start->has(y))
+            continue;
+        const size_t below = l.start->at(l.box.x0, y);
         for (int c = 0; c < l.space->layout.count; ++c)
-            std::copy_n(from.colour(c) + source, width, l.colour(c) + to);
-        std::copy_n(from.alpha + source, width, l.alpha + to);
+            blend_add_backdrop(l.colour(c) + at, l.group_alpha + at, l.start->colour(c) + below, l.start->alpha + below,
+                               n);
+        for (int32_t i = 0; i < n; ++i) {
+            const uint32_t own = l.alpha[at + static_cast<size_t>(i)],
+                           other = l.start->alpha[below + static_cast<size_t>(i)];
+            l.alpha[at + static_cast<size_t>(i)] = static_cast<uint16_t>(own + other - blend_times(own, other));
+        }
     }
+}
+
+std::unique_ptr<compositor::layer> compositor::pop_layer() {
+    std::unique_ptr<layer> last = std::move(layers.back());
+    layers.pop_back();
+    return last;
 }
 
 void compositor::set_params(const tr_params& p) {
@@ -299,7 +376,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     const channels& space = own_space ? space_of(ctx, group.space & 0x1F, group.profile) : *outer.space;
     size_t bytes = 0;
     for (const auto& l : layers)
-        bytes += l->pixels.size() * sizeof(uint16_t);
+        bytes += l->pixels.size * sizeof(uint16_t);
     if (bytes > most_layer_bytes && !is_mask) {
         opened.has_layer = false;
     } else if (is_page && plain && &space == outer.space && outer.low > outer.high) {
@@ -330,8 +407,7 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     set_params(ended.params);
     if (!ended.has_layer)
         return rip_status::ok;
-    const std::unique_ptr<layer> group = std::move(layers.back());
-    layers.pop_back();
+    const std::unique_ptr<layer> group = pop_layer();
     rip_status status = use_space(ctx);
     if (failed(status))
         return status;
@@ -339,8 +415,7 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
         keep_mask(*group, id);
     else if (!group->empty() && group->low <= group->high)
         status = merge(ctx, *group);
-    if (spare.size() < 4)
-        spare.push_back(std::move(group->pixels));
+    spare.push_back(std::move(group->pixels));
     return status;
 }
 
@@ -394,7 +469,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
     opacity = unit16(params.fill_alpha);
     uint16_t own[blend_run], shapes[blend_run];
     for (int32_t y = group.high; y >= group.low; --y)
-        for (int32_t x = group.box.x0; x < group.box.x1; x += blend_run) {
+        for (int32_t x = group.box.x0; x < group.box.x1 && group.has(y); x += blend_run) {
             const int32_t n = std::min(blend_run, group.box.x1 - x);
             const size_t at = group.at(x, y);
             const uint16_t* alpha = (group.group_alpha ? group.group_alpha : group.alpha) + at;
@@ -406,7 +481,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
             source.mode = params.mode;
             for (int c = 0; c < group.space->layout.count; ++c) {
                 uint16_t* colours = group.colour(c) + at;
-                if (group.start) {
+                if (group.sees_backdrop && group.start->has(y)) {
                     const size_t below = group.start->at(x, y);
                     blend_remove_backdrop(colours, alpha, group.start->colour(c) + below, group.start->alpha + below,
                                           n);
@@ -429,9 +504,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
 
 void compositor::keep_mask(layer& group, int32_t id) {
     auto made = std::make_shared<soft_mask>();
-    made->box = group.box;
-    made->values.resize(group.plane);
-    uint16_t opacity_of_group = unit16(params.fill_alpha);
+    const uint16_t opacity_of_group = unit16(params.fill_alpha);
     const auto transfer = [&group](uint16_t v) {
         if (!group.has_transfer)
             return v;
@@ -441,21 +514,31 @@ void compositor::keep_mask(layer& group, int32_t id) {
         return static_cast<uint16_t>(std::min((low * (256 - part) + high * part) >> 7, 65535U));
     };
     made->outside = transfer(0);
+    if (!group.empty() && group.low <= group.high)
+        made->box = {group.box.x0, group.box.x1, group.low, group.high + 1};
+    const auto width = static_cast<size_t>(made->box.x1 - made->box.x0);
+    made->values.resize(width * static_cast<size_t>(made->box.y1 - made->box.y0));
     const uint16_t* colours[blend_channels];
-    for (size_t at = 0; at < group.plane; at += blend_run) {
-        const int n = static_cast<int>(std::min<size_t>(blend_run, group.plane - at));
-        uint16_t* values = made->values.data() + at;
+    for (size_t i = 0; i < made->values.size(); i += width) {
+        uint16_t* values = made->values.data() + i;
+        const int32_t y = made->box.y1 - 1 - static_cast<int32_t>(i / width);
+        const int n = static_cast<int>(width);
+        if (!group.has(y)) {
+            std::fill_n(values, n, made->outside);
+            continue;
+        }
+        const size_t at = group.at(group.box.x0, y);
         if (group.by_alpha) {
             std::copy_n(group.alpha + at, n, values);
         } else { // composited with black
             for (int c = 0; c < group.space->layout.count; ++c)
                 colours[c] = group.colour(c) + at;
             blend_luminosity(group.space->layout, colours, values, n);
-            for (int i = 0; i < n; ++i)
-                values[i] = blend_times(values[i], group.alpha[at + static_cast<size_t>(i)]);
+            for (int k = 0; k < n; ++k)
+                values[k] = blend_times(values[k], group.alpha[at + static_cast<size_t>(k)]);
         }
-        for (int i = 0; i < n; ++i)
-            values[i] = transfer(blend_times(values[i], opacity_of_group));
+        for (int k = 0; k < n; ++k)
+            values[k] = transfer(blend_times(values[k], opacity_of_group));
     }
     last_mask = id > 1 ? id : last_mask + 1;
     masks[last_mask] = std::move(made);
@@ -524,7 +607,10 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
 }
 
 void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source, int) {
-    l.touch(y);
+    if (source.mode != blend_mode::normal ||
+        std::any_of(source.colour.begin(), source.colour.begin() + l.space->layout.count, [](auto* c) { return !c; }))
+        see_backdrop(l);
+    l.make_row(y);
     const size_t at = l.at(x, y);
     blend_target target{};
     for (int c = 0; c < l.space->layout.count; ++c)
@@ -533,7 +619,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
     target.group_alpha = l.group_alpha ? l.group_alpha + at : nullptr;
     target.shape = l.shape ? l.shape + at : nullptr;
     target.knockout = l.knockout;
-    if (l.knockout && l.start) {
+    if (l.knockout && l.sees_backdrop && l.start->has(y)) {
         const size_t below = l.start->at(x, y);
         for (int c = 0; c < l.space->layout.count; ++c)
             target.first_colour[static_cast<size_t>(c)] = l.start->colour(c) + below;
@@ -548,7 +634,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     const int count = l.space->layout.count;
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
         painted == (count == 32 ? ~0U : (1U << count) - 1)) {
-        l.touch(y);
+        l.make_row(y);
         const size_t at = l.at(x0, y);
         const int32_t n = x1 - x0;
         for (int c = 0; c < count; ++c)
@@ -615,7 +701,7 @@ std::vector<band_writer>& compositor::begin_image() {
     const channels& space = *top()->space;
     const size_t width = static_cast<size_t>(band.x1 - band.x0 + 3) / 4 * 4,
                  plane = width * static_cast<size_t>(band.y1 - band.y0);
-    image_pixels.resize(plane * space.all.size() + 4);
+    image_pixels.need(plane * space.all.size() + 4);
     image_writers.assign(space.all.size(), {});
     for (size_t c = 0; c < space.all.size(); ++c) {
         band_writer& w = image_writers[c];
@@ -629,7 +715,7 @@ std::vector<band_writer>& compositor::begin_image() {
         w.bpp = 16;
         w.log2_bpp = 4;
         w.stride = static_cast<int64_t>(width * 2);
-        w.buffer = reinterpret_cast<uint8_t*>(image_pixels.data() + plane * c);
+        w.buffer = reinterpret_cast<uint8_t*>(image_pixels.values.get() + plane * c);
         w.priv = &w.halftoned; // set by the first row: the image paints this channel
     }
     opacity = unit16(params.fill_alpha);
@@ -654,7 +740,7 @@ void compositor::fill_image(const region& within) {
             return reinterpret_cast<const uint16_t*>(w.row(y)) + (x - w.x0);
         };
         if (direct) {
-            l.touch(y);
+            l.make_row(y);
             const size_t at = l.at(x0, y);
             for (int c = 0; c < count; ++c)
                 std::copy_n(samples(c, x0), x1 - x0, l.colour(c) + at);
@@ -705,6 +791,7 @@ void put_row(uint8_t* row, size_t step, Pixel invert, const uint16_t* colour, co
 } // namespace
 
 rip_status compositor::finish(rip_context* ctx) {
+    active = false;
     while (!groups.empty()) // left open: the page broke off
         if (const rip_status status = end_group(ctx, 0); failed(status))
             return status;
@@ -713,6 +800,8 @@ rip_status compositor::finish(rip_context* ctx) {
     const int32_t width = root.width();
     std::vector<uint8_t> samples;
     for (int32_t y = root.high; y >= root.low; --y) {
+        if (!root.has(y))
+            continue;
         const size_t at = root.at(root.box.x0, y);
         const uint16_t* alpha = root.alpha + at;
         for (band_writer* w : page.writers) {

@@ -25,12 +25,14 @@ bool tr_makes_transparent(control request, const void* data, int64_t size);
 
 class compositor {
 public:
-    // `over_marks`: marks were painted before; they are the backdrop.
-    compositor(rip_context* context, page_output& output, bool over_marks);
+    compositor(rip_context* context, page_output& output);
     ~compositor();
     compositor(const compositor&) = delete;
     compositor& operator=(const compositor&) = delete;
 
+    // A band, or a page without bands. `over_marks`: marks were painted before; they are the backdrop.
+    void start(rip_context* ctx, bool over_marks);
+    bool active = false; // until `finish`
     rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
     rip_status finish(rip_context* ctx); // into the page's planes
 
@@ -53,6 +55,18 @@ private:
     struct channels;
     struct layer;
     struct soft_mask;
+    struct pixel_buffer { // what it holds at first is anything
+        std::unique_ptr<uint16_t[]> values;
+        size_t size = 0;
+        void need(size_t count) {
+            if (count > size) {
+                values.reset();
+                values = std::make_unique_for_overwrite<uint16_t[]>(count);
+                size = count;
+            }
+        }
+    };
+    static std::vector<pixel_buffer>& kept_buffers();
     struct open_group {
         tr_params params; // the group is painted with them
         bool has_layer;
@@ -70,7 +84,8 @@ private:
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile);
     rip_status use_space(rip_context* ctx);
     void push_layer(bool isolated, bool knockout, const channels& space);
-    void start_from_backdrop(layer& group);
+    void see_backdrop(layer& group);
+    std::unique_ptr<layer> pop_layer();
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source, int step);
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
@@ -82,7 +97,7 @@ private:
     std::vector<std::unique_ptr<channels>> spaces; // the first one: the page's own colorants
     const channels* colours_come_in = nullptr;
     std::vector<std::unique_ptr<layer>> layers; // the first one: the page
-    std::vector<std::vector<uint16_t>> spare;   // planes of groups that have ended
+    std::vector<pixel_buffer> spare;            // planes of groups that have ended
     std::vector<open_group> groups;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     int32_t last_mask = 0;
@@ -96,7 +111,7 @@ private:
     uint32_t painted = 0; // channels
     uint16_t opacity = blend_one;
     std::vector<uint8_t> cover_pixels;
-    std::vector<uint16_t> image_pixels;
+    pixel_buffer image_pixels;
     std::vector<band_writer> image_writers;
 };
 

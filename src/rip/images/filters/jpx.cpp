@@ -106,6 +106,17 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
         throw jpx_trouble{"Not a codestream"};
     tile* current = nullptr;
     std::span<const uint8_t> part; // from its first marker on
+    // Headers of packets: all tile parts' in the main header, or the tile part's own.
+    std::vector<packed_part> packed;
+    std::vector<uint8_t> all_packed;
+    jpx_reader packed_left{};
+    const auto join = [&packed](std::vector<uint8_t>& to) {
+        std::stable_sort(packed.begin(), packed.end(),
+                         [](const packed_part& a, const packed_part& b) { return a.number < b.number; });
+        for (const packed_part& one : packed)
+            to.insert(to.end(), one.data.begin(), one.data.end());
+        packed.clear();
+    };
     while (in.data.size() >= 4) {
         const std::span<const uint8_t> start = in.data;
         const uint32_t code = in.number(2);
@@ -114,6 +125,10 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
         if (code == 0xff93) { // the packets of a tile
             if (!current)
                 throw jpx_trouble{"Bad marker"};
+            if (!packed.empty()) {
+                join(current->packed_headers);
+                current->has_packed_headers = true;
+            }
             const size_t used = static_cast<size_t>(in.data.data() - part.data());
             const auto packets = in.take(part.size() > used ? std::min(part.size() - used, in.data.size()) : 0);
             current->packets.insert(current->packets.end(), packets.begin(), packets.end());
@@ -133,10 +148,24 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
             if (number >= tiles.size())
                 throw jpx_trouble{"Bad tile"};
             current = &tiles[number];
-            if (!current->seen)
+            if (!current->seen) {
                 current->settings = main;
+                current->settings.runs.clear();
+            }
             current->seen = true;
+            if (!packed.empty()) {
+                join(all_packed);
+                packed_left.data = all_packed;
+            }
+            if (!all_packed.empty()) {
+                const auto headers = packed_left.take(packed_left.number(4));
+                current->packed_headers.insert(current->packed_headers.end(), headers.begin(), headers.end());
+                current->has_packed_headers = true;
+            }
             part = size ? start.first(std::min<size_t>(size, start.size())) : start;
+        } else if (code == (current ? 0xff61 : 0xff60)) {
+            const uint32_t number = segment.number(1);
+            packed.push_back({number, segment.data});
         } else {
             read_setting(static_cast<int>(code), segment.data, current ? current->settings : main);
         }
@@ -183,6 +212,7 @@ void jpx_codestream::read_size(std::span<const uint8_t> segment) {
     main.quantisation.resize(count);
     main.own_coding.resize(count);
     main.own_quantisation.resize(count);
+    main.region_shifts.resize(count);
 }
 
 void jpx_codestream::read_setting(int code, std::span<const uint8_t> segment, header& to) {
@@ -243,8 +273,24 @@ void jpx_codestream::read_setting(int code, std::span<const uint8_t> segment, he
         const size_t i = read_component();
         to.quantisation[i] = read_quantisation();
         to.own_quantisation[i] = true;
-    } else if (code == 0xff5f || code == 0xff60 || code == 0xff61) {
-        throw jpx_trouble{"Unsupported order of packets"};
+    } else if (code == 0xff5e) { // RGN
+        const size_t i = read_component();
+        if (in.number(1) == 0)
+            to.region_shifts[i] = static_cast<uint8_t>(in.number(1));
+    } else if (code == 0xff5f) { // POC
+        const size_t wide = components.size() < 257 ? 1 : 2;
+        while (in.data.size() >= 5 + 2 * wide) {
+            packet_run run{};
+            run.first_resolution = static_cast<int>(in.number(1));
+            run.first_component = static_cast<int>(in.number(wide));
+            run.layers = static_cast<int>(in.number(2));
+            run.end_resolution = static_cast<int>(in.number(1));
+            run.end_component = static_cast<int>(in.number(wide));
+            if (wide == 1 && run.end_component == 0)
+                run.end_component = 256;
+            run.order = static_cast<int>(in.number(1));
+            to.runs.push_back(run);
+        }
     }
 }
 
@@ -346,6 +392,7 @@ struct band_precinct {
 };
 struct precinct {
     int component, resolution, number;
+    int layers = 0; // that have been read
     int64_t x, y; // in the image, for the order of packets
     int first_band, band_count;
     band_precinct bands[3];
@@ -355,6 +402,15 @@ struct band_place {
     int planes;
     float step;
 };
+
+// Coefficients of the region of interest lie above all others.
+void lower_region(std::vector<int32_t>& values, int shift) {
+    if (shift > 29)
+        return;
+    for (int32_t& value : values)
+        if (std::abs(value) >= 2 << shift)
+            value = value < 0 ? -(-value >> shift) : value >> shift;
+}
 
 } // namespace
 
@@ -389,7 +445,7 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
                 const int gain = coding.reversible ? (kind == 0 ? 0 : kind == 3 ? 2 : 1) : 0;
                 bands[c].push_back({{up_shift(area.x0 - off_x, shift), up_shift(area.y0 - off_y, shift),
                                      up_shift(area.x1 - off_x, shift), up_shift(area.y1 - off_y, shift)},
-                                    exponent + quantisation.guard_bits - 1,
+                                    exponent + quantisation.guard_bits - 1 + settings.region_shifts[c],
                                     static_cast<float>(std::ldexp(1 + (step & 0x7ff) / 2048.0,
                                                                   component.precision + gain - exponent))});
             }
@@ -439,19 +495,16 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
         }
     }
 
-    // The order in which the packets come.
-    const auto by = [&](auto key) {
-        std::stable_sort(precincts.begin(), precincts.end(),
-                         [&](const precinct& a, const precinct& b) { return key(a) < key(b); });
-    };
-    std::span<const uint8_t> data = source.packets;
-    const auto read_packet = [&](precinct& p, int layer) {
+    std::span<const uint8_t> data = source.packets, apart = source.packed_headers;
+    const auto read_packet = [&](precinct& p) {
+        const int layer = p.layers++;
         const jpx_coding& coding = settings.coding[static_cast<size_t>(p.component)];
         if (data.size() >= 6 && data[0] == 0xff && data[1] == 0x91)
             data = data.subspan(6);
-        if (data.empty())
+        std::span<const uint8_t>& head = source.has_packed_headers ? apart : data;
+        if (head.empty())
             throw jpx_trouble{"Data end too early"};
-        packet_bits in(data);
+        packet_bits in(head);
         struct piece {
             jpx_block* block;
             size_t segment, length;
@@ -508,9 +561,9 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
                     }
                 }
             }
-        data = in.finish();
-        if (data.size() >= 2 && data[0] == 0xff && data[1] == 0x92)
-            data = data.subspan(2);
+        head = in.finish();
+        if (head.size() >= 2 && head[0] == 0xff && head[1] == 0x92)
+            head = head.subspan(2);
         for (const piece& piece : pieces) {
             std::vector<uint8_t>& to = piece.block->segments[piece.segment].data;
             const auto from = data.first(std::min(piece.length, data.size()));
@@ -518,25 +571,22 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
             data = data.subspan(from.size());
         }
     };
-    try {
+    // Reads the layers of these precincts that haven't come yet.
+    const auto read_run = [&](const packet_run& run) {
+        std::vector<precinct*> order;
+        for (precinct& p : precincts)
+            if (p.resolution >= run.first_resolution && p.resolution < run.end_resolution &&
+                p.component >= run.first_component && p.component < run.end_component)
+                order.push_back(&p);
+        const auto by = [&](auto key) {
+            std::stable_sort(order.begin(), order.end(),
+                             [&](const precinct* a, const precinct* b) { return key(*a) < key(*b); });
+        };
         using std::tuple;
-        switch (settings.progression) {
+        switch (run.order) {
         case 0:
-            by([](const precinct& p) { return tuple(p.resolution, p.component, p.number); });
-            for (int layer = 0; layer < settings.layers; ++layer)
-                for (precinct& p : precincts)
-                    read_packet(p, layer);
-            break;
         case 1:
             by([](const precinct& p) { return tuple(p.resolution, p.component, p.number); });
-            for (auto first = precincts.begin(); first != precincts.end();) {
-                const auto last = std::find_if(first, precincts.end(),
-                                               [&](const precinct& p) { return p.resolution != first->resolution; });
-                for (int layer = 0; layer < settings.layers; ++layer)
-                    for (auto p = first; p != last; ++p)
-                        read_packet(*p, layer);
-                first = last;
-            }
             break;
         case 2:
             by([](const precinct& p) { return tuple(int64_t{p.resolution}, p.y, p.x, p.component, p.number); });
@@ -550,10 +600,25 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
         default:
             throw jpx_trouble{"Unsupported order of packets"};
         }
-        if (settings.progression > 1)
-            for (precinct& p : precincts)
-                for (int layer = 0; layer < settings.layers; ++layer)
-                    read_packet(p, layer);
+        const int layers = std::min(run.layers, settings.layers);
+        // Layers come first, or change within a resolution, or within a precinct.
+        for (auto first = order.begin(); first != order.end();) {
+            const auto last = run.order == 0 ? order.end() : std::find_if(first, order.end(), [&](const precinct* p) {
+                return run.order == 1 ? p->resolution != (*first)->resolution : p != *first;
+            });
+            for (int layer = 0; layer < layers; ++layer)
+                for (auto p = first; p != last; ++p)
+                    if ((*p)->layers == layer)
+                        read_packet(**p);
+            first = last;
+        }
+    };
+    try {
+        const auto& runs = settings.runs.empty() ? main.runs : settings.runs;
+        for (const packet_run& run : runs)
+            read_run(run);
+        if (runs.empty())
+            read_run({0, 0, settings.layers, 33, static_cast<int>(components.size()), settings.progression});
     } catch (const jpx_trouble&) {
         // What has come is shown.
     }
@@ -582,9 +647,11 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
             const int left = kind & 1 ? up_shift(area.x1, down) - up_shift(area.x0, down) : 0;
             const int top = kind & 2 ? up_shift(area.y1, down) - up_shift(area.y0, down) : 0;
             for (const jpx_block& from : p.bands[b].blocks) {
-                if (!from.included || from.bit_planes <= 0)
+                if (!from.included || from.bit_planes <= 0 || from.bit_planes > 30)
                     continue;
                 jpx_decode_block(from, kind, coding.style, block);
+                if (const int shift = settings.region_shifts[c])
+                    lower_region(block, shift);
                 const int32_t* value = block.data();
                 for (int y = 0; y < from.area.height(); ++y) {
                     const size_t at = static_cast<size_t>(top + from.area.y0 - band.area.y0 + y) * stride +
@@ -612,33 +679,47 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
         }
     }
 
-    // Colours, and the range of the samples.
-    if (source.seen && settings.mixes_colours && components.size() >= 3 &&
-        result[0].values.size() == result[1].values.size() && result[0].values.size() == result[2].values.size()) {
-        if (settings.coding[0].reversible)
-            for (size_t i = 0; i < result[0].values.size(); ++i) {
-                int32_t &r = result[0].values[i], &g = result[1].values[i], &b = result[2].values[i];
-                const int32_t green = r - ((g + b) >> 2), red = b + green, blue = g + green;
-                r = red, g = green, b = blue;
+    // Colours, and the range of the samples. Plain pointers let the compiler take several samples at a time.
+    const auto same_size = [&](const auto& a) { return a[0].size() == a[1].size() && a[0].size() == a[2].size(); };
+    if (source.seen && settings.mixes_colours && components.size() >= 3) {
+        if (settings.coding[0].reversible && result[0].values.size() == result[1].values.size() &&
+            result[0].values.size() == result[2].values.size()) {
+            int32_t *r = result[0].values.data(), *g = result[1].values.data(), *b = result[2].values.data();
+            const size_t count = result[0].values.size();
+#pragma GCC ivdep
+            for (size_t i = 0; i < count; ++i) {
+                const int32_t green = r[i] - ((g[i] + b[i]) >> 2), red = b[i] + green, blue = g[i] + green;
+                r[i] = red, g[i] = green, b[i] = blue;
             }
-        else if (!fractions[1].empty() && !fractions[2].empty())
-            for (size_t i = 0; i < fractions[0].size(); ++i) {
-                float &r = fractions[0][i], &g = fractions[1][i], &b = fractions[2][i];
-                const float y = r, u = g, v = b;
-                r = y + v * 1.402f;
-                g = y - u * 0.344136f - v * 0.714136f;
-                b = y + u * 1.772f;
+        } else if (!settings.coding[0].reversible && same_size(fractions)) {
+            float *r = fractions[0].data(), *g = fractions[1].data(), *b = fractions[2].data();
+            const size_t count = fractions[0].size();
+#pragma GCC ivdep
+            for (size_t i = 0; i < count; ++i) {
+                const float y = r[i], u = g[i], v = b[i];
+                r[i] = y + v * 1.402f;
+                g[i] = y - u * 0.344136f - v * 0.714136f;
+                b[i] = y + u * 1.772f;
             }
+        }
     }
     for (size_t c = 0; c < components.size(); ++c) {
         // Signed samples are moved up, too: there are no others outside.
-        const int32_t half = 1 << (components[c].precision - 1), most = half - 1 + half;
-        for (size_t i = 0; i < result[c].values.size(); ++i) {
-            int32_t& value = result[c].values[i];
-            if (!fractions[c].empty())
-                value = static_cast<int32_t>(std::lrintf(std::clamp(fractions[c][i], -1e9f, 1e9f)));
-            value = std::clamp(value, -half, half - 1) + half;
-            value = std::min(value, most);
+        const int32_t half = 1 << (components[c].precision - 1), most = half - 1;
+        int32_t* values = result[c].values.data();
+        const size_t count = result[c].values.size();
+        if (!fractions[c].empty()) {
+            const float* from = fractions[c].data();
+            const float low = static_cast<float>(-half), high = static_cast<float>(most - (most >> 23)); // as far as floats can tell
+#pragma GCC ivdep
+            for (size_t i = 0; i < count; ++i) {
+                const float value = std::min(std::max(low, from[i]), high); // not a number: the lowest
+                values[i] = static_cast<int32_t>(value + (value < 0 ? -0.5f : 0.5f)) + half;
+            }
+            fractions[c] = {};
+        } else {
+            for (size_t i = 0; i < count; ++i)
+                values[i] = std::clamp(values[i], -half, most) + half;
         }
     }
     return result;

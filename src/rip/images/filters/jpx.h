@@ -59,17 +59,29 @@ public:
     std::vector<jpx_samples> decode_tile(int tile) const;
 
 private:
+    // Packets of some resolutions and components, in one order.
+    struct packet_run {
+        int first_resolution, first_component, layers, end_resolution, end_component, order;
+    };
     struct header {
         int progression = 0, layers = 1;
+        std::vector<packet_run> runs; // empty: one with everything
         bool mixes_colours = false, has_sop = false, has_eph = false;
         std::vector<jpx_coding> coding;
         std::vector<jpx_quantisation> quantisation;
         std::vector<bool> own_coding, own_quantisation; // which components don't follow the others
+        std::vector<uint8_t> region_shifts; // bits by which a component's region of interest stands out
     };
     struct tile {
         bool seen = false;
         header settings;
         std::vector<uint8_t> packets;
+        bool has_packed_headers = false; // the packets' headers lie here, together
+        std::vector<uint8_t> packed_headers;
+    };
+    struct packed_part {
+        uint32_t number;
+        std::span<const uint8_t> data;
     };
     void read_size(std::span<const uint8_t> segment);
     void read_setting(int code, std::span<const uint8_t> segment, header& to);

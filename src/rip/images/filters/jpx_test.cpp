@@ -119,7 +119,10 @@ TEST_F(OpenJPEG, samplesAreTheSame) {
                  {3, "-p PCRL -SOP -EPH"},
                  {3, "-I -p CPRL -t 100,100 -r 20,5"},
                  {1, "-d 17,13 -T 5,7 -t 90,70 -b 16,64"},
-                 {1, "-n 1 -mct 0"}};
+                 {1, "-n 1 -mct 0"},
+                 {3, "-r 20,10,1 -t 100,83 -POC T1=0,0,1,3,3,CPRL/T1=0,0,3,6,3,RLCP"},
+                 {3, "-ROI c=1,U=7"},
+                 {1, "-I -r 9 -ROI c=0,U=5"}};
     for (const auto& file : files) {
         const bytes data = compressed(file.colours, file.options);
         ps_value space = rip_status::ok;
@@ -128,6 +131,81 @@ TEST_F(OpenJPEG, samplesAreTheSame) {
         ASSERT_EQ(ours.size(), theirs.size()) << file.options;
         for (size_t i = 0; i < ours.size(); ++i)
             ASSERT_NEAR(ours[i], theirs[i], 1) << file.options << " at " << i;
+    }
+}
+
+// The packets' headers moved out of them: into the main header, or that of their tile part.
+bytes with_packed_headers(const bytes& data, bool in_main) {
+    const auto marker = [&data](size_t at, int code) { return data[at] == 0xff && data[at + 1] == code; };
+    const auto put = [](bytes& to, size_t value, int size) {
+        while (size-- > 0)
+            to.push_back(static_cast<uint8_t>(value >> 8 * size));
+    };
+    bytes parts, all_headers;
+    size_t at = 0;
+    while (!marker(at, 0x90))
+        ++at;
+    const size_t main_end = at;
+    while (marker(at, 0x90)) {
+        const size_t length = static_cast<size_t>(data[at + 6] << 24 | data[at + 7] << 16 | data[at + 8] << 8 | data[at + 9]);
+        const size_t end = at + length;
+        size_t next = at;
+        while (!marker(next, 0x93))
+            ++next;
+        bytes part(data.begin() + static_cast<ptrdiff_t>(at), data.begin() + static_cast<ptrdiff_t>(next)), headers, bodies;
+        for (next += 2; next < end;) { // from the marker before a packet to the one behind its header
+            size_t body = next + 6;
+            while (!marker(body, 0x92))
+                ++body;
+            body += 2;
+            size_t last = body;
+            while (last < end && !marker(last, 0x91))
+                ++last;
+            bodies.insert(bodies.end(), &data[next], &data[next] + 6);
+            headers.insert(headers.end(), &data[next] + 6, &data[0] + body);
+            bodies.insert(bodies.end(), &data[0] + body, &data[0] + last);
+            next = last;
+        }
+        if (in_main) {
+            put(all_headers, headers.size(), 4);
+            all_headers.insert(all_headers.end(), headers.begin(), headers.end());
+        } else {
+            put(part, 0xff61, 2);
+            put(part, headers.size() + 3, 2);
+            put(part, 0, 1);
+            part.insert(part.end(), headers.begin(), headers.end());
+        }
+        put(part, 0xff93, 2);
+        part.insert(part.end(), bodies.begin(), bodies.end());
+        for (int i = 0; i < 4; ++i)
+            part[static_cast<size_t>(6 + i)] = static_cast<uint8_t>(part.size() >> (24 - 8 * i));
+        parts.insert(parts.end(), part.begin(), part.end());
+        at = end;
+    }
+    bytes out(data.begin(), data.begin() + static_cast<ptrdiff_t>(main_end));
+    if (in_main) { // in two pieces, the second first
+        const size_t half = all_headers.size() / 2;
+        for (int i : {1, 0}) {
+            const size_t first = i ? half : 0, last = i ? all_headers.size() : half;
+            put(out, 0xff60, 2);
+            put(out, last - first + 3, 2);
+            put(out, static_cast<size_t>(i), 1);
+            out.insert(out.end(), &all_headers[0] + first, &all_headers[0] + last);
+        }
+    }
+    out.insert(out.end(), parts.begin(), parts.end());
+    put(out, 0xffd9, 2);
+    return out;
+}
+
+TEST_F(OpenJPEG, headersOfPacketsMayLieTogether) {
+    const bytes data = compressed(3, "-t 100,83 -r 20,5 -SOP -EPH -c [64,64]");
+    const bytes theirs = reference(3);
+    const jpx_file file(data);
+    const bytes stream(file.codestream.begin(), file.codestream.end());
+    for (bool in_main : {false, true}) {
+        const bytes ours = decoded(with_packed_headers(stream, in_main));
+        EXPECT_TRUE(ours == theirs) << in_main;
     }
 }
 

@@ -2,37 +2,28 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
 namespace rip {
 
 namespace {
 
-// What a coefficient knows of itself and its neighbours.
-enum : uint16_t {
-    ne = 1,
-    se = 2,
-    sw = 4,
-    nw = 8,
-    n = 0x10,
-    e = 0x20,
-    s = 0x40,
-    w = 0x80,
-    neighbours = 0xff,
-    n_negative = 0x100,
-    e_negative = 0x200,
-    s_negative = 0x400,
-    w_negative = 0x800,
-    significant = 0x1000,
-    refined = 0x2000,
-    visited = 0x4000
-};
+// Coefficients come in stripes of four rows. Each column of a stripe has a word: three bits for each row from the one
+// above to the one below it (significant: the left neighbour, itself, the right one), then four bits each of its own
+// coefficients.
+constexpr uint32_t all_significant = 0x3ffff, own_significant = 0x2490, around_top = 0x1ff;
+constexpr int negative_shift = 18, refined_shift = 22, visited_shift = 26;
+constexpr uint32_t all_visited = 15u << visited_shift;
+constexpr uint32_t west = 1, self = 2, east = 4;
 
 constexpr int sign_contexts = 9, refinement_contexts = 14, run_context = 17, uniform_context = 18;
 
-constexpr uint8_t zero_context(int flags, int band) {
-    int h = bool(flags & e) + bool(flags & w), v = bool(flags & n) + bool(flags & s);
-    const int d = bool(flags & ne) + bool(flags & se) + bool(flags & sw) + bool(flags & nw);
+// By the nine bits of the coefficient and its neighbours.
+constexpr uint8_t zero_context(int bits, int band) {
+    const auto count = [bits](int mask) { return std::popcount(static_cast<unsigned>(bits & mask)); };
+    int h = count(0x28), v = count(0x82);
+    const int d = count(0x145);
     if (band == 3) {
         const int hv = h + v;
         if (d >= 3)
@@ -54,18 +45,18 @@ constexpr uint8_t zero_context(int flags, int band) {
     return d >= 2 ? 2 : static_cast<uint8_t>(d);
 }
 constexpr auto zero_contexts = [] {
-    std::array<std::array<uint8_t, 256>, 4> table{};
+    std::array<std::array<uint8_t, 512>, 4> table{};
     for (int band = 0; band < 4; ++band)
-        for (int flags = 0; flags < 256; ++flags)
-            table[static_cast<size_t>(band)][static_cast<size_t>(flags)] = zero_context(flags, band);
+        for (int bits = 0; bits < 512; ++bits)
+            table[static_cast<size_t>(band)][static_cast<size_t>(bits)] = zero_context(bits, band);
     return table;
 }();
 
-// Context, and on top whether the decision is turned round. By the neighbours in the four directions and their signs.
-constexpr uint8_t sign_context(int flags) {
-    const auto one = [flags](int there, int negative) { return flags & there ? (flags & negative ? -1 : 1) : 0; };
-    int h = std::clamp(one(e, e_negative) + one(w, w_negative), -1, 1);
-    int v = std::clamp(one(n, n_negative) + one(s, s_negative), -1, 1);
+// Context, and on top whether the decision is turned round. By the neighbours in the four directions (bits 0 to 3: north,
+// west, east, south) and whether they are negative (4 to 7).
+constexpr uint8_t sign_context(int bits) {
+    const auto one = [bits](int i) { return bits >> i & 1 ? (bits >> (i + 4) & 1 ? -1 : 1) : 0; };
+    int h = std::clamp(one(1) + one(2), -1, 1), v = std::clamp(one(0) + one(3), -1, 1);
     const bool turned = h < 0 || (h == 0 && v < 0);
     if (turned)
         h = -h, v = -v;
@@ -74,7 +65,7 @@ constexpr uint8_t sign_context(int flags) {
 constexpr auto sign_table = [] {
     std::array<uint8_t, 256> table{};
     for (int i = 0; i < 256; ++i)
-        table[static_cast<size_t>(i)] = sign_context(i << 4);
+        table[static_cast<size_t>(i)] = sign_context(i);
     return table;
 }();
 
@@ -99,13 +90,32 @@ private:
     uint8_t last = 0;
 };
 
+// Passes work with a copy of their own: contexts are bytes, which otherwise might lie anywhere.
+struct block_coder {
+    mq_decoder in;
+    std::array<mq_context, 19> contexts;
+
+    [[gnu::always_inline]] int decode(size_t context) { return in.decode(contexts[context]); }
+};
+
+template<class F> [[gnu::always_inline]] inline void for_each_row(int first, int rows, F&& action) {
+    for (int row = first; row < rows; ++row)
+        action(row);
+}
+template<class F>
+[[gnu::always_inline]] inline void for_each_row(int, std::integral_constant<int, 4>, F&& action) {
+    action(0);
+    action(1);
+    action(2);
+    action(3);
+}
+
 class block_decoder {
 public:
     block_decoder(const jpx_block& block, int band, uint8_t style, std::vector<int32_t>& values)
-        : width(block.area.width()), height(block.area.height()), stride(static_cast<size_t>(width) + 2),
-          causal(style & 8), values(values), zeros(zero_contexts[static_cast<size_t>(band)]) {
-        values.assign(static_cast<size_t>(width) * static_cast<size_t>(height), 0);
-        flags.assign(stride * (static_cast<size_t>(height) + 2), 0);
+        : width(block.area.width()), height(block.area.height()), stride(width + 2), causal(style & 8),
+          values(values.data()), zeros(zero_contexts[static_cast<size_t>(band)]) {
+        columns.assign(static_cast<size_t>(stride) * static_cast<size_t>((height + 3) / 4 + 2), 0);
         reset();
     }
 
@@ -113,17 +123,17 @@ public:
         int plane = block.bit_planes, kind = 2; // the first pass is a clean-up
         int done = 0;
         for (const jpx_block::segment& segment : block.segments) {
-            raw = (style & 1) && done >= 10 && kind < 2;
+            const bool raw = (style & 1) && done >= 10 && kind < 2;
             if (raw)
                 bits = raw_bits(segment.data);
             else
-                coded = mq_decoder(segment.data);
+                coded.in = mq_decoder(segment.data);
             for (int i = 0; i < segment.passes && plane >= 1; ++i, ++done) {
-                one = 1 << std::min(plane, 30);
+                one = 1 << plane;
                 if (kind == 0)
-                    significance_pass();
+                    raw ? significance_pass<true>() : significance_pass<false>();
                 else if (kind == 1)
-                    refinement_pass();
+                    raw ? refinement_pass<true>() : refinement_pass<false>();
                 else
                     clean_up(style & 32);
                 if (style & 2)
@@ -138,182 +148,232 @@ public:
 
 private:
     void reset() {
-        contexts.fill(0);
-        contexts[0] = 4 << 1;
-        contexts[run_context] = 3 << 1;
-        contexts[uniform_context] = 46 << 1;
+        coded.contexts.fill(0);
+        coded.contexts[0] = 4 << 1;
+        coded.contexts[run_context] = 3 << 1;
+        coded.contexts[uniform_context] = 46 << 1;
     }
 
-    // Calls action(flags, value) for each coefficient, in stripes of four rows.
-    template<class F> [[gnu::always_inline]] void for_each(F&& action) {
-        for (int32_t top = 0; top < height; top += 4)
-            for (int32_t x = 0; x < width; ++x)
-                for (int32_t y = top; y < std::min(top + 4, height); ++y)
-                    action(flags.data() + (static_cast<size_t>(y) + 1) * stride + static_cast<size_t>(x) + 1,
-                           values[static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x)], y);
-    }
-    // Stripes may not look into the next one.
-    int seen(const uint16_t* f, int32_t y) const {
-        return causal && (y & 3) == 3 ? *f & ~(s | se | sw | s_negative) : *f;
+    // Calls action(column, its first value, its rows) for each column of each stripe. Mostly there are four rows: known
+    // when compiled, their loops are unrolled.
+    template<class F> [[gnu::always_inline]] void for_each_column(F&& action) {
+        for (int32_t top = 0; top < height; top += 4) {
+            uint32_t* column = columns.data() + (top / 4 + 1) * stride + 1;
+            int32_t* value = values + static_cast<ptrdiff_t>(top) * width;
+            if (height - top >= 4)
+                for (int32_t x = 0; x < width; ++x)
+                    action(column + x, value + x, std::integral_constant<int, 4>());
+            else
+                for (int32_t x = 0; x < width; ++x)
+                    action(column + x, value + x, height - top);
+        }
     }
 
-    [[gnu::always_inline]] void becomes_significant(mq_decoder& in, uint16_t* f, int32_t& value, int32_t y) {
-        int negative;
-        if (raw) {
-            negative = bits.read();
+    template<bool raw>
+    [[gnu::always_inline]] void becomes_significant(block_coder& in, uint32_t* column, int32_t& value, int row) {
+        const uint32_t here = *column;
+        uint32_t negative;
+        if constexpr (raw) {
+            negative = static_cast<uint32_t>(bits.read());
         } else {
-            const uint8_t context = sign_table[static_cast<size_t>(seen(f, y) >> 4 & 255)];
-            negative = in.decode(contexts[context & 127]) ^ context >> 7;
+            const uint32_t around = here >> 3 * row;
+            const uint32_t above = row > 0 ? here >> (negative_shift + row - 1) : column[-stride] >> (negative_shift + 3);
+            const uint32_t below = row < 3 ? here >> (negative_shift + row + 1) : column[stride] >> negative_shift;
+            const uint32_t left = column[-1] >> (negative_shift + row), right = column[1] >> (negative_shift + row);
+            const uint32_t key = (around >> 1 & 1) | (around >> 2 & 2) | (around >> 3 & 4) | (around >> 4 & 8) |
+                                 (above & 1) << 4 | (left & 1) << 5 | (right & 1) << 6 | (below & 1) << 7;
+            const uint8_t context = sign_table[key];
+            negative = static_cast<uint32_t>(in.decode(context & 127) ^ context >> 7);
         }
         const int32_t magnitude = one | one >> 1;
         value = negative ? -magnitude : magnitude;
-        f[0] |= significant;
-        f[-1] |= static_cast<uint16_t>(e | (negative ? e_negative : 0));
-        f[1] |= static_cast<uint16_t>(w | (negative ? w_negative : 0));
-        uint16_t *above = f - stride, *below = f + stride;
-        above[0] |= static_cast<uint16_t>(s | (negative ? s_negative : 0));
-        below[0] |= static_cast<uint16_t>(n | (negative ? n_negative : 0));
-        above[-1] |= se;
-        above[1] |= sw;
-        below[-1] |= ne;
-        below[1] |= nw;
+        const int at = 3 * (row + 1);
+        column[0] |= self << at | negative << (negative_shift + row);
+        column[-1] |= east << at;
+        column[1] |= west << at;
+        if (row == 0 && !causal) { // stripes may not look into the next one then
+            uint32_t* above = column - stride;
+            above[-1] |= east << 15;
+            above[0] |= self << 15;
+            above[1] |= west << 15;
+        } else if (row == 3) {
+            uint32_t* below = column + stride;
+            below[-1] |= east;
+            below[0] |= self;
+            below[1] |= west;
+        }
     }
 
-    // A decoder of their own stays in registers: contexts are bytes, which may lie anywhere.
-    void significance_pass() {
-        mq_decoder in = coded;
-        for_each([this, &in](uint16_t* f, int32_t& value, int32_t y) {
-            const int around = seen(f, y);
-            if ((around & significant) || !(around & neighbours))
+    template<bool raw> void significance_pass() {
+        block_coder in = coded;
+        for_each_column([this, &in](uint32_t* column, int32_t* value, auto rows) __attribute__((always_inline)) {
+            if (!(*column & all_significant))
                 return;
-            if (raw ? bits.read() : in.decode(contexts[zeros[static_cast<size_t>(around & neighbours)]]))
-                becomes_significant(in, f, value, y);
-            *f |= visited;
+            for_each_row(0, rows, [&](int row) __attribute__((always_inline)) {
+                const uint32_t around = *column >> 3 * row & around_top;
+                if ((around & 0x10) || !around)
+                    return;
+                if (raw ? bits.read() : in.decode(zeros[around]))
+                    becomes_significant<raw>(in, column, value[row * width], row);
+                *column |= 1u << (visited_shift + row);
+            });
         });
         coded = in;
     }
-    void refinement_pass() {
+    template<bool raw> void refinement_pass() {
         const int32_t half = one >> 1;
-        mq_decoder in = coded;
-        for_each([this, half, &in](uint16_t* f, int32_t& value, int32_t y) {
-            if ((*f & (significant | visited)) != significant)
+        block_coder in = coded;
+        for_each_column([this, half, &in](uint32_t* column, int32_t* value, auto rows) __attribute__((always_inline)) {
+            const uint32_t here = *column;
+            if (!(here & own_significant))
                 return;
-            const int context = *f & refined ? 2 : seen(f, y) & neighbours ? 1 : 0;
-            const int bit = raw ? bits.read() : in.decode(contexts[static_cast<size_t>(refinement_contexts + context)]);
-            value += (bit != 0) == (value > 0) ? half : -half;
-            *f |= refined;
+            for_each_row(0, rows, [&](int row) __attribute__((always_inline)) {
+                const uint32_t around = here >> 3 * row & around_top;
+                if (!(around & 0x10) || (here >> (visited_shift + row) & 1))
+                    return;
+                const int context = here >> (refined_shift + row) & 1 ? 2 : around != 0x10 ? 1 : 0;
+                const int bit =
+                    raw ? bits.read() : in.decode(static_cast<size_t>(refinement_contexts + context));
+                int32_t& at = value[row * width];
+                at += (bit != 0) == (at > 0) ? half : -half;
+            });
+            const uint32_t known = (here >> 4 & 1) | (here >> 6 & 2) | (here >> 8 & 4) | (here >> 10 & 8);
+            *column |= (known & ~(here >> visited_shift)) << refined_shift;
         });
         coded = in;
     }
     void clean_up(bool has_symbol) {
-        mq_decoder in = coded;
-        for (int32_t top = 0; top < height; top += 4)
-            for (int32_t x = 0; x < width; ++x) {
-                uint16_t* f = flags.data() + (static_cast<size_t>(top) + 1) * stride + static_cast<size_t>(x) + 1;
-                int32_t* value = values.data() + static_cast<size_t>(top) * static_cast<size_t>(width) + x;
-                int32_t y = top;
-                bool known = false; // the next one is significant
-                if (top + 4 <= height && !f[0] && !f[stride] && !f[2 * stride] && !(seen(f + 3 * stride, top + 3))) {
-                    if (!in.decode(contexts[run_context]))
-                        continue;
-                    int skip = in.decode(contexts[uniform_context]) << 1;
-                    skip |= in.decode(contexts[uniform_context]);
-                    y += skip;
-                    f += static_cast<size_t>(skip) * stride;
-                    value += skip * width;
-                    known = true;
-                }
-                for (; y < std::min(top + 4, height); ++y, f += stride, value += width) {
-                    if (known || (!(*f & (significant | visited)) &&
-                                  in.decode(contexts[zeros[static_cast<size_t>(seen(f, y) & neighbours)]])))
-                        becomes_significant(in, f, *value, y);
-                    known = false;
-                    *f &= static_cast<uint16_t>(~visited);
-                }
+        block_coder in = coded;
+        for_each_column([this, &in](uint32_t* column, int32_t* value, auto rows) __attribute__((always_inline)) {
+            const auto decode_row = [&](int row) __attribute__((always_inline)) {
+                const uint32_t around = *column >> 3 * row & around_top;
+                if (!(around & 0x10) && !(*column >> (visited_shift + row) & 1) && in.decode(zeros[around]))
+                    becomes_significant<false>(in, column, value[row * width], row);
+            };
+            if (rows == 4 && !(*column & (all_significant | all_visited))) {
+                if (!in.decode(run_context))
+                    return;
+                int row = in.decode(uniform_context) << 1;
+                row |= in.decode(uniform_context);
+                becomes_significant<false>(in, column, value[row * width], row);
+                for_each_row(row + 1, 4, decode_row);
+            } else {
+                for_each_row(0, rows, decode_row);
             }
+            *column &= ~all_visited;
+        });
         if (has_symbol)
             for (int i = 0; i < 4; ++i)
-                in.decode(contexts[uniform_context]);
+                in.decode(uniform_context);
         coded = in;
     }
 
-    const int32_t width, height;
-    const size_t stride;
+    const int32_t width, height, stride;
     const bool causal;
-    std::vector<int32_t>& values;
-    const std::array<uint8_t, 256>& zeros;
-    std::vector<uint16_t> flags;
-    std::array<mq_context, 19> contexts;
-    mq_decoder coded;
+    int32_t* const values;
+    const std::array<uint8_t, 512>& zeros;
+    std::vector<uint32_t> columns; // with one more all around
+    block_coder coded;
     raw_bits bits;
-    bool raw = false;
     int32_t one = 0;
 };
 
 // ----- synthesis
 
-// `wide` columns side by side; each n long. odd: the first sample is one of the high half.
-template<class T, class F> void lift(T* a, int n, int first, int wide, F&& step) {
-    for (int i = first; i < n; i += 2) {
-        const T* left = a + static_cast<ptrdiff_t>(i > 0 ? i - 1 : i + 1) * wide;
-        const T* right = a + static_cast<ptrdiff_t>(i + 1 < n ? i + 1 : i - 1) * wide;
-        T* at = a + static_cast<ptrdiff_t>(i) * wide;
-        for (int k = 0; k < wide; ++k)
-            at[k] = step(at[k], left[k] + right[k]);
+// Samples with even numbers (low) and odd ones (high) lie apart, each `wide` columns side by side.
+template<class T> struct halves {
+    T *low, *high;
+    int lows, highs;
+    int odd; // 1: the first sample is a high one
+    int wide;
+
+    // Each low sample with the high ones beside it; at the edges one stands for both.
+    template<class F> void lift_low(F&& step) const { lift(low, lows, high, highs, odd, step); }
+    template<class F> void lift_high(F&& step) const { lift(high, highs, low, lows, 1 - odd, step); }
+
+private:
+    template<class F> void lift(T* to, int count, const T* from, int others, int right, F&& step) const {
+        const auto part = [&](int first, int end, int left_place, int right_place) {
+            const ptrdiff_t size = static_cast<ptrdiff_t>(end - first) * wide;
+            T* at = to + static_cast<ptrdiff_t>(first) * wide;
+            const T *a = from + static_cast<ptrdiff_t>(left_place) * wide,
+                    *b = from + static_cast<ptrdiff_t>(right_place) * wide;
+#pragma GCC ivdep
+            for (ptrdiff_t k = 0; k < size; ++k)
+                at[k] = step(at[k], a[k] + b[k]);
+        };
+        const int first = 1 - right, end = std::min(count, others - right); // have two neighbours
+        if (first > 0)
+            part(0, 1, 0, 0);
+        if (first < end)
+            part(first, end, first + right - 1, first + right);
+        for (int i = std::max(first, end); i < count; ++i)
+            part(i, i + 1, others - 1, others - 1);
     }
-}
-void filter(int32_t* a, int n, int odd, int wide) {
-    if (n == 1) {
-        for (int k = 0; odd && k < wide; ++k)
-            a[k] /= 2;
+};
+
+void filter(const halves<int32_t>& a) {
+    if (a.lows + a.highs == 1) {
+        for (int k = 0; a.odd && k < a.wide; ++k)
+            a.high[k] /= 2;
         return;
     }
-    lift(a, n, odd, wide, [](int32_t v, int32_t around) { return v - ((around + 2) >> 2); });
-    lift(a, n, 1 - odd, wide, [](int32_t v, int32_t around) { return v + (around >> 1); });
+    a.lift_low([](int32_t v, int32_t around) { return v - ((around + 2) >> 2); });
+    a.lift_high([](int32_t v, int32_t around) { return v + (around >> 1); });
 }
-void filter(float* a, int n, int odd, int wide) {
-    if (n == 1)
+void filter(const halves<float>& a) {
+    if (a.lows + a.highs == 1)
         return;
-    for (int i = 0; i < n; ++i)
-        for (int k = 0; k < wide; ++k)
-            a[i * wide + k] *= (i & 1) == odd ? 1.230174105f : 1.625732422f;
-    lift(a, n, odd, wide, [](float v, float around) { return v - 0.443506852f * around; });
-    lift(a, n, 1 - odd, wide, [](float v, float around) { return v - 0.882911075f * around; });
-    lift(a, n, odd, wide, [](float v, float around) { return v + 0.052980118f * around; });
-    lift(a, n, 1 - odd, wide, [](float v, float around) { return v + 1.586134342f * around; });
+    for (ptrdiff_t k = 0; k < static_cast<ptrdiff_t>(a.lows) * a.wide; ++k)
+        a.low[k] *= 1.230174105f;
+    for (ptrdiff_t k = 0; k < static_cast<ptrdiff_t>(a.highs) * a.wide; ++k)
+        a.high[k] *= 1.625732422f;
+    a.lift_low([](float v, float around) { return v - 0.443506852f * around; });
+    a.lift_high([](float v, float around) { return v - 0.882911075f * around; });
+    a.lift_low([](float v, float around) { return v + 0.052980118f * around; });
+    a.lift_high([](float v, float around) { return v + 1.586134342f * around; });
 }
 
 template<class T> void synthesize(T* samples, size_t stride, const jpx_rect& area) {
-    constexpr int group = 16;
+    constexpr int group = 16; // columns: a line of the cache
     const int width = area.width(), height = area.height();
-    std::vector<T> line(static_cast<size_t>(std::max(width, height)) * group);
-    // Both halves of a row or column are put together.
-    const auto places = [](int32_t first, int n, int i) {
-        const int low = (n + 1 - (first & 1)) / 2; // samples with even numbers
-        return i < low ? 2 * i + (first & 1) : 2 * (i - low) + 1 - (first & 1);
+    std::vector<T> line(std::max(static_cast<size_t>(width), static_cast<size_t>(height) * group));
+    const auto split = [](T* data, int32_t first, int count, int wide) {
+        const int odd = first & 1, lows = (count + 1 - odd) / 2;
+        return halves<T>{data, data + static_cast<ptrdiff_t>(lows) * wide, lows, count - lows, odd, wide};
     };
     for (int y = 0; y < height; ++y) {
         T* row = samples + static_cast<size_t>(y) * stride;
-        for (int x = 0; x < width; ++x)
-            line[static_cast<size_t>(places(area.x0, width, x))] = row[x];
-        filter(line.data(), width, area.x0 & 1, 1);
-        std::copy_n(line.data(), width, row);
+        const halves<T> parts = split(row, area.x0, width, 1);
+        filter(parts);
+        const T *first = parts.odd ? parts.high : parts.low, *second = parts.odd ? parts.low : parts.high;
+        T* to = line.data();
+        const int pairs = width / 2;
+        for (int i = 0; i < pairs; ++i) {
+            to[2 * i] = first[i];
+            to[2 * i + 1] = second[i];
+        }
+        if (width & 1)
+            to[width - 1] = first[pairs];
+        std::copy_n(to, width, row);
     }
     for (int x = 0; x < width; x += group) {
         const int wide = std::min(group, width - x);
         for (int y = 0; y < height; ++y)
-            std::copy_n(samples + static_cast<size_t>(y) * stride + x, wide,
-                        line.data() + static_cast<size_t>(places(area.y0, height, y)) * static_cast<size_t>(wide));
-        filter(line.data(), height, area.y0 & 1, wide);
-        for (int y = 0; y < height; ++y)
-            std::copy_n(line.data() + static_cast<size_t>(y) * static_cast<size_t>(wide), wide,
-                        samples + static_cast<size_t>(y) * stride + x);
+            std::copy_n(samples + static_cast<size_t>(y) * stride + x, wide, line.data() + static_cast<ptrdiff_t>(y) * wide);
+        const halves<T> parts = split(line.data(), area.y0, height, wide);
+        filter(parts);
+        for (int y = 0; y < height; ++y) {
+            const T* from = (y & 1) == parts.odd ? parts.low : parts.high;
+            std::copy_n(from + static_cast<ptrdiff_t>(y / 2) * wide, wide, samples + static_cast<size_t>(y) * stride + x);
+        }
     }
 }
 
 } // namespace
 
 void jpx_decode_block(const jpx_block& block, int band, uint8_t style, std::vector<int32_t>& values) {
+    values.assign(static_cast<size_t>(block.area.width()) * static_cast<size_t>(block.area.height()), 0);
     block_decoder(block, band, style, values).decode(block, style);
 }
 void jpx_synthesize(int32_t* samples, size_t stride, const jpx_rect& area) { synthesize(samples, stride, area); }

@@ -1,6 +1,9 @@
 // The arithmetic decoder of JBIG2 and JPEG 2000 (ITU-T T.88 annex E, T.800 annex C).
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <bit>
 #include <cstdint>
 #include <span>
 
@@ -28,39 +31,62 @@ inline constexpr mq_state mq_states[47] = {
     {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
     {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
 
+
+// The same by contexts: what a decision does to the context that made it.
+struct mq_step {
+    uint32_t probability; // above 16 bits of fraction
+    mq_context after_more, after_less;
+};
+inline constexpr auto mq_steps = [] {
+    std::array<mq_step, 2 * std::size(mq_states)> steps{};
+    for (unsigned i = 0; i < steps.size(); ++i) {
+        const mq_state& state = mq_states[i / 2];
+        const unsigned more = i & 1;
+        steps[i] = {uint32_t{state.probability} << 16, static_cast<mq_context>(state.after_more << 1 | more),
+                    static_cast<mq_context>(state.after_less << 1 | (more ^ state.swaps))};
+    }
+    return steps;
+}();
+
 // Behind the end of its data it reads what a marker gives.
 class mq_decoder {
 public:
     mq_decoder() = default;
     explicit mq_decoder(std::span<const uint8_t> data) : next(data.data()), end(data.data() + data.size()) {
-        code = uint32_t{byte(0)} << 16;
+        code = int64_t{byte(0)} << 16;
         read_byte();
         code <<= 7;
         bits -= 7;
+        save();
     }
 
     [[gnu::always_inline]] int decode(mq_context& context) {
-        const mq_state& state = mq_states[context >> 1];
-        int decision = context & 1;
-        range -= state.probability;
-        if (code >> 16 < state.probability) {
-            const bool less = range >= state.probability;
-            range = state.probability;
-            decision ^= learn(context, state, less);
-        } else {
-            code -= uint32_t{state.probability} << 16;
-            if (range & 0x8000)
-                return decision;
-            decision ^= learn(context, state, range < state.probability);
+        const mq_step step = mq_steps[context];
+        const int more = context & 1;
+        spare -= step.probability;
+        if (spare >= 0)
+            return more;
+        range += spare;
+        code += spare;
+        bool less = range < step.probability;
+        if (code < 0) {
+            less = !less;
+            code += step.probability;
+            range = step.probability;
         }
-        do {
-            if (bits == 0)
-                read_byte();
-            range <<= 1;
-            code <<= 1;
-            --bits;
-        } while (!(range & 0x8000));
-        return decision;
+        context = less ? step.after_less : step.after_more;
+        int shift = std::countl_zero(static_cast<uint32_t>(range));
+        while (shift > bits) {
+            range <<= bits;
+            code <<= bits;
+            shift -= bits;
+            read_byte();
+        }
+        range <<= shift;
+        code <<= shift;
+        bits -= shift;
+        save();
+        return more ^ less;
     }
 
     // Against data that promise more than they have: false when all of them have been taken in and the allowance, in
@@ -69,10 +95,11 @@ public:
     bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
 
 private:
-    static int learn(mq_context& context, const mq_state& state, bool less) {
-        context = static_cast<mq_context>((less ? state.after_less : state.after_more) << 1 |
-                                          ((context & 1) ^ (less && state.swaps)));
-        return less;
+    // While there is some to spare, the more probable decisions take nothing but that.
+    void save() {
+        spare = std::min(code, range - half);
+        range -= spare;
+        code -= spare;
     }
     uint8_t byte(int offset) const { return end - next > offset ? next[offset] : 0xff; }
     void read_byte() {
@@ -85,11 +112,12 @@ private:
             bits = 7;
         }
         ++next;
-        code += uint32_t{byte(0)} << (16 - bits);
+        code += int64_t{byte(0)} << (16 - bits);
     }
 
     const uint8_t *next = nullptr, *end = nullptr;
-    uint32_t code = 0, range = 0x8000;
+    static constexpr int64_t half = int64_t{0x8000} << 16;
+    int64_t spare = 0, code = 0, range = half; // spare belongs to both of the others
     int bits = 0; // before the next byte
 };
 

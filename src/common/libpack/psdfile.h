@@ -1,0 +1,60 @@
+// Photoshop documents: where things lie in the file, and the planes of samples.
+//
+// What a cut file lacks reads as zeros. Numbers are big-endian throughout.
+#pragma once
+
+#include "controller/edlstream.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace psd {
+
+using Plane = std::vector<uint8_t>; // row after row, brought to 8 bits
+
+enum ColorMode : uint16_t { bitmap = 0, grayscale = 1, indexed = 2, rgb = 3, cmyk = 4, multichannel = 7, lab = 9 };
+
+struct Section {
+    uint64_t offset = 0;
+    uint64_t length = 0;
+};
+
+struct DocumentInfo {
+    uint32_t width = 0, height = 0;
+    uint16_t channels = 0; // of the merged image
+    uint16_t depth = 0;    // bits: 1, 8, 16 or 32 (floats)
+    uint16_t mode = 0;
+    Section colorModeData, resources, layers, imageData;
+};
+
+struct ChannelRecord {
+    int16_t id = 0; // 0 and up: the colours in order; -1: transparency; below: masks
+    uint32_t length = 0;
+    uint64_t offset = 0; // 0: its data were never reached
+};
+
+struct LayerRecord {
+    int32_t top = 0, left = 0, bottom = 0, right = 0;
+    std::vector<ChannelRecord> channels;
+
+    uint32_t width() const { return right > left ? uint32_t(int64_t(right) - left) : 0; }
+    uint32_t height() const { return bottom > top ? uint32_t(int64_t(bottom) - top) : 0; }
+};
+
+// Of another kind of file, or a large document (version 2): none.
+std::optional<DocumentInfo> parseDocumentInfo(DIZ::IRAInputStream& file);
+
+std::string readSection(DIZ::IRAInputStream& file, const Section& section, uint64_t limit);
+// Empty without one.
+std::string readICCProfile(DIZ::IRAInputStream& file, const DocumentInfo& document);
+// From the bottom up. Stops where the file makes no sense.
+std::vector<LayerRecord> parseLayerInfo(DIZ::IRAInputStream& file, const DocumentInfo& document);
+
+// Empty when there are no data for it, or none that can be read.
+Plane loadLayerChannel(DIZ::IRAInputStream& file, const DocumentInfo& document, const LayerRecord& layer,
+                       const ChannelRecord& channel);
+// The first planes of the merged image; fewer where it has fewer.
+std::vector<Plane> parseMergedImageData(DIZ::IRAInputStream& file, const DocumentInfo& document, uint32_t count);
+
+} // namespace psd

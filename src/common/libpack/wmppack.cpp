@@ -1,0 +1,352 @@
+// HD Photo (JPEG XR) images, through jxrlib: whole in memory, then turned upright and brought to our samples row by row.
+#include "common/libpack/imageframe.h"
+
+#include "controller/edlbuffer.h"
+#include "controller/hostservices.h"
+#include "dom/domiccprofile.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <vector>
+
+#include <JXRGlue.h>
+#undef min // macros of its own
+#undef max
+
+namespace DIZ {
+
+namespace {
+
+// The stream as the library wants it. What a cut file lacks reads as zeros: the library reads ahead.
+struct CWMPStream : WMPStream {
+    explicit CWMPStream(const shared_ptr<IRAInputStream>& source) : WMPStream(), source(source) {
+        Close = [](WMPStream**) -> ERR { return WMP_errSuccess; };
+        EOS = [](WMPStream* me) -> Bool { return self(me).position >= uint64_t(self(me).source->getLength()); };
+        Read = [](WMPStream* me, void* buffer, size_t count) -> ERR { return self(me).read(buffer, count); };
+        Write = [](WMPStream*, const void*, size_t) -> ERR { return WMP_errNotYetImplemented; };
+        SetPos = [](WMPStream* me, size_t position) -> ERR {
+            self(me).position = position;
+            return WMP_errSuccess;
+        };
+        GetPos = [](WMPStream* me, size_t* position) -> ERR {
+            *position = self(me).position;
+            return WMP_errSuccess;
+        };
+    }
+    static CWMPStream& self(WMPStream* me) { return *static_cast<CWMPStream*>(me); }
+
+    // Exceptions must not cross the library.
+    ERR read(void* buffer, size_t count) {
+        int32_t got = 0;
+        try {
+            if (count > INT32_MAX || position > uint64_t(INT64_MAX) - count)
+                return WMP_errFileIO;
+            if (position < uint64_t(source->getLength()) && source->seek(int64_t(position)))
+                got = std::max(source->read(buffer, int32_t(count)), 0);
+        } catch (const std::exception&) {
+            return WMP_errFileIO;
+        }
+        std::memset(static_cast<uint8_t*>(buffer) + got, 0, count - size_t(got));
+        position += count;
+        return WMP_errSuccess;
+    }
+
+    shared_ptr<IRAInputStream> source;
+    uint64_t position = 0;
+};
+
+struct DecoderRelease {
+    void operator()(PKImageDecode* decoder) const { decoder->Release(&decoder); }
+};
+
+float halfToFloat(uint16_t half) {
+    const int exponent = half >> 10 & 31, fraction = half & 1023;
+    float value;
+    if (exponent == 0)
+        value = std::ldexp(float(fraction), -24);
+    else if (exponent == 31)
+        value = fraction ? 0 : INFINITY;
+    else
+        value = std::ldexp(float(fraction | 1024), exponent - 25);
+    return half & 0x8000 ? -value : value;
+}
+
+uint16_t fromFloat(float value) { return value > 0 ? uint16_t(std::min(value * 65535, 65535.0f) + 0.5f) : 0; }
+
+uint16_t fromFixed(int32_t value, int fractionBits) {
+    return uint16_t(std::clamp<int64_t>(int64_t(value) * 65535 >> fractionBits, 0, 65535));
+}
+
+template<class T> T load(const uint8_t* bytes) {
+    T value;
+    std::memcpy(&value, bytes, sizeof value);
+    return value;
+}
+
+class CWMPImageFrameReader : public CImageFrameReader {
+public:
+    CWMPImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream)
+        : m_stream(openRandomAccess(factory, stream)) {
+        PKImageDecode* decoder = nullptr;
+        if (Failed(PKImageDecode_Create_WMP(&decoder)) || !decoder)
+            throwError(errImageDecode);
+        m_decoder.reset(decoder);
+        PKPixelInfo format{};
+        format.pGUIDPixFmt = &decoder->guidPixFormat;
+        if (Failed(decoder->Initialize(decoder, &m_stream)) || Failed(PixelFormatLookup(&format, LOOKUP_FORWARD)))
+            throwError(errImageDecode, "The image is no HD Photo image");
+        m_format = format.cfColorFormat;
+        m_depth = format.bdBitDepth;
+        m_unitBits = format.cbitUnit;
+        m_isBGR = format.grBit & PK_pixfmtBGR;
+        if (decoder->WMP.bHasAlpha || (format.grBit & PK_pixfmtHasAlpha)) {
+            decoder->WMP.wmiSCP.uAlphaMode = 2;
+            m_info.extraChannel = format.grBit & PK_pixfmtPreMul ? eECPremultipliedAlpha : eECAlpha;
+        } else {
+            decoder->WMP.wmiSCP.uAlphaMode = 0;
+        }
+        // Turning is ours: the library can't turn what it decodes piecewise.
+        m_orientation = decoder->WMP.fOrientationFromContainer ? decoder->WMP.oOrientationFromContainer
+                                                               : decoder->WMP.wmiI.oOrientation;
+        m_storedWidth = decoder->uWidth;
+        m_storedHeight = decoder->uHeight;
+        const bool turned = m_orientation >= O_RCW;
+        m_info.width = turned ? m_storedHeight : m_storedWidth;
+        m_info.height = turned ? m_storedWidth : m_storedHeight;
+        m_info.xResolution = double(decoder->fResX);
+        m_info.yResolution = double(decoder->fResY);
+        m_info.bits = bitsOfDepth();
+        m_info.space = findSpace(factory, uint32_t(format.cChannel));
+        m_colors = m_info.space->getNumComponents();
+        if (!m_colors)
+            throwError(errBadColorSpace, "Invalid number of components in HDPhoto color space");
+        if (!unitHolds(m_info.channels()))
+            throwError(errImageDecode, "The image's pixels are too small for its colours");
+    }
+
+    void readScanLine(uint8_t* buffer, uint64_t size) override {
+        checkBuffer(buffer, size);
+        checkRow(m_nextRow);
+        if (m_pixels.empty())
+            decode();
+        if (m_unitBits == 1)
+            copyBits(buffer);
+        else
+            for (uint32_t x = 0; x < m_info.width; ++x)
+                buffer = convert(m_pixels.data() + storedPlace(x, m_unitBits / 8), buffer);
+        ++m_nextRow;
+    }
+
+private:
+    uint8_t bitsOfDepth() const {
+        switch (m_depth) {
+        case BD_1:
+        case BD_1alt:
+            return 1;
+        case BD_8:
+        case BD_5:
+        case BD_565:
+            return 8;
+        case BD_16:
+        case BD_16S:
+        case BD_16F:
+        case BD_32:
+        case BD_32S:
+        case BD_32F:
+        case BD_10:
+            return 16;
+        default:
+            unsupported("Unsupported depth for HDPhoto!");
+        }
+    }
+    [[noreturn]] static void unsupported(const char* text) {
+        dizDebugMessage("DIZ::CWMPImageFrameReader::init", text);
+        throwError(errImageDecode, text);
+    }
+    // Values that go beyond black and white.
+    bool isExtended() const { return m_depth == BD_16S || m_depth == BD_16F || m_depth == BD_32S || m_depth == BD_32F; }
+
+    shared_ptr<IDOMColorSpace> findSpace(IEDLClassFactory* factory, uint32_t channels) {
+        shared_ptr<IDOMColorSpace> profiled;
+        uint32_t length = 0;
+        auto* decoder = m_decoder.get();
+        if (!isExtended() && m_format != CF_RGBE && !Failed(decoder->GetColorContext(decoder, nullptr, &length)) &&
+            length && length <= uint64_t(m_stream.source->getLength())) {
+            CEDLBuffer profile(length);
+            if (!Failed(decoder->GetColorContext(decoder, profile.data(), &length)))
+                profiled = spaceOfProfile(factory, profile.data(), length);
+        }
+        shared_ptr<IDOMColorSpace> space;
+        switch (m_format) {
+        case Y_ONLY:
+            space = IDOMColorSpacesGray::create(factory);
+            break;
+        case CMYK:
+            space = IDOMColorSpaceDeviceCMYK::create(factory);
+            break;
+        case NCOMPONENT:
+            if (profiled && profiled->getNumComponents() <= channels)
+                return profiled;
+            if (channels < 3)
+                unsupported("Profile-less NChannel scenario not supported!");
+            if (channels == 3)
+                space = IDOMColorSpacesRGB::create(factory);
+            else
+                space = IDOMColorSpaceDeviceCMYK::create(factory);
+            break;
+        case CF_RGB:
+            if (isExtended())
+                space = IDOMColorSpacescRGB::create(factory);
+            else
+                space = IDOMColorSpacesRGB::create(factory);
+            break;
+        case CF_RGBE:
+            space = IDOMColorSpacescRGB::create(factory);
+            break;
+        default:
+            unsupported("Unknown HD Photo colorspace");
+        }
+        return profiled && profiled->getNumComponents() == space->getNumComponents() ? profiled : space;
+    }
+
+    uint32_t sampleBytes() const {
+        return m_depth == BD_8 ? 1 : m_depth == BD_32 || m_depth == BD_32S || m_depth == BD_32F ? 4 : 2;
+    }
+    bool unitHolds(uint32_t samples) const {
+        if (m_info.bits == 1)
+            return m_unitBits == 1 && samples == 1;
+        if (m_unitBits % 8)
+            return false;
+        if (m_format == CF_RGBE)
+            return samples == 3 && m_depth == BD_8 && m_unitBits == 32;
+        if (m_depth == BD_5 || m_depth == BD_565)
+            return samples == 3 && m_unitBits == 16;
+        if (m_depth == BD_10)
+            return samples == 3 && m_unitBits == 32;
+        return m_unitBits / 8 >= samples * sampleBytes();
+    }
+
+    void decode() {
+        constexpr size_t slack = FRAMEBUFFER_ALIGNMENT;
+        m_stride = (size_t(m_storedWidth) * m_unitBits + 7) / 8;
+        const uint64_t bytes = uint64_t(m_stride) * m_storedHeight;
+        if (m_stride > INT32_MAX || bytes > uint64_t{1} << 34)
+            throwError(errImageDecode, "Image is too large");
+        m_pixels.resize(bytes + slack);
+        auto* decoder = m_decoder.get();
+        decoder->WMP.wmiI.oOrientation = O_NONE;
+        decoder->WMP.fOrientationFromContainer = false;
+        const PKRect all{0, 0, I32(m_storedWidth), I32(m_storedHeight)};
+        if (Failed(decoder->Copy(decoder, &all, m_pixels.data(), U32(m_stride)))) {
+            m_pixels.clear();
+            throwError(errImageDecode);
+        }
+    }
+
+    // Where pixel x of the next row lies: bytes, or bits when unit is 1 and the stride is taken so.
+    size_t storedPlace(uint32_t x, size_t unit) const { return storedRow(x) * m_stride + storedColumn(x) * unit; }
+    // Turned first (clockwise), then mirrored.
+    uint32_t storedRow(uint32_t x) const {
+        if (m_orientation < O_RCW)
+            return m_orientation & O_FLIPV ? m_storedHeight - 1 - m_nextRow : m_nextRow;
+        return m_orientation & O_FLIPH ? x : m_storedHeight - 1 - x;
+    }
+    uint32_t storedColumn(uint32_t x) const {
+        if (m_orientation < O_RCW)
+            return m_orientation & O_FLIPH ? m_storedWidth - 1 - x : x;
+        return m_orientation & O_FLIPV ? m_storedWidth - 1 - m_nextRow : m_nextRow;
+    }
+
+    void copyBits(uint8_t* row) const {
+        std::memset(row, 0, (m_info.width + 7) / 8);
+        for (uint32_t x = 0; x < m_info.width; ++x) {
+            const uint32_t column = storedColumn(x);
+            const uint8_t byte = m_pixels[storedRow(x) * m_stride + column / 8];
+            row[x / 8] |= uint8_t((byte >> (7 - column % 8) & 1) << (7 - x % 8));
+        }
+    }
+
+    // One pixel; answers where the next one goes.
+    uint8_t* convert(const uint8_t* from, uint8_t* to) const {
+        auto put = [&to](uint16_t value) {
+            *to++ = uint8_t(value >> 8);
+            *to++ = uint8_t(value);
+        };
+        auto part = [](uint32_t value, int shift, uint32_t most, float white) {
+            return uint16_t(std::lround(float(value >> shift & most) * white / float(most)));
+        };
+        if (m_format == CF_RGBE) {
+            const float scale = std::ldexp(255.0f, from[3] - 136);
+            for (int i = 0; i < 3; ++i)
+                *to++ = uint8_t(std::min(float(from[i]) * scale, 255.0f) + 0.5f);
+            return to;
+        }
+        if (m_depth == BD_5 || m_depth == BD_565) {
+            const uint32_t value = load<uint16_t>(from);
+            const bool wide = m_depth == BD_565;
+            *to++ = uint8_t(part(value, wide ? 11 : 10, 31, 255));
+            *to++ = uint8_t(part(value, 5, wide ? 63 : 31, 255));
+            *to++ = uint8_t(part(value, 0, 31, 255));
+            return to;
+        }
+        if (m_depth == BD_10) {
+            const auto value = load<uint32_t>(from);
+            for (int shift : {20, 10, 0})
+                put(part(value, shift, 1023, 65535));
+            return to;
+        }
+        const uint32_t channels = m_colors + hasExtra(), size = sampleBytes();
+        for (uint32_t i = 0; i < channels; ++i) {
+            const uint32_t place = m_isBGR && m_colors == 3 && i < 3 ? 2 - i : i;
+            const uint8_t* sample = from + place * size;
+            switch (m_depth) {
+            case BD_8:
+                *to++ = *sample;
+                break;
+            case BD_16:
+                put(load<uint16_t>(sample));
+                break;
+            case BD_16S:
+                put(fromFixed(load<int16_t>(sample), 13));
+                break;
+            case BD_16F:
+                put(fromFloat(halfToFloat(load<uint16_t>(sample))));
+                break;
+            case BD_32:
+                put(uint16_t(load<uint32_t>(sample) / 65537));
+                break;
+            case BD_32S:
+                put(fromFixed(load<int32_t>(sample), 24));
+                break;
+            default:
+                put(fromFloat(load<float>(sample)));
+            }
+        }
+        return to;
+    }
+
+    CWMPStream m_stream;
+    std::unique_ptr<PKImageDecode, DecoderRelease> m_decoder;
+    COLORFORMAT m_format = Y_ONLY;
+    BITDEPTH_BITS m_depth = BD_8;
+    uint32_t m_unitBits = 0; // of a pixel as the library stores it
+    bool m_isBGR = false;
+    ORIENTATION m_orientation = O_NONE;
+    uint32_t m_storedWidth = 0, m_storedHeight = 0;
+    uint32_t m_colors = 0;
+    size_t m_stride = 0;
+    std::vector<uint8_t> m_pixels; // empty until the first row is read
+    uint32_t m_nextRow = 0;
+};
+
+} // namespace
+
+shared_ptr<IImageDecoder> createWMPImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
+    return new CRCObjectSingle<CStreamImageDecoder>(
+        factory, stream, [factory](const shared_ptr<IInputStream>& source) {
+            return shared_ptr<IImageFrame>(new CRCObjectSingle<CWMPImageFrameReader>(factory, source));
+        });
+}
+
+} // namespace DIZ
