@@ -571,6 +571,8 @@ bool t2_machine::draw(font_bytes charstring, const cff_private& values, glyph_sh
 
 size_t t2_machine::blend(font_bytes code, const cff_record& record, double* operands, int& n, int most) {
     static constexpr cff_index none;
+    glyph_shape nobody_looks; // damaged ones may draw
+    shape = &nobody_looks;
     global = &none;
     priv = &record.priv;
     weights = record.weights;
