@@ -243,9 +243,11 @@ private:
             auto known = m_metrics.find(glyph);
             if (known != m_metrics.end())
                 return known->second;
-            check(FT_Load_Glyph(m_face, glyph,
-                                FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_IGNORE_GLOBAL_ADVANCE_WIDTH |
-                                    FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN));
+            // Documents name glyphs that their fonts lack, and damaged ones: those are empty.
+            if (FT_Load_Glyph(m_face, glyph,
+                              FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_IGNORE_GLOBAL_ADVANCE_WIDTH |
+                                  FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN))
+                return m_metrics[glyph] = {};
             FT_GlyphSlot slot = m_face->glyph;
             metrics = {slot->metrics, slot->linearHoriAdvance, slot->linearVertAdvance, nullptr};
             if (hasNames() && FT_Get_Glyph_Name(m_face, glyph, name, sizeof name))

@@ -165,6 +165,8 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, b
         if (!entry.index && !hasText)
             throwError(errInvalidGlyphs);
         uint16_t index = entry.index ? *entry.index : face->getGlyphForUnicode(text[0]);
+        if (const uint32_t count = strict ? face->getNumGlyphs() : 0; count && index >= count)
+            throwError(errFontProcessing);
         IDOMGlyph::Data& glyph = result.emplace_back(face->getGlyphMetrics(index, run.sideways));
         double nominal = glyph.advance;
         glyph.characters = text;

@@ -3,6 +3,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
+#include "controller/edlerror.h"
 #include "dom/domfunction.h"
 #include "dom/domimagebrush.h"
 #include "dom/dommaskedbrush.h"
@@ -26,8 +27,13 @@ shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<ID
         throw CEngineFailure{rip_status::typecheck};
     shared_ptr<IImageFrame> frame = image->getImageFrame(factory);
     if (frame && !frame->isRandomAccess() && !dynamicCast<IDOMCachedImage>(image))
-        if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, false))
-            frame = cached->getImageFrame(factory);
+        try {
+            if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, false))
+                frame = cached->getImageFrame(factory);
+        } catch (const IEDLError& error) { // damaged: its first rows may do
+            if (error.getErrorCode() == errAborted)
+                throw;
+        }
     if (!frame)
         throw CEngineFailure{rip_status::typecheck};
     return frame;
@@ -40,9 +46,11 @@ public:
         : m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()), m_channels(m_frame->getNumChannels()),
           m_row(m_frame->getRowBytes() + 8) {
         if (firstRow)
-            m_frame->skipScanLines(firstRow);
+            read([&] { m_frame->skipScanLines(firstRow); });
     }
-    void next() { m_frame->readScanLine(m_row.data(), m_row.size()); }
+    void next() {
+        read([&] { m_frame->readScanLine(m_row.data(), m_row.size()); });
+    }
 
     const uint8_t* bytes() const { return m_row.data(); }
     uint32_t sample(size_t pixel, size_t channel) const {
@@ -50,12 +58,26 @@ public:
     }
     int32_t bits() const { return m_bits; }
     size_t channels() const { return m_channels; }
+    bool isDamaged() const { return m_damaged; }
 
 private:
+    template<class F> void read(F&& call) {
+        if (m_damaged)
+            return;
+        try {
+            call();
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() == errAborted)
+                throw;
+            m_damaged = true;
+        }
+    }
+
     const shared_ptr<IImageFrame> m_frame;
     const int32_t m_bits;
     const size_t m_channels;
     std::vector<uint8_t> m_row;
+    bool m_damaged = false;
 };
 
 // The colour samples of a frame, as the engine wants them: 8 bits, or 16 in the machine's order.
@@ -289,6 +311,7 @@ struct CImageParts {
 
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
+    // Behind the damage the last good row stands for the rest.
     std::optional<CRowReader> picture, mask;
     if (parts.picture)
         picture.emplace(parts.picture, static_cast<uint32_t>(parts.row));
@@ -326,14 +349,23 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
         }
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }
+    if ((picture && picture->isDamaged()) || (mask && mask->isDamaged()))
+        rip_printf(ctx, "%%%%[ Warning: damaged image data ]%%%%\n");
 }
 
 } // namespace
 
 CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
     CImageParts parts;
-    if (!parts.open(m_page.factory, brush)) {
-        reportMissing("images through masks of another place");
+    try {
+        if (!parts.open(m_page.factory, brush)) {
+            reportMissing("images through masks of another place");
+            co_return;
+        }
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted)
+            throw;
+        rip_printf(m_ctx, "%%%%[ Warning: damaged image left out: %s ]%%%%\n", error.what());
         co_return;
     }
     if (parts.soft)

@@ -74,16 +74,32 @@ template<class F> rip_status withInstance(rip_context* ctx, const dev_node* node
     return instance ? guarded(ctx, [&] { return run(*instance); }) : rip_status::ok;
 }
 
+// Sets a paint. What can't be made of the document's colours paints nothing.
+template<class F> void setPaint(CDomDvInstance& instance, F&& set) {
+    try {
+        set();
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errIO)
+            throw;
+        rip::rip_printf(instance.getDevice()->getEngineContext(), "%%%%[ Warning: damaged colour left out: %s ]%%%%\n",
+                        error.what());
+        instance.setPattern(nullptr);
+    }
+}
+
 // ----- marks
 
 rip_status takeColour(rip_context* ctx, int32_t, dev_node* node) {
     if (ctx->gs->erasing() || !node->data || nodeOf(node).suppressMarks)
         return rip_status::ok;
-    return withInstance(ctx, node, [ctx](CDomDvInstance& instance) { instance.setColour(ctx->gs->colour); });
+    return withInstance(ctx, node, [ctx](CDomDvInstance& instance) {
+        setPaint(instance, [&] { instance.setColour(ctx->gs->colour); });
+    });
 }
 
 rip_status takePattern(rip_context* ctx, int32_t, rip::pattern_record* pattern, dev_node* node) {
-    return withInstance(ctx, node, [pattern](CDomDvInstance& instance) { instance.setPattern(pattern); });
+    return withInstance(
+        ctx, node, [pattern](CDomDvInstance& instance) { setPaint(instance, [&] { instance.setPattern(pattern); }); });
 }
 
 rip_status ignoreChange(rip_context*, int32_t, dev_node*) { return rip_status::ok; }

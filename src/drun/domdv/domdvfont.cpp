@@ -2,6 +2,8 @@
 
 #include "drun/domdv/domdvdevice.h"
 
+#include "common/libfont/fontlibrary.h"
+#include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/edlstream.h"
 #include "dom/domclassid.h"
@@ -158,6 +160,11 @@ shared_ptr<IDOMFont> CDomDevice::getDOMFont(const rip::pdf_font_data& font) {
         data.embedded = font.embedded;
         data.name = font.name;
         known = IDOMFontOpenType::createFromData(m_factory, data);
+        try {
+            IFontLibrary::create(m_factory)->getUnitsPerEm(known, 0);
+        } catch (const IEDLError&) { // the engine alone can read it, and draws the glyphs
+            known = nullptr;
+        }
     }
     return known;
 }

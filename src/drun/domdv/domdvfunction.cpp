@@ -330,7 +330,7 @@ ps_value CDomDevice::readStream(ps_value stream) const {
     const ps_value data =
         rip::pdf_stream_read_all(m_context, document, stream.as<rip::pdf_stream>(), 0, rip::attr_global);
     if (!rip::ps_is_string(data))
-        throwError(errIO);
+        throwError(errGeneral, "Damaged stream");
     return data;
 }
 

@@ -343,6 +343,10 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
                 rip_printf(ctx, "%%%%[ Warning: damaged PDF content left out ]%%%%\n");
                 continue;
             }
+            if (token == rip_status::ioerror && ctx->params.repair_broken_pdf) {
+                rip_printf(ctx, "%%%%[ Warning: PDF content ends in damaged data ]%%%%\n");
+                return rip_status::ok;
+            }
             if (token.is_error())
                 return token.status();
         }
