@@ -16,14 +16,11 @@ TempBlocks::TempBlocks(const IEDLTempStore::Data& data)
 
 TempBlocks::Block* TempBlocks::allocate() {
     auto block = std::make_unique<Block>();
-    bool room;
-    {
-        std::lock_guard list(m_listLock);
-        room = m_inMemory < m_memoryLimit;
-        if (room)
-            ++m_inMemory;
-    }
-    if (room) {
+    // Others may give memory back, or take the last block that could go, at any time.
+    Block* victim = nullptr;
+    while (!reserveMemory() && !(victim = takeVictim()))
+        std::this_thread::yield();
+    if (!victim) {
         block->bytes.reset(new (std::nothrow) uint8_t[m_blockSize]);
         if (!block->bytes) {
             std::lock_guard list(m_listLock);
@@ -32,7 +29,6 @@ TempBlocks::Block* TempBlocks::allocate() {
         }
     } else {
         // The new block takes over the memory of one that goes to the disk.
-        Block* victim = takeVictim();
         int64_t slot = writeToDisk(*victim);
         if (slot < 0) {
             std::lock_guard list(m_listLock);
@@ -48,6 +44,14 @@ TempBlocks::Block* TempBlocks::allocate() {
     std::lock_guard list(m_listLock);
     m_list.push_front(*block);
     return block.release();
+}
+
+bool TempBlocks::reserveMemory() {
+    std::lock_guard list(m_listLock);
+    if (m_inMemory >= m_memoryLimit)
+        return false;
+    ++m_inMemory;
+    return true;
 }
 
 void TempBlocks::release(Block* block) {
@@ -82,24 +86,20 @@ bool TempBlocks::write(Block& block, uint32_t offset, const void* buffer, uint32
 }
 
 // A block that wasn't used since it was last passed over; locked, and out of the list. Blocks that somebody is working
-// with are passed over, too.
+// with are passed over, too: null when that is all of them.
 TempBlocks::Block* TempBlocks::takeVictim() {
-    while (true) {
-        {
-            std::lock_guard list(m_listLock);
-            for (uint64_t i = 0; i < 2 * m_inMemory && !m_list.empty(); ++i) {
-                Block& last = m_list.back();
-                m_list.remove(last);
-                if (last.lock.try_lock()) {
-                    if (!std::exchange(last.used, false))
-                        return &last;
-                    last.lock.unlock();
-                }
-                m_list.push_front(last);
-            }
+    std::lock_guard list(m_listLock);
+    for (uint64_t i = 0; i < 2 * m_inMemory && !m_list.empty(); ++i) {
+        Block& last = m_list.back();
+        m_list.remove(last);
+        if (last.lock.try_lock()) {
+            if (!std::exchange(last.used, false))
+                return &last;
+            last.lock.unlock();
         }
-        std::this_thread::yield();
+        m_list.push_front(last);
     }
+    return nullptr;
 }
 
 int64_t TempBlocks::writeToDisk(const Block& block) {

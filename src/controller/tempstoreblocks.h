@@ -59,6 +59,7 @@ private:
         Block* m_oldest = nullptr;
     };
 
+    bool reserveMemory(); // for one block
     Block* takeVictim();
     int64_t writeToDisk(const Block& block);
     void releaseSlot(int64_t slot);
