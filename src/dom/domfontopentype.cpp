@@ -4,12 +4,14 @@
 #include "dom/domregister.h"
 #include "dom/domsfnt.h"
 
+#include "common/font/otffont.h"
 #include "common/libfont/fontlibrary.h"
 #include "controller/byteorder.h"
 #include "controller/edlhash.h"
 #include "controller/edllock.h"
 #include "controller/edlstream.h"
 #include "controller/hostservices.h"
+#include "controller/isession.h"
 
 namespace DIZ {
 
@@ -237,24 +239,44 @@ public:
         return codes;
     }
 
-    // These change the font program, for which there is no model yet.
-    shared_ptr<IDOMFontOpenType> createRenamed(IEDLClassFactory*, const CEDLString&, uint32_t) override {
-        throwError(errUnsupported);
+    shared_ptr<IDOMFontOpenType> createRenamed(IEDLClassFactory* root, const CEDLString& name,
+                                               uint32_t faceIndex) override {
+        shared_ptr<COTFFont> model = openModel(root, faceIndex);
+        model->setFontName(name);
+        model->finalise();
+        Data data = model->getFontStream()->getData();
+        data.name = name;
+        return createFromData(root, data);
     }
     bool validateInstructions(IEDLClassFactory* root, uint32_t faceIndex) override {
-        shared_ptr<IFontLibrary> library = IFontLibrary::create(root);
-        for (uint32_t i = 0, count = library->getNumGlyphs(this, faceIndex); i < count; ++i)
-            if (!library->isGlyphHintable(this, faceIndex, uint16_t(i)))
-                return false;
-        return true;
+        return findUnsoundGlyphs(root, faceIndex).empty();
     }
     shared_ptr<IDOMFontOpenType> stripInstructions(IEDLClassFactory* root, uint32_t faceIndex, bool stripAll) override {
-        if (!stripAll && validateInstructions(root, faceIndex))
-            return this;
-        throwError(errUnsupported);
+        CEDLVector<uint16_t> glyphs;
+        if (!stripAll) {
+            glyphs = findUnsoundGlyphs(root, faceIndex);
+            if (glyphs.empty())
+                return this;
+        }
+        shared_ptr<COTFFont> model = openModel(root, faceIndex);
+        model->removeHinting(stripAll ? nullptr : &glyphs);
+        model->finalise();
+        return model->getFontStream();
     }
 
 private:
+    // Wants a root that is a session, too.
+    shared_ptr<COTFFont> openModel(IEDLClassFactory* root, uint32_t faceIndex) {
+        return COTFFont::create(dynamic_cast<ISession*>(root), this, faceIndex);
+    }
+    CEDLVector<uint16_t> findUnsoundGlyphs(IEDLClassFactory* root, uint32_t faceIndex) {
+        shared_ptr<IFontLibrary> library = IFontLibrary::create(root);
+        CEDLVector<uint16_t> glyphs;
+        for (uint32_t i = 0, count = library->getNumGlyphs(this, faceIndex); i < count; ++i)
+            if (!library->isGlyphHintable(this, faceIndex, uint16_t(i)))
+                glyphs.push_back(uint16_t(i));
+        return glyphs;
+    }
     // With the lock held.
     void openSource() {
         m_accessor.reset();

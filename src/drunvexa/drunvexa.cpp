@@ -3,12 +3,15 @@
 #include "drunvexa/imagecache.h"
 #include "drunvexa/page.h"
 
+#include "common/support/fontmap.h"
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
+#include "controller/edlstream.h"
 #include "controller/hostservices.h"
 #include "controller/litemessage.h"
 #include "controller/messagehandler.h"
 #include "controller/opensourcefiles.h"
+#include "dom/domfontopentype.h"
 #include "dom/domregister.h"
 #include "platform/file.h"
 #include "platform/paths.h"
@@ -186,6 +189,30 @@ shared_ptr<IPDFImageDecompressor> CDrunVexa::getImageDecompressor(const IDOMPDFI
     return m_images->getImageDecompressor(image);
 }
 void CDrunVexa::evictSourceImages(uint64_t sourceSerial) { m_images->evictSourceImages(sourceSerial); }
+
+CEDLString CDrunVexa::getFontMapPath() {
+    CEDLLock lock(m_fontMapLock);
+    factory(); // throws before initialisation
+    CEDLString path = m_cacheDirectory + "FontMap";
+    if (!m_fontMapBuilt) {
+        CFontMap map(this, path);
+        map.update();
+        map.save();
+        m_fontMapBuilt = true;
+    }
+    return path;
+}
+
+bool CDrunVexa::hasFont(const CEDLString& name) { return CFontMap(this, getFontMapPath()).getFonts().contains(name); }
+
+shared_ptr<IDOMFontOpenType> CDrunVexa::getFontStream(const CEDLString& name, uint32_t& faceIndex) {
+    CFontMap map(this, getFontMapPath());
+    auto font = map.getFonts().find(name);
+    if (font == map.getFonts().end())
+        throwError(errFontNotFound, name);
+    faceIndex = uint32_t(std::max(font->second.faceIndex, 0));
+    return IDOMFontOpenType::create(this, IInputStream::createFromFile(this, font->second.path));
+}
 
 void CDrunVexa::clearCaches() {
     m_images->clear();

@@ -36,6 +36,10 @@ public:
                     const CTempStoreSettings& tempStoreSettings);
 
     void clearCaches() override;
+    bool hasFont(const CEDLString& name) override;
+    shared_ptr<DIZ::IDOMFontOpenType> getFontStream(const CEDLString& name, uint32_t& faceIndex) override;
+    // Of the font map, brought up to date.
+    CEDLString getFontMapPath();
     shared_ptr<IPDFName> getCachedName(const CEDLString& bytes) override;
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
                                                      bool immediate) override;
@@ -103,6 +107,9 @@ private:
     DIZ::IEDLClassFactory* m_classFactory = nullptr; // the meta factory's
     shared_ptr<DIZ::CSession> m_session;
     std::unique_ptr<CImageCache> m_images;
+
+    DIZ::CEDLCriticalSection m_fontMapLock;
+    bool m_fontMapBuilt = false; // in this process
 
     DIZ::CEDLCriticalSection m_registryLock; // guards the two registries
     std::set<IPage*> m_loadedPages;

@@ -4,6 +4,10 @@
 #include "controller/edlclassfactory.h"
 #include "controller/isession.h"
 
+namespace DIZ {
+class IDOMFontOpenType;
+}
+
 namespace DrunVexa {
 
 using DIZ::CEDLString;
@@ -26,6 +30,11 @@ public:
 
     // Lets go of what can be made again: the content of unedited pages, forms, decoded images.
     virtual void clearCaches() = 0;
+
+    // Installed fonts, by PostScript name or full name. The first question of a process looks for new ones, which can
+    // take seconds on a new machine. Throws errFontNotFound; faceIndex is the font's place in a collection.
+    virtual bool hasFont(const CEDLString& name) = 0;
+    virtual shared_ptr<DIZ::IDOMFontOpenType> getFontStream(const CEDLString& name, uint32_t& faceIndex) = 0;
 };
 
 } // namespace DrunVexa

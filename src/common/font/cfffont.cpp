@@ -387,6 +387,8 @@ void CCFFFont::readFDSelect(const Reader& file) {
 
 // ---- Strings
 
+std::span<const char* const> getStandardEncodingGlyphs() { return std::span(standardStrings).subspan(1, 149); }
+
 CEDLString CCFFFont::getStringForSID(double sid) const {
     if (sid >= 0 && sid < double(standardCount))
         return standardStrings[size_t(sid)];

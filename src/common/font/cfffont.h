@@ -6,6 +6,7 @@
 #include "controller/ircobject.h"
 
 #include <map>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -66,6 +67,9 @@ enum eCFFKey : uint16_t {
     eCFFFDSelect,
     eCFFFontName,
 };
+
+// The names that the standard encoding has codes for: accented characters are put together of these glyphs.
+std::span<const char* const> getStandardEncodingGlyphs();
 
 // Name-keyed, or CID-keyed when it has Font DICTs. An fd is the number of a Font DICT; a name-keyed font has only 0.
 // Where topDict is allowed, it stands for the font as a whole. Not locked. Throws errFontProcessing for bad data and

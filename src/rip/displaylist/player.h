@@ -41,7 +41,9 @@ private:
     template<class Record> const Record* here(rip_status* error) {
         return reinterpret_cast<const Record*>(store.records.at(ctx, {block, offset}, error));
     }
-    bool reached(const dl_mark* mark) const { return !culls || (mark->y1 + dy > y0 && mark->y0 + dy < y1); }
+    bool reached(const dl_mark* mark) const {
+        return !culls || (int64_t{mark->y1} + dy > y0 && int64_t{mark->y0} + dy < y1);
+    }
     rip_status apply_items();
     rip_status apply(dl_item item, dl_position at);
     rip_status apply_line(const dl_line* record);

@@ -106,9 +106,37 @@ void load(const uint16_t* from, float* to, int n) {
         to[i] = from[i];
 }
 
+// Marks that just cover what is there: most of them.
+void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+    row fresh;
+    const uint16_t* __restrict alpha = s.alpha;
+    uint16_t* __restrict all = t.alpha;
+    for (int i = 0; i < n; ++i) {
+        const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
+        fresh[i] = all[i] == blend_one ? a : a / std::max(result, 1e-9F);
+        all[i] = rounded(result * one);
+    }
+    if (uint16_t* __restrict group = t.group_alpha)
+        for (int i = 0; i < n; ++i) {
+            const float a = alpha[i] * unit, before = group[i] * unit;
+            group[i] = rounded((before + a - before * a) * one);
+        }
+    for (int c = 0; c < layout.count; ++c) {
+        uint16_t* __restrict colour = t.colour[static_cast<size_t>(c)];
+        const uint16_t* __restrict mark = s.colour[static_cast<size_t>(c)];
+        for (int i = 0; i < n; ++i) {
+            const float old = colour[i];
+            colour[i] = rounded(old + fresh[i] * (mark[i] - old));
+        }
+    }
+}
+
 } // namespace
 
 void blend_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+    if (s.mode == blend_mode::normal && !t.knockout && !t.shape &&
+        std::all_of(s.colour.begin(), s.colour.begin() + layout.count, [](const uint16_t* c) { return c; }))
+        return cover_pixels(layout, t, s, n);
     // The result is (kept * what is there + first * what the group started from + fresh * the mark): parts of 1.
     row kept, first, fresh, below; // below: alpha of the backdrop that the mark is blended with
     for (int i = 0; i < n; ++i) {

@@ -16,7 +16,8 @@ namespace rip {
 namespace {
 
 constexpr size_t most_kept_bytes = size_t{64} << 20; // by a thread, between pages
-constexpr size_t most_layer_bytes = size_t{1} << 30; // deeper groups are painted as if they were none
+constexpr size_t most_mask_bytes = size_t{256} << 20;
+constexpr size_t most_layer_bytes = size_t{512} << 20; // deeper groups are painted as if they were none
 
 uint16_t unit16(float v) { return static_cast<uint16_t>(std::lround(std::clamp(v, 0.0F, 1.0F) * blend_one)); }
 
@@ -192,6 +193,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     active = true;
     groups.clear();
     masks.clear();
+    mask_bytes = 0;
     set_params({});
     last_mask = 0;
     page_group_seen = false;
@@ -497,7 +499,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
                 if (params.alpha_is_shape)
                     source.shape = alphas(x, y, n, group.shape + at, shapes);
             }
-            blend_run_at(into, x, y, n, source, 1);
+            blend_run_at(into, x, y, n, source);
         }
     return rip_status::ok;
 }
@@ -514,19 +516,17 @@ void compositor::keep_mask(layer& group, int32_t id) {
         return static_cast<uint16_t>(std::min((low * (256 - part) + high * part) >> 7, 65535U));
     };
     made->outside = transfer(0);
-    if (!group.empty() && group.low <= group.high)
-        made->box = {group.box.x0, group.box.x1, group.low, group.high + 1};
-    const auto width = static_cast<size_t>(made->box.x1 - made->box.x0);
-    made->values.resize(width * static_cast<size_t>(made->box.y1 - made->box.y0));
+    // Only the part that differs from the outside is kept: the box grows by a row at a time.
+    pixel_box& box = made->box;
     const uint16_t* colours[blend_channels];
-    for (size_t i = 0; i < made->values.size(); i += width) {
-        uint16_t* values = made->values.data() + i;
-        const int32_t y = made->box.y1 - 1 - static_cast<int32_t>(i / width);
-        const int n = static_cast<int>(width);
-        if (!group.has(y)) {
-            std::fill_n(values, n, made->outside);
+    const int n = group.width();
+    std::vector<uint16_t> row(static_cast<size_t>(n));
+    uint16_t* const values = row.data();
+    std::vector<std::pair<int32_t, std::vector<uint16_t>>> parts; // of each row: the first column and its values
+    for (int32_t y = group.high; y >= group.low; --y) {
+        parts.emplace_back();
+        if (!group.has(y))
             continue;
-        }
         const size_t at = group.at(group.box.x0, y);
         if (group.by_alpha) {
             std::copy_n(group.alpha + at, n, values);
@@ -539,9 +539,38 @@ void compositor::keep_mask(layer& group, int32_t id) {
         }
         for (int k = 0; k < n; ++k)
             values[k] = transfer(blend_times(values[k], opacity_of_group));
+        const auto differs = [made](uint16_t v) { return v != made->outside; };
+        const auto from = std::find_if(row.begin(), row.end(), differs);
+        if (from == row.end())
+            continue;
+        const auto to = std::find_if(row.rbegin(), row.rend(), differs).base();
+        const int32_t x0 = group.box.x0 + static_cast<int32_t>(from - row.begin()),
+                      x1 = group.box.x0 + static_cast<int32_t>(to - row.begin());
+        parts.back() = {x0, {from, to}};
+        box = box.x0 == box.x1 ? pixel_box{x0, x1, y, y + 1}
+                               : pixel_box{std::min(box.x0, x0), std::max(box.x1, x1), y, box.y1};
+    }
+    const auto width = static_cast<size_t>(box.x1 - box.x0);
+    made->values.assign(width * static_cast<size_t>(box.y1 - box.y0), made->outside);
+    for (int32_t y = box.y0; y < box.y1; ++y) {
+        const auto& [x0, part] = parts[static_cast<size_t>(group.high - y)];
+        std::copy(part.begin(), part.end(),
+                  made->values.begin() + static_cast<std::ptrdiff_t>(static_cast<size_t>(box.y1 - 1 - y) * width) +
+                      (part.empty() ? 0 : x0 - box.x0));
     }
     last_mask = id > 1 ? id : last_mask + 1;
-    masks[last_mask] = std::move(made);
+    // Masks are used by what follows them, then those from before count again: when there are too many, the ones in
+    // between go first.
+    mask_bytes += made->values.size() * sizeof(uint16_t);
+    for (auto old = masks.end(); mask_bytes > most_mask_bytes && old != masks.begin();)
+        if (--old; old->second.use_count() == 1) {
+            mask_bytes -= old->second->values.size() * sizeof(uint16_t);
+            old = masks.erase(old);
+        }
+    std::shared_ptr<soft_mask>& place = masks[last_mask];
+    if (place)
+        mask_bytes -= place->values.size() * sizeof(uint16_t);
+    place = std::move(made);
 }
 
 rip_status compositor::control(rip_context* ctx, rip::control request, const void* data, int64_t size) {
@@ -597,16 +626,27 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
     if (!mask)
         return out;
     const pixel_box& box = mask->box;
-    const int32_t from = std::clamp(box.x0 - x, 0, n), to = std::clamp(box.x1 - x, from, n);
     const bool inside = y >= box.y0 && y < box.y1;
-    const uint16_t* values =
-        mask->values.data() + static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(box.x1 - box.x0);
-    for (int32_t i = 0; i < n; ++i)
-        out[i] = blend_times(out[i], inside && i >= from && i < to ? values[x + i - box.x0] : mask->outside);
+    const int32_t from = inside ? std::clamp(box.x0 - x, 0, n) : n, to = inside ? std::clamp(box.x1 - x, from, n) : n;
+    const auto veil = [this, out](int32_t first, int32_t end) {
+        for (int32_t i = first; i < end; ++i)
+            out[i] = blend_times(out[i], mask->outside);
+    };
+    veil(0, from);
+    if (from < to) {
+        const uint16_t* values = mask->values.data() +
+                                 static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(box.x1 - box.x0) +
+                                 (x + from - box.x0);
+        for (int32_t i = from; i < to; ++i)
+            out[i] = blend_times(out[i], values[i - from]);
+    }
+    veil(to, n);
     return out;
 }
 
-void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source, int) {
+void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source) {
+    if (!l.knockout && !l.shape && std::all_of(source.alpha, source.alpha + n, [](uint16_t a) { return a == 0; }))
+        return;
     if (source.mode != blend_mode::normal ||
         std::any_of(source.colour.begin(), source.colour.begin() + l.space->layout.count, [](auto* c) { return !c; }))
         see_backdrop(l);
@@ -657,7 +697,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
         const int32_t n = std::min(blend_run, x1 - x);
         source.alpha = alphas(x, y, n, nullptr, own);
         source.shape = params.alpha_is_shape ? source.alpha : nullptr;
-        blend_run_at(l, x, y, n, source, 0);
+        blend_run_at(l, x, y, n, source);
     }
 }
 
@@ -759,7 +799,7 @@ void compositor::fill_image(const region& within) {
                     image_writers[static_cast<size_t>(c)].halftoned ? samples(c, x) : nullptr;
             source.alpha = alphas(x, y, n, nullptr, own);
             source.shape = params.alpha_is_shape ? source.alpha : nullptr;
-            blend_run_at(l, x, y, n, source, 1);
+            blend_run_at(l, x, y, n, source);
         }
     });
     image_writers.clear();
@@ -773,6 +813,12 @@ namespace {
 template<class Pixel>
 void put_row(uint8_t* row, size_t step, Pixel invert, const uint16_t* colour, const uint16_t* alpha, int32_t count) {
     constexpr uint32_t full = static_cast<Pixel>(~0), wider = blend_one / full;
+    if constexpr (sizeof(Pixel) == 1)
+        if (step == 1 && colour && std::all_of(alpha, alpha + count, [](uint16_t a) { return a == blend_one; })) {
+            for (int32_t i = 0; i < count; ++i)
+                row[i] = static_cast<uint8_t>((colour[i] * 255U + 32895) >> 16) ^ invert;
+            return;
+        }
     for (int32_t i = 0; i < count; ++i, row += step) {
         if (alpha[i] == 0)
             continue;
@@ -813,7 +859,11 @@ rip_status compositor::finish(rip_context* ctx) {
             };
             uint8_t* row = w->row(y);
             if (w->format & bw_separation && w->bpp == 8) {
-                put_row<uint8_t>(row, 1, static_cast<uint8_t>(w->invert[0]), channel_of(w->colorant), alpha, width);
+                for (int32_t x = 0; x < width; x += blend_run) {
+                    const uint16_t* colour = channel_of(w->colorant);
+                    put_row<uint8_t>(row + x, 1, static_cast<uint8_t>(w->invert[0]), colour ? colour + x : nullptr,
+                                     alpha + x, std::min(blend_run, width - x));
+                }
             } else if (w->format & bw_separation && w->bpp == 16) {
                 put_row<uint16_t>(row, 2, static_cast<uint16_t>(w->invert[0]), channel_of(w->colorant), alpha, width);
             } else if (w->bpp >= 24) {

@@ -86,7 +86,7 @@ private:
     void push_layer(bool isolated, bool knockout, const channels& space);
     void see_backdrop(layer& group);
     std::unique_ptr<layer> pop_layer();
-    void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source, int step);
+    void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source);
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
 
@@ -100,6 +100,7 @@ private:
     std::vector<pixel_buffer> spare;            // planes of groups that have ended
     std::vector<open_group> groups;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
+    size_t mask_bytes = 0;
     int32_t last_mask = 0;
     bool page_group_seen = false;
 

@@ -1,0 +1,300 @@
+// Fonts taken apart, changed and built anew: what is left of them must look as before, to us and to others.
+#include "common/font/otffont.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "common/libfont/glyphnames.h"
+#include "common/libfont/gsubtable.h"
+#include "controller/edlbuffer.h"
+#include "controller/edlstream.h"
+#include "controller/hostservices.h"
+#include "dom/domclassid.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/domgeometry.h"
+#include "dom/domtest.h"
+#include "drunvexa/idrunvexa.h"
+
+#include <filesystem>
+#include <random>
+
+namespace DIZ {
+
+namespace {
+
+class FontModel : public testing::Test {
+protected:
+    using Font = shared_ptr<IDOMFontOpenType>;
+
+    Font openBytes(const CEDLString& bytes) {
+        return IDOMFontOpenType::create(
+            root.get(), IInputStream::createFromMemory(root.get(), bytes.data(), int64_t(bytes.size()), true, false));
+    }
+    Font withoutHinting(const Font& font) {
+        IDOMFontSourceFromStream::Data source;
+        source.stream = font->getStream();
+        source.noHinting = true;
+        IDOMFontOpenType::Data data = font->getData();
+        data.fontSource = createFromRecord<IDOMFontSource>(root.get(), classid::CDOMFontSourceFromStream, source);
+        return IDOMFontOpenType::createFromData(root.get(), data);
+    }
+    static CEDLString readFile(const CEDLString& path) {
+        CEDLBuffer content;
+        dizReadWholeFile(path, content);
+        return CEDLString(content.begin(), content.end());
+    }
+    shared_ptr<COTFFont> load(const Font& font) { return COTFFont::create(root, font); }
+
+    // Another reader's opinion, where it is installed.
+    static void expectSound(const Font& font) {
+        if (!std::filesystem::exists("/usr/bin/ots-sanitize"))
+            return;
+        CEDLString bytes, path = testing::TempDir() + "font" + std::to_string(dizRandom()) + ".otf";
+        ASSERT_TRUE(IInputStream::readAllToString(font->getStream(), bytes));
+        dizWriteWholeFile(path, CEDLBuffer(bytes.data(), uint32_t(bytes.size())));
+        EXPECT_EQ(std::system(("ots-sanitize " + path + " /dev/null >/dev/null 2>&1").c_str()), 0) << path;
+        std::filesystem::remove(path);
+    }
+    Font build(COTFFont& model) {
+        model.finalise();
+        expectSound(model.getFontStream());
+        return model.getFontStream();
+    }
+    void expectSameGlyph(const Font& a, uint16_t glyphOfA, const Font& b, uint16_t glyphOfB) {
+        auto library = IFontLibrary::create(root.get());
+        EXPECT_EQ(library->getGlyphOutline(a, 0, glyphOfA)->hashOrThrow(),
+                  library->getGlyphOutline(b, 0, glyphOfB)->hashOrThrow())
+            << "glyphs " << glyphOfA << " and " << glyphOfB;
+        EXPECT_EQ(library->getGlyphMetrics(a, 0, glyphOfA).advance, library->getGlyphMetrics(b, 0, glyphOfB).advance);
+    }
+    static COTFFont::CGlyphSet glyphsOf(const COTFFont& font, std::initializer_list<uint32_t> codes) {
+        COTFFont::CGlyphSet glyphs(font.getNumGlyphs());
+        for (uint32_t code : codes)
+            glyphs[font.getGlyphForCode(code)] = true;
+        return glyphs;
+    }
+
+    static CEDLString cacheFolder() {
+        CEDLString folder = testing::TempDir() + "vexa-font-test";
+        std::filesystem::create_directories(folder);
+        return folder;
+    }
+    shared_ptr<DrunVexa::IDrunVexa> root = DrunVexa::IDrunVexa::create({}, cacheFolder());
+};
+
+constexpr struct {
+    const char* file;
+    uint32_t first, second, third, accented, vertical; // characters
+} fonts[] = {
+    {"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", 'A', 'B', 'C', 0xc4, 0},
+    {"/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf", 'A', 'B', 'C', 0xc4, 0},
+    {"/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf", 0x4e00, 0x4e01, 0x4e03, 0x30ac, 0x3001},
+};
+
+} // namespace
+
+TEST_F(FontModel, renamedFontsLookAsBefore) {
+    for (const auto& [file, first, second, third, accented, vertical] : fonts) {
+        SCOPED_TRACE(file);
+        Font font = openBytes(readFile(file)), renamed = font->createRenamed(root.get(), "Mine", 0);
+        EXPECT_EQ(renamed->getPostScriptName(root.get(), 0), "Mine");
+        expectSound(renamed);
+        ASSERT_EQ(renamed->getGlyphCount(0), font->getGlyphCount(0));
+        EXPECT_TRUE(renamed->getCodeMap(0) == font->getCodeMap(0));
+        for (uint32_t i = 0; i < font->getGlyphCount(0); i += 37)
+            expectSameGlyph(font, uint16_t(i), renamed, uint16_t(i));
+        Font plain = font->stripInstructions(root.get(), 0, true);
+        expectSound(plain);
+        EXPECT_TRUE(plain->validateInstructions(root.get(), 0));
+        font = withoutHinting(font);
+        plain = withoutHinting(plain);
+        for (uint32_t i = 0; i < font->getGlyphCount(0); i += 37)
+            expectSameGlyph(font, uint16_t(i), plain, uint16_t(i));
+    }
+}
+
+TEST_F(FontModel, subsetsKeepWhatTheyNeed) {
+    for (const auto& [file, first, second, third, accented, vertical] : fonts) {
+        SCOPED_TRACE(file);
+        Font font = openBytes(readFile(file));
+        shared_ptr<COTFFont> model = load(font);
+        uint16_t all = model->countNonEmptyGlyphs();
+        model->subsetGlyphs(glyphsOf(*model, {first, accented}));
+        Font subset = build(*model);
+        for (uint32_t code : {first, accented})
+            expectSameGlyph(font, model->getGlyphForCode(code), subset, model->getGlyphForCode(code));
+        EXPECT_LT(model->countNonEmptyGlyphs(), all / 2);
+        EXPECT_EQ(model->getGlyphForCode(0x11f), 0);
+
+        model = load(font);
+        COTFFont::CGlyphMap map;
+        model->subsetAndRenumberGlyphs(glyphsOf(*model, {first, accented}), map);
+        Font dense = build(*model);
+        EXPECT_EQ(dense->getGlyphCount(0), map.size());
+        for (auto [old, glyph] : map)
+            expectSameGlyph(font, old, dense, glyph);
+    }
+}
+
+TEST_F(FontModel, subsetsBecomeOneFontAgain) {
+    for (const auto& [file, first, second, third, accented, vertical] : fonts) {
+        SCOPED_TRACE(file);
+        Font font = openBytes(readFile(file));
+        auto subset = [&](std::initializer_list<uint32_t> codes) {
+            shared_ptr<COTFFont> model = load(font);
+            COTFFont::CGlyphMap map;
+            model->subsetAndRenumberGlyphs(glyphsOf(*model, codes), map);
+            return load(build(*model));
+        };
+        shared_ptr<COTFFont> whole = load(font), one = subset({first, second}),
+                             other = subset({second, third, accented, vertical});
+        ASSERT_TRUE(one->fontsAreCompatible(*other));
+        uint16_t before = one->getNumGlyphs();
+        COTFFont::CGlyphMap merged;
+        one->mergeFont(*other, merged);
+        EXPECT_EQ(merged.at(other->getGlyphForCode(second)), one->getGlyphForCode(second));
+        EXPECT_LT(one->getNumGlyphs(), before + other->getNumGlyphs() - 1);
+        Font both = build(*one);
+        for (uint32_t code : {first, second, third, accented})
+            expectSameGlyph(font, whole->getGlyphForCode(code), both, one->getGlyphForCode(code));
+    }
+    shared_ptr<COTFFont> sans = load(openBytes(readFile(fonts[1].file)));
+    EXPECT_FALSE(sans->fontsAreCompatible(*load(openBytes(readFile(fonts[0].file)))));
+}
+
+TEST_F(FontModel, glyphsAreAdded) {
+    for (const char* file : {fonts[0].file, fonts[1].file}) {
+        Font font = openBytes(readFile(file));
+        shared_ptr<COTFFont> model = load(font);
+        uint16_t a = model->getGlyphForCode('A'), count = model->getNumGlyphs();
+        EXPECT_EQ(model->duplicateNamedGlyph("A", "A.mine"), count);
+        EXPECT_EQ(model->addEmptyNamedGlyph("nothing"), count + 1);
+        EXPECT_EQ(errorOf([&] { model->duplicateNamedGlyph("A", "A"); }), errGeneral);
+        EXPECT_EQ(errorOf([&] { model->duplicateNamedGlyph("none", "B.mine"); }), errGeneral);
+        EXPECT_EQ(errorOf([&] { model->addEmptyGlyph(); }), errFontProcessing);
+        uint16_t notdef = model->duplicateNotdefGlyph();
+        model->makeCmapGlyphsUnique();
+        Font built = build(*model);
+        expectSameGlyph(font, a, built, count);
+        expectSameGlyph(font, 0, built, notdef);
+        EXPECT_TRUE(model->getGlyph(0).isEmpty());
+        std::map<uint16_t, uint32_t> codes;
+        for (auto [code, glyph] : built->getCodeMap(0))
+            EXPECT_TRUE(codes.emplace(glyph, code).second) << code;
+    }
+}
+
+TEST_F(FontModel, installedFontsAreFound) {
+    uint32_t face = 7;
+    for (const char* name : {"NimbusSans-Regular", "Nimbus Sans", "DejaVuSans", "DejaVu Sans"}) {
+        EXPECT_TRUE(root->hasFont(name)) << name;
+        EXPECT_GT(root->getFontStream(name, face)->getGlyphCount(0), 800u);
+        EXPECT_EQ(face, 0u);
+    }
+    EXPECT_FALSE(root->hasFont("dejavu sans"));
+    EXPECT_EQ(errorOf([&] { root->getFontStream("No such font", face); }), errFontNotFound);
+}
+
+// Damage costs a font, never the run.
+TEST_F(FontModel, damagedFontsAreRefused) {
+    std::mt19937 random(3);
+    const char* fromOutside = std::getenv("VEXA_DAMAGED_FONTS"); // rounds, for a longer run
+    int rounds = fromOutside ? std::atoi(fromOutside) : 12, loaded = 0;
+    for (const char* file : {fonts[0].file, fonts[1].file}) {
+        // Small enough for the damage to hit what counts.
+        shared_ptr<COTFFont> model = load(openBytes(readFile(file)));
+        COTFFont::CGlyphMap map;
+        model->subsetAndRenumberGlyphs(glyphsOf(*model, {'A', 'B', 0xc4, 0xd6, 0x1d5}), map);
+        model->finalise();
+        CEDLString good;
+        ASSERT_TRUE(IInputStream::readAllToString(model->getFontStream()->getStream(), good));
+        for (int round = 0; round < rounds; ++round) {
+            CEDLString bytes = good;
+            for (int i = 0; i < 4; ++i)
+                bytes[12 + random() % (round % 3 ? bytes.size() - 12 : 300)] = char(random());
+            errorOf([&] {
+                shared_ptr<COTFFont> damaged = load(openBytes(bytes));
+                ++loaded;
+                if (damaged->fontsAreCompatible(*model))
+                    damaged->mergeFont(*model, map);
+                damaged->removeHinting();
+                damaged->subsetAndRenumberGlyphs(COTFFont::CGlyphSet(damaged->getNumGlyphs(), true), map);
+                damaged->finalise();
+                auto library = IFontLibrary::create(root.get());
+                for (uint16_t i = 0; i < damaged->getNumGlyphs(); ++i)
+                    errorOf([&] { library->getGlyphOutline(damaged->getFontStream(), 0, i); });
+            });
+        }
+    }
+    EXPECT_GT(loaded, 0);
+}
+
+TEST(GlyphNames, meanCharacters) {
+    enum { none = 0, range = 1, digits = 2, suffix = 4, dingbats = 8 };
+    struct {
+        const char* name;
+        int options;
+        uint32_t value; // 0: none
+    } cases[] = {
+        {"A", none, 0x41},
+        {"uni0041", none, 0x41},
+        {"u0041", none, 0x41},
+        {"u1F600", none, 0},
+        {"A.sc", none, 0},
+        {"A.sc", suffix, 0x41},
+        {"a1", none, 0},
+        {"a1", dingbats, 0x2701},
+        {"7", none, 0},
+        {"7", digits, 0x37},
+        {"controlACK", none, 6},
+        {"controlACK", range, 0},
+        {"unicorn", none, 0},
+        {"zukatakana", none, 12474},
+        {"a206", dingbats, 0x2770},
+        {"dalethatafpatah", none, 1491},
+    };
+    for (const auto& c : cases) {
+        uint32_t value = 0;
+        bool found = getUnicodeForGlyphName(c.name, value, c.options & range, c.options & digits, c.options & suffix,
+                                            c.options & dingbats);
+        EXPECT_EQ(found ? value : 0, c.value) << c.name << " " << c.options;
+    }
+    CEDLString name;
+    EXPECT_TRUE(getGlyphNameForUnicode(0x2126, name, true) && name == "Ohm");
+    EXPECT_TRUE(getGlyphNameForUnicode(0x1f600, name, false) && name == "uni1F600");
+    EXPECT_FALSE(getGlyphNameForUnicode(0x1f600, name, true));
+}
+
+TEST(GlyphSubstitution, comesBackAsWritten) {
+    Font::TTGSUBTable table, read;
+    auto& script = table.scripts.emplace_back();
+    script.tag = 1;
+    script.hasDefaultLangSys = true;
+    script.defaultLangSys.featureIndices = {0, 1};
+    script.langSysRecords.push_back({7, {3, {1}}});
+    table.features = {{0x76657274, {0}}, {0x68776964, {1}}}; // 'vert', 'hwid'
+    table.lookups.resize(3);
+    table.lookups[0].subTables = {{{5, 6}, {9, 1}}};
+    table.lookups[1].subTables = {{{1, 2}}, {{4, 5}}};
+    table.lookups[2].lookupType = 4;
+    ASSERT_TRUE(table.pack(0));
+    CEDLString bytes(reinterpret_cast<const char*>(table.getStorage()), size_t(table.getPackedSize()));
+    auto unpack = [&](size_t length) {
+        return read.unpack(0, reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(length));
+    };
+    for (size_t length = 0; length < bytes.size(); ++length)
+        EXPECT_FALSE(unpack(length)) << length;
+    ASSERT_TRUE(unpack(bytes.size()));
+    EXPECT_EQ(read.lookups[1].subTables, table.lookups[1].subTables);
+    EXPECT_EQ(read.scripts[0].langSysRecords[0].langSys.requiredFeatureIndex, 3);
+
+    Font::CGlyphForm vertical{true}, narrow{true}, both{true};
+    applyVerticalAndHalfWidthSubstitutions(4, vertical, narrow, both, read);
+    EXPECT_FALSE(vertical.wanted);
+    EXPECT_TRUE(narrow.wanted && narrow.glyph == 5);
+    EXPECT_TRUE(both.wanted && both.glyph == 6);
+    table.lookups[0].subTables[0].clear();
+    for (int i = 0; i < 40000; ++i)
+        table.lookups[0].subTables[0][uint16_t(i)] = 1;
+    EXPECT_FALSE(table.pack(0));
+}
+
+} // namespace DIZ

@@ -1,0 +1,59 @@
+// 'GSUB': which glyphs stand in for others. Only single substitutions keep their content.
+#pragma once
+
+#include "common/libfont/tttables.h"
+
+namespace DIZ::Font {
+
+class TTGSUBTable : public TTStoredTable<TTGSUBTable> {
+public:
+    using CSingleSubstitution = std::map<uint16_t, uint16_t>; // glyph by glyph
+    struct CLangSys {
+        uint16_t requiredFeatureIndex = 0xffff; // none
+        std::vector<uint16_t> featureIndices;
+    };
+    struct CLangSysRecord {
+        uint32_t tag = 0;
+        CLangSys langSys;
+    };
+    struct CScript {
+        uint32_t tag = 0;
+        bool hasDefaultLangSys = false;
+        CLangSys defaultLangSys;
+        std::vector<CLangSysRecord> langSysRecords;
+    };
+    struct CFeature {
+        uint32_t tag = 0;
+        std::vector<uint16_t> lookupListIndices;
+    };
+    struct CLookupTable {
+        uint16_t lookupType = 1;
+        uint16_t lookupFlag = 0;
+        std::vector<CSingleSubstitution> subTables; // none for other types than 1
+        uint16_t markFilteringSet = 0;
+    };
+
+    const uint8_t* pack(int32_t order) override; // null when an offset needs more than 16 bits
+    bool unpack(int32_t order, const uint8_t* data, uint32_t length) override;
+    bool getTag(uint32_t& tag) const override;
+
+    std::vector<CScript> scripts;
+    std::vector<CFeature> features;
+    std::vector<CLookupTable> lookups;
+};
+
+// The lookups of a feature in the script's default language; null without.
+const std::vector<uint16_t>* findLookupsForScript(uint32_t featureTag, const TTGSUBTable::CScript& script,
+                                                  const TTGSUBTable& table);
+// Whether every lookup had a substitute; result has those of the lookups before the first that hadn't.
+bool applyLookups(uint16_t glyph, uint16_t& result, const std::vector<uint16_t>& lookups, const TTGSUBTable& table);
+
+// Each form is looked for when wanted is set, which then tells whether there is one.
+struct CGlyphForm {
+    bool wanted = false;
+    uint16_t glyph = 0;
+};
+void applyVerticalAndHalfWidthSubstitutions(uint16_t glyph, CGlyphForm& vertical, CGlyphForm& halfWidth,
+                                            CGlyphForm& both, const TTGSUBTable& table);
+
+} // namespace DIZ::Font

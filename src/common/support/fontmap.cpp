@@ -1,0 +1,171 @@
+#include "common/support/fontmap.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "controller/edlbuffer.h"
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/hostservices.h"
+#include "dom/domfontopentype.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/paths.h"
+
+#include <algorithm>
+#include <charconv>
+#include <set>
+#include <string_view>
+
+namespace DIZ {
+
+static constexpr const char* noFont = "-No Font-";
+
+CFontMap::CFontMap(IEDLClassFactory* factory, const CEDLString& mapFilePath)
+    : m_factory(factory), m_mapFilePath(mapFilePath) {
+    if (!factory || mapFilePath.empty())
+        throwError(errUndefined);
+    m_library = IFontLibrary::create(factory);
+    if (!platform::file_exists(mapFilePath))
+        dizWriteWholeFile(mapFilePath, {});
+    load();
+}
+CFontMap::~CFontMap() = default;
+
+// Two lines for each name: the font's, and its file with ",index" for a font of a collection.
+void CFontMap::load() {
+    CEDLBuffer content;
+    dizReadWholeFile(m_mapFilePath, content);
+    std::string_view rest(reinterpret_cast<const char*>(content.data()), content.length());
+    auto takeLine = [&] {
+        size_t end = std::min(rest.find_first_of("\r\n"), rest.size());
+        std::string_view line = rest.substr(0, end);
+        rest.remove_prefix(end);
+        if (rest.size() > 1 && rest[0] != rest[1] && (rest[1] == '\r' || rest[1] == '\n'))
+            rest.remove_prefix(1);
+        if (!rest.empty())
+            rest.remove_prefix(1);
+        return line;
+    };
+    while (!rest.empty()) {
+        std::string_view name = takeLine();
+        if (rest.empty()) {
+            dizDebugMessage("DIZ::CFontMap::CFontMap", "Corrupted font map encountered - resetting.");
+            m_fonts.clear();
+            m_files.clear();
+            m_dirty = true;
+            return;
+        }
+        std::string_view path = takeLine();
+        if (name == noFont) {
+            m_files[CEDLString(path)] = false;
+            continue;
+        }
+        CFont font;
+        if (size_t comma = path.rfind(','); comma != path.npos) {
+            int32_t index = 0;
+            const char *first = path.data() + comma + 1, *last = path.data() + path.size();
+            if (first == last || std::from_chars(first, last, index).ptr == last) {
+                font.faceIndex = index;
+                path = path.substr(0, comma);
+            }
+        }
+        font.path = path;
+        m_files[font.path] = true;
+        m_fonts[CEDLString(name)] = std::move(font);
+    }
+}
+
+void CFontMap::update() { update(platform::font_folders()); }
+
+void CFontMap::update(const std::vector<CEDLString>& folders) {
+    // A time yet to come says nothing.
+    auto fileTime = [now = platform::time_now()](const platform::file_info& info) {
+        return info.modified > now ? 0 : info.modified;
+    };
+    platform::file_info info;
+    if (!platform::get_file_info(m_mapFilePath, info))
+        throwError(errIO);
+    const int64_t saved = fileTime(info);
+    std::set<CEDLString> stale, changed;
+    for (const auto& [path, hasFonts] : m_files) {
+        bool exists = platform::get_file_info(path, info);
+        if (exists && fileTime(info) <= saved)
+            continue;
+        stale.insert(path);
+        if (exists)
+            changed.insert(path);
+    }
+    m_dirty |= !stale.empty();
+    for (const CEDLString& path : stale)
+        m_files.erase(path);
+    std::erase_if(m_fonts, [&](const auto& entry) { return stale.contains(entry.second.path); });
+    for (const CEDLString& path : changed)
+        addFontFile(path);
+    // Many fonts are installed twice: their OpenType files get the names.
+    std::vector<CEDLString> files;
+    for (const CEDLString& folder : folders)
+        for (CEDLString& path : platform::find_files(folder))
+            files.push_back(std::move(path));
+    std::stable_partition(files.begin(), files.end(), [](const CEDLString& path) {
+        return !path.ends_with(".pfa") && !path.ends_with(".pfb") && !path.ends_with(".t1");
+    });
+    for (const CEDLString& path : files)
+        if (path != m_mapFilePath)
+            addFontFile(path);
+    m_library->clearFaceCache();
+}
+
+bool CFontMap::addName(CEDLString name, const CFont& font) {
+    std::erase_if(name, [](char c) { return c == '\r' || c == '\n'; });
+    return m_fonts.emplace(std::move(name), font).second;
+}
+
+void CFontMap::addFontFile(const CEDLString& path) {
+    // The map's lines can't hold such a path.
+    if (m_files.contains(path) || path.find_first_of("\r\n") != path.npos)
+        return;
+    shared_ptr<IDOMFontOpenType> file;
+    auto getNames = [&](uint32_t index, CEDLString& postScriptName, CEDLString& fullName) {
+        try {
+            if (!file)
+                file = IDOMFontOpenType::create(m_factory, IInputStream::createFromFile(m_factory, path));
+            m_library->getFontNames(file, index, postScriptName, fullName);
+            return !postScriptName.empty() && !fullName.empty();
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() == errPanic)
+                throw;
+            return false;
+        }
+    };
+    bool added = false;
+    CEDLString postScriptName, fullName;
+    bool isCollection = getNames(1, postScriptName, fullName);
+    for (uint32_t i = 0; getNames(i, postScriptName, fullName); ++i) {
+        CFont font{path, isCollection ? int32_t(i) : -1};
+        // The first file that claims a name keeps it.
+        added |= addName(postScriptName, font);
+        added |= addName(fullName, font);
+        if (!isCollection)
+            break;
+    }
+    m_files[path] = added;
+    m_dirty = true;
+}
+
+void CFontMap::save() {
+    if (!m_dirty)
+        return;
+    CEDLString text;
+    for (const auto& [name, font] : m_fonts) {
+        text += name + "\r\n" + font.path;
+        if (font.faceIndex >= 0)
+            text += "," + std::to_string(font.faceIndex);
+        text += "\r\n";
+    }
+    for (const auto& [path, hasFonts] : m_files)
+        if (!hasFonts)
+            text += CEDLString(noFont) + "\r\n" + path + "\r\n";
+    dizWriteWholeFile(m_mapFilePath, CEDLBuffer(text.data(), uint32_t(text.size())));
+    m_dirty = false;
+}
+
+} // namespace DIZ
