@@ -153,7 +153,8 @@ TEST_F(PSDImages, coloursFollowTheMode) {
     cmyk->readScanLine(row, sizeof row);
     EXPECT_EQ(row[1], 255 - sampleAt(1, 0, 0)); // files store the paper
 
-    auto indexed = dynamicCast<IDOMColorSpaceIndexed>(open(Document{.mode = 2, .channels = 1}.file(), 0)->getColorSpace());
+    auto indexed =
+        dynamicCast<IDOMColorSpaceIndexed>(open(Document{.mode = 2, .channels = 1}.file(), 0)->getColorSpace());
     ASSERT_TRUE(indexed);
     float index = 7, color[3];
     indexed->getLookupFunction()->evaluate(&index, color);

@@ -1,4 +1,5 @@
-// HD Photo (JPEG XR) images, through jxrlib: whole in memory, then turned upright and brought to our samples row by row.
+// HD Photo (JPEG XR) images, through jxrlib: whole in memory, then turned upright and brought to our samples row by
+// row.
 #include "common/libpack/imageframe.h"
 
 #include "controller/edlbuffer.h"
@@ -343,10 +344,9 @@ private:
 } // namespace
 
 shared_ptr<IImageDecoder> createWMPImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
-    return new CRCObjectSingle<CStreamImageDecoder>(
-        factory, stream, [factory](const shared_ptr<IInputStream>& source) {
-            return shared_ptr<IImageFrame>(new CRCObjectSingle<CWMPImageFrameReader>(factory, source));
-        });
+    return new CRCObjectSingle<CStreamImageDecoder>(factory, stream, [factory](const shared_ptr<IInputStream>& source) {
+        return shared_ptr<IImageFrame>(new CRCObjectSingle<CWMPImageFrameReader>(factory, source));
+    });
 }
 
 } // namespace DIZ

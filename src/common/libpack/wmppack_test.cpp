@@ -47,7 +47,8 @@ std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, OR
     encoder->SetPixelFormat(encoder, format);
     encoder->SetSize(encoder, I32(width), I32(height));
     encoder->SetResolution(encoder, 200, 100);
-    EXPECT_EQ(encoder->WritePixels(encoder, height, reinterpret_cast<U8*>(pixels.data()), U32(pixel.size() * width)), 0);
+    EXPECT_EQ(encoder->WritePixels(encoder, height, reinterpret_cast<U8*>(pixels.data()), U32(pixel.size() * width)),
+              0);
     encoder->Release(&encoder); // closes the stream, too
     return file;
 }
@@ -114,9 +115,13 @@ TEST_F(HDPhoto, imagesStandUpright) {
         bool turned;
         uint32_t x, y; // where the first pixel goes
     } cases[] = {
-        {O_NONE, false, 0, 0},         {O_FLIPV, false, 0, height - 1}, {O_FLIPH, false, width - 1, 0},
-        {O_RCW, true, height - 1, 0},  {O_RCW_FLIPV, true, height - 1, width - 1},
-        {O_RCW_FLIPH, true, 0, 0},     {O_RCW_FLIPVH, true, 0, width - 1},
+        {O_NONE, false, 0, 0},
+        {O_FLIPV, false, 0, height - 1},
+        {O_FLIPH, false, width - 1, 0},
+        {O_RCW, true, height - 1, 0},
+        {O_RCW_FLIPV, true, height - 1, width - 1},
+        {O_RCW_FLIPH, true, 0, 0},
+        {O_RCW_FLIPVH, true, 0, width - 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.orientation);

@@ -1,80 +1,21 @@
 // JBIG2 images from a small encoder of the test's own, whose files jbig2dec shows alike.
 #include "rip/images/filters/jbig2.h"
+#include "rip/images/filters/mqencoder.h"
 
+#include "platform/paths.h"
+
+#include <cstdlib>
+#include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
+#include <optional>
 #include <random>
+#include <string>
 
 namespace rip {
 namespace {
 
 using bytes = std::vector<uint8_t>;
-
-class mq_encoder {
-public:
-    void encode(mq_context& context, int decision) {
-        const mq_state& state = mq_states[context >> 1];
-        const uint32_t probability = state.probability;
-        const int more = context & 1;
-        range -= probability;
-        if (decision == more) {
-            if (range & 0x8000) {
-                code += probability;
-                return;
-            }
-            if (range < probability)
-                range = probability;
-            else
-                code += probability;
-            context = static_cast<mq_context>(state.after_more << 1 | more);
-        } else {
-            if (range < probability)
-                code += probability;
-            else
-                range = probability;
-            context = static_cast<mq_context>(state.after_less << 1 | (more ^ state.swaps));
-        }
-        do {
-            range <<= 1;
-            code <<= 1;
-            if (--count == 0)
-                put_byte();
-        } while (!(range & 0x8000));
-    }
-    bytes finish() {
-        const uint32_t limit = code + range;
-        code |= 0xffff;
-        if (code >= limit)
-            code -= 0x8000;
-        for (int i = 0; i < 2; ++i) {
-            code <<= count;
-            put_byte();
-        }
-        if (out.back() != 0xff)
-            out.push_back(0xff);
-        out.push_back(0xac);
-        out.erase(out.begin()); // what stood before the first byte
-        return out;
-    }
-
-private:
-    void put_byte() {
-        bool stuffed = out.back() == 0xff;
-        if (!stuffed && code >= 0x8000000) {
-            ++out.back();
-            stuffed = out.back() == 0xff;
-            code &= 0x7ffffff;
-        }
-        const int shift = stuffed ? 20 : 19;
-        out.push_back(static_cast<uint8_t>(code >> shift));
-        code &= (1u << shift) - 1;
-        count = stuffed ? 7 : 8;
-    }
-
-    bytes out{0};
-    uint32_t code = 0, range = 0x8000;
-    int count = 12;
-};
 
 struct number_encoder {
     std::array<mq_context, 512> contexts{};
@@ -294,6 +235,179 @@ TEST(JBIG2, text) {
     append(data, coder.finish());
     append(file, segment(3, 6, {2}, data));
     EXPECT_TRUE(decoded(file).bits == expected.bits);
+}
+
+// Codes of the Huffman tables, and plain bits.
+struct bit_writer {
+    bytes out;
+    int left = 0;
+
+    void put_bits(uint64_t value, int count) {
+        while (count-- > 0) {
+            if (left == 0) {
+                out.push_back(0);
+                left = 8;
+            }
+            out.back() |= static_cast<uint8_t>((value >> count & 1) << --left);
+        }
+    }
+    void encode(int table, int64_t value) {
+        for (const auto& line : jbig2_huffman_table::standard(table)->lines) {
+            const bool is_oob = line.kind == line.oob;
+            const int64_t offset = line.kind == line.lower ? line.low - value : value - line.low;
+            if (is_oob != (value == number_encoder::out_of_band) ||
+                (!is_oob && (offset < 0 || offset >= int64_t{1} << line.range_length)))
+                continue;
+            put_bits(line.code, line.prefix_length);
+            if (!is_oob)
+                put_bits(static_cast<uint64_t>(offset), line.range_length);
+            return;
+        }
+        ADD_FAILURE() << value << " has no code";
+    }
+    void align() { left = 0; }
+};
+
+// What jbig2dec makes of the page; nothing when it isn't installed.
+std::optional<jbig2_bitmap> reference(const bytes& segments) {
+    if (std::system("command -v jbig2dec >/dev/null") != 0)
+        return std::nullopt;
+    static const std::string run = std::to_string(std::random_device()());
+    const std::string packed = platform::join_path(platform::temp_folder(), "vexa-jbig2-test-" + run + ".jb2");
+    const std::string plain = packed + ".pbm";
+    bytes file{0x97, 'J', 'B', '2', 13, 10, 26, 10, 1, 0, 0, 0, 1};
+    append(file, segments);
+    append(file, segment(90, 49, {}, {}));
+    append(file, segment(91, 51, {}, {}));
+    std::ofstream(packed, std::ios::binary).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    EXPECT_EQ(std::system(("jbig2dec -t pbm -o " + plain + " " + packed + " >/dev/null 2>&1").c_str()), 0);
+    std::ifstream in(plain, std::ios::binary);
+    std::string kind;
+    int width = 0, height = 0;
+    in >> kind >> width >> height;
+    in.get();
+    jbig2_bitmap result(width, height);
+    in.read(reinterpret_cast<char*>(result.bits.data()), std::ssize(result.bits));
+    std::remove(packed.c_str());
+    std::remove(plain.c_str());
+    return result;
+}
+
+void expect_page(const bytes& file, const jbig2_bitmap& expected) {
+    EXPECT_TRUE(decoded(file).bits == expected.bits);
+    if (const auto theirs = reference(file))
+        EXPECT_TRUE(theirs->bits == expected.bits) << "jbig2dec sees something else";
+}
+
+TEST(JBIG2, huffmanText) {
+    const std::vector<jbig2_bitmap> symbols{picture(9, 12, 3), picture(17, 12, 4), picture(5, 20, 5)};
+    bytes data;
+    put(data, 1, 2); // Huffman codes, the first standard tables
+    put(data, 3, 4);
+    put(data, 3, 4);
+    bit_writer dictionary;
+    for (size_t first : {size_t{0}, size_t{2}}) { // two of one height, then one
+        const size_t last = first ? 3 : 2;
+        dictionary.encode(4, first ? 8 : 12);
+        jbig2_bitmap all(first ? 5 : 26, symbols[first].height);
+        int32_t x = 0, before = 0;
+        for (size_t i = first; i < last; ++i) {
+            dictionary.encode(2, symbols[i].width - before);
+            before = symbols[i].width;
+            all.compose(symbols[i], x, 0, jbig2_operator::or_);
+            x += symbols[i].width;
+        }
+        dictionary.encode(2, number_encoder::out_of_band);
+        dictionary.encode(1, 0); // as it is
+        dictionary.align();
+        append(dictionary.out, all.bits);
+    }
+    dictionary.encode(1, 0);
+    dictionary.encode(1, 3);
+    append(data, dictionary.out);
+    bytes file = segment(0, 0, {}, data);
+
+    append(file, page_segment(150, 90));
+    data = region_start(150, 90);
+    put(data, 1 | 1 << 4, 2); // top left corners
+    put(data, 0, 2);
+    put(data, 6, 4);
+    bit_writer text;
+    for (int length = 0; length < 35; ++length) // of the codes for the lengths of the symbols' codes
+        text.put_bits(length == 1 || length == 2, 4);
+    text.put_bits(0b011, 3); // one bit for the first symbol, two for the others
+    text.align();
+    jbig2_bitmap expected(150, 90);
+    text.encode(11, 1);
+    int32_t y = -1;
+    for (int line = 0; line < 2; ++line) {
+        text.encode(11, line ? 40 : 4);
+        y += line ? 40 : 4;
+        text.encode(6, line ? -2 : 7);
+        int32_t x = line ? 5 : 7;
+        for (int i = 0; i < 3; ++i) {
+            if (i) {
+                text.encode(8, 10 - i);
+                x += 10 - i;
+            }
+            const size_t id = static_cast<size_t>((i + line) % 3);
+            text.put_bits(id ? id + 1 : 0, id ? 2 : 1);
+            expected.compose(symbols[id], x, y, jbig2_operator::or_);
+            x += symbols[id].width - 1;
+        }
+        text.encode(8, number_encoder::out_of_band);
+    }
+    append(data, text.out);
+    append(file, segment(3, 6, {0}, data));
+    expect_page(file, expected);
+}
+
+TEST(JBIG2, halftones) {
+    constexpr int size = 4, count = 6, across = 24, down = 11;
+    for (int shape = 0; shape < 4; ++shape) {
+        const jbig2_bitmap patterns = picture(size * count, size, 9);
+        bytes data{static_cast<uint8_t>(shape << 1), size, size};
+        put(data, count - 1, 4);
+        std::array<jbig2_pixel, 4> adaptive{{{-size, 0}, {-3, -1}, {2, -2}, {-2, -2}}};
+        {
+            mq_encoder coder;
+            jbig2_contexts contexts(65536);
+            encode_generic(coder, contexts, patterns, shape, false, adaptive);
+            append(data, coder.finish());
+        }
+        bytes file = segment(0, 16, {}, data);
+        append(file, page_segment(120, 60));
+
+        // A grid that is turned a little. Values come as Gray codes, the highest bits first.
+        const int32_t x0 = 300, y0 = 1500, step_x = 1100, step_y = 130;
+        data = region_start(120, 60);
+        data.push_back(static_cast<uint8_t>(shape << 1));
+        for (int32_t value : {across, down, x0, y0})
+            put(data, static_cast<uint32_t>(value), 4);
+        put(data, step_x, 2);
+        put(data, step_y, 2);
+        jbig2_bitmap expected(120, 60), planes[3];
+        for (jbig2_bitmap& plane : planes)
+            plane = jbig2_bitmap(across, down);
+        for (int m = 0; m < down; ++m)
+            for (int n = 0; n < across; ++n) {
+                const int value = (m * n + n / 3) % count, code = value ^ value >> 1;
+                for (int i = 0; i < 3; ++i)
+                    if (code >> i & 1)
+                        planes[i].row(m)[n / 8] |= static_cast<uint8_t>(0x80 >> n % 8);
+                expected.compose(patterns.part(value * size, 0, size, size), (x0 + m * step_y + n * step_x) >> 8,
+                                 (y0 + m * step_x - n * step_y) >> 8, jbig2_operator::or_);
+            }
+        adaptive[0] = {shape <= 1 ? 3 : 2, -1};
+        mq_encoder coder;
+        jbig2_contexts contexts(65536);
+        for (int i = 2; i >= 0; --i)
+            encode_generic(coder, contexts, planes[i], shape, false, adaptive);
+        append(data, coder.finish());
+        append(file, segment(3, 22, {0}, data));
+        SCOPED_TRACE(shape);
+        expect_page(file, expected);
+    }
 }
 
 TEST(JBIG2, composition) {

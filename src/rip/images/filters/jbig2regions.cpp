@@ -377,13 +377,22 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
             sources[i] = window.row(y, places[i].y) + places[i].x;
             context |= uint32_t{sources[i][-1]} << i; // as if there were a pixel before the first
         }
-        for (int32_t x = 0; x < bitmap.width; ++x) {
-            context = context << 1 & moving;
-            for (int i = 0; i < fresh_count; ++i)
-                context |= uint32_t{sources[fresh[i]][x]} << fresh[i];
-            if (!params.skip || !params.skip->get(x, y))
-                row[x] = static_cast<uint8_t>(in.decode(contexts[context]));
-        }
+        // A decoder of its own stays in registers: contexts and pixels are bytes, which may lie anywhere.
+        mq_decoder coder = in;
+        const auto decode_row = [&, learned = contexts.data(), width = bitmap.width, skip = params.skip](auto count) {
+            for (int32_t x = 0; x < width; ++x) {
+                context = context << 1 & moving;
+                for (int i = 0; i < count; ++i)
+                    context |= uint32_t{sources[fresh[i]][x]} << fresh[i];
+                if (!skip || !skip->get(x, y))
+                    row[x] = static_cast<uint8_t>(coder.decode(learned[context]));
+            }
+        };
+        if (fresh_count == 3) // where the adaptive pixels are in their usual places
+            decode_row(std::integral_constant<int, 3>());
+        else
+            decode_row(fresh_count);
+        in = coder;
         pack_row(row, bitmap, y);
     }
 }

@@ -13,9 +13,13 @@ constexpr int32_t c0_298 = 2446, c0_390 = 3196, c0_541 = 4433, c0_765 = 6270, c0
 
 uint8_t clamp(int32_t value) { return static_cast<uint8_t>(value & ~255 ? (value < 0 ? 0 : 255) : value); }
 
-// Eight values, the results with 13 fraction bits more. Corrupt data may overflow.
+// Eight values, the results with 13 fraction bits more. Corrupt data may overflow: only unsigned numbers may.
 struct eight {
-    int32_t v[8];
+    uint32_t v[8];
+
+    int32_t rounded(int i, int fraction_bits) const {
+        return static_cast<int32_t>(v[i] + (1u << (fraction_bits - 1))) >> fraction_bits;
+    }
 };
 inline eight transform(uint32_t x0, uint32_t x1, uint32_t x2, uint32_t x3, uint32_t x4, uint32_t x5, uint32_t x6,
                        uint32_t x7) {
@@ -28,9 +32,7 @@ inline eight transform(uint32_t x0, uint32_t x1, uint32_t x2, uint32_t x3, uint3
     const uint32_t z3 = z5 - (x7 + x3) * c1_961, z4 = z5 - (x5 + x1) * c0_390;
     const uint32_t b0 = x7 * c0_298 - z1 + z3, b1 = x5 * c2_053 - z2 + z4;
     const uint32_t b2 = x3 * c3_072 - z2 + z3, b3 = x1 * c1_501 - z1 + z4;
-    return {{static_cast<int32_t>(a0 + b3), static_cast<int32_t>(a1 + b2), static_cast<int32_t>(a2 + b1),
-             static_cast<int32_t>(a3 + b0), static_cast<int32_t>(a3 - b0), static_cast<int32_t>(a2 - b1),
-             static_cast<int32_t>(a1 - b2), static_cast<int32_t>(a0 - b3)}};
+    return {{a0 + b3, a1 + b2, a2 + b1, a3 + b0, a3 - b0, a2 - b1, a1 - b2, a0 - b3}};
 }
 
 } // namespace
@@ -38,8 +40,7 @@ inline eight transform(uint32_t x0, uint32_t x1, uint32_t x2, uint32_t x3, uint3
 void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisation, uint8_t* to, size_t stride) {
     const auto value = [&](int i) { return static_cast<uint32_t>(block[i] * quantisation[i]); };
     if (last == 0) {
-        const int32_t flat = static_cast<int32_t>(value(0)) * 4;
-        const uint8_t sample = clamp(((flat + 16) >> 5) + 128);
+        const uint8_t sample = clamp((static_cast<int32_t>(value(0) * 4 + 16) >> 5) + 128);
         for (int y = 0; y < 8; ++y)
             std::fill_n(to + static_cast<size_t>(y) * stride, 8, sample);
         return;
@@ -48,7 +49,7 @@ void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisati
     for (int x = 0; x < 8; ++x) {
         const int16_t* c = block + x;
         if (!(c[8] | c[16] | c[24] | c[32] | c[40] | c[48] | c[56])) {
-            const int32_t flat = static_cast<int32_t>(value(x)) * 4;
+            const int32_t flat = static_cast<int32_t>(value(x) * 4);
             for (int y = 0; y < 8; ++y)
                 columns[8 * y + x] = flat;
             continue;
@@ -56,14 +57,14 @@ void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisati
         const eight made = transform(value(x), value(x + 8), value(x + 16), value(x + 24), value(x + 32), value(x + 40),
                                      value(x + 48), value(x + 56));
         for (int y = 0; y < 8; ++y)
-            columns[8 * y + x] = (made.v[y] + (1 << 10)) >> 11;
+            columns[8 * y + x] = made.rounded(y, 11);
     }
     for (int y = 0; y < 8; ++y, to += stride) {
         const int32_t* r = columns + 8 * y;
         const auto u = [r](int i) { return static_cast<uint32_t>(r[i]); };
         const eight made = transform(u(0), u(1), u(2), u(3), u(4), u(5), u(6), u(7));
         for (int x = 0; x < 8; ++x)
-            to[x] = clamp(((made.v[x] + (1 << 17)) >> 18) + 128);
+            to[x] = clamp(made.rounded(x, 18) + 128);
     }
 }
 

@@ -393,7 +393,7 @@ struct band_precinct {
 struct precinct {
     int component, resolution, number;
     int layers = 0; // that have been read
-    int64_t x, y; // in the image, for the order of packets
+    int64_t x, y;   // in the image, for the order of packets
     int first_band, band_count;
     band_precinct bands[3];
 };
@@ -553,8 +553,8 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
                         }
                         jpx_block::segment& segment = block.segments.back();
                         const int now = std::min(passes, segment.most - segment.passes);
-                        const size_t length =
-                            in.read(std::min(block.length_bits + static_cast<int>(std::bit_width(static_cast<unsigned>(now))) - 1, 32));
+                        const size_t length = in.read(std::min(
+                            block.length_bits + static_cast<int>(std::bit_width(static_cast<unsigned>(now))) - 1, 32));
                         segment.passes += now;
                         passes -= now;
                         pieces.push_back({&block, block.segments.size() - 1, length});
@@ -710,7 +710,8 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
         const size_t count = result[c].values.size();
         if (!fractions[c].empty()) {
             const float* from = fractions[c].data();
-            const float low = static_cast<float>(-half), high = static_cast<float>(most - (most >> 23)); // as far as floats can tell
+            const float low = static_cast<float>(-half),
+                        high = static_cast<float>(most - (most >> 23)); // as far as floats can tell
 #pragma GCC ivdep
             for (size_t i = 0; i < count; ++i) {
                 const float value = std::min(std::max(low, from[i]), high); // not a number: the lowest

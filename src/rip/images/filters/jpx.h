@@ -70,7 +70,7 @@ private:
         std::vector<jpx_coding> coding;
         std::vector<jpx_quantisation> quantisation;
         std::vector<bool> own_coding, own_quantisation; // which components don't follow the others
-        std::vector<uint8_t> region_shifts; // bits by which a component's region of interest stands out
+        std::vector<uint8_t> region_shifts;             // bits by which a component's region of interest stands out
     };
     struct tile {
         bool seen = false;

@@ -147,12 +147,14 @@ bytes with_packed_headers(const bytes& data, bool in_main) {
         ++at;
     const size_t main_end = at;
     while (marker(at, 0x90)) {
-        const size_t length = static_cast<size_t>(data[at + 6] << 24 | data[at + 7] << 16 | data[at + 8] << 8 | data[at + 9]);
+        const size_t length =
+            static_cast<size_t>(data[at + 6] << 24 | data[at + 7] << 16 | data[at + 8] << 8 | data[at + 9]);
         const size_t end = at + length;
         size_t next = at;
         while (!marker(next, 0x93))
             ++next;
-        bytes part(data.begin() + static_cast<ptrdiff_t>(at), data.begin() + static_cast<ptrdiff_t>(next)), headers, bodies;
+        bytes part(data.begin() + static_cast<ptrdiff_t>(at), data.begin() + static_cast<ptrdiff_t>(next)), headers,
+            bodies;
         for (next += 2; next < end;) { // from the marker before a packet to the one behind its header
             size_t body = next + 6;
             while (!marker(body, 0x92))

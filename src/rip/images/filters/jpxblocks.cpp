@@ -52,8 +52,8 @@ constexpr auto zero_contexts = [] {
     return table;
 }();
 
-// Context, and on top whether the decision is turned round. By the neighbours in the four directions (bits 0 to 3: north,
-// west, east, south) and whether they are negative (4 to 7).
+// Context, and on top whether the decision is turned round. By the neighbours in the four directions (bits 0 to 3:
+// north, west, east, south) and whether they are negative (4 to 7).
 constexpr uint8_t sign_context(int bits) {
     const auto one = [bits](int i) { return bits >> i & 1 ? (bits >> (i + 4) & 1 ? -1 : 1) : 0; };
     int h = std::clamp(one(1) + one(2), -1, 1), v = std::clamp(one(0) + one(3), -1, 1);
@@ -102,8 +102,7 @@ template<class F> [[gnu::always_inline]] inline void for_each_row(int first, int
     for (int row = first; row < rows; ++row)
         action(row);
 }
-template<class F>
-[[gnu::always_inline]] inline void for_each_row(int, std::integral_constant<int, 4>, F&& action) {
+template<class F> [[gnu::always_inline]] inline void for_each_row(int, std::integral_constant<int, 4>, F&& action) {
     action(0);
     action(1);
     action(2);
@@ -177,7 +176,8 @@ private:
             negative = static_cast<uint32_t>(bits.read());
         } else {
             const uint32_t around = here >> 3 * row;
-            const uint32_t above = row > 0 ? here >> (negative_shift + row - 1) : column[-stride] >> (negative_shift + 3);
+            const uint32_t above =
+                row > 0 ? here >> (negative_shift + row - 1) : column[-stride] >> (negative_shift + 3);
             const uint32_t below = row < 3 ? here >> (negative_shift + row + 1) : column[stride] >> negative_shift;
             const uint32_t left = column[-1] >> (negative_shift + row), right = column[1] >> (negative_shift + row);
             const uint32_t key = (around >> 1 & 1) | (around >> 2 & 2) | (around >> 3 & 4) | (around >> 4 & 8) |
@@ -206,37 +206,39 @@ private:
 
     template<bool raw> void significance_pass() {
         block_coder in = coded;
-        for_each_column([this, &in](uint32_t* column, int32_t* value, auto rows) __attribute__((always_inline)) {
+        for_each_column([ this, &in ](uint32_t * column, int32_t * value, auto rows) __attribute__((always_inline)) {
             if (!(*column & all_significant))
                 return;
-            for_each_row(0, rows, [&](int row) __attribute__((always_inline)) {
-                const uint32_t around = *column >> 3 * row & around_top;
-                if ((around & 0x10) || !around)
-                    return;
-                if (raw ? bits.read() : in.decode(zeros[around]))
-                    becomes_significant<raw>(in, column, value[row * width], row);
-                *column |= 1u << (visited_shift + row);
-            });
+            for_each_row(
+                0, rows, [&](int row) __attribute__((always_inline)) {
+                    const uint32_t around = *column >> 3 * row & around_top;
+                    if ((around & 0x10) || !around)
+                        return;
+                    if (raw ? bits.read() : in.decode(zeros[around]))
+                        becomes_significant<raw>(in, column, value[row * width], row);
+                    *column |= 1u << (visited_shift + row);
+                });
         });
         coded = in;
     }
     template<bool raw> void refinement_pass() {
         const int32_t half = one >> 1;
         block_coder in = coded;
-        for_each_column([this, half, &in](uint32_t* column, int32_t* value, auto rows) __attribute__((always_inline)) {
+        for_each_column([ this, half, &
+                          in ](uint32_t * column, int32_t * value, auto rows) __attribute__((always_inline)) {
             const uint32_t here = *column;
             if (!(here & own_significant))
                 return;
-            for_each_row(0, rows, [&](int row) __attribute__((always_inline)) {
-                const uint32_t around = here >> 3 * row & around_top;
-                if (!(around & 0x10) || (here >> (visited_shift + row) & 1))
-                    return;
-                const int context = here >> (refined_shift + row) & 1 ? 2 : around != 0x10 ? 1 : 0;
-                const int bit =
-                    raw ? bits.read() : in.decode(static_cast<size_t>(refinement_contexts + context));
-                int32_t& at = value[row * width];
-                at += (bit != 0) == (at > 0) ? half : -half;
-            });
+            for_each_row(
+                0, rows, [&](int row) __attribute__((always_inline)) {
+                    const uint32_t around = here >> 3 * row & around_top;
+                    if (!(around & 0x10) || (here >> (visited_shift + row) & 1))
+                        return;
+                    const int context = here >> (refined_shift + row) & 1 ? 2 : around != 0x10 ? 1 : 0;
+                    const int bit = raw ? bits.read() : in.decode(static_cast<size_t>(refinement_contexts + context));
+                    int32_t& at = value[row * width];
+                    at += (bit != 0) == (at > 0) ? half : -half;
+                });
             const uint32_t known = (here >> 4 & 1) | (here >> 6 & 2) | (here >> 8 & 4) | (here >> 10 & 8);
             *column |= (known & ~(here >> visited_shift)) << refined_shift;
         });
@@ -244,7 +246,7 @@ private:
     }
     void clean_up(bool has_symbol) {
         block_coder in = coded;
-        for_each_column([this, &in](uint32_t* column, int32_t* value, auto rows) __attribute__((always_inline)) {
+        for_each_column([ this, &in ](uint32_t * column, int32_t * value, auto rows) __attribute__((always_inline)) {
             const auto decode_row = [&](int row) __attribute__((always_inline)) {
                 const uint32_t around = *column >> 3 * row & around_top;
                 if (!(around & 0x10) && !(*column >> (visited_shift + row) & 1) && in.decode(zeros[around]))
@@ -360,12 +362,14 @@ template<class T> void synthesize(T* samples, size_t stride, const jpx_rect& are
     for (int x = 0; x < width; x += group) {
         const int wide = std::min(group, width - x);
         for (int y = 0; y < height; ++y)
-            std::copy_n(samples + static_cast<size_t>(y) * stride + x, wide, line.data() + static_cast<ptrdiff_t>(y) * wide);
+            std::copy_n(samples + static_cast<size_t>(y) * stride + x, wide,
+                        line.data() + static_cast<ptrdiff_t>(y) * wide);
         const halves<T> parts = split(line.data(), area.y0, height, wide);
         filter(parts);
         for (int y = 0; y < height; ++y) {
             const T* from = (y & 1) == parts.odd ? parts.low : parts.high;
-            std::copy_n(from + static_cast<ptrdiff_t>(y / 2) * wide, wide, samples + static_cast<size_t>(y) * stride + x);
+            std::copy_n(from + static_cast<ptrdiff_t>(y / 2) * wide, wide,
+                        samples + static_cast<size_t>(y) * stride + x);
         }
     }
 }

@@ -31,7 +31,6 @@ inline constexpr mq_state mq_states[47] = {
     {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
     {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
 
-
 // The same by contexts: what a decision does to the context that made it.
 struct mq_step {
     uint32_t probability; // above 16 bits of fraction
@@ -118,7 +117,7 @@ private:
     const uint8_t *next = nullptr, *end = nullptr;
     static constexpr int64_t half = int64_t{0x8000} << 16;
     int64_t spare = 0, code = 0, range = half; // spare belongs to both of the others
-    int bits = 0; // before the next byte
+    int bits = 0;                              // before the next byte
 };
 
 } // namespace rip
