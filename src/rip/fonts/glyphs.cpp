@@ -202,7 +202,13 @@ const glyph_entry* font_glyph(rip_context* ctx, font_instance* font, uint32_t gl
     if (failed(draw_outline(ctx, font, glyph, {}, path, &advance, font->record->paint_type != 2)))
         return nullptr;
     region* shape = nullptr;
-    if (font->record->paint_type != 2)
+    if (!(path->flags & path_box_valid))
+        path_stroke_outline(ctx, path);
+    // Whatever size a document asks for: no page is so large.
+    constexpr float largest = 16384;
+    const device_box& box = path->box;
+    const bool fits = path->empty() || (box.x1 - box.x0 < largest && box.y1 - box.y0 < largest);
+    if (font->record->paint_type != 2 && fits)
         if (const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, shape);
             failed(status) && status != rip_status::limitcheck)
             return nullptr;
