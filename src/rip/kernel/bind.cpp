@@ -1,6 +1,7 @@
 #include "rip/kernel/bind.h"
 
 #include "rip/kernel/exec.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 
@@ -54,10 +55,19 @@ struct idiom {
     uint32_t length;
     bool anywhere; // also in other procedures; else only when it is bound by itself
     // The elements once they are bound: numbers, operators, /names, @names that are executed, {procedures}, * for any.
+    // $0 to $4 are names of the program's own choice, each another one.
     std::string_view elements;
 };
 
+constexpr idiom run_lengths = {
+    "##_unpack_##", 9, false,
+    "/$1 0 def /$2 0 def { $1 $0 length ge { exit } if $3 /$2 exch def $2 127 le "
+    "{ /$2 $2 1 add def $1 1 $1 $2 add 1 sub { $0 exch $3 put } for } "
+    "{ /$2 $2 255 xor 2 add def $3 /$4 exch def $1 1 $1 $2 add 1 sub { $0 exch $4 put } for } ifelse "
+    "/$1 $1 $2 add def } loop $0"};
+
 constexpr idiom idioms[] = {
+    run_lengths,
     {"##_fmpattern_##", 48, true,
      "/y exch def /x exch def /xindex @x 1 add 2 div @bpside mul cvi def /yindex @y 1 add 2 div @bpside mul cvi def "
      "@bstring @yindex @bwidth mul @xindex 8 idiv add get 1 7 @xindex 8 mod sub bitshift and 0 ne "
@@ -70,8 +80,19 @@ constexpr idiom idioms[] = {
      "dup 4 -1 roll add 3 1 roll add dup 4 index ge { exit } if } loop 4 -1 roll pop pop 0 exch getinterval"},
 };
 
+// The names that stand for $0 to $4, literal; none yet: 0.
+struct own_names {
+    ps_value at[5] = {rip_status::ok, rip_status::ok, rip_status::ok, rip_status::ok, rip_status::ok};
+
+    bool match(int number, ps_value name) {
+        if (!at[number] && std::find(std::begin(at), std::end(at), name) == std::end(at))
+            at[number] = name;
+        return at[number] == name;
+    }
+};
+
 // Takes the words up to the end of the procedure.
-bool elements_match(const rip_context* ctx, const ps_array* procedure, std::string_view& words) {
+bool elements_match(const rip_context* ctx, const ps_array* procedure, std::string_view& words, own_names& names) {
     for (uint32_t i = 0;; ++i) {
         const std::string_view word = words.substr(0, words.find(' '));
         words.remove_prefix(std::min(words.size(), word.size() + 1));
@@ -85,7 +106,10 @@ bool elements_match(const rip_context* ctx, const ps_array* procedure, std::stri
             same = true;
         else if (word == "{")
             same = ps_is_array(element) && element.object()->attributes & attr_procedure &&
-                   elements_match(ctx, element.as<ps_array>(), words);
+                   elements_match(ctx, element.as<ps_array>(), words, names);
+        else if (word[0] == '$' || word.starts_with("/$"))
+            same = element.is_name() && element.is_exec_name() == (word[0] == '$') &&
+                   names.match(word.back() - '0', element.literal());
         else if (word[0] == '/' || word[0] == '@')
             same = element.is_name() && element.is_exec_name() == (word[0] == '@') &&
                    ps_name_chars(ctx, element) == word.substr(1);
@@ -104,8 +128,9 @@ ps_value idiom_replacement(rip_context* ctx, ps_array* procedure, bool anywhere)
         return ps_no_value;
     for (const idiom& known : idioms) {
         std::string_view words = known.elements;
+        own_names names;
         if (procedure->length != known.length || (anywhere && !known.anywhere) ||
-            !elements_match(ctx, procedure, words))
+            !elements_match(ctx, procedure, words, names))
             continue;
         const ps_value op = ps_dict_get(ctx->systemdict, ps_name_find(ctx, known.replacement));
         if (!ps_is_operator(op))
@@ -237,6 +262,164 @@ rip_status op_unpack_text(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
+// Fills a string with run-length coded data that the program reads as hexadecimal digits, byte by byte. What lies in
+// the file's buffer is taken from there; for the rest the program's own procedure is called, which may wait or fail.
+struct unpack_frame {
+    ps_string *target, *read; // counted; the second one holds the byte read last
+    own_names names;
+    int64_t at, end; // in the target; the end of the record
+    enum { at_record, at_code, at_value, at_literal, at_store } step;
+
+    // The next byte, or -1: not there, call the procedure.
+    int next_byte(rip_context* ctx) const {
+        const ps_value file = ps_current_file(ctx);
+        if (!ps_is_file(file) || !file.object()->readable())
+            return -1;
+        file_body* f = ps_as_file(file)->body;
+        if (f->error || f->closed)
+            return -1;
+        int first = -1;
+        for (int64_t i = 0; i < f->avail; ++i) {
+            const int digit = hex_digit(f->ptr[i]);
+            if (digit >= 0 && first >= 0) {
+                f->take(i + 1);
+                return read->bytes[0] = static_cast<uint8_t>(first << 4 | digit);
+            }
+            first = std::max(first, digit);
+        }
+        return -1;
+    }
+
+    // Leaves the next byte on the stack; or the procedure that does it is to be executed.
+    ps_value fetch(rip_context* ctx) const {
+        const int byte = next_byte(ctx);
+        return byte < 0 ? names.at[3].executable() : ps_value(ps_push(ctx, ps_value::of_int(byte)));
+    }
+
+    static rip_status take_byte(rip_context* ctx, int64_t& byte) {
+        if (!ps_has_operands(ctx, 1))
+            return rip_status::stackunderflow;
+        if (!ctx->op->is_int() || ctx->op->integer() < 0 || ctx->op->integer() > 255)
+            return rip_status::typecheck;
+        byte = ctx->op--->integer();
+        return rip_status::ok;
+    }
+
+    rip_status define(rip_context* ctx, int name, int64_t value) const {
+        return ps_dict_put(ctx, ctx->dstack.top(), names.at[name], ps_value::of_int(value));
+    }
+
+    // The operands of `put`, but for the byte.
+    rip_status push_place(rip_context* ctx) const {
+        if (rip_status error = ps_ostack_reserve(ctx, 3); failed(error))
+            return error;
+        *++ctx->op = ps_ref(ps_value(target));
+        *++ctx->op = ps_value::of_int(at);
+        return rip_status::ok;
+    }
+
+    // ok: go on; else what the frame answers.
+    ps_value advance(rip_context* ctx) {
+        int64_t byte;
+        switch (step) {
+        case at_record:
+            step = at_code;
+            return fetch(ctx);
+        case at_code: {
+            if (rip_status error = take_byte(ctx, byte); failed(error))
+                return error;
+            const int64_t count = byte < 128 ? byte + 1 : 257 - byte;
+            end = at + count;
+            step = byte < 128 ? at_literal : at_value;
+            if (rip_status error = define(ctx, 2, count); failed(error))
+                return error;
+            return step == at_value ? fetch(ctx) : rip_status::ok;
+        }
+        case at_value: {
+            if (rip_status error = take_byte(ctx, byte); failed(error))
+                return error;
+            if (rip_status error = define(ctx, 4, byte); failed(error))
+                return error;
+            const int64_t stop = std::min<int64_t>(end, target->length);
+            memset(target->bytes + at, static_cast<int>(byte), static_cast<size_t>(stop - at));
+            at = stop;
+            step = at_literal;
+            if (at == end)
+                return rip_status::ok;
+            if (rip_status error = push_place(ctx); failed(error)) // too long: `put` reports it
+                return error;
+            *++ctx->op = ps_value::of_int(byte);
+            return ps_dict_get(ctx->systemdict, "put"_n);
+        }
+        case at_literal:
+            if (at == end) {
+                step = at_record;
+                return define(ctx, 1, at);
+            }
+            if (at < target->length)
+                if (const int next = next_byte(ctx); next >= 0) {
+                    target->bytes[at++] = static_cast<uint8_t>(next);
+                    return rip_status::ok;
+                }
+            step = at_store;
+            if (rip_status error = push_place(ctx); failed(error))
+                return error;
+            return names.at[3].executable();
+        case at_store:
+            ++at;
+            step = at_literal;
+            return ps_dict_get(ctx->systemdict, "put"_n);
+        }
+        return rip_status::ok;
+    }
+
+    ps_value run(cont_frame& frame) {
+        while (step != at_record || at < target->length)
+            if (ps_value answer = advance(frame.ctx); answer != rip_status::ok)
+                return answer;
+        return ps_push_ref(frame.ctx, target);
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
+        if (reason == cleanup_reason::restore)
+            return vm_object_survives_restore(frame.ctx, target) && vm_object_survives_restore(frame.ctx, read);
+        ps_unref(frame.ctx, target);
+        ps_unref(frame.ctx, read);
+        return true;
+    }
+};
+
+// written -> string
+rip_status op_unpack_runs(rip_context* ctx, ps_object*) {
+    const ps_array* written = written_procedure(ctx, 0, run_lengths.length);
+    std::string_view words = run_lengths.elements, reading = "currentfile * readhexstring pop 0 get";
+    own_names names, none;
+    const ps_dict* dict = ctx->dstack.top();
+    if (!written || !elements_match(ctx, written, words, names) || !dict->writable() || dict == ctx->statusdict)
+        return psop_exec(ctx, nullptr);
+    const ps_value reader = ps_load(ctx, names.at[3]);
+    const ps_string* target = string_operand(ctx, names.at[0].executable());
+    if (!target || !target->writable() || !ps_is_array(reader) || !(reader.object()->attributes & attr_procedure) ||
+        !elements_match(ctx, reader.as<ps_array>(), reading, none))
+        return psop_exec(ctx, nullptr);
+    const ps_value holder = reader.as<ps_array>()->items[1];
+    const ps_string* read = string_operand(ctx, holder);
+    if (!read || !read->writable() || read->length != 1 ||
+        (holder.is_name() &&
+         std::find(std::begin(names.at), std::end(names.at), holder.literal()) != std::end(names.at)))
+        return psop_exec(ctx, nullptr);
+    auto* frame = ps_push_frame<unpack_frame>(ctx, 0, "@unpack"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->target = ps_ref(ps_value(target)).as<ps_string>();
+    frame->read = ps_ref(ps_value(read)).as<ps_string>();
+    frame->names = names;
+    ps_pop(ctx);
+    for (int counter : {1, 2})
+        if (rip_status error = frame->define(ctx, counter, 0); failed(error))
+            return error;
+    return rip_status::again;
+}
+
 } // namespace
 
 // ----- binding
@@ -359,6 +542,7 @@ const operator_row bind_operators[] = {
     {"##_apply_##", op_unpack_text},
     {"##_fmpattern_##", op_counted_pattern},
     {"##_md70pattern_##", op_bit_pattern},
+    {"##_unpack_##", op_unpack_runs},
     {},
 };
 
