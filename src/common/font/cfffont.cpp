@@ -23,13 +23,12 @@ struct StringRange {
     uint16_t first, count;
 };
 constexpr StringRange isoAdobe[] = {{0, 229}};
-constexpr StringRange expert[] = {{0, 2},    {229, 10}, {13, 3},   {99, 1},  {239, 10}, {27, 2},
-                                  {249, 18}, {109, 2},  {267, 52}, {158, 1}, {155, 1},  {163, 1},
-                                  {319, 8},  {150, 1},  {164, 1},  {169, 1}, {327, 52}};
-constexpr StringRange expertSubset[] = {{0, 2},   {231, 2}, {235, 4},  {13, 3},  {99, 1},  {239, 10},
-                                        {27, 2},  {249, 3}, {253, 14}, {109, 2}, {267, 4}, {272, 1},
-                                        {300, 3}, {305, 1}, {314, 2},  {158, 1}, {155, 1}, {163, 1},
-                                        {320, 7}, {150, 1}, {164, 1},  {169, 1}, {327, 20}};
+constexpr StringRange expert[] = {
+#include "../data/fonts/cffexpert.inc"
+};
+constexpr StringRange expertSubset[] = {
+#include "../data/fonts/cffexpertsubset.inc"
+};
 
 [[noreturn]] void fail() { throwError(errFontProcessing); }
 

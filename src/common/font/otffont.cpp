@@ -10,7 +10,9 @@
 #include "controller/tempstore.h"
 #include "controller/uniqueid.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 namespace DIZ {
 

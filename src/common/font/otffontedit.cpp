@@ -4,6 +4,7 @@
 #include "common/libfont/glyphnames.h"
 #include "controller/edlerror.h"
 
+#include <algorithm>
 #include <set>
 
 namespace DIZ {

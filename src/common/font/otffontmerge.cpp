@@ -4,7 +4,9 @@
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace DIZ {
 

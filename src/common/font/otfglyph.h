@@ -5,6 +5,7 @@
 #include "controller/edlstring.h"
 #include "controller/ircobject.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace DIZ {

@@ -4,6 +4,8 @@
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 
+#include <utility>
+
 namespace DIZ::Font {
 
 namespace {

@@ -10,14 +10,14 @@ namespace rip {
 namespace {
 
 // Which glyph a name or CID selects.
-void choose(text_code& c, const font_record* record) {
+void choose(rip_context* ctx, text_code& c, const font_record* record) {
     c.glyph = 0;
     if (record->by_cid()) {
         c.glyph = c.selector.is_int() ? static_cast<uint32_t>(c.selector.integer()) : 0;
         if (record->to_unicode) {
             const uint8_t cid[]{static_cast<uint8_t>(c.glyph >> 8), static_cast<uint8_t>(c.glyph)};
             c.glyph = static_cast<face_program*>(record->program)
-                          ->glyph_of_unicode((*record->to_unicode->map)->next(cid).cid);
+                          ->glyph_of_unicode(ctx, (*record->to_unicode->map)->next(cid).cid);
         } else if (record->cid_to_gid) {
             const auto* map = record->cid_to_gid.as<ps_string>();
             const size_t at = size_t{c.glyph} * 2;
@@ -73,7 +73,7 @@ public:
         } else {
             if (!record->by_cid() && selector.is_int())
                 c.selector = encoded(record, code);
-            choose(c, record);
+            choose(ctx, c, record);
         }
         out.push_back(c);
         return rip_status::ok;

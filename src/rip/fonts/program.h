@@ -1,5 +1,4 @@
-// Font programs: where outlines come from. FreeType reads whole font files; charstrings in font dictionaries are run
-// here.
+// Font programs: where outlines come from, be it whole font files or charstrings in font dictionaries.
 #pragma once
 
 #include "rip/graphics/matrix.h"
@@ -13,6 +12,7 @@
 
 namespace rip {
 
+struct glyph_shape;
 struct ps_array;
 struct ps_dict;
 struct rip_path;
@@ -29,6 +29,11 @@ public:
     void close();
     void enter(const rip_matrix& inner) { mtx_concat(matrix, inner, matrix); } // coordinates go through it first
     bool out_of_memory() const { return failed; }
+
+    // Programs may fit a glyph that becomes a mask to its pixels; then they draw in device space.
+    bool for_pixels = false;
+    const rip_matrix& to_device() const { return matrix; }
+    void in_device_space() { matrix = identity_matrix; }
 
 private:
     device_point through(float x, float y) const {
@@ -58,7 +63,7 @@ inline void program_release(glyph_program* program) {
         delete program;
 }
 
-// A font file that FreeType reads: Type 1, CFF, TrueType, OpenType.
+// A font file: Type 1, CFF, TrueType, OpenType.
 class face_program : public glyph_program {
 public:
     // `cids`: glyphs are to be numbered by CID, where the font has CIDs. Null: it is no font.
@@ -67,21 +72,21 @@ public:
 
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override;
 
-    std::span<const uint8_t> data() const; // the font file; of OpenType fonts opened by CID: their CFF table
-    float advance(uint32_t glyph);         // in units; -1 when there is no such glyph
+    const glyph_shape* outline(uint32_t glyph); // in units, until the next call; null: no such glyph, or damaged
+    std::span<const uint8_t> data() const;      // the font file; of OpenType fonts opened by CID: their CFF table
+    float advance(uint32_t glyph);              // in units; -1 when there is no such glyph
     uint32_t glyph_count() const;
     uint32_t glyph_named(std::string_view name); // 0: none
-    std::string_view glyph_name(uint32_t glyph); // until the next call; empty: it has none
+    std::string_view glyph_name(uint32_t glyph); // empty: it has none
     bool has_glyph_names() const;
-    bool has_charmap(int platform, int encoding) const;
-    uint32_t glyph_of_code(int platform, int encoding, uint32_t code); // 0: none
-    uint32_t glyph_of_builtin_code(uint32_t code);                     // by a Type 1 or CFF font's own encoding
-    uint32_t glyph_of_unicode(uint32_t character);
+    bool has_charmap(uint32_t platform, uint32_t encoding) const;
+    uint32_t glyph_of_code(uint32_t platform, uint32_t encoding, uint32_t code) const; // 0: none
+    uint32_t glyph_of_builtin_code(uint32_t code) const; // by a Type 1 or CFF font's own encoding
+    uint32_t glyph_of_unicode(rip_context* ctx, uint32_t character);
     bool is_sfnt() const;
     bool is_cid_keyed() const; // glyphs are numbered by CID
     const char* name() const;  // may be null
     float units_per_em() const;
-    float ascender() const; // in units
 
 private:
     face_program() = default;

@@ -1,7 +1,11 @@
-find_package(Freetype REQUIRED)
-
 rip_folder(fonts
   SOURCES
+    cff/hints.cpp
+    cff/reader.cpp
+    cff/type1.cpp
+    cff/type1file.cpp
+    cff/type2.cpp
+    cff/writer.cpp
     cmap.cpp
     decode.cpp
     definefont.cpp
@@ -13,8 +17,11 @@ rip_folder(fonts
     installed.cpp
     outline.cpp
     showops.cpp
+    truetype/cidmap.cpp
+    truetype/font.cpp
+    truetype/hinter.cpp
+    truetype/sfnt.cpp
     type1.cpp
   TESTS
-  LIBS
-    Freetype::Freetype
+    fontprograms_test.cpp
 )

@@ -51,9 +51,9 @@ pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) cons
         const std::array<uint8_t, 2> bytes{static_cast<uint8_t>(cid >> 8), static_cast<uint8_t>(cid)};
         const uint32_t character = unicode->next(bytes).cid;
         const uint32_t upright = codes->vertical ? vertical_form(character) : 0;
-        result.glyph.glyph = upright ? face->glyph_of_unicode(upright) : 0;
+        result.glyph.glyph = upright ? face->glyph_of_unicode(context, upright) : 0;
         if (!result.glyph.glyph)
-            result.glyph.glyph = face->glyph_of_unicode(character);
+            result.glyph.glyph = face->glyph_of_unicode(context, character);
     } else if (!cid_to_gid.empty()) {
         const size_t at = size_t{cid} * 2;
         result.glyph.glyph =
@@ -297,7 +297,7 @@ private:
         if (const uint32_t found = face->glyph_named(chars))
             return found;
         const uint32_t character = unicode_of_glyph(ctx, glyph);
-        if (const uint32_t found = character ? face->glyph_of_unicode(character) : 0)
+        if (const uint32_t found = character ? face->glyph_of_unicode(ctx, character) : 0)
             return found;
         return 0;
     }

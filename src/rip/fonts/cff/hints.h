@@ -1,0 +1,78 @@
+// Hinting of Type 2 charstrings: stems get whole pixels, and the outline between them is stretched along each axis.
+#pragma once
+
+#include "rip/fonts/cff/reader.h"
+
+#include <vector>
+
+namespace rip {
+
+// Whole pixels of a stem. `scale` is pixels for each 16.16 unit.
+double t2_stem_pixels(double scale, int32_t width, const short_list<int32_t, 12>& snaps, int32_t standard,
+                      int32_t fallback, bool bold, bool ideographic);
+
+class t2_hints {
+public:
+    // The matrix leads from charstring units to device pixels.
+    void set_size(const rip_matrix& m);
+    bool hinting() const { return axes != other; }
+    bool upright() const { return axes != exchanged; } // charstring x runs along device x
+
+    // What charstrings say, in their order.
+    void begin_glyph(const cff_private& values);
+    void add_stems(bool vertical, std::span<const int32_t> operands);
+    void replace() { replacement = changed = true; }
+    void mask(bool counter, font_bytes bits);
+    void prepare(); // before each segment
+
+    device_point map_point(int32_t x, int32_t y) const;
+    device_point displacement(int32_t dx, int32_t dy) const;
+
+private:
+    enum axis : uint8_t { y_axis, x_axis }; // horizontal stems lie along y
+    enum captured : uint8_t { none, high_edge, low_edge };
+    struct stem {
+        int32_t low, high; // 16.16
+        bool ghost_low = false, ghost_high = false, active = false, positioned = false, distribute = false;
+        captured by = none; // a zone holds this edge
+        uint16_t groups = 0;
+        double at_low = 0, at_high = 0, width = 0; // device pixels
+    };
+    struct zone_edge {
+        double capture; // 16.16
+        double row;
+        bool top;
+        int zone;
+    };
+    struct edge {
+        double place, device, slope;
+    };
+    struct axis_state {
+        double scale = 0, offset = 0; // device pixels for each 16.16 unit
+        bool flip = false;
+        std::vector<stem> stems;
+        std::vector<edge> edges;
+        int32_t fallback = 0; // median width, where the font names no standard one
+    };
+
+    void build_zones();
+    captured align(const stem& s, double width, int extreme, double& position) const;
+    double pixels(axis which, const stem& s) const;
+    bool place(stem& s, int extreme) const;
+    void place_extremes();
+    void build_edges(axis which);
+    void distribute(axis which, std::vector<stem*>& run) const;
+    double device(axis which, int32_t place) const;
+
+    enum { other, upright_axes, exchanged } axes = other;
+    rip_matrix matrix;
+    double slant = 0; // x for each 16.16 unit of y
+    const cff_private* priv = nullptr;
+    const cff_private* zones_of = nullptr;
+    std::vector<zone_edge> zones;
+    axis_state axis_of[2];
+    int groups = 0, current_group = -1;
+    bool replacement = false, changed = true, prepared = false;
+};
+
+} // namespace rip

@@ -1,0 +1,95 @@
+// Type 1 charstrings: turned into Type 2, so that one machine draws all.
+#pragma once
+
+#include "rip/fonts/cff/writer.h"
+
+#include <span>
+#include <string_view>
+
+namespace rip {
+
+// Takes Type 1 encryption from charstrings and subroutines (key 4330) or the private part of a file (55665), and the
+// random bytes that it begins with. A negative `skip` means plain text.
+byte_buffer t1_decrypt(font_bytes text, int skip, uint16_t key = 4330);
+
+// What a charstring refers to, decrypted. Empty: there is none.
+class t1_font {
+public:
+    virtual byte_buffer subroutine(int number) = 0;
+    virtual byte_buffer standard_glyph(int code) = 0; // by StandardEncoding, for accented letters
+
+    std::span<const float> weights; // of multiple masters
+    bool ideographic = false;       // LanguageGroup 1: counters are found in the outline
+
+protected:
+    ~t1_font() = default;
+};
+
+class t1_converter {
+public:
+    static constexpr float nominal_width = 650; // of the private values that the results are drawn with
+
+    // The glyph as a Type 2 charstring. False: it is damaged; what it drew so far is there.
+    bool convert(t1_font& font, font_bytes charstring);
+    const byte_buffer& result() const { return out; }
+
+    float default_width = 0;
+    float width_x = 0, width_y = 0; // of the last glyph
+
+private:
+    static constexpr int most_operands = 48, most_stems = 32;
+    struct point {
+        double x = 0, y = 0;
+    };
+    struct stem {
+        double low, high;
+        bool active = false;
+        int order = 0; // among those that are written
+    };
+    struct snapshot {
+        size_t at; // in `body`
+        uint32_t masks[2];
+    };
+
+    bool execute(font_bytes code, int depth);
+    bool escape(int op, int depth);
+    bool other_subroutine(int number, int arguments);
+    bool accents(int depth);
+    double top(int i = 0) const { return stack[stack.size() - 1 - static_cast<size_t>(i)]; }
+
+    void add_stem(int axis, double low, double width);
+    void three_stems(int axis);
+    void take_snapshot();
+    void begin_segment();
+    void line(double dx, double dy);
+    void curve(const double (&d)[6]);
+    void flex(double height);
+    void element(bool vertical, double at, double length);
+    void end_subpath();
+    void put(double v);
+    void run(int op, std::initializer_list<double> operands, int state);
+    void end_run();
+    void finish();
+    void write_mask(int op, const uint32_t (&masks)[2]);
+
+    t1_font* font = nullptr;
+    byte_buffer body, out;
+    std::vector<double> stack, results, transient;
+    point at, written, origin, side, subpath, flex_start; // `written`: where Type 2 stands
+    std::vector<point> flexed;
+    std::vector<stem> stems[2]; // horizontal ones, vertical ones
+    std::vector<snapshot> snapshots;
+    std::vector<double> counter_data;
+    std::vector<std::array<uint32_t, 2>> counter_groups;
+    // The subpath's edges, where counters are found in the outline.
+    struct edge_search {
+        uint32_t used = 0;
+        int matched = -1;
+        double matched_length = 0, free_at = 0, free_length = 0;
+    } search[2];
+    int open_op = 0, run_state = 0, operands = 0, steps = 0;
+    bool moving = false, flexing = false, after_flex = false, hints_changed = false, done = false, accent = false,
+         own_counters = false;
+};
+
+} // namespace rip

@@ -1,0 +1,340 @@
+#include "rip/fonts/cff/type1file.h"
+
+#include "rip/kernel/names.h"
+
+#include <charconv>
+#include <cstring>
+
+namespace rip {
+
+namespace {
+
+bool is_blank(char c) { return c == ' ' || (c >= 9 && c <= 13) || !c; }
+bool is_special(char c) { return std::strchr("/[]{}()<>%", c) && c; }
+
+// PostScript as font programs have it: names, numbers, and binary strings after their length.
+class reader {
+public:
+    explicit reader(std::string_view t) : text(t) {}
+
+    // The next token; empty at the end. Names keep their slash.
+    std::string_view next() {
+        while (at < text.size() && (is_blank(text[at]) || text[at] == '%'))
+            if (text[at++] == '%')
+                while (at < text.size() && text[at] != '\r' && text[at] != '\n')
+                    ++at;
+        if (at == text.size())
+            return {};
+        const size_t begin = at++;
+        if (text[begin] == '(') {
+            for (int depth = 1; at < text.size() && depth; ++at)
+                if (text[at] == '\\')
+                    at = std::min(at + 1, text.size() - 1);
+                else
+                    depth += text[at] == '(' ? 1 : text[at] == ')' ? -1 : 0;
+        } else if (text[begin] == '/' || !is_special(text[begin])) {
+            while (at < text.size() && !is_blank(text[at]) && !is_special(text[at]))
+                ++at;
+        }
+        return text.substr(begin, at - begin);
+    }
+    std::string_view peek() {
+        const size_t here = at;
+        const std::string_view token = next();
+        at = here;
+        return token;
+    }
+    // Bytes after one blank.
+    font_bytes binary(size_t length) {
+        const size_t begin = std::min(at + 1, text.size());
+        at = std::min(length, text.size() - begin) + begin;
+        return {reinterpret_cast<const uint8_t*>(text.data()) + begin, at - begin};
+    }
+    bool seek(std::string_view what) {
+        const size_t found = text.find(what, at);
+        if (found == std::string_view::npos)
+            return false;
+        at = found + what.size();
+        return true;
+    }
+
+private:
+    std::string_view text;
+    size_t at = 0;
+};
+
+bool number(std::string_view token, double& v) {
+    if (!token.empty() && token[0] == '+')
+        token.remove_prefix(1);
+    const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), v);
+    if (error != std::errc())
+        return false;
+    if (*end == '#' && end < token.data() + token.size()) { // radix
+        int32_t whole = 0;
+        std::from_chars(end + 1, token.data() + token.size(), whole, std::clamp(static_cast<int>(v), 2, 36));
+        v = whole;
+    }
+    return std::abs(v) < 1e9;
+}
+int integer(std::string_view token, int usual = -1) {
+    double v;
+    return number(token, v) ? static_cast<int>(v) : usual;
+}
+
+// The numbers of an array, or a single one.
+std::vector<double> numbers_of(reader& from) {
+    std::vector<double> all;
+    std::string_view token = from.next();
+    const bool list = token == "[" || token == "{";
+    double v;
+    if (!list && number(token, v))
+        all.push_back(v);
+    while (list && !(token = from.next()).empty() && token != "]" && token != "}" && all.size() < 64)
+        if (number(token, v))
+            all.push_back(v);
+    return all;
+}
+
+// The parts of a PFB file without their headers.
+std::string unpacked(font_bytes data) {
+    std::string all;
+    while (data.size() >= 6 && data[0] == 128 && (data[1] == 1 || data[1] == 2)) {
+        const size_t length = data[2] | data[3] << 8 | data[4] << 16 | size_t{data[5]} << 24;
+        const font_bytes part = part_of(data, 6, length);
+        all.append(reinterpret_cast<const char*>(part.data()), part.size());
+        data = part_of(data, 6 + part.size());
+    }
+    return all;
+}
+
+int hex(char c) {
+    return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
+}
+
+byte_buffer private_part(std::string_view text) {
+    while (!text.empty() && is_blank(text[0]))
+        text.remove_prefix(1);
+    bool is_hex = text.size() >= 4;
+    for (size_t i = 0; i < 4 && is_hex; ++i)
+        is_hex = hex(text[i]) >= 0;
+    byte_buffer bytes;
+    if (!is_hex) {
+        bytes.assign(text.begin(), text.end());
+    } else {
+        int high = -1;
+        for (char c : text) {
+            const int v = hex(c);
+            if (v < 0)
+                continue;
+            if (high >= 0)
+                bytes.push_back(static_cast<uint8_t>(high << 4 | v));
+            high = high < 0 ? v : -1;
+        }
+    }
+    return t1_decrypt(bytes, 4, 55665);
+}
+
+} // namespace
+
+void t1_file::read_head(std::string_view text) {
+    reader r(text);
+    for (std::string_view token; !(token = r.next()).empty();) {
+        if (token == "/FontName" && r.peek().starts_with('/')) {
+            font_name = r.next().substr(1);
+        } else if (token == "/FontMatrix") {
+            const std::vector<double> m = numbers_of(r);
+            const auto v = [&](size_t i) { return static_cast<float>(m[i]); };
+            if (m.size() == 6 && m[3] != 0)
+                font_matrix = {v(0), v(1), v(2), v(3), v(4), v(5)};
+        } else if (token == "/FontBBox") {
+            const std::vector<double> b = numbers_of(r);
+            for (size_t i = 0; i < b.size() && i < 4; ++i)
+                box[i] = static_cast<float>(b[i]);
+        } else if (token == "/WeightVector") {
+            for (double v : numbers_of(r))
+                own_weights.push_back(static_cast<float>(v));
+            weights = own_weights;
+        } else if (token == "/Encoding") {
+            const std::string_view kind = r.next();
+            if (kind == "StandardEncoding")
+                continue;
+            own_encoding = true;
+            if (kind == "[") {
+                for (size_t code = 0; code < 256 && r.peek().starts_with('/'); ++code)
+                    encoding[code] = r.next().substr(1);
+                continue;
+            }
+            while (!(token = r.next()).empty() && token != "def" && token != "readonly") {
+                if (token != "dup")
+                    continue;
+                const int code = integer(r.next());
+                if (r.peek().starts_with('/') && code >= 0 && code < 256)
+                    encoding[static_cast<size_t>(code)] = r.next().substr(1);
+            }
+        }
+    }
+}
+
+void t1_file::read_private(std::string_view text) {
+    reader r(text);
+    const auto whole = [&](auto& list, double unit = 1) {
+        list = {};
+        for (double v : numbers_of(r))
+            list.push(static_cast<int32_t>(std::clamp(v, -32000.0, 32000.0) * unit));
+    };
+    const auto one = [&](double usual = 0) {
+        const std::vector<double> v = numbers_of(r);
+        return v.empty() ? usual : std::clamp(v[0], -32000.0, 32000.0);
+    };
+    for (std::string_view token; !(token = r.next()).empty();) {
+        if (token[0] != '/')
+            continue;
+        if (token == "/lenIV") {
+            skip = static_cast<int>(one(4));
+        } else if (token == "/BlueValues") {
+            whole(priv.blue_values);
+        } else if (token == "/OtherBlues") {
+            whole(priv.other_blues);
+        } else if (token == "/FamilyBlues") {
+            whole(priv.family_blues);
+        } else if (token == "/FamilyOtherBlues") {
+            whole(priv.family_other_blues);
+        } else if (token == "/BlueScale") {
+            priv.blue_scale = static_cast<float>(one(0.039625));
+        } else if (token == "/BlueShift") {
+            priv.blue_shift = static_cast<int32_t>(one(7));
+        } else if (token == "/BlueFuzz") {
+            priv.blue_fuzz = static_cast<int32_t>(one(1));
+        } else if (token == "/StdHW") {
+            priv.std_hw = static_cast<int32_t>(one() * 65536);
+        } else if (token == "/StdVW") {
+            priv.std_vw = static_cast<int32_t>(one() * 65536);
+        } else if (token == "/StemSnapH") {
+            whole(priv.stem_snap_h, 65536);
+        } else if (token == "/StemSnapV") {
+            whole(priv.stem_snap_v, 65536);
+        } else if (token == "/ForceBold") {
+            priv.force_bold = r.next() == "true";
+        } else if (token == "/LanguageGroup") {
+            priv.language_group = static_cast<uint8_t>(one());
+            ideographic = priv.language_group == 1;
+        } else if (token == "/ExpansionFactor") {
+            priv.expansion_factor = static_cast<float>(one(0.06));
+        } else if (token == "/Subrs" && integer(r.peek()) >= 0) {
+            r.next();
+            while (!(token = r.peek()).empty() && token[0] != '/' && token != "ND" && token != "|-" && token != "def") {
+                r.next();
+                if (token != "dup")
+                    continue;
+                const int index = integer(r.next()), length = integer(r.next());
+                r.next(); // RD
+                if (index < 0 || length < 0)
+                    break;
+                subroutines.try_emplace(index, t1_decrypt(r.binary(static_cast<size_t>(length)), skip));
+                if (r.peek() == "NP" || r.peek() == "|" || r.peek() == "put" || r.peek() == "noaccess")
+                    r.next();
+                if (r.peek() == "put")
+                    r.next();
+            }
+        } else if (token == "/CharStrings" && integer(r.peek()) >= 0) {
+            while (!(token = r.next()).empty() && token != "end") {
+                if (token[0] != '/')
+                    continue;
+                const int length = integer(r.next());
+                r.next();
+                if (length < 0)
+                    continue;
+                named_charstring g{std::string(token.substr(1)),
+                                   t1_decrypt(r.binary(static_cast<size_t>(length)), skip)};
+                if (glyphs.size() < 0xffff && numbers.try_emplace(g.name, static_cast<uint32_t>(glyphs.size())).second)
+                    glyphs.push_back(std::move(g));
+            }
+            if (!glyphs.empty())
+                return;
+        }
+    }
+}
+
+std::unique_ptr<t1_file> t1_file::open(font_bytes data) {
+    std::string packed;
+    if (byte_at(data, 0) == 128)
+        packed = unpacked(data);
+    const std::string_view text =
+        packed.empty() ? std::string_view(reinterpret_cast<const char*>(data.data()), data.size()) : packed;
+    if (!text.starts_with("%!") && text.substr(0, 4096).find("/FontName") == std::string_view::npos)
+        return nullptr;
+    auto made = std::make_unique<t1_file>();
+    const size_t border = text.find("eexec");
+    made->read_head(text.substr(0, border));
+    if (border == std::string_view::npos) {
+        made->read_private(text);
+    } else {
+        const byte_buffer plain = private_part(text.substr(border + 5));
+        made->read_private({reinterpret_cast<const char*>(plain.data()), plain.size()});
+    }
+    t1_file& f = *made;
+    if (f.glyphs.empty())
+        return nullptr;
+    // .notdef is glyph 0.
+    if (const auto place = f.numbers.find(".notdef"); place == f.numbers.end()) {
+        f.glyphs.insert(f.glyphs.begin(), {".notdef", {139, 139, 13, 14}});
+        for (auto& [name, number] : f.numbers)
+            ++number;
+        f.numbers[".notdef"] = 0;
+    } else if (const uint32_t at = place->second) {
+        std::swap(f.glyphs[0], f.glyphs[at]);
+        f.numbers[f.glyphs[at].name] = at;
+        place->second = 0;
+    }
+    f.priv.nominal_width = t1_converter::nominal_width;
+    return made;
+}
+
+uint32_t t1_file::glyph_named(std::string_view name) const {
+    const auto found = numbers.find(std::string(name));
+    return found == numbers.end() ? 0 : found->second;
+}
+
+uint32_t t1_file::glyph_of_code(uint32_t code) const {
+    if (code > 255)
+        return 0;
+    if (own_encoding)
+        return glyph_named(encoding[code]);
+    const uint32_t sid = cff_standard_code(code);
+    return sid ? glyph_named(system_names[sid]) : 0;
+}
+
+byte_buffer t1_file::subroutine(int number) {
+    const auto found = subroutines.find(number);
+    return found == subroutines.end() ? byte_buffer() : found->second;
+}
+
+byte_buffer t1_file::standard_glyph(int code) {
+    const uint32_t sid = cff_standard_code(static_cast<uint32_t>(code));
+    const uint32_t glyph = sid ? glyph_named(system_names[sid]) : 0;
+    return glyph ? glyphs[glyph].charstring : byte_buffer();
+}
+
+bool t1_file::convert(uint32_t glyph, t1_converter& converter) {
+    return glyph < glyphs.size() && converter.convert(*this, glyphs[glyph].charstring);
+}
+
+byte_buffer t1_file::to_cff() {
+    cff_build font;
+    font.name = font_name;
+    font.top.font_matrix = font_matrix;
+    font.top.bbox = box;
+    font.top.priv = priv;
+    font.encoding = encoding;
+    font.own_encoding = own_encoding;
+    t1_converter converter;
+    if (const uint32_t space = glyph_named("space"); space && convert(space, converter))
+        converter.default_width = font.top.priv.default_width = converter.width_x;
+    for (uint32_t i = 0; i < glyph_count(); ++i) {
+        static_cast<void>(convert(i, converter));
+        font.glyphs.push_back({glyphs[i].name, 0, 0, converter.result()});
+    }
+    return cff_assemble(font);
+}
+
+} // namespace rip

@@ -1,0 +1,53 @@
+// Type 1 font files: PFA, PFB, and the streams of PDF files.
+#pragma once
+
+#include "rip/fonts/cff/type1.h"
+
+#include <string>
+#include <unordered_map>
+
+namespace rip {
+
+class t1_file final : public t1_font {
+public:
+    // Null: it is none, or it has no glyphs.
+    static std::unique_ptr<t1_file> open(font_bytes data);
+
+    const std::string& name() const { return font_name; }
+    const rip_matrix& matrix() const { return font_matrix; }
+    const std::array<float, 4>& bbox() const { return box; }
+    uint32_t glyph_count() const { return static_cast<uint32_t>(glyphs.size()); } // .notdef is the first
+    const std::string& glyph_name(uint32_t glyph) const { return glyphs[glyph].name; }
+    uint32_t glyph_named(std::string_view name) const; // 0: none
+    uint32_t glyph_of_code(uint32_t code) const;
+    const cff_private& values() const { return priv; }
+
+    // The glyph as a Type 2 charstring, drawn with values(). False: it is damaged.
+    bool convert(uint32_t glyph, t1_converter& converter);
+    byte_buffer to_cff(); // empty: it can't be written
+
+private:
+    struct named_charstring {
+        std::string name;
+        byte_buffer charstring;
+    };
+    byte_buffer subroutine(int number) override;
+    byte_buffer standard_glyph(int code) override;
+
+    void read_head(std::string_view text);
+    void read_private(std::string_view text);
+
+    std::string font_name;
+    rip_matrix font_matrix{0.001F, 0, 0, 0.001F, 0, 0};
+    std::array<float, 4> box{};
+    std::vector<float> own_weights;
+    std::array<std::string, 256> encoding;
+    bool own_encoding = false;
+    int skip = 4;
+    cff_private priv;
+    std::vector<named_charstring> glyphs;
+    std::unordered_map<int, byte_buffer> subroutines;
+    std::unordered_map<std::string, uint32_t> numbers;
+};
+
+} // namespace rip

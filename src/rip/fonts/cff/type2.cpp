@@ -1,0 +1,597 @@
+#include "rip/fonts/cff/type2.h"
+
+#include "rip/fonts/cff/hints.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+
+namespace {
+
+constexpr int most_calls = 10, most_stems = 96;
+// No honest glyph comes near. Ten levels of subroutines could call each other for years.
+constexpr int most_steps = 400'000;
+
+constexpr int32_t one = 65536;
+
+int32_t add(int32_t a, int32_t b) { return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b)); }
+int32_t sub(int32_t a, int32_t b) { return static_cast<int32_t>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b)); }
+// Rounds half away from zero.
+int32_t fixed(double v) {
+    v *= one;
+    return static_cast<int32_t>(std::clamp(std::trunc(v + (v < 0 ? -0.5 : 0.5)), double{INT32_MIN}, double{INT32_MAX}));
+}
+double real(int32_t v) { return v / double{one}; }
+
+int bias(uint32_t subroutines) { return subroutines < 1240 ? 107 : subroutines < 33900 ? 1131 : 32768; }
+
+} // namespace
+
+// ----- the outline
+
+device_point t2_machine::place(int32_t px, int32_t py) const {
+    if (hints)
+        return hints->map_point(px, py);
+    return {static_cast<float>(px) * (1.0F / one), static_cast<float>(py) * (1.0F / one)};
+}
+
+void t2_machine::move(int32_t dx, int32_t dy) {
+    x = add(x, dx);
+    y = add(y, dy);
+    moving = true;
+}
+
+void t2_machine::close() {
+    if (open)
+        shape->close();
+    open = false;
+}
+
+void t2_machine::begin_segment() {
+    if (hints)
+        hints->prepare();
+    if (!moving && open)
+        return;
+    close();
+    moving = false;
+    open = true;
+    shape->move(at = place(x, y));
+}
+
+void t2_machine::line(int32_t dx, int32_t dy) {
+    begin_segment();
+    x = add(x, dx);
+    y = add(y, dy);
+    if (const device_point to = place(x, y); !(to == at))
+        shape->line(at = to);
+}
+
+void t2_machine::curve(int32_t dx1, int32_t dy1, int32_t dx2, int32_t dy2, int32_t dx3, int32_t dy3) {
+    begin_segment();
+    const int32_t x1 = add(x, dx1), y1 = add(y, dy1), x2 = add(x1, dx2), y2 = add(y1, dy2);
+    x = add(x2, dx3);
+    y = add(y2, dy3);
+    at = place(x, y);
+    shape->curve(place(x1, y1), place(x2, y2), at);
+}
+
+// Two shallow curves. Hinted, they become a line where they are too flat to be seen.
+void t2_machine::flex(const int32_t (&d)[12], int32_t depth) {
+    if (hints && hints->hinting()) {
+        begin_segment();
+        int64_t width = 0, height = 0;
+        for (int i = 0; i < 12; i += 2) {
+            width += d[i];
+            height += d[i + 1];
+        }
+        const int32_t jx = add(add(add(x, d[0]), d[2]), d[4]), jy = add(add(add(y, d[1]), d[3]), d[5]);
+        const int32_t ex = add(x, static_cast<int32_t>(width)), ey = add(y, static_cast<int32_t>(height));
+        const device_point joint = place(jx, jy), end = place(ex, ey);
+        const bool flat = std::abs(width) > std::abs(height);
+        const float distance = flat == hints->upright() ? std::abs(joint.y - end.y) : std::abs(joint.x - end.x);
+        if (distance < real(depth) / 100) {
+            line(sub(ex, x), sub(ey, y));
+            return;
+        }
+    }
+    curve(d[0], d[1], d[2], d[3], d[4], d[5]);
+    curve(d[6], d[7], d[8], d[9], d[10], d[11]);
+}
+
+// ----- hints and widths
+
+// The first operator that clears the stack may find the width below its operands.
+void t2_machine::take_width(bool given) {
+    if (width_known || program)
+        return;
+    width_known = true;
+    if (!given || !count)
+        return;
+    if (!in_accent)
+        advance = static_cast<float>(priv->nominal_width + real(stack[0]));
+    std::copy(stack + 1, stack + count, stack);
+    --count;
+}
+
+bool t2_machine::stems(bool vertical) {
+    take_width(count & 1);
+    stem_count += count / 2;
+    if (stem_count > most_stems)
+        return false;
+    if (hints)
+        hints->add_stems(vertical, {stack, static_cast<size_t>(count & ~1)});
+    count = 0;
+    return true;
+}
+
+// ----- numbers
+
+bool t2_machine::blend_top(int results) {
+    const int masters = static_cast<int>(weights.size());
+    const int64_t used = int64_t{results} * masters;
+    if (results < 1 || masters < 1 || used > count)
+        return false;
+    int32_t* base = stack + count - used;
+    for (int i = 0; i < results; ++i) {
+        double v = real(base[i]);
+        for (int m = 1; m < masters; ++m)
+            v += real(base[results + i * (masters - 1) + m - 1]) * weights[static_cast<size_t>(m)];
+        base[i] = fixed(v);
+    }
+    count += results - static_cast<int>(used);
+    return true;
+}
+
+bool t2_machine::arithmetic(int op) {
+    constexpr uint8_t needs[] = {0, 0, 0, 2, 2, 1, 0, 0, 4, 1, 2, 2, 2, 3, 1, 2,
+                                 0, 0, 1, 0, 2, 1, 4, 0, 2, 0, 1, 1, 2, 1, 2};
+    if (op < static_cast<int>(std::size(needs)) && count < needs[op])
+        return false;
+    const auto slot = [&](int32_t index) -> int32_t* {
+        const int32_t i = index >> 16;
+        return i >= 0 && static_cast<size_t>(i) < transient.size() ? &transient[static_cast<size_t>(i)] : nullptr;
+    };
+    switch (op) {
+    case 3: { // and
+        const int32_t b = pop(), a = pop();
+        push(a && b ? one : 0);
+        break;
+    }
+    case 4: { // or
+        const int32_t b = pop(), a = pop();
+        push(a || b ? one : 0);
+        break;
+    }
+    case 5:
+        push(pop() ? 0 : one);
+        break; // not
+    case 8:    // store: only the programs of whole fonts write vectors
+        count -= 4;
+        break;
+    case 9: { // abs
+        const int32_t a = pop();
+        push(a < 0 ? sub(0, a) : a);
+        break;
+    }
+    case 10: {
+        const int32_t b = pop(), a = pop();
+        push(add(a, b));
+        break;
+    }
+    case 11: {
+        const int32_t b = pop(), a = pop();
+        push(sub(a, b));
+        break;
+    }
+    case 12: { // div
+        const int32_t b = pop(), a = pop();
+        push(b ? fixed(double{1} * a / b) : 0);
+        break;
+    }
+    case 13: { // load: the weight vector
+        const int32_t n = pop() >> 16;
+        int32_t to = pop() >> 16;
+        const bool known = pop() >> 16 == 0;
+        for (int32_t i = 0; i < n && i < 16; ++i, ++to)
+            if (int32_t* place = slot(static_cast<int32_t>(static_cast<uint32_t>(to) << 16)))
+                *place = known && static_cast<size_t>(i) < weights.size() ? fixed(weights[static_cast<size_t>(i)]) : 0;
+        break;
+    }
+    case 14:
+        push(sub(0, pop()));
+        break;
+    case 15: { // eq
+        const int32_t b = pop(), a = pop();
+        push(a == b ? one : 0);
+        break;
+    }
+    case 18:
+        pop();
+        break;
+    case 20: { // put
+        int32_t* place = slot(pop());
+        if (!place)
+            return false;
+        *place = pop();
+        break;
+    }
+    case 21: { // get
+        const int32_t* place = slot(pop());
+        if (!place)
+            return false;
+        push(*place);
+        break;
+    }
+    case 22: { // ifelse
+        const int32_t v2 = pop(), v1 = pop(), s2 = pop(), s1 = pop();
+        push(v1 <= v2 ? s1 : s2);
+        break;
+    }
+    case 23: // random
+        seed = 907633129U - seed * 1043968403U;
+        push(static_cast<int32_t>((seed & 0xffff) + 1));
+        break;
+    case 24: { // mul
+        const int32_t b = pop(), a = pop();
+        push(fixed(real(a) * real(b)));
+        break;
+    }
+    case 26: { // sqrt
+        const int32_t a = pop();
+        push(a <= 0 ? 0 : static_cast<int32_t>(std::sqrt(real(a)) * one));
+        break;
+    }
+    case 27: {
+        const int32_t a = pop();
+        push(a);
+        push(a);
+        break;
+    }
+    case 28:
+        std::swap(stack[count - 1], stack[count - 2]);
+        break;
+    case 29: { // index
+        const int32_t i = std::max(pop() >> 16, 0);
+        push(stack[std::max(count - 1 - i, 0)]);
+        break;
+    }
+    case 30: { // roll
+        const int32_t by = pop() >> 16, n = pop() >> 16;
+        if (n <= 0 || !by)
+            break;
+        if (n > count)
+            return false;
+        const int32_t shift = ((by % n) + n) % n;
+        std::rotate(stack + count - n, stack + count - shift, stack + count);
+        break;
+    }
+    default:
+        break;
+    }
+    return true;
+}
+
+bool t2_machine::escape(int op) {
+    switch (op) {
+    case 16: { // callothersubr: procedures of old fonts hand their arguments back
+        const int32_t n = (pop(), pop() >> 16);
+        if (n < 0 || n > count)
+            return false;
+        returned.assign(stack + count - n, stack + count);
+        count -= n;
+        return true;
+    }
+    case 17:
+        push(returned.empty() ? 0 : returned.back());
+        if (!returned.empty())
+            returned.pop_back();
+        return true;
+    case 33: // setcurrentpoint
+        y = pop();
+        x = pop();
+        moving = true;
+        return true;
+    case 34: { // hflex
+        const int32_t* s = stack;
+        if (count < 7)
+            return false;
+        flex({s[0], 0, s[1], s[2], s[3], 0, s[4], 0, s[5], sub(0, s[2]), s[6], 0}, 50 * one);
+        break;
+    }
+    case 35: {
+        if (count < 13)
+            return false;
+        int32_t d[12];
+        std::copy(stack, stack + 12, d);
+        flex(d, stack[12]);
+        break;
+    }
+    case 36: { // hflex1
+        const int32_t* s = stack;
+        if (count < 9)
+            return false;
+        flex({s[0], s[1], s[2], s[3], s[4], 0, s[5], 0, s[6], s[7], s[8], sub(0, add(add(s[1], s[3]), s[7]))},
+             50 * one);
+        break;
+    }
+    case 37: { // flex1: the last operand goes along the longer way, the other one comes back
+        if (count < 11)
+            return false;
+        int32_t d[12] = {}, dx = 0, dy = 0;
+        for (int i = 0; i < 10; i += 2) {
+            dx = add(dx, d[i] = stack[i]);
+            dy = add(dy, d[i + 1] = stack[i + 1]);
+        }
+        const bool flat = std::abs(int64_t{dx}) > std::abs(int64_t{dy});
+        d[10] = flat ? stack[10] : sub(0, dx);
+        d[11] = flat ? sub(0, dy) : stack[10];
+        flex(d, 50 * one);
+        break;
+    }
+    default:
+        return arithmetic(op);
+    }
+    count = 0;
+    return true;
+}
+
+// ----- accented letters: two glyphs of StandardEncoding
+
+bool t2_machine::component(uint32_t code) {
+    count = stem_count = 0;
+    x = y = 0;
+    moving = true;
+    width_known = done = false;
+    if (hints)
+        hints->begin_glyph(*priv);
+    const uint32_t glyph = font->glyph_of_standard_code(code);
+    const bool fine = glyph && execute(font->charstring(glyph), 0);
+    close();
+    done = true;
+    return fine;
+}
+
+bool t2_machine::accents() {
+    if (!font || in_accent)
+        return false;
+    const uint32_t accent = static_cast<uint32_t>(pop() >> 16), base = static_cast<uint32_t>(pop() >> 16);
+    const int32_t dy = pop(), dx = pop();
+    in_accent = true;
+    const size_t first = shape->points.size();
+    if (!component(accent))
+        return false;
+    const device_point by =
+        hints ? hints->displacement(dx, dy) : device_point{static_cast<float>(real(dx)), static_cast<float>(real(dy))};
+    for (size_t i = first; i < shape->points.size(); ++i) {
+        shape->points[i].x += by.x;
+        shape->points[i].y += by.y;
+    }
+    return component(base);
+}
+
+// ----- the interpreter
+
+bool t2_machine::execute(font_bytes code, int depth) {
+    const uint8_t* p = code.data();
+    const uint8_t* const end = p + code.size();
+    while (p < end) {
+        const int b = *p++;
+        if (b >= 32) {
+            if (b <= 246) {
+                push((b - 139) * one);
+            } else if (b < 255) {
+                const int low = p < end ? *p++ : 0;
+                push((b <= 250 ? (b - 247) * 256 + low + 108 : -(b - 251) * 256 - low - 108) * one);
+            } else {
+                if (end - p < 4)
+                    return false;
+                push(get_be32(p));
+                p += 4;
+            }
+            continue;
+        }
+        if (b == 28) {
+            if (end - p < 2)
+                return false;
+            push(static_cast<int32_t>(get_be16(p) << 16));
+            p += 2;
+            continue;
+        }
+        if (++steps > most_steps || overflow)
+            return false;
+        int i = 0;
+        const int32_t* const s = stack;
+        switch (b) {
+        case 1:
+        case 18:
+            if (hints && b == 18)
+                hints->replace();
+            if (!stems(false))
+                return false;
+            break;
+        case 3:
+        case 23:
+            if (hints && b == 23)
+                hints->replace();
+            if (!stems(true))
+                return false;
+            break;
+        case 19:
+        case 20: {
+            if (count && !stems(true))
+                return false;
+            take_width(false);
+            const ptrdiff_t length = (stem_count + 7) / 8;
+            if (end - p < length)
+                return false;
+            if (hints)
+                hints->mask(b == 20, {p, static_cast<size_t>(length)});
+            p += length;
+            break;
+        }
+
+        case 4:
+            take_width(count > 1);
+            move(0, count ? s[count - 1] : 0);
+            count = 0;
+            break;
+        case 21:
+            take_width(count > 2);
+            if (count < 2)
+                return false;
+            move(s[count - 2], s[count - 1]);
+            count = 0;
+            break;
+        case 22:
+            take_width(count > 1);
+            move(count ? s[count - 1] : 0, 0);
+            count = 0;
+            break;
+
+        case 5:
+            for (; i + 1 < count; i += 2)
+                line(s[i], s[i + 1]);
+            count = 0;
+            break;
+        case 6:
+        case 7:
+            for (bool flat = b == 6; i < count; ++i, flat = !flat)
+                line(flat ? s[i] : 0, flat ? 0 : s[i]);
+            count = 0;
+            break;
+        case 8:
+        case 24:
+            for (; i + 5 < count; i += 6)
+                curve(s[i], s[i + 1], s[i + 2], s[i + 3], s[i + 4], s[i + 5]);
+            if (b == 24 && i + 1 < count)
+                line(s[i], s[i + 1]);
+            count = 0;
+            break;
+        case 25:
+            for (; i + 7 < count; i += 2)
+                line(s[i], s[i + 1]);
+            if (i + 5 < count)
+                curve(s[i], s[i + 1], s[i + 2], s[i + 3], s[i + 4], s[i + 5]);
+            count = 0;
+            break;
+        case 26: // vvcurveto
+        case 27: {
+            int32_t extra = count & 1 ? s[i++] : 0;
+            for (; i + 3 < count; i += 4, extra = 0)
+                if (b == 26)
+                    curve(extra, s[i], s[i + 1], s[i + 2], 0, s[i + 3]);
+                else
+                    curve(s[i], extra, s[i + 1], s[i + 2], s[i + 3], 0);
+            count = 0;
+            break;
+        }
+        case 30: // vhcurveto
+        case 31:
+            for (bool flat = b == 31; i + 3 < count; i += 4, flat = !flat) {
+                const int32_t last = count - i == 5 ? s[i + 4] : 0;
+                if (flat)
+                    curve(s[i], 0, s[i + 1], s[i + 2], last, s[i + 3]);
+                else
+                    curve(0, s[i], s[i + 1], s[i + 2], s[i + 3], last);
+            }
+            count = 0;
+            break;
+
+        case 10:
+        case 29: {
+            const cff_index& list = b == 10 ? priv->subrs : *global;
+            const int64_t number = int64_t{pop() >> 16} + bias(list.count);
+            if (depth >= most_calls || number < 0 || number >= list.count)
+                return false;
+            if (!execute(list[static_cast<uint32_t>(number)], depth + 1))
+                return false;
+            if (done)
+                return true;
+            break;
+        }
+        case 11:
+            return true;
+        case 14:
+            if (!program) {
+                take_width(count == 1 || count == 5);
+                close();
+                if (count >= 4)
+                    return accents();
+            }
+            done = true;
+            returned.assign(1, static_cast<int32_t>(p - code.data())); // for blend()
+            return true;
+        case 16:
+            if (!blend_top(pop() >> 16))
+                return false;
+            break;
+        case 12:
+            if (p == end || !escape(*p++))
+                return false;
+            break;
+        default:
+            break; // nothing to us
+        }
+    }
+    return true;
+}
+
+bool t2_machine::start(font_bytes charstring, const cff_record* record, const cff_private& values, glyph_shape& out,
+                       t2_hints* h) {
+    static constexpr cff_index none;
+    global = font ? &font->subroutines() : &none;
+    priv = &values;
+    weights = record ? std::span<const float>(record->weights) : std::span<const float>();
+    shape = &out;
+    hints = h;
+    x = y = steps = stem_count = count = 0;
+    seed = values.random_seed;
+    moving = true;
+    width_known = open = done = in_accent = program = overflow = false;
+    transient.assign(static_cast<size_t>(std::max(values.build_char_array, 32)), 0);
+    returned.clear();
+    advance = values.default_width;
+    if (hints)
+        hints->begin_glyph(values);
+    const bool fine = !charstring.empty() && execute(charstring, 0) && !overflow;
+    close();
+    return fine;
+}
+
+bool t2_machine::draw(const cff_font& f, uint32_t glyph, glyph_shape& out, t2_hints* h) {
+    font = &f;
+    return start(f.charstring(glyph), &f.top(), f.dict_of(glyph).priv, out, h);
+}
+
+bool t2_machine::draw(font_bytes charstring, const cff_private& values, glyph_shape& out, t2_hints* h) {
+    font = nullptr;
+    return start(charstring, nullptr, values, out, h);
+}
+
+size_t t2_machine::blend(font_bytes code, const cff_record& record, double* operands, int& n, int most) {
+    static constexpr cff_index none;
+    glyph_shape nobody_looks; // damaged ones may draw
+    shape = &nobody_looks;
+    global = &none;
+    priv = &record.priv;
+    weights = record.weights;
+    hints = nullptr;
+    program = true;
+    done = overflow = false;
+    steps = count = 0;
+    for (int i = 0; i < n; ++i)
+        push(fixed(operands[i]));
+    if (!execute(code, 0) || !done)
+        return code.size();
+    n = std::min(count, most);
+    for (int i = 0; i < n; ++i)
+        operands[i] = real(stack[i]);
+    return static_cast<size_t>(returned[0]);
+}
+
+size_t t2_run_dict(font_bytes program, const cff_record& record, double* operands, int& count, int most) {
+    return t2_machine().blend(program, record, operands, count, most);
+}
+
+} // namespace rip

@@ -1,0 +1,77 @@
+// Runs Type 2 charstrings: the one way in which CFF, CID-keyed and (converted) Type 1 glyphs become outlines.
+#pragma once
+
+#include "rip/fonts/cff/reader.h"
+#include "rip/fonts/shape.h"
+
+#include <span>
+#include <vector>
+
+namespace rip {
+
+class t2_hints;
+
+class t2_machine {
+public:
+    // Draws a glyph in the font's units or, with hints, in device pixels. False: it is damaged; what was drawn so far
+    // stays.
+    bool draw(const cff_font& font, uint32_t glyph, glyph_shape& out, t2_hints* hints = nullptr);
+    // A charstring on its own.
+    bool draw(font_bytes charstring, const cff_private& values, glyph_shape& out, t2_hints* hints = nullptr);
+    // The program of a DICT's values; tells how many bytes it took.
+    size_t blend(font_bytes program, const cff_record& record, double* operands, int& count, int most);
+
+    float advance = 0; // in the font's units
+
+private:
+    static constexpr int stack_size = 192; // the format's limit is 48, which some fonts overdraw
+
+    bool start(font_bytes charstring, const cff_record* record, const cff_private& values, glyph_shape& out,
+               t2_hints* h);
+    bool execute(font_bytes code, int depth);
+    bool escape(int op);
+    bool accents();
+    bool component(uint32_t code);
+    void take_width(bool given);
+    bool stems(bool vertical);
+    bool arithmetic(int op);
+    bool blend_top(int results);
+    void flex(const int32_t (&d)[12], int32_t depth);
+
+    void move(int32_t dx, int32_t dy);
+    void line(int32_t dx, int32_t dy);
+    void curve(int32_t dx1, int32_t dy1, int32_t dx2, int32_t dy2, int32_t dx3, int32_t dy3);
+    void begin_segment();
+    void close();
+    device_point place(int32_t px, int32_t py) const;
+    void push(int32_t v) {
+        if (count < stack_size)
+            stack[count++] = v;
+        else
+            overflow = true;
+    }
+    int32_t pop() { return count ? stack[--count] : 0; }
+
+    // one glyph
+    const cff_font* font = nullptr;
+    const cff_private* priv = nullptr;
+    const cff_index* global = nullptr;
+    std::span<const float> weights;
+    glyph_shape* shape = nullptr;
+    t2_hints* hints = nullptr;
+    int32_t x = 0, y = 0; // 16.16, as all numbers here
+    device_point at;
+    int steps = 0, stem_count = 0;
+    uint32_t seed = 0;
+    bool width_known = false, moving = false, open = false, done = false, in_accent = false, program = false,
+         overflow = false;
+
+    int count = 0;
+    int32_t stack[stack_size];
+    std::vector<int32_t> transient, returned; // `returned`: arguments of procedures that are not run, for pop
+};
+
+// Runs the program of a DICT that blends its operands; tells how many bytes it took.
+size_t t2_run_dict(font_bytes program, const cff_record& record, double* operands, int& count, int most);
+
+} // namespace rip

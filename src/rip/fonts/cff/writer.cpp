@@ -1,0 +1,346 @@
+#include "rip/fonts/cff/writer.h"
+
+#include "rip/kernel/names.h"
+
+#include <charconv>
+#include <cmath>
+#include <unordered_map>
+
+namespace rip {
+
+// ----- numbers
+
+void cff_put_fixed(byte_buffer& out, int32_t value) {
+    const auto put = [&](std::initializer_list<int32_t> bytes) {
+        for (int32_t b : bytes)
+            out.push_back(static_cast<uint8_t>(b));
+    };
+    const int32_t n = value >> 16;
+    if (value & 0xffff)
+        put({255, value >> 24, value >> 16, value >> 8, value});
+    else if (n >= -107 && n <= 107)
+        put({n + 139});
+    else if (n >= 108 && n <= 1131)
+        put({247 + ((n - 108) >> 8), n - 108});
+    else if (n >= -1131 && n <= -108)
+        put({251 + ((-n - 108) >> 8), -n - 108});
+    else
+        put({28, n >> 8, n});
+}
+
+void cff_put_longint(byte_buffer& out, int32_t value) {
+    out.push_back(29);
+    for (int shift = 24; shift >= 0; shift -= 8)
+        out.push_back(static_cast<uint8_t>(value >> shift));
+}
+
+void cff_put_real(byte_buffer& out, double value) {
+    if (value == std::trunc(value) && std::abs(value) < 32768) {
+        cff_put_fixed(out, static_cast<int32_t>(value) * 65536);
+        return;
+    }
+    char text[40];
+    const char* const end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, 6).ptr;
+    byte_buffer halves;
+    for (const char* p = text; p < end; ++p)
+        if (*p == 'e')
+            halves.push_back(*++p == '-' ? 0xc : 0xb); // the sign goes with it
+        else
+            halves.push_back(static_cast<uint8_t>(*p == '.' ? 0xa : *p == '-' ? 0xe : *p - '0'));
+    halves.push_back(0xf);
+    if (halves.size() & 1)
+        halves.push_back(0xf);
+    out.push_back(30);
+    for (size_t i = 0; i < halves.size(); i += 2)
+        out.push_back(static_cast<uint8_t>(halves[i] << 4 | halves[i + 1]));
+}
+
+void cff_build_index(byte_buffer& out, const std::vector<byte_buffer>& items) {
+    size_t total = 0;
+    for (const byte_buffer& item : items)
+        total += item.size();
+    const size_t count = total ? items.size() : 0;
+    const auto put = [&](size_t value, int width) {
+        while (width--)
+            out.push_back(static_cast<uint8_t>(value >> 8 * width));
+    };
+    put(count, 2);
+    if (!count)
+        return;
+    const int width = total < 250 ? 1 : total <= 65519 ? 2 : total < 0xffffff ? 3 : 4;
+    put(static_cast<size_t>(width), 1);
+    size_t end = 1;
+    put(end, width);
+    for (const byte_buffer& item : items)
+        put(end += item.size(), width);
+    for (const byte_buffer& item : items)
+        out.insert(out.end(), item.begin(), item.end());
+}
+
+// ----- DICTs
+
+namespace {
+
+enum : int {
+    esc = 0x100, // the second byte of a longer operator
+    op_charset = 15,
+    op_encoding = 16,
+    op_char_strings = 17,
+    op_private = 18,
+    op_subrs = 19,
+    op_fd_array = esc + 36,
+    op_fd_select = esc + 37,
+};
+
+class string_ids {
+public:
+    int32_t id(std::string_view text, bool own = false) {
+        if (const int standard = system_name_index(text); !own && standard >= 0 && standard < 391)
+            return standard;
+        const auto [place, added] = known.try_emplace(std::string(text), static_cast<int32_t>(391 + items.size()));
+        if (added)
+            items.emplace_back(text.begin(), text.end());
+        return place->second;
+    }
+    std::vector<byte_buffer> items;
+
+private:
+    std::unordered_map<std::string, int32_t> known;
+};
+
+struct dict_writer {
+    byte_buffer out;
+
+    void op(int code) {
+        if (code >= esc)
+            out.push_back(12);
+        out.push_back(static_cast<uint8_t>(code));
+    }
+    void value(int code, double v, double usual) {
+        if (static_cast<float>(v) == static_cast<float>(usual))
+            return;
+        cff_put_real(out, v);
+        op(code);
+    }
+    template<class List> void deltas(int code, const List& values, double unit = 1) {
+        double last = 0;
+        for (int32_t v : values) {
+            cff_put_real(out, v / unit - last);
+            last = v / unit;
+        }
+        if (values.count)
+            op(code);
+    }
+    void string(int code, string_ids& ids, std::string_view text) {
+        if (text.empty())
+            return;
+        cff_put_real(out, ids.id(text));
+        op(code);
+    }
+    void matrix(const rip_matrix& m) {
+        if (m == rip_matrix{0, 0, 0, 0, 0, 0} || m == rip_matrix{0.001F, 0, 0, 0.001F, 0, 0})
+            return;
+        for (float v : {m.a, m.b, m.c, m.d, m.tx, m.ty})
+            cff_put_real(out, v);
+        op(esc + 7);
+    }
+    // Offsets take five bytes, so that they can be written when all lies in its place.
+    size_t offset(int code) {
+        const size_t at = out.size() + 1;
+        cff_put_longint(out, 0);
+        op(code);
+        return at;
+    }
+};
+
+void patch(byte_buffer& out, size_t at, size_t value) {
+    store_be_n(static_cast<uint32_t>(value), out.data() + at, 4, 0);
+}
+
+byte_buffer private_dict(const cff_private& p) {
+    dict_writer d;
+    d.deltas(6, p.blue_values);
+    d.deltas(7, p.other_blues);
+    d.deltas(8, p.family_blues);
+    d.deltas(9, p.family_other_blues);
+    d.value(10, p.std_hw / 65536.0, 0);
+    d.value(11, p.std_vw / 65536.0, 0);
+    d.deltas(esc + 12, p.stem_snap_h, 65536);
+    d.deltas(esc + 13, p.stem_snap_v, 65536);
+    d.value(esc + 14, p.force_bold, 0);
+    d.value(esc + 15, p.force_bold_threshold, 0);
+    d.value(esc + 17, p.language_group == 1, 0);
+    d.value(esc + 18, p.expansion_factor, 0.06);
+    d.value(esc + 10, p.blue_shift, 7);
+    d.value(esc + 11, p.blue_fuzz, 1);
+    d.value(esc + 9, p.blue_scale, 0.039625);
+    d.value(20, p.default_width, 0);
+    d.value(21, p.nominal_width, 0);
+    return d.out;
+}
+
+byte_buffer charset_of(const std::vector<uint16_t>& ids) {
+    byte_buffer list{0}, ranges{1};
+    const auto put16 = [](byte_buffer& out, uint32_t v) {
+        out.push_back(static_cast<uint8_t>(v >> 8));
+        out.push_back(static_cast<uint8_t>(v));
+    };
+    for (size_t i = 1; i < ids.size(); ++i)
+        put16(list, ids[i]);
+    for (size_t i = 1, n; i < ids.size(); i += n) {
+        for (n = 1; n < 256 && i + n < ids.size() && ids[i + n] == ids[i] + n;)
+            ++n;
+        put16(ranges, ids[i]);
+        ranges.push_back(static_cast<uint8_t>(n - 1));
+    }
+    return list.size() < ranges.size() ? list : ranges;
+}
+
+// Codes in the order of their glyphs; further codes of a glyph follow as a supplement.
+byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
+    std::unordered_map<std::string_view, std::vector<uint8_t>> codes;
+    for (size_t code = 0; code < 256; ++code)
+        if (!font.encoding[code].empty() && font.encoding[code] != ".notdef")
+            codes[font.encoding[code]].push_back(static_cast<uint8_t>(code));
+    byte_buffer list, more;
+    bool all = true; // only the first glyphs can be encoded without gaps
+    for (size_t i = 1; i < font.glyphs.size(); ++i) {
+        const auto found = codes.find(font.glyphs[i].name);
+        if (found == codes.end()) {
+            all = false;
+            continue;
+        }
+        const size_t first = all && list.size() < 255;
+        all = all && first;
+        if (first)
+            list.push_back(found->second[0]);
+        for (size_t k = first; k < found->second.size(); ++k) {
+            const int32_t id = ids.id(font.glyphs[i].name);
+            more.insert(more.end(), {found->second[k], static_cast<uint8_t>(id >> 8), static_cast<uint8_t>(id)});
+        }
+    }
+    byte_buffer out{static_cast<uint8_t>(more.empty() ? 0 : 0x80), static_cast<uint8_t>(list.size())};
+    out.insert(out.end(), list.begin(), list.end());
+    if (!more.empty()) {
+        out.push_back(static_cast<uint8_t>(more.size() / 3));
+        out.insert(out.end(), more.begin(), more.end());
+    }
+    return out;
+}
+
+} // namespace
+
+// ----- the font
+
+byte_buffer cff_assemble(const cff_build& font) {
+    if (font.name.empty() || font.name.size() > 254 || font.glyphs.empty() || font.glyphs.size() > 0xffff)
+        return {};
+    const cff_record& r = font.top;
+    string_ids ids;
+    dict_writer top;
+    if (r.cid_keyed) {
+        for (double v : {ids.id(font.registry, true), ids.id(font.ordering, true), r.supplement})
+            cff_put_real(top.out, v);
+        top.op(esc + 30);
+        top.value(esc + 31, r.cid_version, 0);
+        top.value(esc + 32, r.cid_revision, 0);
+        cff_put_longint(top.out, r.cid_count);
+        top.op(esc + 34);
+    }
+    top.string(0, ids, font.version);
+    top.string(1, ids, font.notice);
+    top.string(esc, ids, font.copyright);
+    top.string(2, ids, font.full_name);
+    top.string(3, ids, font.family_name);
+    top.string(4, ids, font.weight);
+    top.value(esc + 1, r.fixed_pitch, 0);
+    top.value(esc + 2, r.italic_angle, 0);
+    top.value(esc + 3, r.underline_position, -100);
+    top.value(esc + 4, r.underline_thickness, 50);
+    top.value(esc + 5, r.paint_type, 0);
+    top.matrix(r.font_matrix);
+    if (r.has_unique_id) {
+        cff_put_longint(top.out, r.unique_id);
+        top.op(13);
+    }
+    for (int32_t v : r.xuid)
+        cff_put_longint(top.out, v);
+    if (!r.xuid.empty())
+        top.op(14);
+    if (r.bbox != std::array<float, 4>{}) {
+        for (float v : r.bbox)
+            cff_put_real(top.out, v);
+        top.op(5);
+    }
+    top.value(esc + 8, r.stroke_width, 0);
+
+    std::vector<uint16_t> names;
+    std::vector<byte_buffer> charstrings;
+    for (const cff_build::glyph& g : font.glyphs) {
+        names.push_back(r.cid_keyed ? g.cid : static_cast<uint16_t>(ids.id(g.name)));
+        charstrings.push_back(g.charstring);
+    }
+    const byte_buffer charset = charset_of(names);
+    const byte_buffer encoding = font.own_encoding && !r.cid_keyed ? encoding_of(font, ids) : byte_buffer();
+
+    const size_t charset_at = top.offset(op_charset), encoding_at = encoding.empty() ? 0 : top.offset(op_encoding),
+                 glyphs_at = top.offset(op_char_strings);
+    size_t private_at = 0, dicts_at = 0, select_at = 0;
+    const byte_buffer priv = private_dict(r.priv);
+    if (r.cid_keyed) {
+        dicts_at = top.offset(op_fd_array);
+        select_at = top.offset(op_fd_select);
+    } else {
+        cff_put_real(top.out, static_cast<double>(priv.size()));
+        private_at = top.offset(op_private);
+    }
+
+    byte_buffer out{1, 0, 4, 1};
+    cff_build_index(out, {byte_buffer(font.name.begin(), font.name.end())});
+    cff_build_index(out, {top.out});
+    const size_t top_at = out.size() - top.out.size();
+    cff_build_index(out, ids.items);
+    out.insert(out.end(), {0, 0}); // no global subroutines
+    const auto place = [&](size_t at) { patch(out, top_at + at, out.size()); };
+    const auto add = [&](size_t at, const byte_buffer& part) {
+        place(at);
+        out.insert(out.end(), part.begin(), part.end());
+    };
+    if (encoding_at)
+        add(encoding_at, encoding);
+    add(charset_at, charset);
+    place(glyphs_at);
+    cff_build_index(out, charstrings);
+    if (!r.cid_keyed) {
+        add(private_at, priv);
+        return out;
+    }
+    byte_buffer select{0};
+    for (const cff_build::glyph& g : font.glyphs)
+        select.push_back(g.dict);
+    add(select_at, select);
+    std::vector<byte_buffer> dicts, privates;
+    std::vector<size_t> places;
+    for (const cff_record& dict : font.dicts) {
+        privates.push_back(private_dict(dict.priv));
+        dict_writer d;
+        d.matrix(dict.font_matrix);
+        cff_put_real(d.out, static_cast<double>(privates.back().size()));
+        places.push_back(d.offset(op_private));
+        dicts.push_back(d.out);
+    }
+    place(dicts_at);
+    cff_build_index(out, dicts);
+    size_t at = out.size();
+    for (size_t i = dicts.size(); i-- > 0;) {
+        at -= dicts[i].size();
+        places[i] += at;
+    }
+    for (size_t i = 0; i < dicts.size(); ++i) {
+        patch(out, places[i], out.size());
+        out.insert(out.end(), privates[i].begin(), privates[i].end());
+    }
+    return out;
+}
+
+} // namespace rip

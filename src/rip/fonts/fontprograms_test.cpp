@@ -1,0 +1,316 @@
+#include "rip/fonts/cff/hints.h"
+#include "rip/fonts/cff/type1file.h"
+#include "rip/fonts/cff/type2.h"
+#include "rip/fonts/program.h"
+#include "rip/fonts/truetype/cidmap.h"
+#include "rip/fonts/truetype/hinter.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_MODULE_H
+#include FT_OUTLINE_H
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <random>
+
+namespace rip {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::vector<uint8_t> read(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// All font files that are installed. The suite takes a few of each kind; VEXA_ALL_FONTS=1 takes all.
+std::vector<fs::path> installed_fonts(std::string_view suffix) {
+    std::vector<fs::path> found;
+    std::error_code none;
+    for (const fs::directory_entry& e : fs::recursive_directory_iterator("/usr/share/fonts", none))
+        if (e.path().extension() == suffix)
+            found.push_back(e.path());
+    std::sort(found.begin(), found.end());
+    if (const size_t most = std::getenv("VEXA_ALL_FONTS") ? SIZE_MAX : 3; found.size() > most) {
+        for (size_t i = 0; i < most; ++i)
+            found[i] = found[i * (found.size() / most)];
+        found.resize(most);
+    }
+    return found;
+}
+
+// An outline as a list of points, without lines of no length and contours of one point: nobody sees those.
+struct drawn {
+    std::vector<device_point> points;
+
+    void move(float x, float y) {
+        close();
+        first = points.size();
+        open = true;
+        points.push_back({x, y});
+    }
+    void line(float x, float y) {
+        if (!(points.back() == device_point{x, y}))
+            points.push_back({x, y});
+    }
+    void quad(float x1, float y1, float x, float y) { points.insert(points.end(), {{x1, y1}, {x, y}}); }
+    void curve(float x1, float y1, float x2, float y2, float x, float y) {
+        points.insert(points.end(), {{x1, y1}, {x2, y2}, {x, y}});
+    }
+    void close() {
+        if (!open)
+            return;
+        open = false;
+        line(points[first].x, points[first].y);
+        if (points.size() == first + 1)
+            points.pop_back();
+    }
+    bool near(const drawn& o, float most) const {
+        return std::equal(points.begin(), points.end(), o.points.begin(), o.points.end(),
+                          [&](auto a, auto b) { return std::abs(a.x - b.x) <= most && std::abs(a.y - b.y) <= most; });
+    }
+
+private:
+    size_t first = 0;
+    bool open = false;
+};
+
+drawn drawn_by(const glyph_shape& shape) {
+    drawn d;
+    shape.replay(d);
+    d.close();
+    return d;
+}
+
+drawn drawn_by(FT_Outline& outline, float unit) {
+    struct target {
+        drawn d;
+        float unit;
+    } to{{}, unit};
+    static const auto at = [](const FT_Vector* v, void* t) {
+        const float u = static_cast<target*>(t)->unit;
+        return device_point{static_cast<float>(v->x) * u, static_cast<float>(v->y) * u};
+    };
+    static const auto d = [](void* t) -> drawn& { return static_cast<target*>(t)->d; };
+    const FT_Outline_Funcs functions{
+        [](const FT_Vector* v, void* t) { return d(t).move(at(v, t).x, at(v, t).y), 0; },
+        [](const FT_Vector* v, void* t) { return d(t).line(at(v, t).x, at(v, t).y), 0; },
+        [](const FT_Vector* a, const FT_Vector* v, void* t) {
+            return d(t).quad(at(a, t).x, at(a, t).y, at(v, t).x, at(v, t).y), 0;
+        },
+        [](const FT_Vector* a, const FT_Vector* b, const FT_Vector* v, void* t) {
+            return d(t).curve(at(a, t).x, at(a, t).y, at(b, t).x, at(b, t).y, at(v, t).x, at(v, t).y), 0;
+        },
+        0,
+        0};
+    FT_Outline_Decompose(&outline, &functions, &to);
+    to.d.close();
+    return to.d;
+}
+
+class FontPrograms : public testing::Test {
+protected:
+    FontPrograms() {
+        FT_Init_FreeType(&library);
+        FT_UInt classic = 35;
+        FT_Property_Set(library, "truetype", "interpreter-version", &classic);
+    }
+    ~FontPrograms() override { FT_Done_FreeType(library); }
+    FT_Face open(const std::vector<uint8_t>& data) {
+        FT_Face face = nullptr;
+        FT_New_Memory_Face(library, data.data(), static_cast<FT_Long>(data.size()), 0, &face);
+        return face;
+    }
+    FT_Library library = nullptr;
+};
+
+} // namespace
+
+TEST_F(FontPrograms, drawInstalledFontsAsFreeTypeDoes) {
+    for (const char* suffix : {".ttf", ".otf", ".t1", ".pfb"}) {
+        int glyphs = 0, different = 0;
+        for (const fs::path& path : installed_fonts(suffix)) {
+            const std::vector<uint8_t> data = read(path);
+            const FT_Face face = open(data);
+            const std::unique_ptr<face_program> own(face_program::open(data));
+            ASSERT_TRUE(face && own) << path;
+            EXPECT_EQ(own->units_per_em(), face->units_per_EM);
+            EXPECT_STREQ(own->name(), FT_Get_Postscript_Name(face));
+            EXPECT_EQ(own->glyph_count(), face->num_glyphs);
+            for (uint32_t glyph = 0; glyph < own->glyph_count(); ++glyph) {
+                uint32_t same = glyph; // Type 1 glyphs are numbered in the file's order
+                if (own->has_glyph_names() && !own->is_sfnt())
+                    same = FT_Get_Name_Index(face, std::string(own->glyph_name(glyph)).c_str());
+                ASSERT_EQ(FT_Load_Glyph(face, same, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING), 0);
+                const glyph_shape* shape = own->outline(glyph);
+                ++glyphs;
+                if (!shape || !drawn_by(*shape).near(drawn_by(face->glyph->outline, 1), 1)) {
+                    ++different;
+                    ADD_FAILURE() << path << " glyph " << glyph;
+                }
+            }
+            for (uint32_t code = 32; code < 0x3000 && own->is_sfnt(); ++code)
+                ASSERT_EQ(own->glyph_of_unicode(nullptr, code), FT_Get_Char_Index(face, code)) << path << code;
+            FT_Done_Face(face);
+        }
+        std::printf("%s: %d glyphs compared, %d differ\n", suffix, glyphs, different);
+    }
+}
+
+// Lines of no length come and go with the last bit, and now and then a point rounds the other way.
+TEST_F(FontPrograms, hintTrueTypeAsTheClassicInterpreterDoes) {
+    int glyphs = 0, different = 0;
+    for (const fs::path& path : installed_fonts(".ttf")) {
+        const std::vector<uint8_t> data = read(path);
+        const std::unique_ptr<tt_font> font = tt_font::open(data);
+        const FT_Face face = open(data);
+        ASSERT_TRUE(font && face) << path;
+        tt_hinter hinter(*font);
+        for (const FT_UInt pixels : {9U, 17U, 50U}) {
+            FT_Set_Pixel_Sizes(face, 0, pixels);
+            hinter.set_size(double{1} * pixels / font->units_per_em(), double{1} * pixels / font->units_per_em());
+            for (uint32_t glyph = 0; hinter.usable() && glyph < std::min(font->glyph_count(), 3000U); ++glyph) {
+                glyph_shape shape;
+                const bool fine = hinter.draw(glyph, shape);
+                ASSERT_EQ(FT_Load_Glyph(face, glyph, FT_LOAD_TARGET_MONO | FT_LOAD_NO_BITMAP), 0);
+                ++glyphs;
+                different += !fine || !drawn_by(shape).near(drawn_by(face->glyph->outline, 1.0F / 64), 2.0F / 64);
+            }
+        }
+        FT_Done_Face(face);
+    }
+    std::printf("%d hinted glyphs compared, %d differ\n", glyphs, different);
+    EXPECT_LE(different, glyphs / 50);
+}
+
+// What PDF files embed: the same glyphs, in a font file that others read.
+TEST_F(FontPrograms, becomeCffWithTheSameGlyphs) {
+    for (const fs::path& path : installed_fonts(".t1")) {
+        const std::vector<uint8_t> data = read(path);
+        const std::unique_ptr<t1_file> type1 = t1_file::open(data);
+        ASSERT_TRUE(type1) << path;
+        const byte_buffer written = type1->to_cff();
+        const FT_Face before = open(data), after = open(written);
+        ASSERT_TRUE(before && after) << path;
+        for (uint32_t glyph = 0; glyph < type1->glyph_count(); ++glyph) {
+            std::string name = type1->glyph_name(glyph);
+            const auto load = [&](FT_Face face) {
+                EXPECT_EQ(FT_Load_Glyph(face, FT_Get_Name_Index(face, name.c_str()), FT_LOAD_NO_SCALE), 0) << name;
+                return drawn_by(face->glyph->outline, 1);
+            };
+            const drawn was = load(before);
+            EXPECT_TRUE(load(after).near(was, 1)) << path << " " << name;
+            EXPECT_EQ(after->glyph->metrics.horiAdvance, before->glyph->metrics.horiAdvance) << name;
+        }
+        for (FT_ULong code = 0; code < 256; ++code) {
+            char names[2][64] = {};
+            for (const FT_Face face : {before, after}) {
+                FT_Select_Charmap(face, FT_ENCODING_ADOBE_CUSTOM);
+                FT_Get_Glyph_Name(face, FT_Get_Char_Index(face, code), names[face == after], 64);
+            }
+            if (before->charmap->encoding == FT_ENCODING_ADOBE_CUSTOM)
+                EXPECT_STREQ(names[0], names[1]) << path << " " << code;
+        }
+        FT_Done_Face(before);
+        FT_Done_Face(after);
+    }
+}
+
+// Stems get whole pixels, and flat and round letters stand on one row.
+TEST_F(FontPrograms, hintTheStemsOfCff) {
+    const std::vector<uint8_t> data = read("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf");
+    sfnt_file file;
+    if (!file.open(data))
+        GTEST_SKIP();
+    const std::unique_ptr<cff_font> font = cff_font::open(file.table(sfnt_tag("CFF ")));
+    ASSERT_TRUE(font);
+    t2_machine machine;
+    t2_hints hints;
+    hints.set_size({0.016F, 0, 0, 0.016F, 0, 0});
+    const auto box = [&](const char* name) {
+        glyph_shape shape;
+        EXPECT_TRUE(machine.draw(*font, font->glyph_named(name), shape, &hints)) << name;
+        std::array<float, 4> b{1e9F, 1e9F, -1e9F, -1e9F};
+        for (const device_point& p : shape.points)
+            b = {std::min(b[0], p.x), std::min(b[1], p.y), std::max(b[2], p.x), std::max(b[3], p.y)};
+        return b;
+    };
+    for (const char* name : {"H", "E", "O", "x", "o"}) {
+        const std::array<float, 4> b = box(name);
+        EXPECT_EQ(b[1], 0) << name;
+        EXPECT_EQ(b[3], std::string_view("HEO").find(*name) != std::string_view::npos ? 12 : 9) << name;
+    }
+    const std::array<float, 4> l = box("l");
+    EXPECT_EQ(l[0], std::round(l[0]));
+    EXPECT_EQ(l[2] - l[0], 1);
+}
+
+TEST(CidMap, readsCodesOfSeveralKinds) {
+    // Codes 0 to 3 show glyphs 10 to 13.
+    const std::vector<uint8_t> glyphs{0, 10, 0, 11, 0, 12, 0, 13};
+    const cid_map_font font{glyphs, 2, {}, [](uint32_t glyph) { return glyph + 100; }};
+    const std::vector<uint8_t> map{0, 2, 0,          0b110, 0, 0, 0, 4,
+                                   0, 0, 0,          3,                  // two kinds, four CIDs, codes up to 3
+                                   0, 0, 0,          23,    0, 0, 0, 27, // where their codes lie
+                                   0, 1, 0b01100100,                     // code 1 is the usual one; kinds 1 2 1 0
+                                   0, 3, 0,          9,                  // plain: 3, and one beyond the font
+                                   0, 2};                                // vertical: 2
+    EXPECT_EQ(cid_map_expand(map, font), (std::vector<uint8_t>{0, 13, 0, 112, 0, 0, 0, 11}));
+    EXPECT_TRUE(cid_map_expand({map.data(), 11}, font).empty());
+}
+
+// Damaged fonts cost their glyphs, not the run. VEXA_DAMAGED_FONTS=N tries more copies of each.
+TEST_F(FontPrograms, surviveDamage) {
+    const char* const more = std::getenv("VEXA_DAMAGED_FONTS");
+    const int copies = more ? std::atoi(more) : 4;
+    for (const char* suffix : {".ttf", ".otf", ".t1"})
+        for (const fs::path& path : installed_fonts(suffix)) {
+            const std::vector<uint8_t> whole = read(path);
+            for (int copy = 0; copy < copies; ++copy) {
+                std::mt19937 random(static_cast<uint32_t>(copy));
+                std::vector<uint8_t> data = whole;
+                // Half of the damage hits the tables at the beginning, on which the rest depends.
+                for (int i = copy % 40; i >= 0; --i)
+                    data[random() % (i & 1 ? data.size() : std::min<size_t>(data.size(), 3000))] =
+                        static_cast<uint8_t>(random());
+                if (copy % 5 == 4)
+                    data.resize(random() % data.size());
+                const std::unique_ptr<face_program> face(face_program::open(data, copy & 1));
+                if (!face)
+                    continue;
+                const uint32_t step = face->glyph_count() / 300 + 1;
+                for (uint32_t glyph = 0; glyph < face->glyph_count(); glyph += step) {
+                    face->outline(glyph);
+                    face->glyph_name(glyph);
+                    face->glyph_of_code(3, 1, glyph);
+                    face->glyph_of_code(1, 0, glyph);
+                }
+                glyph_shape shape;
+                if (const std::unique_ptr<tt_font> font = tt_font::open(data)) {
+                    tt_hinter hinter(*font);
+                    hinter.set_size(0.01, 0.012);
+                    for (uint32_t glyph = 0; glyph < font->glyph_count(); glyph += step) {
+                        shape.clear();
+                        hinter.draw(glyph, shape);
+                    }
+                }
+                sfnt_file file;
+                t2_machine machine;
+                t2_hints hints;
+                hints.set_size({0.01F, 0, 0, -0.01F, 3, 4});
+                if (file.open(data))
+                    if (const auto cff = cff_font::open(file.table(sfnt_tag("CFF "))))
+                        for (uint32_t glyph = 0; glyph < cff->glyph_count(); glyph += step) {
+                            shape.clear();
+                            machine.draw(*cff, glyph, shape, &hints);
+                        }
+            }
+        }
+}
+
+} // namespace rip

@@ -1,0 +1,296 @@
+#include "rip/fonts/truetype/font.h"
+
+#include <cmath>
+
+namespace rip {
+
+namespace {
+
+constexpr size_t most_points = 0x10000, most_parts = 1024;
+constexpr int most_levels = 8;
+
+} // namespace
+
+std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font) {
+    auto made = std::make_unique<tt_font>();
+    tt_font& f = *made;
+    if (!f.sfnt.open(data, font))
+        return nullptr;
+    const auto table = [&](const char(&tag)[5]) { return f.sfnt.table(sfnt_tag(tag)); };
+    const font_bytes head = table("head"), maxp = table("maxp");
+    f.glyf = table("glyf");
+    f.loca = table("loca");
+    f.metrics.open(f.sfnt);
+    f.glyphs = be16_at(maxp, 4);
+    f.long_loca = be16_at(head, 50) != 0;
+    if (!f.glyphs || !f.metrics.units || f.loca.empty())
+        return nullptr;
+    f.max = {std::max(be16_at(maxp, 6), be16_at(maxp, 10)),
+             std::max(be16_at(maxp, 8), be16_at(maxp, 12)),
+             be16_at(maxp, 16),
+             be16_at(maxp, 18),
+             be16_at(maxp, 20),
+             be16_at(maxp, 22),
+             be16_at(maxp, 24)};
+    f.font_program = table("fpgm");
+    f.cvt_program = table("prep");
+    f.cvt = table("cvt ");
+
+    const uint32_t entries = static_cast<uint32_t>(f.loca.size() / (f.long_loca ? 4 : 2));
+    f.glyphs = std::min(f.glyphs, entries); // the last one may lack its end
+    std::vector<uint32_t> offsets;
+    offsets.reserve(entries);
+    for (size_t i = 0; i < std::min(entries, f.glyphs + 1); ++i)
+        offsets.push_back(f.long_loca ? be32_at(f.loca, i * 4) : be16_at(f.loca, i * 2) * 2);
+    if (!std::is_sorted(offsets.begin(), offsets.end())) {
+        // Each glyph reaches to the next one in the file.
+        std::vector<uint32_t> sorted = offsets;
+        std::sort(sorted.begin(), sorted.end());
+        for (uint32_t at : offsets) {
+            const auto next = std::upper_bound(sorted.begin(), sorted.end(), at);
+            f.lengths.push_back(next == sorted.end() ? 0 : *next - at);
+        }
+    }
+    return made;
+}
+
+font_bytes tt_font::glyph_data(uint32_t glyph) const {
+    if (glyph >= glyphs)
+        return {};
+    const auto offset = [&](size_t i) { return long_loca ? be32_at(loca, i * 4) : be16_at(loca, i * 2) * 2; };
+    const uint32_t at = offset(glyph);
+    if (!lengths.empty())
+        return part_of(glyf, at, lengths[glyph]);
+    const bool last = loca.size() < (size_t{glyph} + 2) * (long_loca ? 4 : 2);
+    return part_of(glyf, at, last ? SIZE_MAX : offset(size_t{glyph} + 1) - at);
+}
+
+bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes* instructions) {
+    const int32_t contours = sbe16_at(glyph, 0);
+    if (contours <= 0)
+        return contours == 0;
+    size_t at = 10 + static_cast<size_t>(contours) * 2;
+    if (at + 2 > glyph.size())
+        return false;
+    const size_t count = size_t{be16_at(glyph, at - 2)} + 1, first = points.size();
+    const uint32_t program = be16_at(glyph, at);
+    at += 2;
+    if (instructions)
+        *instructions = part_of(glyph, at, program);
+    at += program;
+    if (first + count > most_points || at + count / 256 > glyph.size())
+        return false;
+    points.resize(first + count, {});
+    tt_point* const begin = points.data() + first;
+    const auto damaged = [&] {
+        points.resize(first);
+        return false;
+    };
+
+    // Flags stay in x until coordinates come.
+    const uint8_t *p = glyph.data() + at, *const end = glyph.data() + glyph.size();
+    for (size_t i = 0; i < count;) {
+        if (p >= end)
+            return damaged();
+        const uint8_t flag = *p++;
+        size_t times = 1;
+        if (flag & 8 && p < end)
+            times += *p++;
+        for (; times-- && i < count; ++i) {
+            begin[i].on_curve = flag & 1;
+            begin[i].x = flag;
+        }
+    }
+    const uint8_t* flags_end = p;
+    size_t needed = 0;
+    for (size_t i = 0; i < count; ++i)
+        needed += begin[i].x & 2 ? 1 : begin[i].x & 16 ? 0 : 2;
+    if (static_cast<size_t>(end - flags_end) < needed)
+        return damaged();
+    const uint8_t *px = p, *py = p + needed;
+    int32_t x = 0, y = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const int32_t flag = begin[i].x;
+        if (flag & 2) {
+            x += flag & 16 ? *px : -*px;
+            ++px;
+        } else if (!(flag & 16)) {
+            x += static_cast<int16_t>(get_be16(px));
+            px += 2;
+        }
+        if (flag & 4) {
+            if (py >= end)
+                return damaged();
+            y += flag & 32 ? *py : -*py;
+            ++py;
+        } else if (!(flag & 32)) {
+            if (end - py < 2)
+                return damaged();
+            y += static_cast<int16_t>(get_be16(py));
+            py += 2;
+        }
+        begin[i].x = x;
+        begin[i].y = y;
+    }
+    int32_t last = -1;
+    for (int32_t i = 0; i < contours; ++i) {
+        const auto stop = static_cast<int32_t>(be16_at(glyph, 10 + static_cast<size_t>(i) * 2));
+        if (stop < last || static_cast<size_t>(stop) >= count)
+            return damaged();
+        begin[stop].last = true;
+        last = stop;
+    }
+    return true;
+}
+
+bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font_bytes* instructions) {
+    size_t at = 10;
+    uint32_t flags;
+    do {
+        if (at + 6 > glyph.size() || parts.size() >= most_parts)
+            return false;
+        flags = be16_at(glyph, at);
+        tt_component c{flags, be16_at(glyph, at + 2), 0, 0};
+        at += 4;
+        const bool words = flags & 1;
+        if (c.is_offset()) {
+            c.first = words ? sbe16_at(glyph, at) : static_cast<int8_t>(byte_at(glyph, at));
+            c.second = words ? sbe16_at(glyph, at + 2) : static_cast<int8_t>(byte_at(glyph, at + 1));
+        } else {
+            c.first = static_cast<int32_t>(words ? be16_at(glyph, at) : byte_at(glyph, at));
+            c.second = static_cast<int32_t>(words ? be16_at(glyph, at + 2) : byte_at(glyph, at + 1));
+        }
+        at += words ? 4 : 2;
+        const auto factor = [&] {
+            at += 2;
+            return static_cast<float>(sbe16_at(glyph, at - 2)) / 16384;
+        };
+        if (flags & 0x08) {
+            c.xx = c.yy = factor();
+        } else if (flags & 0x40) {
+            c.xx = factor();
+            c.yy = factor();
+        } else if (flags & 0x80) {
+            c.xx = factor();
+            c.yx = factor();
+            c.xy = factor();
+            c.yy = factor();
+        }
+        parts.push_back(c);
+    } while (flags & 0x20);
+    if (instructions)
+        *instructions = flags & 0x100 ? part_of(glyph, at + 2, be16_at(glyph, at)) : font_bytes();
+    return true;
+}
+
+namespace {
+
+int32_t scaled(float factor, int32_t x, float other, int32_t y) {
+    return static_cast<int32_t>(
+        std::lround(std::clamp(factor * static_cast<float>(x) + other * static_cast<float>(y), -1e9F, 1e9F)));
+}
+
+// Assembles a glyph's points; `left` bounds the parts of glyphs that refer to each other again and again.
+bool assemble(const tt_font& font, uint32_t glyph, std::vector<tt_point>& points, int level, int& left) {
+    const font_bytes data = font.glyph_data(glyph);
+    if (data.size() < 10)
+        return data.empty();
+    if (sbe16_at(data, 0) >= 0)
+        return tt_read_points(data, points);
+    std::vector<tt_component> parts;
+    if (level >= most_levels || !tt_read_components(data, parts))
+        return false;
+    const size_t begin = points.size();
+    for (const tt_component& c : parts) {
+        const size_t first = points.size();
+        if (--left < 0 || !assemble(font, c.glyph, points, level + 1, left))
+            return false;
+        if (c.flags & 0xc8)
+            for (size_t i = first; i < points.size(); ++i) {
+                tt_point& p = points[i];
+                const int32_t x = p.x;
+                p.x = scaled(c.xx, x, c.xy, p.y);
+                p.y = scaled(c.yx, x, c.yy, p.y);
+            }
+        int32_t dx = c.first, dy = c.second;
+        if (!c.is_offset()) {
+            const size_t parent = begin + static_cast<size_t>(c.first), child = first + static_cast<size_t>(c.second);
+            if (parent >= first || child >= points.size())
+                return false;
+            dx = points[parent].x - points[child].x;
+            dy = points[parent].y - points[child].y;
+        } else if ((c.flags & 0x1800) == 0x0800) { // the offset is in the part's own coordinates
+            dx = static_cast<int32_t>(std::lround(static_cast<float>(dx) * std::hypot(c.xx, c.yx)));
+            dy = static_cast<int32_t>(std::lround(static_cast<float>(dy) * std::hypot(c.xy, c.yy)));
+        }
+        for (size_t i = first; i < points.size(); ++i) {
+            points[i].x += dx;
+            points[i].y += dy;
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+void tt_points_to_shape(std::span<const tt_point> points, float scale, glyph_shape& out) {
+    const auto at = [&](const tt_point& p) {
+        return device_point{static_cast<float>(p.x) * scale, static_cast<float>(p.y) * scale};
+    };
+    const auto middle = [](device_point a, device_point b) { return device_point{(a.x + b.x) / 2, (a.y + b.y) / 2}; };
+    for (size_t first = 0, end; first < points.size(); first = end) {
+        end = first;
+        while (end < points.size() && !points[end].last)
+            ++end;
+        end = std::min(end + 1, points.size());
+        if (end - first < 2)
+            continue;
+        const tt_point &head = points[first], &tail = points[end - 1];
+        const device_point start = head.on_curve ? at(head) : tail.on_curve ? at(tail) : middle(at(head), at(tail));
+        out.move(start);
+        const size_t stop = !head.on_curve && tail.on_curve ? end - 1 : end;
+        for (size_t i = first + head.on_curve; i < stop; ++i) {
+            const device_point p = at(points[i]);
+            if (points[i].on_curve) {
+                out.line(p);
+            } else if (i + 1 == stop) {
+                out.quad(p, start);
+            } else if (points[i + 1].on_curve) {
+                out.quad(p, at(points[++i]));
+            } else {
+                out.quad(p, middle(p, at(points[i + 1])));
+            }
+        }
+        out.close();
+    }
+}
+
+int32_t tt_font::origin(uint32_t glyph) const {
+    for (int level = 0; level < most_levels; ++level) {
+        const font_bytes data = glyph_data(glyph);
+        std::vector<tt_component> parts;
+        if (data.size() >= 10 && sbe16_at(data, 0) < 0 && tt_read_components(data, parts)) {
+            const auto leads = std::find_if(parts.begin(), parts.end(), [](auto& c) { return c.flags & 0x200; });
+            if (leads != parts.end()) {
+                glyph = leads->glyph;
+                continue;
+            }
+        }
+        return data.empty() ? 0 : sbe16_at(data, 2) - left_bearing(glyph);
+    }
+    return 0;
+}
+
+bool tt_font::draw(uint32_t glyph, glyph_shape& out) {
+    points.clear();
+    int left = static_cast<int>(most_parts);
+    if (glyph >= glyphs || !assemble(*this, glyph, points, 0, left))
+        return false;
+    if (const int32_t shift = metrics.count ? origin(glyph) : 0)
+        for (tt_point& p : points)
+            p.x -= shift;
+    tt_points_to_shape(points, 1, out);
+    return true;
+}
+
+} // namespace rip

@@ -1,0 +1,65 @@
+// TrueType glyphs: their data, their outlines as designed, and hinted by the font's own instructions.
+#pragma once
+
+#include "rip/fonts/shape.h"
+#include "rip/fonts/truetype/sfnt.h"
+
+#include <memory>
+
+namespace rip {
+
+struct tt_point {
+    int32_t x, y;
+    bool on_curve, last; // last of its contour
+};
+
+// A font's tables that glyphs are made from, and its instructions' limits.
+class tt_font {
+public:
+    // Null: tables that glyphs need are missing.
+    static std::unique_ptr<tt_font> open(font_bytes file, int font = 0);
+
+    const sfnt_file& file() const { return sfnt; }
+    uint32_t glyph_count() const { return glyphs; }
+    int32_t units_per_em() const { return metrics.units; }
+    uint32_t advance(uint32_t glyph) const { return metrics.advance(glyph); } // in units
+    int32_t left_bearing(uint32_t glyph) const { return metrics.left_bearing(glyph); }
+    int32_t origin(uint32_t glyph) const;        // where its bearing says that x = 0 lies
+    font_bytes glyph_data(uint32_t glyph) const; // empty: nothing to draw
+
+    // The outline in font units. False: it is damaged.
+    bool draw(uint32_t glyph, glyph_shape& out);
+
+    // For instructions.
+    struct limits {
+        uint32_t points, contours, twilight, storage, functions, definitions, stack;
+    } max{};
+    font_bytes font_program, cvt_program, cvt;
+
+private:
+    sfnt_file sfnt;
+    sfnt_metrics metrics;
+    font_bytes glyf, loca;
+    uint32_t glyphs = 0;
+    bool long_loca = false;
+    std::vector<uint32_t> lengths; // only where offsets are out of order
+    std::vector<tt_point> points;  // of the glyph being drawn
+};
+
+// The points of a simple glyph: appended to `points`. Tells where its instructions lie. False: it is damaged.
+bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes* instructions = nullptr);
+
+struct tt_component {
+    uint32_t flags, glyph;
+    int32_t first, second; // an offset, or two points that are to meet
+    float xx = 1, yx = 0, xy = 0, yy = 1;
+    bool is_offset() const { return flags & 2; }
+    bool round_offset() const { return flags & 4; }
+};
+// The parts of a composite glyph; false: it is damaged.
+bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font_bytes* instructions = nullptr);
+
+// Contours as lines and quadratic curves, with coordinates multiplied by `scale`.
+void tt_points_to_shape(std::span<const tt_point> points, float scale, glyph_shape& out);
+
+} // namespace rip

@@ -1,0 +1,1198 @@
+#include "rip/fonts/truetype/hinter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <utility>
+
+namespace rip {
+
+namespace {
+
+constexpr int most_calls = 32, most_steps = 300'000, most_levels = 8, most_parts = 1024;
+constexpr size_t most_points = 0x10000;
+constexpr int32_t unit = 0x4000; // of directions
+// What fonts are told when they ask who runs them.
+constexpr int32_t engine_version = 35;
+
+int32_t wrap(int64_t v) { return static_cast<int32_t>(static_cast<uint32_t>(v)); }
+int32_t rounded(double v) { return static_cast<int32_t>(std::clamp(std::round(v), -2e9, 2e9)); }
+tt_vector operator-(tt_vector a, tt_vector b) { return {wrap(int64_t{a.x} - b.x), wrap(int64_t{a.y} - b.y)}; }
+tt_vector operator+(tt_vector a, tt_vector b) { return {wrap(int64_t{a.x} + b.x), wrap(int64_t{a.y} + b.y)}; }
+
+tt_vector direction(double x, double y) {
+    const double length = std::hypot(x, y);
+    if (length == 0)
+        return {unit, 0};
+    return {rounded(x / length * unit * 4) / 4, rounded(y / length * unit * 4) / 4};
+}
+
+int32_t to_grid(int32_t v) { return (v + 32) & ~63; }
+
+} // namespace
+
+// ----- stack and points
+
+void tt_hinter::push(int32_t v) {
+    if (stack.size() < size_t{font.max.stack} + 32)
+        stack.push_back(v);
+    else
+        failed = true;
+}
+
+// Fonts that take more than there is are in use and expect zeros.
+int32_t tt_hinter::pop() {
+    if (stack.empty())
+        return 0;
+    const int32_t v = stack.back();
+    stack.pop_back();
+    return v;
+}
+
+// Whether instructions that are repeated find all their points; otherwise they do nothing.
+bool tt_hinter::enough() {
+    if (stack.size() >= static_cast<size_t>(gs.loop))
+        return true;
+    gs.loop = 1;
+    return false;
+}
+
+tt_hinter::point* tt_hinter::at(int zp, int32_t index) {
+    zone& z = *zones[gs.zp[zp]];
+    return index >= 0 && static_cast<size_t>(index) < z.size() ? &z[static_cast<size_t>(index)] : nullptr;
+}
+
+int32_t tt_hinter::dot(tt_vector a, tt_vector b) {
+    const int64_t v = int64_t{a.x} * b.x + int64_t{a.y} * b.y;
+    return wrap((v + 0x2000 + (v >> 63)) >> 14);
+}
+
+void tt_hinter::touch(point& p) const {
+    p.touched_x = p.touched_x || gs.freedom.x;
+    p.touched_y = p.touched_y || gs.freedom.y;
+}
+
+// Moves along the freedom vector until the projection has changed by the distance.
+void tt_hinter::move(point& p, int32_t distance) const {
+    touch(p);
+    if (gs.still)
+        return;
+    int32_t share =
+        static_cast<int32_t>((int64_t{gs.projection.x} * gs.freedom.x + int64_t{gs.projection.y} * gs.freedom.y) >> 14);
+    if (std::abs(share) < 0x400) // nearly at right angles
+        share = unit;
+    const auto part = [&](int32_t f) {
+        return f == share ? distance : rounded(static_cast<double>(distance) * f / share);
+    };
+    if (gs.freedom.x)
+        p.now.x = wrap(int64_t{p.now.x} + part(gs.freedom.x));
+    if (gs.freedom.y)
+        p.now.y = wrap(int64_t{p.now.y} + part(gs.freedom.y));
+}
+
+int32_t tt_hinter::round(int32_t v) const {
+    const int64_t size = std::abs(int64_t{v});
+    int64_t r = size;
+    switch (gs.rounding) {
+    case 0:
+        r = (size & ~63) + 32;
+        break;
+    case 1:
+        r = (size + 32) & ~63;
+        break;
+    case 2:
+        r = (size + 16) & ~31;
+        break;
+    case 3:
+        r = size & ~63;
+        break;
+    case 4:
+        r = (size + 63) & ~63;
+        break;
+    case 5:
+        return v;
+    default: {
+        // To the period's multiples, moved by the phase; the result keeps the sign.
+        const int64_t t = size - gs.phase + gs.threshold, p = std::max(gs.period, 1);
+        r = t - (t % p + p) % p + gs.phase;
+        if (r < 0)
+            r = gs.phase;
+        break;
+    }
+    }
+    return wrap(v < 0 ? -r : r);
+}
+
+void tt_hinter::super_round(uint32_t how, int32_t grid) {
+    gs.rounding = 6;
+    switch (how >> 6 & 3) {
+    case 0:
+        gs.period = grid / 2;
+        break;
+    case 1:
+        gs.period = grid;
+        break;
+    case 2:
+        gs.period = grid * 2;
+        break;
+    default:
+        break;
+    }
+    gs.phase = gs.period * static_cast<int32_t>(how >> 4 & 3) / 4;
+    const auto t = static_cast<int32_t>(how & 15);
+    gs.threshold = t ? (t - 4) * gs.period / 8 : gs.period - 1;
+}
+
+// ----- sizes and control values
+
+// How much longer the projection's axis is drawn than the one that control values are kept for.
+double tt_hinter::stretch() const {
+    if (scale_x == scale_y)
+        return 1;
+    const double longest = std::max(scale_x, scale_y);
+    return std::hypot(gs.projection.x * scale_x, gs.projection.y * scale_y) / unit / longest;
+}
+
+int32_t tt_hinter::ppem() const { return rounded(std::max(scale_x, scale_y) * font.units_per_em() / 64 * stretch()); }
+
+int32_t tt_hinter::cvt_value(int32_t index) const {
+    if (index < 0 || static_cast<size_t>(index) >= cvt.size())
+        return 0;
+    const int32_t v = cvt[static_cast<size_t>(index)];
+    return scale_x == scale_y ? v : rounded(v * stretch());
+}
+
+tt_vector tt_hinter::scaled(tt_vector v) const { return {rounded(v.x * scale_x), rounded(v.y * scale_y)}; }
+
+tt_hinter::tt_hinter(const tt_font& f) : font(f) {
+    zones[0] = &twilight;
+    zones[1] = &glyph;
+    functions.resize(std::min(f.max.functions + 64, 0x10000U));
+    storage.resize(f.max.storage);
+    cvt.resize(f.cvt.size() / 2);
+    twilight.resize(size_t{f.max.twilight} + 4);
+    works = f.max.stack && run(f.font_program);
+}
+
+void tt_hinter::set_size(double x, double y) {
+    x *= 64;
+    y *= 64;
+    if (!works || (sized && x == scale_x && y == scale_y))
+        return;
+    sized = true;
+    scale_x = x;
+    scale_y = y;
+    for (size_t i = 0; i < cvt.size(); ++i)
+        cvt[i] = rounded(sbe16_at(font.cvt, i * 2) * std::max(x, y));
+    std::fill(storage.begin(), storage.end(), 0);
+    std::fill(twilight.begin(), twilight.end(), point());
+    glyph.clear();
+    gs = {};
+    works = run(font.cvt_program);
+    // What it leaves is where each glyph starts, but for what belongs to single glyphs.
+    const graphics_state fresh;
+    gs.projection = gs.freedom = gs.dual = fresh.projection;
+    std::copy(fresh.rp, fresh.rp + 3, gs.rp);
+    std::copy(fresh.zp, fresh.zp + 3, gs.zp);
+    gs.loop = 1;
+    gs.rounding = 1;
+    size_gs = gs;
+    size_cvt = cvt;
+    size_storage = storage;
+    size_twilight = twilight;
+}
+
+// ----- the run loop
+
+bool tt_hinter::push_bytes(size_t count, int width) {
+    if (here.at + count * static_cast<size_t>(width) > here.program.size())
+        return false;
+    for (; count--; here.at += static_cast<size_t>(width))
+        push(width == 1 ? here.program[here.at] : sbe16_at(here.program, here.at));
+    return !failed;
+}
+
+// Steps over one instruction and what it carries.
+bool tt_hinter::skip() {
+    if (here.at >= here.program.size())
+        return false;
+    const uint8_t op = here.program[here.at++];
+    if (op == 0x40 || op == 0x41)
+        here.at += 1 + byte_at(here.program, here.at) * size_t{op == 0x41 ? 2U : 1U};
+    else if (op >= 0xb0 && op <= 0xbf)
+        here.at += size_t{(op & 7U) + 1} * (op >= 0xb8 ? 2 : 1);
+    return here.at <= here.program.size();
+}
+
+bool tt_hinter::skip_branch(bool to_else) {
+    for (int depth = 1; depth;) {
+        if (here.at >= here.program.size())
+            return true; // the program ends here
+        const uint8_t op = here.program[here.at];
+        if (!skip())
+            return false;
+        if (op == 0x58)
+            ++depth;
+        else if (op == 0x59 || (op == 0x1b && to_else && depth == 1))
+            --depth;
+    }
+    return true;
+}
+
+bool tt_hinter::define(bool function) {
+    const int32_t number = pop();
+    if (function && number >= 0 && static_cast<size_t>(number) < functions.size())
+        functions[static_cast<size_t>(number)] = here;
+    else if (!function)
+        definitions[static_cast<uint8_t>(number)] = here;
+    while (here.at < here.program.size()) {
+        const uint8_t op = here.program[here.at];
+        if (!skip())
+            return false;
+        if (op == 0x2d)
+            return true;
+    }
+    return false;
+}
+
+bool tt_hinter::call(const place& body, int32_t times) {
+    if (body.program.empty() || calls.size() >= most_calls)
+        return false;
+    if (times <= 0)
+        return true;
+    calls.push_back({here, body, times});
+    here = body;
+    return true;
+}
+
+bool tt_hinter::jump(int32_t offset) {
+    const int64_t to = static_cast<int64_t>(instruction) + offset;
+    if (!offset || to < 0 || to > static_cast<int64_t>(here.program.size()))
+        return false;
+    here.at = static_cast<size_t>(to);
+    return true;
+}
+
+bool tt_hinter::run(font_bytes program) {
+    here = {program, 0};
+    stack.clear();
+    calls.clear();
+    failed = false;
+    steps = 0;
+    while (here.at < here.program.size()) {
+        if (++steps > most_steps)
+            return false;
+        instruction = here.at;
+        if (!step(here.program[here.at++]) || failed)
+            return false;
+    }
+    return calls.empty();
+}
+
+// ----- instructions
+
+void tt_hinter::set_vectors(tt_vector v, bool projection, bool freedom) {
+    if (projection)
+        gs.projection = gs.dual = v;
+    if (freedom)
+        gs.freedom = v;
+}
+
+bool tt_hinter::line_vector(uint8_t op) {
+    const int32_t second = pop(), first = pop();
+    const point *b = at(2, second), *a = at(1, first);
+    if (!a || !b)
+        return false;
+    const auto along = [&](tt_vector d) {
+        if (!d.x && !d.y)
+            return tt_vector{unit, 0};
+        return op & 1 ? direction(-double{1} * d.y, d.x) : direction(d.x, d.y);
+    };
+    const tt_vector now = along(a->now - b->now);
+    if (op < 0x86) {
+        set_vectors(now, op <= 0x07, op > 0x07);
+    } else {
+        gs.projection = now;
+        gs.dual = along(a->before - b->before);
+    }
+    return true;
+}
+
+// Distances between unhinted points come from the design where both points have one: scaling rounds only once.
+int32_t tt_hinter::design_distance(const point& a, const point& b, bool from_design) const {
+    if (!from_design || assembled)
+        return dot(a.before - b.before, gs.dual);
+    const tt_vector d = a.design - b.design;
+    return dot({rounded(d.x * scale_x), rounded(d.y * scale_y)}, gs.dual);
+}
+
+bool tt_hinter::measure(uint8_t op) {
+    switch (op) {
+    case 0x46:
+    case 0x47: {
+        const point* p = at(2, pop());
+        if (!p)
+            return false;
+        push(op & 1 ? dot(p->before, gs.dual) : project(p->now));
+        return true;
+    }
+    case 0x48: {
+        const int32_t value = pop();
+        point* p = at(2, pop());
+        if (!p)
+            return false;
+        move(*p, wrap(int64_t{value} - project(p->now)));
+        if (!gs.zp[2])
+            p->before = p->now;
+        return true;
+    }
+    default: { // MD: [0] measures the outline as it stands, [1] as it was
+        const int32_t second = pop(), first = pop();
+        const point *a = at(0, first), *b = at(1, second);
+        if (!a || !b)
+            return false;
+        push(op & 1 ? project(a->now - b->now) : design_distance(*a, *b, gs.zp[0] && gs.zp[1]));
+        return true;
+    }
+    }
+}
+
+bool tt_hinter::relative_move(uint8_t op) {
+    const int32_t index = pop();
+    point *p = at(1, index), *base = at(0, static_cast<int32_t>(gs.rp[0]));
+    if (!p || !base)
+        return false;
+    int32_t d = design_distance(*p, *base, gs.zp[0] && gs.zp[1]);
+    if (std::abs(int64_t{d} - gs.single_value) < gs.single_cut_in)
+        d = d >= 0 ? gs.single_value : -gs.single_value;
+    const int32_t designed = d;
+    if (op & 4)
+        d = round(d);
+    if (op & 8)
+        d = designed >= 0 ? std::max(d, gs.minimum) : std::min(d, -gs.minimum);
+    move(*p, wrap(int64_t{d} - project(p->now - base->now)));
+    gs.rp[1] = gs.rp[0];
+    gs.rp[2] = static_cast<uint32_t>(index);
+    if (op & 16)
+        gs.rp[0] = static_cast<uint32_t>(index);
+    return true;
+}
+
+bool tt_hinter::cvt_move(uint8_t op) {
+    const int32_t entry = pop(), index = pop();
+    point *p = at(1, index), *base = at(0, static_cast<int32_t>(gs.rp[0]));
+    if (!p || !base || entry < -1 || (entry >= 0 && static_cast<size_t>(entry) >= cvt.size()))
+        return false;
+    int32_t wanted = cvt_value(entry);
+    if (std::abs(int64_t{wanted} - gs.single_value) < gs.single_cut_in)
+        wanted = wanted >= 0 ? gs.single_value : -gs.single_value;
+    if (!gs.zp[1]) {
+        const tt_vector by{rounded(static_cast<double>(wanted) * gs.freedom.x / unit),
+                           rounded(static_cast<double>(wanted) * gs.freedom.y / unit)};
+        p->before = base->before + by;
+        p->now = p->before;
+    }
+    const int32_t designed = dot(p->before - base->before, gs.dual), now = project(p->now - base->now);
+    if (gs.auto_flip && (designed ^ wanted) < 0)
+        wanted = -wanted;
+    int32_t d = wanted;
+    if (op & 4) {
+        if (gs.zp[0] == gs.zp[1] && std::abs(int64_t{wanted} - designed) > gs.cut_in)
+            d = designed;
+        d = round(d);
+    }
+    if (op & 8)
+        d = designed >= 0 ? std::max(d, gs.minimum) : std::min(d, -gs.minimum);
+    move(*p, wrap(int64_t{d} - now));
+    gs.rp[1] = gs.rp[0];
+    if (op & 16)
+        gs.rp[0] = static_cast<uint32_t>(index);
+    gs.rp[2] = static_cast<uint32_t>(index);
+    return true;
+}
+
+// Keeps points where they were between two that have moved.
+bool tt_hinter::interpolate_points() {
+    if (!enough())
+        return true;
+    const point *first = at(0, static_cast<int32_t>(gs.rp[1])), *second = at(1, static_cast<int32_t>(gs.rp[2]));
+    const bool design = gs.zp[0] && gs.zp[1] && gs.zp[2];
+    const int32_t old_range = first && second ? design_distance(*second, *first, design) : 0,
+                  range = first && second ? project(second->now - first->now) : 0;
+    for (; gs.loop > 0; --gs.loop) {
+        point* p = at(2, pop());
+        if (!p || !first)
+            continue;
+        const int32_t old = design_distance(*p, *first, design);
+        int32_t wanted = old;
+        if (old && old_range)
+            wanted = rounded(static_cast<double>(old) * range / old_range);
+        move(*p, wrap(int64_t{wanted} - project(p->now - first->now)));
+    }
+    gs.loop = 1;
+    return true;
+}
+
+void tt_hinter::interpolate_untouched(bool x) {
+    const auto touched = [x](const point& p) { return x ? p.touched_x : p.touched_y; };
+    const auto now = [x](point& p) -> int32_t& { return x ? p.now.x : p.now.y; };
+    const auto before = [x](const point& p) { return x ? p.before.x : p.before.y; };
+    const auto design = [&](const point& p) { return assembled ? before(p) : x ? p.design.x : p.design.y; };
+    const size_t count = glyph.size() < 4 ? 0 : glyph.size() - 4;
+    for (size_t begin = 0, end; begin < count; begin = end) {
+        end = begin;
+        while (end < count && !glyph[end].last)
+            ++end;
+        end = std::min(end + 1, count);
+        size_t first = begin;
+        while (first < end && !touched(glyph[first]))
+            ++first;
+        if (first == end)
+            continue;
+        const auto following = [&](size_t i) {
+            do
+                i = i + 1 == end ? begin : i + 1;
+            while (!touched(glyph[i]));
+            return i;
+        };
+        size_t from = first;
+        do {
+            const size_t to = following(from);
+            point *low = &glyph[from], *high = &glyph[to];
+            if (design(*low) > design(*high))
+                std::swap(low, high);
+            const int32_t low_move = wrap(int64_t{now(*low)} - before(*low)),
+                          high_move = wrap(int64_t{now(*high)} - before(*high));
+            const double span = static_cast<double>(design(*high)) - design(*low);
+            const double stretched = span > 0 ? (static_cast<double>(now(*high)) - now(*low)) / span : 0;
+            for (size_t i = from + 1 == end ? begin : from + 1; i != to; i = i + 1 == end ? begin : i + 1) {
+                point& p = glyph[i];
+                const int32_t u = design(p), b = before(p);
+                if (from == to || u <= design(*low))
+                    now(p) = wrap(int64_t{b} + low_move);
+                else if (u >= design(*high))
+                    now(p) = wrap(int64_t{b} + high_move);
+                else
+                    now(p) = wrap(int64_t{now(*low)} + rounded((static_cast<double>(u) - design(*low)) * stretched));
+            }
+            from = to;
+        } while (from != first);
+    }
+}
+
+// SHP, SHC and SHZ follow a reference point.
+bool tt_hinter::shift(uint8_t op) {
+    const int which = op & 1 ? 0 : 1; // of the zone pointers
+    const int32_t reference = static_cast<int32_t>(gs.rp[op & 1 ? 1 : 2]);
+    const point* const r = at(which, reference);
+    const int32_t argument = op >= 0x34 ? pop() : 0;
+    if (op < 0x34 && !enough())
+        return true;
+    if (!r) {
+        if (op < 0x34)
+            stack.resize(stack.size() - static_cast<size_t>(std::exchange(gs.loop, 1)));
+        return true;
+    }
+    const int32_t d = project(r->now - r->before);
+    tt_vector by;
+    {
+        point probe;
+        const bool still = std::exchange(gs.still, false);
+        move(probe, d);
+        gs.still = still;
+        by = probe.now;
+    }
+    const auto shove = [&](point& p, bool mark) {
+        if (mark)
+            touch(p);
+        if (gs.still)
+            return;
+        if (gs.freedom.x)
+            p.now.x = wrap(int64_t{p.now.x} + by.x);
+        if (gs.freedom.y)
+            p.now.y = wrap(int64_t{p.now.y} + by.y);
+    };
+    if (op < 0x34) {
+        for (; gs.loop > 0; --gs.loop) {
+            point* p = at(2, pop());
+            if (p)
+                shove(*p, true);
+        }
+        gs.loop = 1;
+        return true;
+    }
+    if (op >= 0x36) {
+        if (argument < 0 || argument > 1)
+            return false;
+        zone& z = *zones[argument];
+        const size_t count = argument ? z.size() - std::min<size_t>(z.size(), 4) : z.size();
+        for (size_t i = 0; i < count; ++i)
+            if (&z[i] != r)
+                shove(z[i], false);
+        return true;
+    }
+    zone& z = *zones[gs.zp[2]];
+    int32_t contour = 0;
+    for (size_t i = 0; i + (gs.zp[2] ? 4 : 0) < z.size() && contour <= argument; ++i) {
+        if (contour == std::max(argument, 0) && &z[i] != r)
+            shove(z[i], true);
+        contour += z[i].last;
+    }
+    return true;
+}
+
+bool tt_hinter::intersect() {
+    const int32_t b1 = pop(), b0 = pop(), a1 = pop(), a0 = pop(), index = pop();
+    point *p = at(2, index), *pa0 = at(1, a0), *pa1 = at(1, a1), *pb0 = at(0, b0), *pb1 = at(0, b1);
+    if (!p || !pa0 || !pa1 || !pb0 || !pb1)
+        return false;
+    const auto real = [](tt_vector v) { return std::pair<double, double>(v.x, v.y); };
+    const auto [ax, ay] = real(pa1->now - pa0->now);
+    const auto [bx, by] = real(pb1->now - pb0->now);
+    const auto [dx, dy] = real(pb0->now - pa0->now);
+    const double cross = ax * -by + ay * bx, inner = ax * bx + ay * by;
+    p->touched_x = p->touched_y = true;
+    if (gs.still)
+        return true;
+    if (std::abs(cross) * 19 > std::abs(inner)) { // more than three degrees apart
+        const double t = (dx * -by + dy * bx) / cross;
+        p->now = {rounded(pa0->now.x + t * ax), rounded(pa0->now.y + t * ay)};
+    } else {
+        const auto middle = [](int32_t a, int32_t b, int32_t c, int32_t d) {
+            return static_cast<int32_t>((int64_t{a} + b + c + d) / 4);
+        };
+        p->now = {middle(pa0->now.x, pa1->now.x, pb0->now.x, pb1->now.x),
+                  middle(pa0->now.y, pa1->now.y, pb0->now.y, pb1->now.y)};
+    }
+    return true;
+}
+
+// Corrections at single sizes.
+bool tt_hinter::deltas(uint8_t op) {
+    const bool points = op == 0x5d || op == 0x71 || op == 0x72;
+    const int32_t later = op == 0x71 || op == 0x74 ? 16 : op == 0x72 || op == 0x75 ? 32 : 0;
+    const int32_t size = ppem();
+    for (int32_t n = pop(); n > 0 && stack.size() > 1; --n) {
+        const int32_t index = pop(), how = pop();
+        if (((how >> 4) & 15) + later + gs.delta_base != size)
+            continue;
+        const int32_t s = (how & 15) - 8, steps_of = s >= 0 ? s + 1 : s;
+        const int32_t by = steps_of * (1 << std::clamp(6 - gs.delta_shift, 0, 6));
+        if (points) {
+            if (point* p = at(0, index))
+                move(*p, by);
+        } else if (index >= 0 && static_cast<size_t>(index) < cvt.size()) {
+            int32_t& v = cvt[static_cast<size_t>(index)];
+            v = wrap(int64_t{v} + rounded(by / stretch()));
+        }
+    }
+    return true;
+}
+
+bool tt_hinter::point_instruction(uint8_t op) {
+    switch (op) {
+    case 0x2e:
+    case 0x2f: { // MDAP
+        const int32_t index = pop();
+        point* p = at(0, index);
+        if (!p)
+            return false;
+        const int32_t now = project(p->now);
+        move(*p, op & 1 ? wrap(int64_t{round(now)} - now) : 0);
+        gs.rp[0] = gs.rp[1] = static_cast<uint32_t>(index);
+        return true;
+    }
+    case 0x3e:
+    case 0x3f: { // MIAP
+        const int32_t entry = pop(), index = pop();
+        point* p = at(0, index);
+        if (!p || entry < 0 || static_cast<size_t>(entry) >= cvt.size())
+            return false;
+        int32_t wanted = cvt_value(entry);
+        if (!gs.zp[0]) {
+            p->before = {rounded(static_cast<double>(wanted) * gs.freedom.x / unit),
+                         rounded(static_cast<double>(wanted) * gs.freedom.y / unit)};
+            p->now = p->before;
+        }
+        const int32_t now = project(p->now);
+        if (op & 1) {
+            if (std::abs(int64_t{wanted} - now) > gs.cut_in)
+                wanted = now;
+            wanted = round(wanted);
+        }
+        move(*p, wrap(int64_t{wanted} - now));
+        gs.rp[0] = gs.rp[1] = static_cast<uint32_t>(index);
+        return true;
+    }
+    case 0x38: { // SHPIX
+        const int32_t amount = pop();
+        const tt_vector by{rounded(static_cast<double>(amount) * gs.freedom.x / unit),
+                           rounded(static_cast<double>(amount) * gs.freedom.y / unit)};
+        for (; enough() && gs.loop > 0; --gs.loop) {
+            point* p = at(2, pop());
+            if (!p)
+                continue;
+            touch(*p);
+            if (!gs.still)
+                p->now = p->now + by;
+        }
+        gs.loop = 1;
+        return true;
+    }
+    case 0x3a:
+    case 0x3b: { // MSIRP
+        const int32_t distance = pop(), index = pop();
+        point *p = at(1, index), *base = at(0, static_cast<int32_t>(gs.rp[0]));
+        if (!p || !base)
+            return false;
+        if (!gs.zp[1]) {
+            p->before = base->before;
+            p->now = p->before;
+            move(*p, distance);
+            p->before = p->now;
+            p->now = p->before;
+        }
+        move(*p, wrap(int64_t{distance} - project(p->now - base->now)));
+        gs.rp[1] = gs.rp[0];
+        gs.rp[2] = static_cast<uint32_t>(index);
+        if (op & 1)
+            gs.rp[0] = static_cast<uint32_t>(index);
+        return true;
+    }
+    case 0x3c: { // ALIGNRP
+        const point* base = at(0, static_cast<int32_t>(gs.rp[0]));
+        for (; enough() && gs.loop > 0; --gs.loop) {
+            point* p = at(1, pop());
+            if (p && base)
+                move(*p, wrap(-int64_t{project(p->now - base->now)}));
+        }
+        gs.loop = 1;
+        return true;
+    }
+    case 0x27: { // ALIGNPTS
+        const int32_t second = pop(), first = pop();
+        point *a = at(1, first), *b = at(0, second);
+        if (!a || !b)
+            return false;
+        const int32_t half = project(b->now - a->now) / 2;
+        move(*a, half);
+        move(*b, -half);
+        return true;
+    }
+    case 0x29: { // UTP
+        point* p = at(0, pop());
+        if (!p)
+            return false;
+        p->touched_x = p->touched_x && !gs.freedom.x;
+        p->touched_y = p->touched_y && !gs.freedom.y;
+        return true;
+    }
+    case 0x80: // FLIPPT
+        for (; enough() && gs.loop > 0; --gs.loop) {
+            const int32_t index = pop();
+            if (index < 0 || static_cast<size_t>(index) >= glyph.size())
+                return false;
+            glyph[static_cast<size_t>(index)].on_curve ^= !gs.still;
+        }
+        gs.loop = 1;
+        return true;
+    default: { // FLIPRGON, FLIPRGOFF
+        const int32_t last = pop(), first = pop();
+        if (first < 0 || last < 0 || static_cast<size_t>(std::max(first, last)) >= glyph.size())
+            return false;
+        for (int32_t i = first; i <= last && !gs.still; ++i)
+            glyph[static_cast<size_t>(i)].on_curve = op == 0x81;
+        return true;
+    }
+    }
+}
+
+bool tt_hinter::step(uint8_t op) {
+    const auto two = [&](auto f) {
+        const int32_t b = pop(), a = pop();
+        push(f(a, b));
+        return true;
+    };
+    const auto one = [&](auto f) {
+        push(f(pop()));
+        return true;
+    };
+    if (op >= 0xe0)
+        return cvt_move(op);
+    if (op >= 0xc0)
+        return relative_move(op);
+    if (op >= 0xb8)
+        return push_bytes((op & 7U) + 1, 2);
+    if (op >= 0xb0)
+        return push_bytes((op & 7U) + 1, 1);
+    switch (op) {
+    case 0x00:
+    case 0x01:
+    case 0x02:
+    case 0x03:
+    case 0x04:
+    case 0x05:
+        set_vectors(op & 1 ? tt_vector{unit, 0} : tt_vector{0, unit}, op < 4, op < 2 || op > 3);
+        return true;
+    case 0x06:
+    case 0x07:
+    case 0x08:
+    case 0x09:
+    case 0x86:
+    case 0x87:
+        return line_vector(op);
+    case 0x0a:
+    case 0x0b: {
+        const auto y = static_cast<int16_t>(pop()), x = static_cast<int16_t>(pop());
+        set_vectors(direction(x, y), op == 0x0a, op == 0x0b);
+        return true;
+    }
+    case 0x0c:
+    case 0x0d: {
+        const tt_vector v = op == 0x0c ? gs.projection : gs.freedom;
+        push(v.x);
+        push(v.y);
+        return true;
+    }
+    case 0x0e:
+        gs.freedom = gs.projection;
+        return true;
+    case 0x0f:
+        return intersect();
+    case 0x10:
+    case 0x11:
+    case 0x12:
+        gs.rp[op - 0x10] = static_cast<uint32_t>(pop());
+        return true;
+    case 0x13:
+    case 0x14:
+    case 0x15:
+    case 0x16: {
+        const int32_t z = pop();
+        if (z < 0 || z > 1)
+            return false;
+        if (op == 0x16)
+            std::fill(gs.zp, gs.zp + 3, static_cast<uint32_t>(z));
+        else
+            gs.zp[op - 0x13] = static_cast<uint32_t>(z);
+        return true;
+    }
+    case 0x17:
+        gs.loop = std::clamp(pop(), 0, 0xffff);
+        return true;
+    case 0x18:
+        gs.rounding = 1;
+        return true;
+    case 0x19:
+        gs.rounding = 0;
+        return true;
+    case 0x3d:
+        gs.rounding = 2;
+        return true;
+    case 0x7d:
+        gs.rounding = 3;
+        return true;
+    case 0x7c:
+        gs.rounding = 4;
+        return true;
+    case 0x7a:
+        gs.rounding = 5;
+        return true;
+    case 0x76:
+        super_round(static_cast<uint32_t>(pop()), 64);
+        return true;
+    case 0x77:
+        super_round(static_cast<uint32_t>(pop()), 45);
+        return true;
+    case 0x1a:
+        gs.minimum = pop();
+        return true;
+    case 0x1b:
+        return skip_branch(false);
+    case 0x1c:
+        return jump(pop());
+    case 0x1d:
+        gs.cut_in = pop();
+        return true;
+    case 0x1e:
+        gs.single_cut_in = pop();
+        return true;
+    case 0x1f:
+        gs.single_value = rounded(pop() * std::max(scale_x, scale_y));
+        return true;
+
+    case 0x20: {
+        const int32_t v = pop();
+        push(v);
+        push(v);
+        return true;
+    }
+    case 0x21:
+        pop();
+        return true;
+    case 0x22:
+        stack.clear();
+        return true;
+    case 0x23:
+        if (stack.size() < 2)
+            return false;
+        std::swap(stack.back(), stack[stack.size() - 2]);
+        return true;
+    case 0x24:
+        push(static_cast<int32_t>(stack.size()));
+        return true;
+    case 0x25:
+    case 0x26: {
+        const int32_t k = pop();
+        if (k < 1 || static_cast<size_t>(k) > stack.size())
+            return false;
+        const auto place_of = stack.end() - k;
+        const int32_t v = *place_of;
+        if (op == 0x26)
+            stack.erase(place_of);
+        push(v);
+        return true;
+    }
+    case 0x8a:
+        if (stack.size() < 3)
+            return false;
+        std::rotate(stack.end() - 3, stack.end() - 2, stack.end());
+        return true;
+
+    case 0x2a: {
+        const int32_t f = pop(), times = pop();
+        return f >= 0 && (static_cast<size_t>(f) >= functions.size() || call(functions[static_cast<size_t>(f)], times));
+    }
+    case 0x2b: {
+        const int32_t f = pop();
+        return f >= 0 && (static_cast<size_t>(f) >= functions.size() || call(functions[static_cast<size_t>(f)], 1));
+    }
+    case 0x2c:
+        return define(true);
+    case 0x89:
+        return define(false);
+    case 0x2d: {
+        if (calls.empty())
+            return false;
+        frame& f = calls.back();
+        if (--f.left > 0) {
+            here = f.start;
+        } else {
+            here = f.back;
+            calls.pop_back();
+        }
+        return true;
+    }
+
+    case 0x30:
+    case 0x31:
+        if (!gs.still)
+            interpolate_untouched(op & 1);
+        return true;
+    case 0x32:
+    case 0x33:
+    case 0x34:
+    case 0x35:
+    case 0x36:
+    case 0x37:
+        return shift(op);
+    case 0x39:
+        return interpolate_points();
+    case 0x27:
+    case 0x29:
+    case 0x2e:
+    case 0x2f:
+    case 0x38:
+    case 0x3a:
+    case 0x3b:
+    case 0x3c:
+    case 0x3e:
+    case 0x3f:
+    case 0x80:
+    case 0x81:
+    case 0x82:
+        return point_instruction(op);
+
+    case 0x40:
+    case 0x41: {
+        const size_t n = byte_at(here.program, here.at++);
+        return push_bytes(n, op == 0x41 ? 2 : 1);
+    }
+    case 0x42: {
+        const int32_t v = pop(), i = pop();
+        if (i < 0 || static_cast<size_t>(i) >= storage.size())
+            return false;
+        storage[static_cast<size_t>(i)] = v;
+        return true;
+    }
+    case 0x43: {
+        const int32_t i = pop();
+        if (i < 0 || static_cast<size_t>(i) >= storage.size())
+            return false;
+        push(storage[static_cast<size_t>(i)]);
+        return true;
+    }
+    case 0x44:
+    case 0x70: {
+        const int32_t v = pop(), i = pop();
+        if (i >= 0 && static_cast<size_t>(i) < cvt.size())
+            cvt[static_cast<size_t>(i)] = op == 0x70           ? rounded(v * std::max(scale_x, scale_y))
+                                          : scale_x == scale_y ? v
+                                                               : rounded(v / stretch());
+        return true;
+    }
+    case 0x45: {
+        const int32_t i = pop();
+        if (i < 0 || static_cast<size_t>(i) >= cvt.size())
+            return false;
+        push(cvt_value(i));
+        return true;
+    }
+    case 0x46:
+    case 0x47:
+    case 0x48:
+    case 0x49:
+    case 0x4a:
+        return measure(op);
+    case 0x4b:
+    case 0x4c:
+        push(ppem());
+        return true;
+    case 0x4d:
+        gs.auto_flip = true;
+        return true;
+    case 0x4e:
+        gs.auto_flip = false;
+        return true;
+    case 0x4f:
+    case 0x7e:
+    case 0x7f:
+    case 0x85:
+    case 0x8d:
+        pop();
+        return true;
+
+    case 0x50:
+        return two([](int32_t a, int32_t b) { return a < b; });
+    case 0x51:
+        return two([](int32_t a, int32_t b) { return a <= b; });
+    case 0x52:
+        return two([](int32_t a, int32_t b) { return a > b; });
+    case 0x53:
+        return two([](int32_t a, int32_t b) { return a >= b; });
+    case 0x54:
+        return two([](int32_t a, int32_t b) { return a == b; });
+    case 0x55:
+        return two([](int32_t a, int32_t b) { return a != b; });
+    case 0x56:
+        return one([&](int32_t v) { return (round(v) & 127) == 64; });
+    case 0x57:
+        return one([&](int32_t v) { return (round(v) & 127) == 0; });
+    case 0x58:
+        return pop() || skip_branch(true);
+    case 0x59:
+        return true;
+    case 0x5a:
+        return two([](int32_t a, int32_t b) { return a && b; });
+    case 0x5b:
+        return two([](int32_t a, int32_t b) { return a || b; });
+    case 0x5c:
+        return one([](int32_t v) { return !v; });
+    case 0x5d:
+    case 0x71:
+    case 0x72:
+    case 0x73:
+    case 0x74:
+    case 0x75:
+        return deltas(op);
+    case 0x5e:
+        gs.delta_base = pop();
+        return true;
+    case 0x5f:
+        gs.delta_shift = std::clamp(pop(), 0, 6);
+        return true;
+    case 0x60:
+        return two([](int32_t a, int32_t b) { return wrap(int64_t{a} + b); });
+    case 0x61:
+        return two([](int32_t a, int32_t b) { return wrap(int64_t{a} - b); });
+    case 0x62:
+        return two([](int32_t a, int32_t b) { return b ? wrap(int64_t{a} * 64 / b) : 0; });
+    case 0x63:
+        return two([](int32_t a, int32_t b) {
+            const int64_t v = int64_t{a} * b;
+            return wrap((v + (v < 0 ? -32 : 32)) / 64);
+        });
+    case 0x64:
+        return one([](int32_t v) { return wrap(std::abs(int64_t{v})); });
+    case 0x65:
+        return one([](int32_t v) { return wrap(-int64_t{v}); });
+    case 0x66:
+        return one([](int32_t v) { return v & ~63; });
+    case 0x67:
+        return one([](int32_t v) { return wrap((int64_t{v} + 63) & ~63); });
+    case 0x68:
+    case 0x69:
+    case 0x6a:
+    case 0x6b:
+        return one([&](int32_t v) { return round(v); });
+    case 0x6c:
+    case 0x6d:
+    case 0x6e:
+    case 0x6f:
+        return true;
+    case 0x78: {
+        const int32_t e = pop(), offset = pop();
+        return !e || jump(offset);
+    }
+    case 0x79: {
+        const int32_t e = pop(), offset = pop();
+        return e || jump(offset);
+    }
+    case 0x88: {
+        const int32_t asked = pop();
+        // Version, and whether the axes are scaled apart. Glyphs are never turned here.
+        push((asked & 1 ? engine_version : 0) | (asked & 4 && scale_x != scale_y ? 0x200 : 0) |
+             (asked & 32 ? 0x1000 : 0));
+        return true;
+    }
+    case 0x8b:
+        return two([](int32_t a, int32_t b) { return std::max(a, b); });
+    case 0x8c:
+        return two([](int32_t a, int32_t b) { return std::min(a, b); });
+    case 0x8e: {
+        const int32_t selector = pop(), value = pop();
+        if (selector == 1)
+            gs.still = value != 0;
+        return true;
+    }
+    default:
+        return definitions[op].program.empty() || call(definitions[op], 1);
+    }
+}
+
+// ----- glyphs
+
+// Runs a glyph's own program on the points in the glyph zone, of which the last four tell its metrics.
+bool tt_hinter::instruct(font_bytes program, bool composite) {
+    const size_t count = glyph.size() - 4;
+    for (point& p : glyph)
+        p.before = p.now;
+    glyph[count].now.x = to_grid(glyph[count].now.x);
+    glyph[count + 1].now.x = to_grid(glyph[count + 1].now.x);
+    glyph[count + 2].now.y = to_grid(glyph[count + 2].now.y);
+    glyph[count + 3].now.y = to_grid(glyph[count + 3].now.y);
+    if (program.empty() || size_gs.still)
+        return true;
+    gs = size_gs;
+    cvt = size_cvt;
+    storage = size_storage;
+    twilight = size_twilight;
+    assembled = composite;
+    const zone kept = glyph;
+    if (!run(program))
+        glyph = kept; // unhinted, but there
+    return true;
+}
+
+bool tt_hinter::load_parts(font_bytes data, int level) {
+    std::vector<tt_component> parts;
+    font_bytes program;
+    if (level >= most_levels || !tt_read_components(data, parts, &program))
+        return false;
+    zone whole;
+    tt_vector own[4];
+    std::copy(phantoms, phantoms + 4, own);
+    for (const tt_component& c : parts) {
+        if (--parts_left < 0 || !load(c.glyph, level + 1))
+            return false;
+        if (c.flags & 0x200)
+            std::copy(phantoms, phantoms + 4, own);
+        glyph.resize(glyph.size() - 4);
+        const bool bent = c.flags & 0xc8;
+        if (bent)
+            for (point& p : glyph) {
+                const tt_vector v = p.now;
+                p.now = {rounded(static_cast<double>(c.xx) * v.x + static_cast<double>(c.xy) * v.y),
+                         rounded(static_cast<double>(c.yx) * v.x + static_cast<double>(c.yy) * v.y)};
+            }
+        tt_vector by;
+        if (c.is_offset()) {
+            double x = c.first, y = c.second;
+            if ((c.flags & 0x1800) == 0x0800 && bent) {
+                x *= std::hypot(c.xx, c.yx);
+                y *= std::hypot(c.xy, c.yy);
+            }
+            by = {rounded(x * scale_x), rounded(y * scale_y)};
+            if (c.round_offset())
+                by = {to_grid(by.x), to_grid(by.y)};
+        } else {
+            const auto parent = static_cast<size_t>(c.first), child = static_cast<size_t>(c.second);
+            if (parent >= whole.size() || child >= glyph.size())
+                return false;
+            by = whole[parent].now - glyph[child].now;
+        }
+        if (whole.size() + glyph.size() > most_points)
+            return false;
+        for (point& p : glyph) {
+            p.now = p.now + by;
+            p.touched_x = p.touched_y = false;
+            whole.push_back(p);
+        }
+    }
+    glyph = std::move(whole);
+    for (int i = 0; i < 4; ++i) {
+        phantoms[i] = own[i];
+        glyph.emplace_back().now = own[i];
+    }
+    const bool fine = program.empty() || instruct(program, true);
+    for (size_t i = 0; i < 4; ++i)
+        phantoms[i] = glyph[glyph.size() - 4 + i].now;
+    return fine;
+}
+
+bool tt_hinter::load(uint32_t number, int level) {
+    const font_bytes data = font.glyph_data(number);
+    const int32_t left = data.empty() ? 0 : sbe16_at(data, 2) - font.left_bearing(number);
+    const tt_vector design[4] = {{left, 0}, {left + static_cast<int32_t>(font.advance(number)), 0}, {}, {}};
+    for (int i = 0; i < 4; ++i)
+        phantoms[i] = scaled(design[i]);
+    glyph.clear();
+    if (!data.empty() && sbe16_at(data, 0) < 0)
+        return load_parts(data, level);
+    raw.clear();
+    font_bytes program;
+    if (!data.empty() && !tt_read_points(data, raw, &program))
+        return false;
+    glyph.reserve(raw.size() + 4);
+    for (const tt_point& p : raw) {
+        point& made = glyph.emplace_back();
+        made.design = {p.x, p.y};
+        made.now = scaled(made.design);
+        made.on_curve = p.on_curve;
+        made.last = p.last;
+    }
+    for (int i = 0; i < 4; ++i) {
+        point& made = glyph.emplace_back();
+        made.design = design[i];
+        made.now = phantoms[i];
+    }
+    const bool fine = instruct(program, false);
+    for (size_t i = 0; i < 4; ++i)
+        phantoms[i] = glyph[glyph.size() - 4 + i].now;
+    return fine;
+}
+
+bool tt_hinter::draw(uint32_t number, glyph_shape& out) {
+    parts_left = most_parts;
+    if (!works || number >= font.glyph_count() || !load(number, 0))
+        return false;
+    raw.clear();
+    for (size_t i = 0; i + 4 < glyph.size(); ++i) {
+        const point& p = glyph[i];
+        raw.push_back({wrap(int64_t{p.now.x} - phantoms[0].x), p.now.y, p.on_curve, p.last});
+    }
+    tt_points_to_shape(raw, 1.0F / 64, out);
+    return true;
+}
+
+} // namespace rip

@@ -1,0 +1,103 @@
+// The tables of TrueType and OpenType files, and their character maps. Read in place: the file's bytes outlive what is
+// made here.
+#pragma once
+
+#include "rip/fonts/bytes.h"
+
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace rip {
+
+// A tag as a number: sfnt_tag("glyf").
+constexpr uint32_t sfnt_tag(const char (&text)[5]) {
+    uint32_t v = 0;
+    for (int i = 0; i < 4; ++i)
+        v = v << 8 | static_cast<uint8_t>(text[i]);
+    return v;
+}
+
+// What character collection a cmap subtable speaks of.
+enum class cmap_class : uint8_t {
+    none,
+    mac_roman,
+    unicode,
+    japanese,
+    shift_jis,
+    traditional_chinese,
+    simplified_chinese,
+    korean_wansung,
+    korean_johab,
+    symbol,
+    korean,
+    full_unicode,
+};
+cmap_class cmap_class_of(uint32_t platform, uint32_t encoding);
+
+struct cmap_entry {
+    uint32_t platform, encoding;
+    font_bytes table; // from the subtable to the end of `cmap`
+};
+
+class sfnt_file {
+public:
+    // Fonts of a collection are numbered. False: it is no sfnt.
+    bool open(font_bytes file, int font = 0);
+
+    font_bytes table(uint32_t tag) const; // as far as it is there; empty: none
+    bool has(uint32_t tag) const { return !table(tag).empty(); }
+    std::span<const cmap_entry> cmaps() const { return maps; }
+    const cmap_entry* find_cmap(uint32_t platform, uint32_t encoding) const; // null: none
+
+private:
+    struct row {
+        uint32_t tag, offset, length;
+    };
+    font_bytes data;
+    std::vector<row> rows;
+    std::vector<cmap_entry> maps;
+};
+
+// Advances and bearings along the line, in font units.
+struct sfnt_metrics {
+    font_bytes table;   // hmtx
+    uint32_t count = 0; // of full entries; the last one's advance holds for all that follow
+    int32_t units = 0;  // for each em
+
+    void open(const sfnt_file& file);
+    uint32_t advance(uint32_t glyph) const {
+        return count ? be16_at(table, size_t{std::min(glyph, count - 1)} * 4) : 0;
+    }
+    int32_t left_bearing(uint32_t glyph) const {
+        return sbe16_at(table, glyph < count ? size_t{glyph} * 4 + 2 : size_t{glyph + count} * 2);
+    }
+};
+
+// The font's PostScript name, from `name`; empty: none.
+std::string sfnt_name(const sfnt_file& file);
+// The names of `post`; empty: it has none.
+std::vector<std::string_view> sfnt_glyph_names(const sfnt_file& file);
+
+// The glyph of a code; 0: none. `bytes` tells codes of one and of two bytes apart in mixed encodings (format 2).
+uint32_t tt_cmap_lookup(font_bytes subtable, uint32_t code, int bytes = 2);
+// Symbol fonts keep their codes in a private range of Unicode.
+uint32_t tt_cmap_symbol_lookup(font_bytes subtable, uint32_t code);
+
+struct cmap_choice {
+    int map = -1, variations = -1; // places in cmaps()
+    cmap_class cls = cmap_class::none, code_page = cmap_class::mac_roman;
+};
+// Which subtable simple fonts and CIDFonts are made from. `preset`: the collection that the caller knows.
+cmap_choice sfnt_cmap_choose(const sfnt_file& file, bool prefer_unicode, cmap_class preset = cmap_class::none);
+// Glyphs by code, `width` bytes each. `windows_punctuation`: Unicode characters that code page 1252 has between 0x80
+// and 0x9F go there. False: a format that cannot be listed.
+bool sfnt_cmap_to_array(const sfnt_file& file, const cmap_choice& choice, std::span<uint8_t> out, int width,
+                        bool windows_punctuation = false);
+
+// Glyphs of variation sequences by selector: records of five bytes, a character and its glyph.
+std::map<uint32_t, font_bytes> sfnt_variations(font_bytes subtable);
+
+} // namespace rip
