@@ -2,6 +2,7 @@
 
 #include "dom/domclassid.h"
 #include "dom/domproperties.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 
 #include <memory>
@@ -57,30 +58,7 @@ private:
     std::unique_ptr<CEDLProperties> m_tables[eCategoryCount];
 };
 
-namespace {
-
-// A value that is its record. T: the interface.
-template<class T> class RecordObject : public T {
-public:
-    using Data = typename T::Data;
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
-    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? factory->createObject(this->getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
-    }
-
-protected:
-    Data m_data;
-};
-
-} // namespace
-
-class CDOMExtAttr : public RecordObject<IDOMExtAttr> {
+class CDOMExtAttr : public CDOMRecordObject<IDOMExtAttr> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMExtAttr; }
     CEDLString getNamespaceURI() const override { return m_data.namespaceURI; }
@@ -129,7 +107,7 @@ private:
         CEDLCollectionSinge<shared_ptr<IDOMExtAttr>>::create();
 };
 
-class CDOMNodeRel : public RecordObject<IDOMNodeRel> {
+class CDOMNodeRel : public CDOMRecordObject<IDOMNodeRel> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMNodeRel; }
     CEDLString getFirstString() const override { return m_data.firstString; }
@@ -157,7 +135,7 @@ private:
         CEDLCollectionSinge<shared_ptr<IDOMNodeRel>>::create();
 };
 
-class CEDLNamespace : public RecordObject<IEDLNamespace> {
+class CEDLNamespace : public CDOMRecordObject<IEDLNamespace> {
 public:
     const CClassID& getClassID() const override { return classid::CEDLNamespace; }
     CEDLString getPrefix() const override { return m_data.prefix; }

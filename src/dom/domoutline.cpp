@@ -2,6 +2,7 @@
 
 #include "dom/domclassid.h"
 #include "dom/domcolor.h"
+#include "dom/domrecord.h"
 #include "dom/domregister.h"
 #include "dom/domtarget.h"
 
@@ -11,20 +12,9 @@ namespace DIZ {
 
 DOM_RECORD_BODY(IDOMOutlineEntry::Data, Data);
 
-class CDOMOutlineEntry : public IDOMOutlineEntry {
+class CDOMOutlineEntry : public CDOMRecordObject<IDOMOutlineEntry> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMOutlineEntry; }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<Data*>(params);
-        if (record)
-            m_data = *record;
-        return record;
-    }
-    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
-    }
-
     CEDLWString getLanguage() const override { return m_data.language; }
     void setLanguage(const CEDLWString& language) override { m_data.language = language; }
     CEDLWString getTitle() const override { return m_data.title; }
@@ -39,9 +29,6 @@ public:
     void setOpen(bool open) override { m_data.open = open; }
     shared_ptr<IRCObject> getExtra() const override { return m_data.extra; }
     void setExtra(const shared_ptr<IRCObject>& extra) override { m_data.extra = extra; }
-
-private:
-    Data m_data;
 };
 
 using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;

@@ -20,6 +20,7 @@ static CDOMClasses (*const classLists[])() = {
     outlineClasses,
     targetClasses,
     metadataClasses,
+    annotationClasses,
     jobTicketClasses,
     securityClasses,
     pathClasses,

@@ -24,6 +24,7 @@ CDOMClasses sequenceClasses();
 CDOMClasses outlineClasses();
 CDOMClasses targetClasses();
 CDOMClasses metadataClasses();
+CDOMClasses annotationClasses();
 CDOMClasses jobTicketClasses();
 CDOMClasses securityClasses();
 CDOMClasses pathClasses();

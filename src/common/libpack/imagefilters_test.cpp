@@ -94,6 +94,32 @@ protected:
     shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
 };
 
+TEST_F(ImageFilters, chainsGiveWhatTheirFiltersGiveOneByOne) {
+    const shared_ptr<IDOMImageFilter> filters[] = {
+        IDOMImageInverterFilter::create(factory),     IDOMImageCropperFilter::create(factory, 0, 0, 3, 3),
+        IDOMImageBleederFilter::create(factory, 2),   IDOMImageBitScalerFilter::create(factory, 16),
+        IDOMImageBitScalerFilter::create(factory, 8), IDOMImagePermuteFilter::create(factory, rgb, {2, 0, 1}),
+    };
+    std::mt19937 random(5);
+    Rows rows(6, Row(5 * 4));
+    for (Row& row : rows)
+        for (int& sample : row)
+            sample = int(random() % 16);
+    const auto source = image(rgb, 4, rows, eECAlpha);
+    for (int i = 0; i < 60; ++i) {
+        auto chain = source, alone = source;
+        for (int n = 0; n < 5; ++n) {
+            const auto& filter = filters[random() % std::size(filters)];
+            chain = filtered(chain, filter);
+            auto step = filtered(alone, filter);
+            auto frame = step->getImageFrame(factory);
+            alone =
+                image(frame->getColorSpace(), frame->getBitsPerComponent(), read(step), frame->getExtraChannelType());
+        }
+        ASSERT_EQ(read(chain), read(alone)) << i;
+    }
+}
+
 TEST_F(ImageFilters, cropper) {
     auto source = image(gray, 1, {{0, 0, 0, 0, 0}, {1, 0, 0, 1, 0}, {0, 1, 1, 0, 1}});
     EXPECT_EQ(through(source, IDOMImageCropperFilter::create(factory, 3, 1, 2, 2)), (Rows{{1, 0}, {0, 1}}));

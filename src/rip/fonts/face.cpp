@@ -1,9 +1,10 @@
 // Font files: TrueType, OpenType, CFF and Type 1, read by the readers in truetype/ and cff/.
+#include "rip/fonts/cff/hints.h"
 #include "rip/fonts/cff/type1file.h"
 #include "rip/fonts/cff/type2.h"
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/program.h"
-#include "rip/fonts/truetype/font.h"
+#include "rip/fonts/truetype/hinter.h"
 
 #include <cmath>
 #include <string>
@@ -30,9 +31,17 @@ struct face_program::state {
     t2_machine machine;
     t1_converter converter;
     glyph_shape shape;
+    t2_hints hints;
+    rip_matrix hinted_for{0, 0, 0, 0, 0, 0};
+    std::unique_ptr<tt_hinter> hinter;
+    bool in_device = false; // the shape is fitted to pixels
 
     bool open(int index);
-    bool outline(uint32_t glyph, float& advance);
+    // Fits the glyph to pixels where `device` is given and the font tells how.
+    bool outline(uint32_t glyph, float& advance, const rip_matrix* device = nullptr);
+    bool fit_truetype(uint32_t glyph, const rip_matrix& device);
+    t2_hints* hints_for(const rip_matrix& own, const rip_matrix* device);
+    rip_matrix matrix_of(uint32_t glyph) const;
     bool has_names() const { return type1 || (cff && !cff->top().cid_keyed) || !post_names.empty(); }
     uint32_t count() const {
         return truetype ? truetype->glyph_count() : type1 ? type1->glyph_count() : cff->glyph_count();
@@ -86,44 +95,95 @@ bool face_program::state::open(int index) {
     return type1 != nullptr;
 }
 
-// Takes the outline to the units that the whole font is measured in.
-void face_program::state::through(const rip_matrix& m) {
-    const rip_matrix own{m.a * units, m.b * units, m.c * units, m.d * units, m.tx * units, m.ty * units};
+// Takes a glyph to the units that the whole font is measured in.
+rip_matrix face_program::state::matrix_of(uint32_t glyph) const {
+    rip_matrix m{1 / units, 0, 0, 1 / units, 0, 0};
+    if (type1) {
+        m = type1->matrix();
+    } else {
+        const rip_matrix &top = cff->top().font_matrix, &part = cff->dict_of(glyph).font_matrix;
+        const bool parts = cff->top().cid_keyed && is_given(part);
+        if (parts && is_given(top))
+            mtx_concat(m, part, top);
+        else if (parts || is_given(top))
+            m = parts ? part : top;
+    }
+    m = {m.a * units, m.b * units, m.c * units, m.d * units, m.tx * units, m.ty * units};
     const auto near = [](float a, float b) { return std::abs(a - b) < 1e-4F; };
-    if (near(own.a, 1) && near(own.b, 0) && near(own.c, 0) && near(own.d, 1) && near(own.tx, 0) && near(own.ty, 0))
-        return;
-    for (device_point& p : shape.points)
-        p = {own.a * p.x + own.c * p.y + own.tx, own.b * p.x + own.d * p.y + own.ty};
+    return near(m.a, 1) && near(m.b, 0) && near(m.c, 0) && near(m.d, 1) && near(m.tx, 0) && near(m.ty, 0)
+               ? identity_matrix
+               : m;
 }
 
-bool face_program::state::outline(uint32_t glyph, float& advance) {
+void face_program::state::through(const rip_matrix& m) {
+    if (!mtx_is_identity(m))
+        for (device_point& p : shape.points)
+            p = {m.a * p.x + m.c * p.y + m.tx, m.b * p.x + m.d * p.y + m.ty};
+}
+
+namespace {
+
+// Larger letters have no need of hints, and in smaller ones nothing is to be seen.
+bool worth_fitting(const rip_matrix& m, float units) {
+    const float height = std::hypot(m.c, m.d) * units;
+    const float tiny = 1e-4F * (std::abs(m.a) + std::abs(m.b));
+    const bool upright = std::abs(m.b) <= tiny && std::abs(m.c) <= tiny,
+               sideways = std::abs(m.a) <= tiny && std::abs(m.d) <= tiny;
+    return height >= 5 && height <= 200 && (upright || sideways);
+}
+
+} // namespace
+
+bool face_program::state::fit_truetype(uint32_t glyph, const rip_matrix& m) {
+    if (!worth_fitting(m, units))
+        return false;
+    if (!hinter)
+        hinter = std::make_unique<tt_hinter>(*truetype);
+    const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
+    hinter->set_size(x, y);
+    if (!hinter->usable() || !hinter->draw(glyph, shape)) {
+        shape.clear();
+        return false;
+    }
+    through({m.a / x, m.b / x, m.c / y, m.d / y, m.tx, m.ty});
+    return true;
+}
+
+t2_hints* face_program::state::hints_for(const rip_matrix& own, const rip_matrix* device) {
+    if (!device || !worth_fitting(*device, units))
+        return nullptr;
+    rip_matrix m;
+    mtx_concat(m, own, *device);
+    if (!(m == hinted_for))
+        hints.set_size(hinted_for = m);
+    return &hints;
+}
+
+bool face_program::state::outline(uint32_t glyph, float& advance, const rip_matrix* device) {
     shape.clear();
+    in_device = false;
     if (truetype) {
         advance = static_cast<float>(truetype->advance(glyph));
-        return truetype->draw(glyph, shape);
-    }
-    if (type1) {
-        const bool fine = type1->convert(glyph, converter);
-        const bool drawn = glyph < type1->glyph_count() && machine.draw(converter.result(), type1->values(), shape);
-        advance = converter.width_x;
-        through(type1->matrix());
-        return fine && drawn;
+        return (device && (in_device = fit_truetype(glyph, *device))) || truetype->draw(glyph, shape);
     }
     if (by_cid && glyph && !(glyph = cff->glyph_of_cid(glyph)))
         return false;
-    const bool fine = glyph < cff->glyph_count() && machine.draw(*cff, glyph, shape);
-    advance = is_sfnt && metrics.count ? static_cast<float>(metrics.advance(glyph)) : machine.advance;
-    const rip_matrix &top = cff->top().font_matrix, &part = cff->dict_of(glyph).font_matrix;
-    if (!cff->top().cid_keyed || !is_given(part)) {
-        if (is_given(top))
-            through(top);
-    } else if (is_given(top)) {
-        rip_matrix both;
-        mtx_concat(both, part, top);
-        through(both);
+    if (glyph >= count())
+        return false;
+    const rip_matrix own = matrix_of(glyph);
+    t2_hints* const h = hints_for(own, device);
+    bool fine;
+    if (type1) {
+        fine = type1->convert(glyph, converter);
+        fine = machine.draw(converter.result(), type1->values(), shape, h) && fine;
+        advance = converter.width_x;
     } else {
-        through(part);
+        fine = machine.draw(*cff, glyph, shape, h);
+        advance = metrics.count ? static_cast<float>(metrics.advance(glyph)) : machine.advance;
     }
+    in_device = h != nullptr;
+    if (!h)
+        through(own);
     return fine;
 }
 
@@ -146,7 +206,9 @@ face_program* face_program::open(std::vector<uint8_t> data, bool cids, int index
 
 bool face_program::draw(rip_context*, uint32_t glyph, outline_builder& out, device_point& advance) {
     advance.y = 0;
-    const bool fine = s->outline(glyph, advance.x);
+    const bool fine = s->outline(glyph, advance.x, out.for_pixels ? &out.to_device() : nullptr);
+    if (s->in_device)
+        out.in_device_space();
     s->shape.replay(out);
     out.close();
     return fine;

@@ -264,6 +264,12 @@ TEST(CidMap, readsCodesOfSeveralKinds) {
     EXPECT_TRUE(cid_map_expand({map.data(), 11}, font).empty());
 }
 
+TEST(Type1File, endsInsideANumber) {
+    const std::string_view text = "%!FontType1 /FontName /A def /FontMatrix [0.001";
+    const std::vector<uint8_t> exact(text.begin(), text.end()); // the sanitizers watch its end
+    EXPECT_FALSE(t1_file::open(exact));
+}
+
 // Damaged fonts cost their glyphs, not the run. VEXA_DAMAGED_FONTS=N tries more copies of each.
 TEST_F(FontPrograms, surviveDamage) {
     const char* const more = std::getenv("VEXA_DAMAGED_FONTS");

@@ -176,9 +176,10 @@ rip_matrix program_matrix(const font_instance* font, device_point at) {
 }
 
 rip_status draw_outline(rip_context* ctx, const font_instance* font, uint32_t glyph, device_point at, rip_path* path,
-                        device_point* advance) {
+                        device_point* advance, bool fitted) {
     const rip_matrix m = program_matrix(font, at);
     outline_builder out(ctx, path, m);
+    out.for_pixels = fitted;
     device_point width;
     if (font->record->program)
         static_cast<void>(font->record->program->draw(ctx, glyph, out, width));
@@ -198,10 +199,16 @@ const glyph_entry* font_glyph(rip_context* ctx, font_instance* font, uint32_t gl
     const ps_holder held(ctx, path);
     path->flags |= path_glyph_outline;
     device_point advance;
-    if (failed(draw_outline(ctx, font, glyph, {}, path, &advance)))
+    if (failed(draw_outline(ctx, font, glyph, {}, path, &advance, font->record->paint_type != 2)))
         return nullptr;
     region* shape = nullptr;
-    if (font->record->paint_type != 2)
+    if (!(path->flags & path_box_valid))
+        path_stroke_outline(ctx, path);
+    // Whatever size a document asks for: no page is so large.
+    constexpr float largest = 16384;
+    const device_box& box = path->box;
+    const bool fits = path->empty() || (box.x1 - box.x0 < largest && box.y1 - box.y0 < largest);
+    if (font->record->paint_type != 2 && fits)
         if (const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, shape);
             failed(status) && status != rip_status::limitcheck)
             return nullptr;
@@ -276,7 +283,7 @@ region* glyphs_bbox_region(rip_context* ctx, glyph_run run) {
 // ----- text
 
 rip_status text_outline(rip_context* ctx, const shown_glyph& glyph, rip_path* path) {
-    return draw_outline(ctx, glyph.font, glyph.glyph, glyph.at, path, nullptr);
+    return draw_outline(ctx, glyph.font, glyph.glyph, glyph.at, path, nullptr, false);
 }
 
 namespace {

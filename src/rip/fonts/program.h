@@ -30,6 +30,11 @@ public:
     void enter(const rip_matrix& inner) { mtx_concat(matrix, inner, matrix); } // coordinates go through it first
     bool out_of_memory() const { return failed; }
 
+    // Programs may fit a glyph that becomes a mask to its pixels; then they draw in device space.
+    bool for_pixels = false;
+    const rip_matrix& to_device() const { return matrix; }
+    void in_device_space() { matrix = identity_matrix; }
+
 private:
     device_point through(float x, float y) const {
         return {matrix.a * x + matrix.c * y + matrix.tx, matrix.b * x + matrix.d * y + matrix.ty};

@@ -164,6 +164,28 @@ rip_status op_closepath(rip_context* ctx, ps_object*) {
     return built(ctx, status, 0);
 }
 
+// w h written -> . The rectangle of op_relative_rect, where `bind` has found the procedure that builds it; what may
+// fail is left to that one.
+rip_status op_written_rect(rip_context* ctx, ps_object*) {
+    const gstate* gs = ctx->gs;
+    float v[2];
+    device_point w, h;
+    if (!ps_has_operands(ctx, 3) || !ps_get_float(ctx->op[-2], &v[0]) || !ps_get_float(ctx->op[-1], &v[1]) ||
+        ready_to_build(ctx, true) != rip_status::ok || gs->path->flags & path_box_fixed ||
+        !mtx_dtransform(gs->ctm, v[0], 0, w.x, w.y) || !mtx_dtransform(gs->ctm, 0, v[1], h.x, h.y) ||
+        !std::isfinite(std::abs(gs->current_point.x) + 2 * std::abs(w.x) + std::abs(h.x)) ||
+        !std::isfinite(std::abs(gs->current_point.y) + 2 * std::abs(w.y) + std::abs(h.y)))
+        return psop_exec(ctx, nullptr);
+    // Side by side, so that the corners are rounded as they would be.
+    for (const auto& [dx, dy] : {std::pair{v[0], 0.0F}, {0.0F, v[1]}, {-v[0], 0.0F}})
+        if (rip_status status = path_rlineto(ctx, dx, dy); status != rip_status::ok)
+            return status;
+    if (rip_status status = op_closepath(ctx, nullptr); status != rip_status::ok)
+        return status;
+    ps_pop(ctx, 3);
+    return rip_status::ok;
+}
+
 rip_status op_newpath(rip_context* ctx, ps_object*) { return gs_newpath(ctx); }
 
 rip_status op_currentpoint(rip_context* ctx, ps_object*) {
@@ -556,6 +578,7 @@ const operator_row path_operators[] = {
     {"reversepath", op_reversepath},
     {"strokepath", op_strokepath},
     {"_rr_", op_relative_rect},
+    {"##_rr_##", op_written_rect},
     {},
 };
 

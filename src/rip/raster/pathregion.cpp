@@ -251,7 +251,8 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
                                  : path_walk(path, open_subpaths::close, reader);
         return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
     };
-    if (outline && box.y1 - box.y0 < small_glyph) {
+    constexpr float wide = 16384; // it keeps every column that an edge crosses
+    if (outline && box.y1 - box.y0 < small_glyph && box.x1 - box.x0 < wide) {
         dropout_converter converter(ctx, inside, stroke, first, end);
         return convert(converter);
     }

@@ -108,25 +108,34 @@ void load(const uint16_t* from, float* to, int n) {
 
 // Marks that just cover what is there: most of them.
 void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+    if (std::all_of(s.alpha, s.alpha + n, [](uint16_t a) { return a == blend_one; })) {
+        for (int c = 0; c < layout.count; ++c)
+            std::copy_n(s.colour[static_cast<size_t>(c)], n, t.colour[static_cast<size_t>(c)]);
+        for (uint16_t* plane : {t.alpha, t.group_alpha})
+            if (plane)
+                std::fill_n(plane, n, blend_one);
+        return;
+    }
+    const auto whole = [](float v) { return static_cast<uint16_t>(static_cast<int32_t>(v + 0.5F)); }; // in range
     row fresh;
     const uint16_t* __restrict alpha = s.alpha;
     uint16_t* __restrict all = t.alpha;
     for (int i = 0; i < n; ++i) {
         const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
         fresh[i] = all[i] == blend_one ? a : a / std::max(result, 1e-9F);
-        all[i] = rounded(result * one);
+        all[i] = whole(result * one);
     }
     if (uint16_t* __restrict group = t.group_alpha)
         for (int i = 0; i < n; ++i) {
             const float a = alpha[i] * unit, before = group[i] * unit;
-            group[i] = rounded((before + a - before * a) * one);
+            group[i] = whole((before + a - before * a) * one);
         }
     for (int c = 0; c < layout.count; ++c) {
         uint16_t* __restrict colour = t.colour[static_cast<size_t>(c)];
         const uint16_t* __restrict mark = s.colour[static_cast<size_t>(c)];
         for (int i = 0; i < n; ++i) {
             const float old = colour[i];
-            colour[i] = rounded(old + fresh[i] * (mark[i] - old));
+            colour[i] = whole(old + fresh[i] * (mark[i] - old));
         }
     }
 }

@@ -69,7 +69,7 @@ bool number(std::string_view token, double& v) {
     const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), v);
     if (error != std::errc())
         return false;
-    if (*end == '#' && end < token.data() + token.size()) { // radix
+    if (end < token.data() + token.size() && *end == '#') { // radix
         int32_t whole = 0;
         std::from_chars(end + 1, token.data() + token.size(), whole, std::clamp(static_cast<int>(v), 2, 36));
         v = whole;
@@ -186,6 +186,20 @@ void t1_file::read_private(std::string_view text) {
         const std::vector<double> v = numbers_of(r);
         return v.empty() ? usual : std::clamp(v[0], -32000.0, 32000.0);
     };
+    const auto read_glyphs = [&](reader& from) {
+        for (std::string_view token; !(token = from.next()).empty() && token != "end";) {
+            if (token[0] != '/')
+                continue;
+            const int length = integer(from.next());
+            from.next(); // RD
+            if (length < 0)
+                continue;
+            named_charstring g{std::string(token.substr(1)),
+                               t1_decrypt(from.binary(static_cast<size_t>(length)), skip)};
+            if (glyphs.size() < 0xffff && numbers.try_emplace(g.name, static_cast<uint32_t>(glyphs.size())).second)
+                glyphs.push_back(std::move(g));
+        }
+    };
     for (std::string_view token; !(token = r.next()).empty();) {
         if (token[0] != '/')
             continue;
@@ -237,22 +251,14 @@ void t1_file::read_private(std::string_view text) {
                     r.next();
             }
         } else if (token == "/CharStrings" && integer(r.peek()) >= 0) {
-            while (!(token = r.next()).empty() && token != "end") {
-                if (token[0] != '/')
-                    continue;
-                const int length = integer(r.next());
-                r.next();
-                if (length < 0)
-                    continue;
-                named_charstring g{std::string(token.substr(1)),
-                                   t1_decrypt(r.binary(static_cast<size_t>(length)), skip)};
-                if (glyphs.size() < 0xffff && numbers.try_emplace(g.name, static_cast<uint32_t>(glyphs.size())).second)
-                    glyphs.push_back(std::move(g));
-            }
+            read_glyphs(r);
             if (!glyphs.empty())
                 return;
         }
     }
+    // Damage before the glyphs may have led astray.
+    for (reader again(text); glyphs.empty() && again.seek("/CharStrings");)
+        read_glyphs(again);
 }
 
 std::unique_ptr<t1_file> t1_file::open(font_bytes data) {
