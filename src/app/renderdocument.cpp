@@ -206,6 +206,8 @@ int CRun::run() {
         m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
     }
 
+    if (m_options.overprintpreview)
+        printMessage("Overprinting inks can't be previewed: colours are shown as they print alone");
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");
     {
