@@ -31,8 +31,9 @@ inline constexpr mq_state mq_states[47] = {
     {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
     {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
 
-// Bits of fraction below the 16 that are compared: they hold what was read ahead.
-inline constexpr int mq_fraction = 47;
+// Bits of fraction below the 16 that are compared: they hold what was read ahead. Above there is room for a run of
+// probabilities.
+inline constexpr int mq_fraction = 44;
 
 // The same by contexts: what a decision does to the context that made it.
 struct mq_step {
@@ -76,7 +77,7 @@ public:
         code += step.probability & below;
         range ^= (range ^ step.probability) & below;
         context = less ? step.after_less : step.after_more;
-        int shift = __builtin_clzll(static_cast<uint64_t>(range)) - 1;
+        int shift = __builtin_clzll(static_cast<uint64_t>(range)) - (48 - mq_fraction);
         while (shift > bits) {
             range <<= bits;
             code <<= bits;
@@ -92,7 +93,7 @@ public:
 
     // The more probable decision so many times in a row, if that is what comes and the context learns nothing of it.
     [[gnu::always_inline]] bool decode_run(mq_context context, int count) {
-        const int64_t needed = int64_t{mq_steps[context].probability} * count;
+        const int64_t needed = mq_steps[context].probability * count;
         if (spare < needed)
             return false;
         spare -= needed;
