@@ -13,6 +13,7 @@
 #include "dom/dompage.h"
 #include "drunvexa/input.h"
 #include "transforms/optionalcontentfixer.h"
+#include "transforms/spotinks.h"
 
 #include <cmath>
 #include <cstdio>
@@ -179,6 +180,16 @@ void CRun::renderPage(uint32_t number) {
     job.parameters.alpha = image.alpha;
     job.parameters.optionalContent = m_optionalContent;
     job.parameters.optionalContentEvent = m_optionalContent ? int32_t(m_options.optionalContentEvent) : 0;
+    if (m_options.overprintpreview && !image.alpha && m_target->getNumComponents() == 4) {
+        for (const auto& ink :
+             findSpotInks(m_root.get(), *content, createDeviceSpace(m_root.get(), TargetSpace::cmyk))) {
+            std::array<float, 4> color{};
+            for (uint32_t i = 0; i < 4; ++i)
+                color[i] = ink.components[i];
+            job.parameters.retainedSpots.push_back(ink.name);
+            job.spotColors.push_back(color);
+        }
+    }
     m_pending.push_back({number, job.encoder});
     for (uint32_t row = 0; row < image.height; row += m_options.bandheight) {
         const uint32_t rows = std::min(m_options.bandheight, image.height - row);
@@ -206,6 +217,8 @@ int CRun::run() {
         m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
     }
 
+    if (m_options.overprintpreview && m_target->getNumComponents() != 4)
+        printMessage("PNG images can't show overprinting inks: use TIFF or JPEG");
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");
     {

@@ -9,6 +9,22 @@
 using namespace DIZ;
 using namespace DrunVexa;
 
+void overprintSpot(CRenderedBuffer& buffer, uint32_t spotPlane, const std::array<float, 4>& color) {
+    const uint8_t* spot = buffer.plane(spotPlane);
+    const size_t count = size_t(buffer.width) * buffer.rows;
+    for (uint32_t component = 0; component < 4; ++component) {
+        if (color[component] == 0)
+            continue;
+        uint8_t* process = buffer.plane(component);
+        const float scale = color[component] / 255;
+        for (size_t i = 0; i < count; ++i) {
+            // Each ink lets through what it doesn't cover.
+            const float left = (1 - float(spot[i]) * scale) * float(255 - process[i]);
+            process[i] = uint8_t(255 - left + 0.5f);
+        }
+    }
+}
+
 void CRenderQueue::push(CBandJob job) {
     std::unique_lock lock(m_mutex);
     m_slotFreed.wait(lock, [this] { return m_jobs.size() < capacity; });
@@ -62,14 +78,17 @@ void CRenderThreads::run() {
                     renderer = IDrunRenderer::create(m_root);
                 const CRenderParameters& parameters = job.parameters;
                 const uint32_t planes = parameters.colorSpace->getNumComponents() + parameters.alpha;
+                const uint32_t spots = uint32_t(job.spotColors.size());
                 auto buffer =
-                    std::make_unique<CRenderedBuffer>(job.firstRow, parameters.width, parameters.height, planes);
-                std::vector<CFrameBufferInfo> frameBuffers(planes);
-                for (uint32_t i = 0; i < planes; ++i) {
+                    std::make_unique<CRenderedBuffer>(job.firstRow, parameters.width, parameters.height, planes, spots);
+                std::vector<CFrameBufferInfo> frameBuffers(planes + spots);
+                for (uint32_t i = 0; i < planes + spots; ++i) {
                     frameBuffers[i].buffer = buffer->plane(i);
                     frameBuffers[i].rowStride = int32_t(parameters.width);
                 }
                 renderer->renderToFrameBuffers(job.page, parameters, frameBuffers);
+                for (uint32_t i = 0; i < spots; ++i)
+                    overprintSpot(*buffer, planes + i, job.spotColors[i]);
                 job.encoder->pushBuffer(std::move(buffer));
             } catch (...) {
                 job.encoder->fail(describeException());

@@ -3,6 +3,7 @@
 
 #include "drunvexa/drunrender.h"
 
+#include <array>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -12,11 +13,12 @@
 
 class CEncoder;
 
-// The pixels of a band: a plane for each colour component, then alpha when it is drawn.
+// The pixels of a band: a plane for each colour component, then alpha when it is drawn. Spot inks lie behind them.
 class CRenderedBuffer {
 public:
-    CRenderedBuffer(uint32_t firstRow, uint32_t width, uint32_t rows, uint32_t planes)
-        : firstRow(firstRow), width(width), rows(rows), planes(planes), m_data(size_t(width) * rows * planes) {}
+    CRenderedBuffer(uint32_t firstRow, uint32_t width, uint32_t rows, uint32_t planes, uint32_t spotPlanes)
+        : firstRow(firstRow), width(width), rows(rows), planes(planes),
+          m_data(size_t(width) * rows * (planes + spotPlanes)) {}
 
     uint8_t* plane(uint32_t index) { return m_data.data() + size_t(width) * rows * index; }
     const uint8_t* plane(uint32_t index) const { return m_data.data() + size_t(width) * rows * index; }
@@ -32,7 +34,12 @@ struct CBandJob {
     DIZ::CRenderParameters parameters; // the band's part of the page, and its pixels
     uint32_t firstRow = 0;
     std::shared_ptr<CEncoder> encoder;
+    // For overprint preview: the CMYK colours of parameters.retainedSpots.
+    std::vector<std::array<float, 4>> spotColors;
 };
+
+// Prints a spot ink over the process inks of a band. Values are amounts of ink, 255 for all of it.
+void overprintSpot(CRenderedBuffer& buffer, uint32_t spotPlane, const std::array<float, 4>& color);
 
 // First in, first out. Holds the main thread back when it runs too far ahead.
 class CRenderQueue {

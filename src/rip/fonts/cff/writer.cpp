@@ -219,7 +219,10 @@ byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
             more.insert(more.end(), {found->second[k], static_cast<uint8_t>(id >> 8), static_cast<uint8_t>(id)});
         }
     }
-    byte_buffer out{static_cast<uint8_t>(more.empty() ? 0 : 0x80), static_cast<uint8_t>(list.size())};
+    byte_buffer out;
+    out.reserve(3 + list.size() + more.size());
+    out.push_back(static_cast<uint8_t>(more.empty() ? 0 : 0x80));
+    out.push_back(static_cast<uint8_t>(list.size()));
     out.insert(out.end(), list.begin(), list.end());
     if (!more.empty()) {
         out.push_back(static_cast<uint8_t>(more.size() / 3));

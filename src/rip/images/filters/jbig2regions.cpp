@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace rip {
 
@@ -308,7 +309,8 @@ constexpr template_shape shapes[] = {
     {10, {{-1, 0}, {-2, 0}, {9, 0}, {1, -1}, {0, -1}, {-1, -1}, {-2, -1}, {1, -2}, {0, -2}, {-1, -2}}, 0x00e5},
     {10, {{-1, 0}, {-2, 0}, {-3, 0}, {-4, 0}, {9, 0}, {1, -1}, {0, -1}, {-1, -1}, {-2, -1}, {-3, -1}}, 0x0195}};
 
-// The rows that a context looks at, a byte for each pixel, with room at both ends.
+// The rows that a context looks at, a byte for each pixel, with room at both ends. The lowest bit is the pixel, the
+// others are the seven to its left.
 class pixel_window {
 public:
     static constexpr int32_t margin = 260; // patterns look 255 to the left
@@ -329,9 +331,14 @@ private:
 
 void pack_row(const uint8_t* pixels, jbig2_bitmap& bitmap, int32_t y) {
     uint8_t* to = bitmap.row(y);
-    for (int32_t x = 0; x < bitmap.width; ++x)
-        if (pixels[x])
-            to[x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
+    for (int32_t x = 0; x < bitmap.width; x += 8) {
+        uint64_t eight;
+        std::memcpy(&eight, pixels + x, 8);
+        if constexpr (std::endian::native == std::endian::big)
+            eight = __builtin_bswap64(eight);
+        eight &= 0x0101010101010101;
+        *to++ |= static_cast<uint8_t>(eight * 0x8040201008040201 >> 56); // each to its place in the top byte
+    }
 }
 
 } // namespace
@@ -347,18 +354,29 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
         places[i] = pixel[0] == adaptive_mark ? params.adaptive[next_adaptive++] : jbig2_pixel{pixel[0], pixel[1]};
         rows = std::max(rows, 1 - places[i].y);
     }
-    // Pixels to whose right lies another of the context get its value with the next step.
-    int fresh[16], fresh_count = 0;
+    // Pixels of this row that follow each other from the last one on move through the context; others are looked up.
+    int others[16], other_count = 0;
     uint32_t moving = 0;
+    struct group { // neighbours in a row above
+        jbig2_pixel last;
+        int first_bit, count;
+    } groups[16];
+    int group_count = 0;
     for (int i = 0; i < shape.count; ++i) {
-        const bool moves = i > 0 && places[i].y == places[i - 1].y && places[i].x == places[i - 1].x - 1;
-        if (moves)
+        const jbig2_pixel place = places[i];
+        if (place.y == 0 && place.x == -1 - i)
             moving |= 1u << i;
+        else if (place.y == 0)
+            others[other_count++] = i;
+        else if (i > 0 && place.y == places[i - 1].y && place.x == places[i - 1].x - 1 &&
+                 groups[group_count - 1].count < 8)
+            ++groups[group_count - 1].count;
         else
-            fresh[fresh_count++] = i;
+            groups[group_count++] = {place, i, 1};
     }
 
     pixel_window window(bitmap.width, rows);
+    std::vector<uint16_t> above(static_cast<size_t>(bitmap.width)); // what the rows above add to the contexts
     bool repeats = false;
     for (int32_t y = 0; y < bitmap.height; ++y) {
         expect_data(in, bitmap.width);
@@ -367,31 +385,49 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
         if (params.typical && in.decode(contexts[static_cast<size_t>(shape.typical_context)]))
             repeats = !repeats;
         if (repeats) {
-            std::copy_n(window.row(y, -1), bitmap.width, row);
+            std::copy_n(window.row(y, -1), bitmap.width + 8, row);
             pack_row(row, bitmap, y);
             continue;
         }
-        const uint8_t* sources[16];
-        uint32_t context = 0;
-        for (int i = 0; i < shape.count; ++i) {
-            sources[i] = window.row(y, places[i].y) + places[i].x;
-            context |= uint32_t{sources[i][-1]} << i; // as if there were a pixel before the first
+        std::fill(above.begin(), above.end(), uint16_t(0));
+        for (int i = 0; i < group_count; ++i) {
+            const uint8_t* source = window.row(y, groups[i].last.y) + groups[i].last.x;
+            const uint8_t mask = static_cast<uint8_t>((1 << groups[i].count) - 1);
+            const uint16_t factor = static_cast<uint16_t>(1 << groups[i].first_bit);
+            for (size_t x = 0; x < above.size(); ++x)
+                above[x] |= static_cast<uint16_t>((source[x] & mask) * factor);
         }
         // A decoder of its own stays in registers: contexts and pixels are bytes, which may lie anywhere.
         mq_decoder coder = in;
-        const auto decode_row = [&, learned = contexts.data(), width = bitmap.width, skip = params.skip](auto count) {
+        const auto decode_row = [&, learned = contexts.data(), width = bitmap.width, skip = params.skip,
+                                 upper = above.data(), moving](auto count) {
+            uint32_t history = 0;
             for (int32_t x = 0; x < width; ++x) {
-                context = context << 1 & moving;
+                uint32_t context = (history & moving) | upper[x];
                 for (int i = 0; i < count; ++i)
-                    context |= uint32_t{sources[fresh[i]][x]} << fresh[i];
+                    context |= (row[x + places[others[i]].x] & 1u) << others[i];
+                // White surroundings mostly stay white.
+                if (!(context | history) && count == 0 && !skip && x + 8 <= width) {
+                    uint64_t next[2];
+                    std::memcpy(next, upper + x, sizeof next);
+                    if (!(next[0] | next[1]) && !(learned[0] & 1) && coder.decode_run(learned[0], 8)) {
+                        x += 7;
+                        continue;
+                    }
+                }
+                uint32_t pixel = 0;
                 if (!skip || !skip->get(x, y))
-                    row[x] = static_cast<uint8_t>(coder.decode(learned[context]));
+                    pixel = static_cast<uint32_t>(coder.decode(learned[context]));
+                history = (history << 1 | pixel) & 255;
+                row[x] = static_cast<uint8_t>(history);
             }
+            for (int32_t x = width; x < width + 8; ++x)
+                row[x] = static_cast<uint8_t>(history <<= 1);
         };
-        if (fresh_count == 3) // where the adaptive pixels are in their usual places
-            decode_row(std::integral_constant<int, 3>());
+        if (other_count == 0)
+            decode_row(std::integral_constant<int, 0>());
         else
-            decode_row(fresh_count);
+            decode_row(other_count);
         in = coder;
         pack_row(row, bitmap, y);
     }

@@ -1,31 +1,26 @@
 #include "rip/images/filters/jpeghuffman.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
+#include <iterator>
 
 namespace rip {
 
-void jpeg_bits::fill() {
-    // Eight bytes at once, unless one of them may begin a marker.
-    if (source.size() >= 8) {
-        uint64_t next;
-        std::memcpy(&next, source.data(), 8);
-        if constexpr (std::endian::native == std::endian::little)
-            next = __builtin_bswap64(next);
-        if (!((~next - 0x0101010101010101) & next & 0x8080808080808080)) {
-            const int bytes = (63 - count) / 8;
-            word |= next >> count;
-            count += 8 * bytes;
-            word &= ~uint64_t{0} << (64 - count);
-            source = source.subspan(static_cast<size_t>(bytes));
-            return;
-        }
-    }
-    while (count <= 56) {
+namespace {
+
+// The value of so many bits: half of them are negative.
+int extend(uint32_t value, int bits) {
+    const int half = 1 << bits >> 1;
+    return static_cast<int>(value) < half ? static_cast<int>(value) - (1 << bits) + 1 : static_cast<int>(value);
+}
+
+} // namespace
+
+jpeg_bits jpeg_bits::filled(jpeg_bits bits) {
+    std::span<const uint8_t>& source = bits.source;
+    while (bits.count <= 56) {
         uint8_t byte = 0;
-        if (at_marker || source.empty() || (source[0] == 0xff && source.size() < 2)) {
-            invented += 8;
+        if (bits.at_marker || source.empty() || (source[0] == 0xff && source.size() < 2)) {
+            bits.invented += 8;
         } else if (source[0] != 0xff) {
             byte = source[0];
             source = source.subspan(1);
@@ -33,12 +28,13 @@ void jpeg_bits::fill() {
             byte = 0xff;
             source = source.subspan(2);
         } else {
-            at_marker = true;
-            invented += 8;
+            bits.at_marker = true;
+            bits.invented += 8;
         }
-        word |= uint64_t{byte} << (56 - count);
-        count += 8;
+        bits.word |= uint64_t{byte} << (56 - bits.count);
+        bits.count += 8;
     }
+    return bits;
 }
 
 void jpeg_huffman_table::build(std::span<const uint8_t> counts, std::span<const uint8_t> values) {
@@ -57,18 +53,24 @@ void jpeg_huffman_table::build(std::span<const uint8_t> counts, std::span<const 
         limit[length] = code;
     }
     limit[17] = UINT32_MAX;
+    for (uint32_t i = 0; i < std::size(quick); ++i) {
+        const int size = quick[i].symbol & 15, length = quick[i].length + size;
+        if (size == 0 || quick[i].length == 0 || length > quick_bits)
+            continue;
+        const uint32_t value = i >> (quick_bits - length) & ((1u << size) - 1);
+        coefficients[i] = {static_cast<int16_t>(extend(value, size)), static_cast<uint8_t>(quick[i].symbol >> 4),
+                           static_cast<uint8_t>(length)};
+    }
 }
 
-int jpeg_huffman_table::decode_long(jpeg_bits& bits) const {
-    const uint32_t code = bits.peek(16);
+jpeg_huffman_table::long_code jpeg_huffman_table::find_long(uint32_t code) const {
     int length = quick_bits + 1;
     while (code >= limit[length])
         ++length;
     if (length > 16)
-        return -1;
+        return {0, -1};
     const int32_t place = offset[length] + static_cast<int32_t>(code >> (16 - length));
-    bits.skip(length);
-    return place >= 0 && place < 256 ? symbols[place] : -1;
+    return {length, place >= 0 && place < 256 ? symbols[place] : -1};
 }
 
 void jpeg_huffman_table::use_standard(bool chrominance, bool ac) {
@@ -106,16 +108,8 @@ void jpeg_huffman_table::use_standard(bool chrominance, bool ac) {
 
 namespace {
 
-// The value of so many bits: half of them are negative.
-int extend(uint32_t value, int bits) {
-    const int half = 1 << bits >> 1;
-    return static_cast<int>(value) < half ? static_cast<int>(value) - (1 << bits) + 1 : static_cast<int>(value);
-}
-
-} // namespace
-
-int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
-                      int16_t* block) {
+[[gnu::always_inline]] inline int decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc,
+                                               const jpeg_huffman_table& ac, int& predictor, int16_t* block) {
     bits.need();
     const int size = dc.decode(bits);
     if (size < 0 || size > 15)
@@ -126,6 +120,14 @@ int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_
     int last = 0;
     for (int k = 1; k < 64; ++k) {
         bits.need();
+        const jpeg_huffman_table::coefficient quick = ac.coefficients[bits.peek(jpeg_huffman_table::quick_bits)];
+        if (quick.length && k + quick.run < 64) {
+            bits.skip(quick.length);
+            k += quick.run;
+            block[jpeg_natural_order[k]] = quick.value;
+            last = k;
+            continue;
+        }
         const int symbol = ac.decode(bits);
         const int length = symbol & 15;
         if (length == 0) {
@@ -143,8 +145,9 @@ int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_
     return last;
 }
 
-bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac,
-                             const jpeg_spectrum& spectrum, int& predictor, int& end_of_band_run, int16_t* block) {
+[[gnu::always_inline]] inline bool decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc,
+                                                      const jpeg_huffman_table& ac, const jpeg_spectrum& spectrum,
+                                                      int& predictor, int& end_of_band_run, int16_t* block) {
     const int one = 1 << spectrum.low;
     bits.need();
     if (spectrum.first == 0) {
@@ -225,6 +228,24 @@ bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, cons
         --end_of_band_run;
     }
     return true;
+}
+
+} // namespace
+
+int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
+                      int16_t* block) {
+    jpeg_bits own = bits; // stays in registers
+    const int last = decode_block(own, dc, ac, predictor, block);
+    bits = own;
+    return last;
+}
+
+bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac,
+                             const jpeg_spectrum& spectrum, int& predictor, int& end_of_band_run, int16_t* block) {
+    jpeg_bits own = bits;
+    const bool fine = decode_progressive(own, dc, ac, spectrum, predictor, end_of_band_run, block);
+    bits = own;
+    return fine;
 }
 
 } // namespace rip

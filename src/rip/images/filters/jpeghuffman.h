@@ -1,8 +1,10 @@
 // The entropy-coded data of JPEG images (ITU-T T.81 annexes F and G).
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 
 namespace rip {
@@ -22,10 +24,27 @@ struct jpeg_bits {
 
     // At least 32 bits: a code and what follows it.
     void need() {
-        if (count < 32)
-            fill();
+        if (count >= 32)
+            return;
+        // Eight bytes at once, unless one of them may begin a marker.
+        if (source.size() >= 8) {
+            uint64_t next;
+            std::memcpy(&next, source.data(), 8);
+            if constexpr (std::endian::native == std::endian::little)
+                next = __builtin_bswap64(next);
+            if (!((~next - 0x0101010101010101) & next & 0x8080808080808080)) {
+                const int bytes = (63 - count) / 8;
+                word |= next >> count;
+                count += 8 * bytes;
+                word &= ~uint64_t{0} << (64 - count);
+                source = source.subspan(static_cast<size_t>(bytes));
+                return;
+            }
+        }
+        *this = filled(*this);
     }
-    void fill();
+    // By value: a copy that nobody points to stays in registers.
+    static jpeg_bits filled(jpeg_bits bits);
     uint32_t peek(int n) const { return static_cast<uint32_t>(word >> (64 - n)); }
     void skip(int n) {
         word <<= n;
@@ -43,11 +62,17 @@ struct jpeg_bits {
 };
 
 struct jpeg_huffman_table {
-    static constexpr int quick_bits = 9;
+    static constexpr int quick_bits = 10;
     struct entry {
         uint8_t length, symbol; // length 0: longer, or none
     };
     entry quick[1 << quick_bits] = {};
+    // Short codes together with the coefficient behind them.
+    struct coefficient {
+        int16_t value;
+        uint8_t run, length; // length 0: doesn't fit, or there is none
+    };
+    coefficient coefficients[1 << quick_bits] = {};
     // Of each length: the first code that is longer, on top of 16 bits, and the place of its first symbol.
     uint32_t limit[18] = {};
     int32_t offset[17] = {};
@@ -64,9 +89,14 @@ struct jpeg_huffman_table {
             bits.skip(found.length);
             return found.symbol;
         }
-        return decode_long(bits);
+        const auto [length, symbol] = find_long(bits.peek(16));
+        bits.skip(length);
+        return symbol;
     }
-    int decode_long(jpeg_bits& bits) const;
+    struct long_code {
+        int length, symbol;
+    };
+    long_code find_long(uint32_t code) const;
 };
 
 // The place of the last coefficient in the file's order; -1 for codes that make no sense.

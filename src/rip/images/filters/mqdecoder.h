@@ -88,6 +88,15 @@ public:
         return more ^ less;
     }
 
+    // The more probable decision so many times in a row, if that is what comes and the context learns nothing of it.
+    [[gnu::always_inline]] bool decode_run(mq_context context, int count) {
+        const int64_t needed = int64_t{mq_steps[context].probability} * count;
+        if (spare < needed)
+            return false;
+        spare -= needed;
+        return true;
+    }
+
     // Against data that promise more than they have: false when all of them have been taken in and the allowance, in
     // pixels, is used up. A long white rest needs no data.
     int64_t allowance = int64_t{1} << 24;
