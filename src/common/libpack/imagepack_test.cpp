@@ -13,6 +13,7 @@
 #include "dom/domimagewriter.h"
 #include "dom/domtest.h"
 
+#include <png.h>
 #include <random>
 #include <tiffio.h>
 
@@ -152,6 +153,46 @@ TEST_F(ImagePacks, pngImagesComeBack) {
     for (uint32_t y = 0; y < deep.height; ++y)
         for (uint32_t i = 0; i < deep.width * 3; ++i)
             ASSERT_EQ(back.rows[y][i], deep.rows[y][2 * i]);
+}
+
+// Rows for each of the filters: the file's pixels are packed as libpng packs them by itself.
+TEST_F(ImagePacks, pngFiltersAreThoseOfLibpng) {
+    for (const int components : {1, 3}) {
+        Picture picture{components == 1 ? gray : rgb, 301, 120, 8, eECNone, 96, 96, {}};
+        std::mt19937 random(7);
+        for (uint32_t y = 0; y < picture.height; ++y) {
+            CEDLString row(picture.rowSize(), '\0');
+            for (size_t x = 0; x < row.size(); ++x) {
+                const size_t waves = x * x / 97 + y * y / 11, slope = x + 2 * y, noise = random();
+                const size_t kinds[] = {255, 0, waves, slope, noise, slope + noise % 5, waves * (y % 3), x / 9 * 31};
+                row[x] = char(kinds[y / 2 % 8]);
+            }
+            picture.addRow(row.data());
+        }
+        auto file = memory();
+        write(picture, *createPNGImageEncoder(file)->createFrameWriter());
+        const CEDLString ours = bytesOf(file);
+
+        std::string plain;
+        png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+        png_infop info = png_create_info_struct(png);
+        png_set_write_fn(
+            png, &plain,
+            [](png_structp to, png_bytep data, size_t size) {
+                static_cast<std::string*>(png_get_io_ptr(to))->append(reinterpret_cast<const char*>(data), size);
+            },
+            nullptr);
+        png_set_compression_level(png, 6);
+        png_set_IHDR(png, info, picture.width, picture.height, 8,
+                     components == 1 ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+                     PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+        png_write_info(png, info);
+        for (const CEDLString& row : picture.rows)
+            png_write_row(png, reinterpret_cast<png_const_bytep>(row.data()));
+        png_write_end(png, info);
+        png_destroy_write_struct(&png, &info);
+        EXPECT_TRUE(ours.substr(ours.find("IDAT")) == plain.substr(plain.find("IDAT"))) << components;
+    }
 }
 
 TEST_F(ImagePacks, pngAlphaIsExaminedOnce) {

@@ -46,6 +46,69 @@ struct FreeBytes {
     void operator()(uint8_t* bytes) const { std::free(bytes); }
 };
 
+// Chooses a row's filter as libpng does, by the smallest sum of differences, but many bytes at a time and without
+// trying what can't win: the files come out the same, in less time.
+class CPNGFilterChooser {
+public:
+    int choose(const uint8_t* row, size_t length, size_t pixel) {
+        if (m_above.empty()) {
+            m_above.assign(row, row + length);
+            return PNG_ALL_FILTERS; // the first row is libpng's own
+        }
+        const uint8_t* above = m_above.data();
+        int best = PNG_FILTER_NONE;
+        uint64_t least = sum(length, [row](size_t i) { return row[i]; });
+        const auto attempt = [&](int filter, auto&& first, auto&& rest) {
+            if (!least)
+                return;
+            const uint64_t all = sum(pixel, first) + sum(length - pixel, rest);
+            if (all < least) {
+                least = all;
+                best = filter;
+            }
+        };
+        const uint8_t *next = row + pixel, *up = above + pixel;
+        attempt(
+            PNG_FILTER_SUB, [=](size_t i) { return row[i]; }, [=](size_t i) { return uint8_t(next[i] - row[i]); });
+        attempt(
+            PNG_FILTER_UP, [=](size_t i) { return uint8_t(row[i] - above[i]); },
+            [=](size_t i) { return uint8_t(next[i] - up[i]); });
+        attempt(
+            PNG_FILTER_AVG, [=](size_t i) { return uint8_t(row[i] - above[i] / 2); },
+            [=](size_t i) { return uint8_t(next[i] - ((row[i] & up[i]) + ((row[i] ^ up[i]) >> 1))); });
+        attempt(
+            PNG_FILTER_PAETH, [=](size_t i) { return uint8_t(row[i] - above[i]); },
+            [=](size_t i) {
+                const int16_t a = row[i], b = up[i], c = above[i];
+                const int16_t toB = int16_t(b - c), toA = int16_t(a - c), both = int16_t(toA + toB);
+                const int16_t pa = toB < 0 ? int16_t(-toB) : toB, pb = toA < 0 ? int16_t(-toA) : toA,
+                              pc = both < 0 ? int16_t(-both) : both;
+                const int16_t bc = pb <= pc ? b : c, nearest = pb <= pc ? pb : pc;
+                return uint8_t(next[i] - (pa <= nearest ? a : bc));
+            });
+        std::memcpy(m_above.data(), row, length);
+        return best;
+    }
+
+private:
+    // Of the bytes as signed numbers, without their signs.
+    template<class Byte> static uint64_t sum(size_t length, Byte&& byte) {
+        uint64_t total = 0;
+        for (size_t from = 0; from < length; from += 256) {
+            const size_t to = std::min(length, from + 256);
+            uint16_t part = 0; // 256 times 128 fits
+            for (size_t i = from; i < to; ++i) {
+                const uint8_t value = byte(i), negative = uint8_t(-value);
+                part = uint16_t(part + (value < negative ? value : negative));
+            }
+            total += part;
+        }
+        return total;
+    }
+
+    std::vector<uint8_t> m_above;
+};
+
 class CPNGImageFrameReader : public CImageFrameReader {
 public:
     CPNGImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
@@ -265,9 +328,15 @@ public:
             png_set_iCCP(png, info, "ICC Profile", PNG_COMPRESSION_TYPE_BASE, profile.data(), profile.length());
         }
         png_write_info(png, info);
+        // libpng leaves some filters out for single rows and columns.
+        m_choosesFilters = !indexed && m_info.bits == 8 && m_info.width > 1 && m_info.height > 1;
     }
     void writeScanLine(const uint8_t* buffer, uint64_t) override {
         checkWrite(buffer);
+        if (m_choosesFilters)
+            png_set_filter(m_state.png, PNG_FILTER_TYPE_BASE,
+                           m_filters.choose(buffer, png_get_rowbytes(m_state.png, m_state.info),
+                                            png_get_channels(m_state.png, m_state.info)));
         png_write_row(m_state.png, buffer);
         ++m_row;
     }
@@ -335,6 +404,8 @@ private:
     }
 
     PNGWriteState m_state;
+    CPNGFilterChooser m_filters;
+    bool m_choosesFilters = false;
 };
 
 } // namespace

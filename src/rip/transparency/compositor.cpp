@@ -809,28 +809,46 @@ void compositor::fill_image(const region& within) {
 
 namespace {
 
+// One formula for every pixel, without branches, so that the compiler does many at once. Where alpha is 0 the paper
+// comes out as it was, whatever the colour.
+template<class Pixel, class Colour>
+void put_pixels(uint8_t* row, size_t step, Pixel invert, Colour&& colour, const uint16_t* alpha, int32_t count) {
+    for (int32_t i = 0; i < count; ++i) {
+        uint8_t* const at = row + static_cast<size_t>(i) * step;
+        Pixel old;
+        std::memcpy(&old, at, sizeof old);
+        const uint16_t a = alpha[i], rest = static_cast<uint16_t>(blend_one - a);
+        const auto paper = static_cast<uint16_t>(static_cast<Pixel>(old ^ invert) * (sizeof(Pixel) == 1 ? 257U : 1U));
+        uint32_t value = uint32_t{blend_times(colour(i), a)} + blend_times(paper, rest);
+        value = value < blend_one ? value : blend_one;
+        if constexpr (sizeof(Pixel) == 1)
+            value = ((value << 8) - value + 32895) >> 16; // a 257th, rounded
+        const auto stored = static_cast<Pixel>(value ^ invert);
+        std::memcpy(at, &stored, sizeof stored);
+    }
+}
+
 // Composites a row of the page with what its plane holds: the paper.
 template<class Pixel>
 void put_row(uint8_t* row, size_t step, Pixel invert, const uint16_t* colour, const uint16_t* alpha, int32_t count) {
-    constexpr uint32_t full = static_cast<Pixel>(~0), wider = blend_one / full;
-    if constexpr (sizeof(Pixel) == 1)
-        if (step == 1 && colour && std::all_of(alpha, alpha + count, [](uint16_t a) { return a == blend_one; })) {
-            for (int32_t i = 0; i < count; ++i)
-                row[i] = static_cast<uint8_t>((colour[i] * 255U + 32895) >> 16) ^ invert;
-            return;
-        }
-    for (int32_t i = 0; i < count; ++i, row += step) {
-        if (alpha[i] == 0)
+    constexpr int32_t most = 64;
+    for (int32_t i = 0; i < count; i += most) {
+        const int32_t n = std::min(most, count - i);
+        uint16_t any = 0;
+        for (int32_t k = 0; k < n; ++k)
+            any |= alpha[i + k];
+        if (!any) // as nearly everywhere
             continue;
-        Pixel old;
-        std::memcpy(&old, row, sizeof old);
-        const uint32_t paper = static_cast<Pixel>(old ^ invert) * wider, a = alpha[i];
-        const uint32_t value = a == blend_one ? (colour ? colour[i] : blend_one)
-                                              : blend_times(colour ? colour[i] : blend_one, a) +
-                                                    uint32_t{blend_times(paper, blend_one - a)};
-        const auto fresh = static_cast<Pixel>((std::min<uint32_t>(value, blend_one) + wider / 2) / wider);
-        const auto stored = static_cast<Pixel>(fresh ^ invert);
-        std::memcpy(row, &stored, sizeof stored);
+        uint8_t* const at = row + static_cast<size_t>(i) * step;
+        if (!colour)
+            put_pixels(
+                at, step, invert, [](int32_t) { return blend_one; }, alpha + i, n);
+        else if (step == sizeof(Pixel))
+            put_pixels(
+                at, sizeof(Pixel), invert, [c = colour + i](int32_t k) { return c[k]; }, alpha + i, n);
+        else
+            put_pixels(
+                at, step, invert, [c = colour + i](int32_t k) { return c[k]; }, alpha + i, n);
     }
 }
 
