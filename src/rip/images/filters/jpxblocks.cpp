@@ -204,7 +204,7 @@ private:
         }
     }
 
-    template<bool raw> void significance_pass() {
+    template<bool raw> [[gnu::noinline]] void significance_pass() {
         block_coder in = coded;
         for_each_column([ this, &in ](uint32_t * column, int32_t * value, auto rows) __attribute__((always_inline)) {
             if (!(*column & all_significant))
@@ -221,7 +221,7 @@ private:
         });
         coded = in;
     }
-    template<bool raw> void refinement_pass() {
+    template<bool raw> [[gnu::noinline]] void refinement_pass() {
         const int32_t half = one >> 1;
         block_coder in = coded;
         for_each_column([ this, half, &
@@ -244,7 +244,7 @@ private:
         });
         coded = in;
     }
-    void clean_up(bool has_symbol) {
+    [[gnu::noinline]] void clean_up(bool has_symbol) {
         block_coder in = coded;
         for_each_column([ this, &in ](uint32_t * column, int32_t * value, auto rows) __attribute__((always_inline)) {
             const auto decode_row = [&](int row) __attribute__((always_inline)) {

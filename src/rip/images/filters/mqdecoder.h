@@ -31,9 +31,13 @@ inline constexpr mq_state mq_states[47] = {
     {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
     {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
 
+// Bits of fraction below the 16 that are compared: they hold what was read ahead. Above there is room for a run of
+// probabilities.
+inline constexpr int mq_fraction = 44;
+
 // The same by contexts: what a decision does to the context that made it.
 struct mq_step {
-    uint32_t probability; // above 16 bits of fraction
+    int64_t probability; // above the fraction
     mq_context after_more, after_less;
 };
 inline constexpr auto mq_steps = [] {
@@ -41,7 +45,7 @@ inline constexpr auto mq_steps = [] {
     for (unsigned i = 0; i < steps.size(); ++i) {
         const mq_state& state = mq_states[i / 2];
         const unsigned more = i & 1;
-        steps[i] = {uint32_t{state.probability} << 16, static_cast<mq_context>(state.after_more << 1 | more),
+        steps[i] = {int64_t{state.probability} << mq_fraction, static_cast<mq_context>(state.after_more << 1 | more),
                     static_cast<mq_context>(state.after_less << 1 | (more ^ state.swaps))};
     }
     return steps;
@@ -52,8 +56,8 @@ class mq_decoder {
 public:
     mq_decoder() = default;
     explicit mq_decoder(std::span<const uint8_t> data) : next(data.data()), end(data.data() + data.size()) {
-        code = int64_t{byte(0)} << 16;
-        read_byte();
+        code = int64_t{byte(0)} << mq_fraction;
+        read();
         code <<= 7;
         bits -= 7;
         save();
@@ -67,19 +71,18 @@ public:
             return more;
         range += spare;
         code += spare;
-        bool less = range < step.probability;
-        if (code < 0) {
-            less = !less;
-            code += step.probability;
-            range = step.probability;
-        }
+        // Nobody can foretell these: masks in place of branches.
+        const int64_t below = code >> 63;
+        const bool less = (range < step.probability) != (below != 0);
+        code += step.probability & below;
+        range ^= (range ^ step.probability) & below;
         context = less ? step.after_less : step.after_more;
-        int shift = std::countl_zero(static_cast<uint32_t>(range));
+        int shift = __builtin_clzll(static_cast<uint64_t>(range)) - (48 - mq_fraction);
         while (shift > bits) {
             range <<= bits;
             code <<= bits;
             shift -= bits;
-            read_byte();
+            read();
         }
         range <<= shift;
         code <<= shift;
@@ -90,7 +93,7 @@ public:
 
     // The more probable decision so many times in a row, if that is what comes and the context learns nothing of it.
     [[gnu::always_inline]] bool decode_run(mq_context context, int count) {
-        const int64_t needed = int64_t{mq_steps[context].probability} * count;
+        const int64_t needed = mq_steps[context].probability * count;
         if (spare < needed)
             return false;
         spare -= needed;
@@ -110,23 +113,36 @@ private:
         code -= spare;
     }
     uint8_t byte(int offset) const { return end - next > offset ? next[offset] : 0xff; }
-    void read_byte() {
+    // Four bytes at a time, but for the one after an 0xff: its highest bit is a carry, which must not come early.
+    [[gnu::always_inline]] void read() {
+        if (end - next > 4) {
+            const uint32_t before = number(next);
+            if (!((~before - 0x01010101) & before & 0x80808080)) { // none is 0xff
+                code += int64_t{number(next + 1)} << (mq_fraction - 32);
+                next += 4;
+                bits = 32;
+                return;
+            }
+        }
         bits = 8;
         if (byte(0) == 0xff) {
             if (byte(1) > 0x8f) {
-                code += 0xff00;
+                code += int64_t{0xff} << (mq_fraction - 8);
                 return;
             }
             bits = 7;
         }
         ++next;
-        code += int64_t{byte(0)} << (16 - bits);
+        code += int64_t{byte(0)} << (mq_fraction - bits);
+    }
+    static uint32_t number(const uint8_t* at) {
+        return uint32_t{at[0]} << 24 | uint32_t{at[1]} << 16 | uint32_t{at[2]} << 8 | at[3];
     }
 
     const uint8_t *next = nullptr, *end = nullptr;
-    static constexpr int64_t half = int64_t{0x8000} << 16;
+    static constexpr int64_t half = int64_t{0x8000} << mq_fraction;
     int64_t spare = 0, code = 0, range = half; // spare belongs to both of the others
-    int bits = 0;                              // before the next byte
+    int bits = 0;                              // read ahead
 };
 
 } // namespace rip
