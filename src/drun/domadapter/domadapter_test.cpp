@@ -388,6 +388,26 @@ TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     EXPECT_EQ(m_messages, "");
 }
 
+// Each cell has the soft mask at its own place.
+TEST_F(DOMAdapterTest, repeatsMasksWithTheirPattern) {
+    auto page = IDOMFixedPage::create(factory, 8, 4);
+    const auto veil =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, true, false);
+    veil->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,1 0,1 Z"), rgb(0, 0, 0)));
+    const auto cell = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1,
+                                                    IDOMSoftMaskBrush::create(factory, veil, IDOMSoftMaskBrush::eAlpha),
+                                                    eBlendNormal, nullptr, true, false);
+    cell->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 2,0 2,2 0,2 Z"), rgb(1, 0, 0)));
+    page->appendChild(IDOMPathNode::create(
+        factory, path("M 0,0 L 8,0 8,4 0,4 Z"),
+        IDOMTilingPatternBrush::create(factory, cell, Rect{0, 0, 2, 2}, 1, nullptr, 2, 2, 1, Matrix())));
+    EXPECT_EQ(draw(page), "r.r.r.r.\n"
+                          "........\n"
+                          "r.r.r.r.\n"
+                          "........\n");
+    EXPECT_EQ(m_messages, "");
+}
+
 // Neither the machine's stack nor the interpreter's sets a limit.
 TEST_F(DOMAdapterTest, nestsAsDeepAsItLikes) {
     auto page = IDOMFixedPage::create(factory, 2, 1);

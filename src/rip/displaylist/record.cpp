@@ -343,6 +343,10 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked) {
         status = need_screens(s, list);
     if (status == rip_status::ok)
         status = need_clip(s);
+    // What is transparent inside a pattern's cells is so on the page.
+    if (const colour_record& c = s.ctx->gs->colour; c.is_pattern() && c.pattern && c.pattern->tiling)
+        if (const display_list* cell = c.pattern->tiling->cell)
+            list->flags |= cell->flags & dl_has_transparency;
     return status == rip_status::ok ? need_colour(s) : status;
 }
 

@@ -195,7 +195,6 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     masks.clear();
     mask_bytes = 0;
     set_params({});
-    last_mask = 0;
     page_group_seen = false;
     while (!layers.empty())
         spare.push_back(std::move(pop_layer()->pixels));
@@ -558,7 +557,6 @@ void compositor::keep_mask(layer& group, int32_t id) {
                   made->values.begin() + static_cast<std::ptrdiff_t>(static_cast<size_t>(box.y1 - 1 - y) * width) +
                       (part.empty() ? 0 : x0 - box.x0));
     }
-    last_mask = id > 1 ? id : last_mask + 1;
     // Masks are used by what follows them, then those from before count again: when there are too many, the ones in
     // between go first.
     mask_bytes += made->values.size() * sizeof(uint16_t);
@@ -567,7 +565,7 @@ void compositor::keep_mask(layer& group, int32_t id) {
             mask_bytes -= old->second->values.size() * sizeof(uint16_t);
             old = masks.erase(old);
         }
-    std::shared_ptr<soft_mask>& place = masks[last_mask];
+    std::shared_ptr<soft_mask>& place = masks[id]; // cells of a pattern make theirs anew
     if (place)
         mask_bytes -= place->values.size() * sizeof(uint16_t);
     place = std::move(made);

@@ -101,7 +101,6 @@ private:
     std::vector<open_group> groups;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
     size_t mask_bytes = 0;
-    int32_t last_mask = 0;
     bool page_group_seen = false;
 
     tr_params params;
