@@ -60,6 +60,7 @@ public:
         read();
         code <<= 7;
         bits -= 7;
+        stay_in_range();
         save();
     }
 
@@ -134,7 +135,10 @@ private:
         }
         ++next;
         code += int64_t{byte(0)} << (mq_fraction - bits);
+        stay_in_range();
     }
+    // Damaged data may have a carry that leads out of it.
+    void stay_in_range() { code = std::min(code, range - (int64_t{1} << (mq_fraction - bits))); }
     static uint32_t number(const uint8_t* at) {
         return uint32_t{at[0]} << 24 | uint32_t{at[1]} << 16 | uint32_t{at[2]} << 8 | at[3];
     }
