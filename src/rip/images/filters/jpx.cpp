@@ -631,9 +631,10 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
         const int64_t size = int64_t{area.width()} * area.height();
         if (size > int64_t{1} << 28)
             throw jpx_trouble{"Image is too large"};
-        result[c].values.resize(static_cast<size_t>(size));
         if (source.seen && !settings.coding[c].reversible)
             fractions[c].resize(static_cast<size_t>(size));
+        else
+            result[c].values.resize(static_cast<size_t>(size));
     }
     for (const precinct& p : precincts) {
         const size_t c = static_cast<size_t>(p.component), stride = static_cast<size_t>(result[c].area.width());
@@ -652,15 +653,22 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
                 jpx_decode_block(from, kind, coding.style, block);
                 if (const int shift = settings.region_shifts[c])
                     lower_region(block, shift);
+                const int width = from.area.width();
                 const int32_t* value = block.data();
-                for (int y = 0; y < from.area.height(); ++y) {
+                for (int y = 0; y < from.area.height(); ++y, value += width) {
                     const size_t at = static_cast<size_t>(top + from.area.y0 - band.area.y0 + y) * stride +
                                       static_cast<size_t>(left + from.area.x0 - band.area.x0);
-                    for (int x = 0; x < from.area.width(); ++x, ++value)
-                        if (coding.reversible)
-                            result[c].values[at + static_cast<size_t>(x)] = *value / 2;
-                        else
-                            fractions[c][at + static_cast<size_t>(x)] = static_cast<float>(*value) * band.step * 0.5f;
+                    if (coding.reversible) {
+                        int32_t* to = result[c].values.data() + at;
+#pragma GCC ivdep
+                        for (int x = 0; x < width; ++x)
+                            to[x] = value[x] / 2;
+                    } else {
+                        float* to = fractions[c].data() + at;
+                        const float half_step = band.step * 0.5f;
+                        for (int x = 0; x < width; ++x)
+                            to[x] = static_cast<float>(value[x]) * half_step;
+                    }
                 }
             }
         }
@@ -706,6 +714,8 @@ std::vector<jpx_samples> jpx_codestream::decode_tile(int number) const {
     for (size_t c = 0; c < components.size(); ++c) {
         // Signed samples are moved up, too: there are no others outside.
         const int32_t half = 1 << (components[c].precision - 1), most = half - 1;
+        if (!fractions[c].empty()) // takes the room of the component before
+            result[c].values.resize(fractions[c].size());
         int32_t* values = result[c].values.data();
         const size_t count = result[c].values.size();
         if (!fractions[c].empty()) {
