@@ -89,9 +89,6 @@ bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
 }
 
 rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_node* node) {
-    if (rip_status status = image_merge_decide(ctx, image, node); failed(status))
-        return status;
-
     if (image->orientation == image_orientation::columns && image->mask_height == 0 && !image->no_prerotate &&
         ctx->params.use_image_prerotation) {
         if (any_flag(ctx->gs->device_chain, 0xF008000))

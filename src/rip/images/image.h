@@ -78,9 +78,6 @@ struct image_record {
     void* worker_link;
 };
 
-// May the image be merged with its neighbours? Called when it reaches its device, before other stages are chosen.
-rip_status image_merge_decide(rip_context* ctx, image_record* image, dev_node* node);
-
 // An image or imagemask dictionary of the PDF reader, or (null) the operands. `colour` replaces the current colour.
 // Answers `again`: the pump that reads and delivers the rows was pushed.
 rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled);
