@@ -234,4 +234,14 @@ void CDrunInstance::checkForErrors(bool strict) {
     throwError(m_lastEngineError == interruptError ? errAborted : errRIP, text);
 }
 
+CEDLString hexEncode(const CEDLString& bytes) {
+    CEDLString text;
+    text.reserve(bytes.size() * 2);
+    for (const unsigned char byte : bytes) {
+        text += "0123456789abcdef"[byte >> 4];
+        text += "0123456789abcdef"[byte & 15];
+    }
+    return text;
+}
+
 } // namespace DIZ

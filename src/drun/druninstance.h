@@ -152,4 +152,7 @@ private:
     CProfileFile m_cmyk, m_rgb, m_gray, m_xyz; // what device spaces stand for, while rendering
 };
 
+// Passes any bytes inside PostScript: the digits between < and >.
+CEDLString hexEncode(const CEDLString& bytes);
+
 } // namespace DIZ

@@ -30,7 +30,7 @@ constexpr const char* jobSetUp = R"(<<
    /OutputDevice
    (domdv)
 >> setpagedevice
-{ 0 setcachelimit } stopped { pop } if
+0 setcachelimit
 << /UseFauxFonts false >> setuserparams
 <<
    /EnableDownsampling false
@@ -71,15 +71,6 @@ constexpr const char* pageProcedure = R"(
   showpage
 end
 )";
-
-CEDLString hexEncode(const CEDLString& bytes) {
-    CEDLString text;
-    for (const unsigned char byte : bytes) {
-        text += "0123456789abcdef"[byte >> 4];
-        text += "0123456789abcdef"[byte & 15];
-    }
-    return text;
-}
 
 // Whatever corners it names, times the user unit; absent when it is no box.
 Rect readBox(rip::rip_context* ctx, rip::pdf_document* document, rip::ps_value value, float unit) {

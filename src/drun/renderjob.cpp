@@ -36,14 +36,8 @@ template<class T> bool contains(const std::vector<T>& list, const T& value) {
 // Names go as bytes in hexadecimal: they come from documents.
 CEDLString nameList(const std::vector<CEDLString>& names) {
     CEDLString text;
-    for (const CEDLString& name : names) {
-        text += '<';
-        for (const unsigned char byte : name) {
-            text += "0123456789abcdef"[byte >> 4];
-            text += "0123456789abcdef"[byte & 15];
-        }
-        text += "> cvn ";
-    }
+    for (const CEDLString& name : names)
+        text += "<" + hexEncode(name) + "> cvn ";
     return text;
 }
 
