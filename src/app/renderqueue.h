@@ -63,13 +63,15 @@ private:
 // alone.
 class CRenderThreads {
 public:
-    CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, CRenderQueue& queue, uint32_t count);
+    CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, uint32_t count);
     ~CRenderThreads(); // closes the queue and waits
+
+    void push(CBandJob job) { m_queue.push(std::move(job)); }
 
 private:
     void run();
 
     DIZ::shared_ptr<DrunVexa::IDrunVexa> m_root;
-    CRenderQueue& m_queue;
+    CRenderQueue m_queue;
     std::vector<std::thread> m_threads;
 };
