@@ -5,7 +5,6 @@
 
 #include "controller/edlerror.h"
 #include "dom/domcolorspace.h"
-#include "dom/domnode.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

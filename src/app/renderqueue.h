@@ -3,6 +3,8 @@
 
 #include "drunvexa/drunrender.h"
 
+#include "dom/domnode.h"
+
 #include <array>
 #include <condition_variable>
 #include <deque>
