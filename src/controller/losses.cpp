@@ -1,0 +1,96 @@
+#include "controller/losses.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace DIZ {
+
+namespace {
+
+constexpr size_t mostNamesShown = 4;
+constexpr size_t longestName = 60;
+
+thread_local CLossReport* currentReport = nullptr;
+
+// Names come from documents, and must neither break the line nor steer a terminal.
+std::string printable(std::string_view name) {
+    std::string text(name.substr(0, longestName));
+    std::replace_if(
+        text.begin(), text.end(), [](char c) { return c < ' ' || c > '~'; }, '?');
+    return text;
+}
+
+} // namespace
+
+CLossReport::CEntry& CLossReport::findEntryLocked(CLossKind kind) {
+    for (CEntry& entry : m_entries)
+        if (std::strcmp(entry.kind.one, kind.one) == 0)
+            return entry;
+    return m_entries.emplace_back(CEntry{kind, 0, {}, {}});
+}
+
+void CLossReport::add(CLossKind kind, std::string_view name, uint64_t identity) {
+    const std::lock_guard lock(m_lock);
+    CEntry& entry = findEntryLocked(kind);
+    if (!name.empty())
+        entry.names.emplace(name);
+    else if (identity)
+        entry.identities.insert(identity);
+    else
+        ++entry.anonymous;
+}
+
+bool CLossReport::isEmpty() const {
+    const std::lock_guard lock(m_lock);
+    return m_entries.empty();
+}
+
+std::vector<std::string> CLossReport::describe() const {
+    const std::lock_guard lock(m_lock);
+    std::vector<std::string> lines;
+    for (const CEntry& entry : m_entries) {
+        const uint64_t count = entry.anonymous + entry.names.size() + entry.identities.size();
+        std::string line = std::to_string(count) + " " + (count == 1 ? entry.kind.one : entry.kind.many);
+        size_t shown = 0;
+        for (const std::string& name : entry.names) {
+            line += shown ? ", " : " (";
+            if (++shown > mostNamesShown) {
+                line += "...";
+                break;
+            }
+            line += printable(name);
+        }
+        lines.push_back(shown ? line + ")" : line);
+    }
+    return lines;
+}
+
+void CLossReport::repeat() const {
+    CLossReport* const target = currentReport;
+    if (!target || target == this)
+        return;
+    const std::scoped_lock lock(m_lock, target->m_lock);
+    for (const CEntry& entry : m_entries) {
+        CEntry& sum = target->findEntryLocked(entry.kind);
+        sum.anonymous += entry.anonymous;
+        sum.names.insert(entry.names.begin(), entry.names.end());
+        sum.identities.insert(entry.identities.begin(), entry.identities.end());
+    }
+}
+
+CLossScope::CLossScope(CLossReport* report) : m_outer(std::exchange(currentReport, report)) {}
+CLossScope::~CLossScope() { currentReport = m_outer; }
+CLossReport* CLossScope::getCurrent() { return currentReport; }
+
+void reportLoss(CLossKind kind, std::string_view name) {
+    if (currentReport)
+        currentReport->add(kind, name);
+}
+
+void reportLossOf(CLossKind kind, const void* thing) {
+    if (currentReport)
+        currentReport->add(kind, {}, reinterpret_cast<uintptr_t>(thing));
+}
+
+} // namespace DIZ

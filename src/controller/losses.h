@@ -1,0 +1,77 @@
+// What a page loses on its way from the file to the output, collected so that it can be told in plain lines.
+//
+// Whoever has to leave something out calls reportLoss and goes on. Whoever wants to know puts a CLossScope around the
+// work: the losses of that thread then go to its report.
+//
+//     constexpr CLossKind lostFont{"font is missing; its text was left out", "fonts are missing; their text was left
+//     out"}; reportLoss(lostFont, "Arial");      // 1 font is missing; its text was left out (Arial)
+//
+// An input that reads ahead of the page that is asked for, or keeps what it has read for later pages, collects into a
+// report of its own and calls repeat() whenever it hands that content out.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace DIZ {
+
+// What follows the count in a line, in words that a user understands. The texts must outlive all reports.
+struct CLossKind {
+    const char* one;
+    const char* many;
+};
+
+// Kinds that every format knows. The others are declared where they are reported.
+inline constexpr CLossKind lossImageLeftOut{"image is damaged and was left out",
+                                            "images are damaged and were left out"};
+inline constexpr CLossKind lossImageInPart{"image is damaged and was drawn in part",
+                                           "images are damaged and were drawn in part"};
+
+// Several threads may add to one report.
+class CLossReport {
+public:
+    // A loss with a name or an identity is counted once, however often it is met. Names are shown, identities aren't.
+    void add(CLossKind kind, std::string_view name = {}, uint64_t identity = 0);
+    bool isEmpty() const;
+    // One line for each kind, in the order in which they were first met: "2 images are damaged and were left out".
+    std::vector<std::string> describe() const;
+    // Reports everything once more, to the scope of the calling thread.
+    void repeat() const;
+
+private:
+    struct CEntry {
+        CLossKind kind;
+        uint64_t anonymous = 0;
+        std::set<std::string, std::less<>> names;
+        std::set<uint64_t> identities;
+    };
+    CEntry& findEntryLocked(CLossKind kind);
+
+    mutable std::mutex m_lock;
+    std::vector<CEntry> m_entries;
+};
+
+// While it lives, the losses of this thread go to the report, and not to that of the scope around it.
+class CLossScope {
+public:
+    explicit CLossScope(CLossReport* report); // null: nobody wants to know
+    ~CLossScope();
+    CLossScope(const CLossScope&) = delete;
+    CLossScope& operator=(const CLossScope&) = delete;
+
+    // The report of the calling thread, or null: for work that is handed to another thread.
+    static CLossReport* getCurrent();
+
+private:
+    CLossReport* const m_outer;
+};
+
+void reportLoss(CLossKind kind, std::string_view name = {});
+// For what every band of a page meets again: `thing` is counted once.
+void reportLossOf(CLossKind kind, const void* thing);
+
+} // namespace DIZ
