@@ -32,7 +32,8 @@ shared_ptr<IInputStream> openFaceFile(IEDLClassFactory* factory, std::string_vie
         return IInputStream::createFlateDecoder(
             factory, IInputStream::createFromMemory(factory, packed, face.length, false, false), false);
     }
-    return IInputStream::createFromFile(factory, platform::join_path(platform::base_font_folder, CEDLString(file) + ".otf"));
+    return IInputStream::createFromFile(factory,
+                                        platform::join_path(platform::base_font_folder, CEDLString(file) + ".otf"));
 }
 
 // A file is read once in a process, and then stays.

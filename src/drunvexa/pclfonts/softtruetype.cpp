@@ -176,8 +176,8 @@ void CSoftTrueTypeFont::readTables(CBytes data) {
 
 void CSoftTrueTypeFont::readMetrics(const CTableData& tables) {
     const auto header = tables.find(tableTag("hhea")), given = tables.find(tableTag("hmtx"));
-    const bool required = m_content.language == eLanguage::pcl5 || tables.contains(tableTag("glyf")) ||
-                          tables.contains(tableTag("loca"));
+    const bool required =
+        m_content.language == eLanguage::pcl5 || tables.contains(tableTag("glyf")) || tables.contains(tableTag("loca"));
     const bool present = header != tables.end() && given != tables.end();
     requireOfFont(present || !required);
     TTHheaTable& hhea = m_content.hhea;

@@ -5,6 +5,7 @@
 #include "common/libfont/fontlibrary.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/tempstore.h"
+#include "dom/contentdetails.h"
 #include "dom/domclassid.h"
 #include "dom/domcolorspace.h"
 #include "dom/domgeometry.h"

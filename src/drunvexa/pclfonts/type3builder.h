@@ -38,8 +38,8 @@ shared_ptr<DIZ::IDOMGlyph> createBitmapGlyph(DIZ::IEDLClassFactory* factory, con
                                              double advance, const CCharacterBitmap& bitmap, uint8_t orientation = 0,
                                              DIZ::Point dotSize = {1, 1});
 
-// The glyphs of a font by their indices. getDOMFont gives a font of the glyphs that are there; it takes new glyphs until
-// `complete` freezes it. After that, and when a glyph is replaced or removed, the next getDOMFont starts another.
+// The glyphs of a font by their indices. getDOMFont gives a font of the glyphs that are there; it takes new glyphs
+// until `complete` freezes it. After that, and when a glyph is replaced or removed, the next getDOMFont starts another.
 // Such a font always has a glyph 0, an empty one if none was set. No lock.
 class CType3Builder {
 public:
