@@ -1,5 +1,6 @@
 #include "dom/domtest.h"
 
+#include <fstream>
 #include <set>
 
 namespace DIZ {
@@ -31,6 +32,14 @@ TEST_F(DOMTest, everyClassAnswersTheIDItIsMadeBy) {
         ASSERT_NE(object, nullptr) << id.toString();
         EXPECT_EQ(object->getClassID(), id) << id.toString();
     }
+
+    // No ID is left without a class.
+    std::ifstream header("src/dom/domclassid.h");
+    size_t declared = 0;
+    for (std::string line; std::getline(header, line);)
+        declared += line.starts_with("inline constexpr CClassID ");
+    constexpr size_t annotationManagers = 2;
+    EXPECT_EQ(seen.size() + annotationManagers, declared);
 }
 
 } // namespace
