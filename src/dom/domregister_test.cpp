@@ -1,5 +1,7 @@
 #include "dom/domtest.h"
 
+#include "dom/domclassid.h"
+
 #include <fstream>
 #include <set>
 
