@@ -147,7 +147,7 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
     if (m_options.optionalContentEvent != OptionalContentEvent::none)
         m_optionalContent = document->getOptionalContent();
     if (m_optionalContent) {
-        m_layerFixer = IOptionalContentFixerTransform::create(m_root.get());
+        m_layerFixer = IOptionalContentFixerTransform::create(m_root);
         m_layerFixer->setOptionalContent(m_optionalContent);
         m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
     }
