@@ -25,7 +25,7 @@ public:
     Brush transformBrush(Ref<IDOMBrush> brush, eBrushUse use, const State& state) override {
         if (!brush)
             throwError(errBadArguments);
-        if (use == eBrushUseOpacityMask || brush->getBrushType() == eNullBrush)
+        if (use == eBrushUseOpacityMask)
             return brush;
         if (brush->getBrushType() == eMaskedBrush)
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state.forBrush(*brush, use));

@@ -99,7 +99,7 @@ TEST_F(OptionalContentFixer, theFirstVisibleAlternateReplacesAHiddenImage) {
     });
     const auto layer = [](const auto& group) { return IOptionalContentDetails::create({group->getReference()}); };
     const auto brushOfWidth = [&](double width) {
-        return IDOMImageBrush::create(factory, image, emptyRect, {0, 0, width, 1});
+        return IDOMImageBrush::create(factory, image, {0, 0, width, 1}, {0, 0, 1, 1});
     };
     const shared_ptr<IDOMImageBrush> base = brushOfWidth(1);
     base->setOptionalContent(layer(off));
@@ -107,5 +107,5 @@ TEST_F(OptionalContentFixer, theFirstVisibleAlternateReplacesAHiddenImage) {
                               IDOMPDFAlternateImage::create(factory, brushOfWidth(3), false, layer(on))});
     EXPECT_EQ(fixer->transformBrush(base), nullptr);
     fixer->setResolveAlternateImages(true);
-    EXPECT_EQ(dynamicCast<IDOMImageBrush>(fixer->transformBrush(base))->getViewport().width, 3);
+    EXPECT_EQ(dynamicCast<IDOMImageBrush>(fixer->transformBrush(base))->getViewbox().width, 3);
 }

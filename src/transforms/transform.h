@@ -3,17 +3,15 @@
 
 #include "transforms/transformstate.h"
 
-#include "controller/ircobject.h"
+#include "controller/progressmonitor.h"
 
 namespace DrunVexa {
 
 using DIZ::shared_ptr;
 
 class CPageEdit;
-class IAbort;
 class IDrunVexa;
 class IPage;
-class IProgressMonitor;
 
 // Every operation gives what stands in the place of its argument: the argument itself when nothing has to change, null
 // when nothing is to be painted. Null arguments are errBadArguments; an abort is errAborted.

@@ -1,12 +1,7 @@
 #include "transforms/transformtest.h"
 
 #include "controller/edlstream.h"
-#include "dom/dombrush.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
 #include "dom/domhashing.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
 #include "dom/domsearch.h"
 #include "drunvexa/input.h"
 
