@@ -54,6 +54,7 @@ struct pattern_record : ps_object { // type_pattern
     int32_t pattern_type; // 1 tiling, 2 shading
     ps_dict* dictionary;  // owns the record; not counted
     rip_matrix matrix;    // pattern space to the base that patterns are painted relative to
+    rip_matrix base;      // that base, when the pattern was made
     float bbox[4];        // x0, y0, x1, y1; 0, 0, -1, -1: none
     rip_path* box_path;   // in device space; counted, or null
     int32_t bytes;
