@@ -53,8 +53,8 @@ std::vector<std::string> CLossReport::describe() const {
     for (const CEntry& entry : m_entries) {
         const uint64_t count = entry.anonymous + entry.names.size() + entry.identities.size();
         std::string line = count == 1 || !entry.kind.many ? entry.kind.one : entry.kind.many;
- if (entry.kind.many)
- line = std::to_string(count) + " " + line;
+        if (entry.kind.many)
+            line = std::to_string(count) + " " + line;
         size_t shown = 0;
         for (const std::string& name : entry.names) {
             line += shown ? ", " : " (";

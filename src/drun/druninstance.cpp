@@ -216,7 +216,8 @@ void CDrunInstance::checkForErrors(bool strict) {
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});
     // The messages may quote bytes of the document, which are no text in any encoding.
-    std::replace_if(text.begin(), text.end(), [](char c) { return (c < ' ' && c != '\n') || c > '~'; }, '?');
+    std::replace_if(
+        text.begin(), text.end(), [](char c) { return (c < ' ' && c != '\n') || c > '~'; }, '?');
     throwError(m_lastEngineError == interruptError ? errAborted : errRIP, text);
 }
 

@@ -107,7 +107,7 @@ private:
     }
 
     const shared_ptr<IPDFImageDecompressor> m_decompressor;
-    const IInputStream* const m_data; // only compared: it is the same for all frames of the image
+    const IInputStream* const m_data;           // only compared: it is the same for all frames of the image
     shared_ptr<IInputStream> m_stream, m_alpha; // opened when first needed
     CEDLBuffer m_colorRow, m_alphaRow;
     uint32_t m_nextRow = 0;

@@ -7,6 +7,7 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "rip/kernel/exec.h"
+#include "controller/pvalue.h"
 
 #include <array>
 

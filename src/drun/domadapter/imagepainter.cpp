@@ -44,8 +44,8 @@ shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<ID
 class CRowReader {
 public:
     CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow)
-        : m_image(image.get()), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()), m_channels(m_frame->getNumChannels()),
-          m_row(m_frame->getRowBytes() + 8) {
+        : m_image(image.get()), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
+          m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8) {
         if (firstRow)
             read([&] { m_frame->skipScanLines(firstRow); });
     }

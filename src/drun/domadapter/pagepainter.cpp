@@ -56,9 +56,9 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
         switch (node->getNodeType()) {
         case eNodePath:
             if (hasDeviceFunctions(*node))
- co_await paintWithDeviceFunctions(*node);
- else
- co_await paintPath(static_cast<IDOMPathNode&>(*node));
+                co_await paintWithDeviceFunctions(*node);
+            else
+                co_await paintPath(static_cast<IDOMPathNode&>(*node));
             break;
         case eNodeGroup:
             co_await paintGroup(static_cast<IDOMGroup&>(*node));
@@ -76,9 +76,9 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
             break;
         case eNodeGlyphs:
             if (hasDeviceFunctions(*node))
- co_await paintWithDeviceFunctions(*node);
- else
- co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
+                co_await paintWithDeviceFunctions(*node);
+            else
+                co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
             break;
         case eNodeCharPathGroup:
             co_await paintCharPathGroup(static_cast<IDOMCharPathGroup&>(*node));

@@ -11,6 +11,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
+#include "controller/pvalue.h"
 
 #include <algorithm>
 
@@ -46,7 +47,8 @@ void CDeviceFunctions::update(CDomDevice& device) {
         try {
             slot.function = device.getDomFunction(procedures[i]);
         } catch (const IEDLError&) {
-            reportLoss({"transfer function is damaged and was ignored", "transfer functions are damaged and were ignored"});
+            reportLoss(
+                {"transfer function is damaged and was ignored", "transfer functions are damaged and were ignored"});
         }
     }
 }

@@ -161,7 +161,8 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
     }
 }
 
-void CDomDevice::setPendingSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature) {
+void CDomDevice::setPendingSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice,
+                                    int32_t signature) {
     if (!mask || !signature)
         throwError(errBadArguments);
     m_pendingSoftMask = {mask, toDevice};

@@ -25,8 +25,8 @@ private:
     int32_t m_object = -1, m_generation = -1; // of the form's stream; -1: it has none
     uint64_t m_hash = 0;                      // of the graphics state when the capture began
     uint64_t m_lossesBefore = 0;
-    bool m_chained = false;                   // it is in the device's chain of captures
-    CDomFormDvInstance* m_parent = nullptr;   // the capture around this one
+    bool m_chained = false;                 // it is in the device's chain of captures
+    CDomFormDvInstance* m_parent = nullptr; // the capture around this one
     Matrix m_chainMatrix;
 };
 

@@ -101,8 +101,8 @@ shared_ptr<IDOMBrush> CDomDvInstance::getAdjustedSoftMask(const Matrix& nodeMatr
     if (!mask)
         return nullptr;
     // The mask lies in the space of the page or form that made it, which may be one around this.
-    if (Matrix fromDevice; m_device->getSoftMaskToDevice() != m_defaultMatrix &&
-                           invertMatrix(m_device->getSoftMaskToDevice(), fromDevice))
+    if (Matrix fromDevice;
+        m_device->getSoftMaskToDevice() != m_defaultMatrix && invertMatrix(m_device->getSoftMaskToDevice(), fromDevice))
         mask = mask->getInverseTransformedBrush(m_factory, concat(m_defaultMatrix, fromDevice));
     return mask->getInverseTransformedBrush(m_factory, nodeMatrix);
 }

@@ -6,6 +6,7 @@
 
 #include "common/support/glyphsclusters.h"
 #include "dom/domglyphs.h"
+#include "dom/domfont.h"
 
 namespace DrunVexa {
 

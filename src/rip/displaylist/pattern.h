@@ -38,15 +38,15 @@ struct shading_data;
 struct shading_record {
     uint8_t type; // 1 to 7
     bool anti_alias;
-    uint8_t background;                      // 0 none, 1 set, 2 being set
-    int32_t ncomps;                          // of the shading's space
-    rip_matrix matrix;                       // shading space to device space
+    uint8_t background; // 0 none, 1 set, 2 being set
+    int32_t ncomps;     // of the shading's space
+    rip_matrix matrix;  // shading space to device space
     std::vector<std::shared_ptr<const function>> functions;
-    colour_record colour;                    // worked on
-    colour_record start_colour;              // unchanged
-    colour_record base_colour;               // of an Indexed space
-    std::vector<float_scale> ranges;         // minimum and width of each component
-    shading_data* data;                      // owned
+    colour_record colour;            // worked on
+    colour_record start_colour;      // unchanged
+    colour_record base_colour;       // of an Indexed space
+    std::vector<float_scale> ranges; // minimum and width of each component
+    shading_data* data;              // owned
 };
 
 struct pattern_record : ps_object { // type_pattern

@@ -237,7 +237,8 @@ private:
                      make_array(ctx, {exponent(values[0]), exponent(values[1]), exponent(values[2])})))
                 return rip_status::VMerror;
         }
-        if (ps_is_array(matrix.get()) && !put(ctx, dict, "MatrixLMN"_n, pdf_object_deep_resolve(ctx, doc, matrix.get())))
+        if (ps_is_array(matrix.get()) &&
+            !put(ctx, dict, "MatrixLMN"_n, pdf_object_deep_resolve(ctx, doc, matrix.get())))
             return rip_status::VMerror;
         return make_array(ctx, {"CIEBasedABC"_n, held.release()});
     }

@@ -343,7 +343,8 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         state.at_operator.save_counts = ctx->gs->save_counts;
         rip_status status = rip_status::undefined;
         if (found)
-            status = ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
+            status =
+                ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
         if (status != rip_status::ok) {
             if (!failed(status)) {
                 state.running_operator = token;
@@ -379,7 +380,8 @@ void pdf_plain_lines(rip_context* ctx) {
 
 namespace {
 
-constexpr rip_loss loss_annotation{"annotation is damaged and was left out", "annotations are damaged and were left out"};
+constexpr rip_loss loss_annotation{"annotation is damaged and was left out",
+                                   "annotations are damaged and were left out"};
 
 dev_node* find_device(rip_context* ctx, uint32_t flag) {
     dev_node* node = ctx->gs->device_chain;
@@ -391,7 +393,7 @@ dev_node* find_device(rip_context* ctx, uint32_t flag) {
 class content_runner {
 public:
     explicit content_runner(cont_frame& own)
- : frame(own), ctx(own.ctx), state(own.as<pdf_exec_state>()), doc(*state.document) {}
+        : frame(own), ctx(own.ctx), state(own.as<pdf_exec_state>()), doc(*state.document) {}
 
     rip_status run() {
         rip_status status;
@@ -706,7 +708,8 @@ private:
         const bool caught = last && !(frame.flags & frame_catches) && ctx->params.repair_broken_pdf;
         frame.flags &= ~uint32_t{frame_catches};
         if (caught)
-            if (rip_status status = pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok));
+            if (rip_status status =
+                    pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok));
                 failed(status))
                 return status;
         const rip_status status = run_tokens(ctx, state);

@@ -43,17 +43,17 @@ const pdf_cid_widths::range* pdf_cid_widths::find(uint32_t cid) const {
 
 // For characters of East Asia, and others that the usual substitutes lack. The caller's reference, or null.
 static face_program* wide_font(rip_context* ctx) {
-        auto& known = ctx->fonts->installed;
-        const auto [place, added] = known.try_emplace("%ttfont%", nullptr);
-        if (added) {
-            std::vector<uint8_t> bytes;
-            if (!failed(read_font_resource(ctx, "%ttfont%n019002g_V8_1.ttf", bytes)))
-                place->second = face_program::open(std::move(bytes));
-        }
-        if (place->second)
-            ++place->second->uses;
-        return place->second;
+    auto& known = ctx->fonts->installed;
+    const auto [place, added] = known.try_emplace("%ttfont%", nullptr);
+    if (added) {
+        std::vector<uint8_t> bytes;
+        if (!failed(read_font_resource(ctx, "%ttfont%n019002g_V8_1.ttf", bytes)))
+            place->second = face_program::open(std::move(bytes));
     }
+    if (place->second)
+        ++place->second->uses;
+    return place->second;
+}
 
 // How far a substitute's glyph is widened or narrowed, so that it fills the room that the document gives it.
 static float stretch_to(float wanted, float own) {
@@ -510,7 +510,8 @@ private:
     // What the CIDs of a known character collection mean; null for others.
     std::shared_ptr<const code_map> unicode_of_collection(ps_dict* descendant) {
         const ps_holder info(ctx, get(descendant, "CIDSystemInfo"_n));
-        const ps_holder ordering(ctx, ps_is_dict(info.get()) ? get(info.get().as<ps_dict>(), "Ordering"_n) : ps_no_value);
+        const ps_holder ordering(ctx,
+                                 ps_is_dict(info.get()) ? get(info.get().as<ps_dict>(), "Ordering"_n) : ps_no_value);
         if (!ps_is_string(ordering.get()))
             return nullptr;
         const std::string collection = "Adobe-" + std::string(ordering.get().as<ps_string>()->text()) + "-UCS2";

@@ -20,7 +20,7 @@ struct pdf_exec_state;
 struct pdf_glyph {
     uint32_t glyph; // of the program; of Type 3 fonts: the code
     float advance;
-    float stretch; // of a substitute, to the width that the document expects
+    float stretch;              // of a substitute, to the width that the document expects
     bool from_fallback = false; // the glyph is one of pdf_font_data::fallback
     bool missing = false;       // a substitute has nothing for a character that isn't blank
 };
@@ -62,8 +62,8 @@ public:
     std::array<pdf_glyph, 256> simple{};
 
     // Type 0
-    std::shared_ptr<const code_map> codes;   // null: a simple font
-    std::vector<uint8_t> cid_to_gid;         // 2 bytes for each CID; empty: they are equal
+    std::shared_ptr<const code_map> codes; // null: a simple font
+    std::vector<uint8_t> cid_to_gid;       // 2 bytes for each CID; empty: they are equal
     pdf_cid_widths widths, vertical;
     float default_width = 1, default_vertical[2] = {0.88F, -1};
 

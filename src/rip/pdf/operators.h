@@ -160,7 +160,7 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
 // Makes it the current font of the text state.
 rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value font, float size);
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
-void pdf_text_next_line(pdf_exec_state& state); // T*
+void pdf_text_next_line(pdf_exec_state& state);                   // T*
 rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state); // ET
 
 // ----- small things

@@ -223,8 +223,8 @@ struct prepare_frame {
     };
     pdf_exec_state* state;
     step next;
-    uint32_t slot;         // of the category's dictionary
-    ps_value program;      // counted: what the exec loop runs
+    uint32_t slot;    // of the category's dictionary
+    ps_value program; // counted: what the exec loop runs
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -394,7 +394,8 @@ private:
             for (ps_value key :
                  {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n, "Decode"_n,
                   "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n})
-                if ((key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key) == ps_no_value &&
+                if ((key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key) ==
+                        ps_no_value &&
                     ps_dict_get(dict, key) != ps_no_value)
                     static_cast<void>(replace(ctx, dict, key, ps_no_value));
         } else if (!(ps_dict_get(dict, "Subtype2"_n) == "PS"_n) && !(subtype == "PS"_n)) {
@@ -430,7 +431,8 @@ private:
         return rip_status::ok;
     }
 
-    static rip_status put_integers(rip_context* ctx, ps_dict* dict, ps_value key, std::initializer_list<int32_t> values) {
+    static rip_status put_integers(rip_context* ctx, ps_dict* dict, ps_value key,
+                                   std::initializer_list<int32_t> values) {
         ps_array* array = ps_array_new(ctx, values.size(), dict->attributes & attr_global);
         if (!array)
             return rip_status::VMerror;

@@ -134,7 +134,8 @@ private:
                     stretch = c.glyph.stretch;
                     from_fallback = c.glyph.from_fallback;
                     const float wide = size * stretch;
-                    sized = font_scaled(ctx, from_fallback ? font_data.fallback : font_data.record, {m.a * wide, m.b * wide, m.c * size, m.d * size, 0, 0});
+                    sized = font_scaled(ctx, from_fallback ? font_data.fallback : font_data.record,
+                                        {m.a * wide, m.b * wide, m.c * size, m.d * size, 0, 0});
                     if (!sized)
                         return rip_status::VMerror;
                 }
