@@ -158,6 +158,7 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
                preservesGraphics = std::exchange(m_page.preserveBlackGraphics, false);
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
+    clipAround(area);
 
     // The group is drawn aside...
     tr_group_params params{-1, -1, 8 | (group->getIsolated() ? 2 : 0) | (group->getKnockout() ? 1 : 0)};
