@@ -10,6 +10,7 @@ std::span<const dist_area* const> dist_areas() {
     // clang-format off
     static const dist_area* const areas[] = {
         &dist_job_area,
+        &dist_job_ticket_area,
         &dist_colour_area,
     };
     // clang-format on

@@ -98,8 +98,8 @@ rip_path* history_as_region(rip_context* ctx, const rip_path* clip) {
         rip_path* shape = path_copy(ctx, clip->clip_shape ? clip->clip_shape : clip, true);
         ps_holder held_shape(ctx, shape);
         region *pixels = nullptr, *common = nullptr;
-        if (shape && path_to_region(ctx, shape, clip->clip_shape_rule, result->region, result->region, pixels) ==
-                         rip_status::ok)
+        if (shape &&
+            path_to_region(ctx, shape, clip->clip_shape_rule, result->region, result->region, pixels) == rip_status::ok)
             common = region_intersect(ctx, pixels, result->region, region_result::borrowed);
         if (common)
             common = common->empty() ? region_empty(ctx) : region_copy(ctx, common);

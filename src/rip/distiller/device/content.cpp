@@ -17,7 +17,12 @@ constexpr float largest_coefficient = 32767; // that every reader takes
 const dist_emitted nothing_known = {
     .fill = {},
     .stroke = {},
-    .ext = {.overprint = {}, .overprint_mode = {}, .stroke_adjust = {}, .flatness = {}, .smoothness = {}, .transparency = {}},
+    .ext = {.overprint = {},
+            .overprint_mode = {},
+            .stroke_adjust = {},
+            .flatness = {},
+            .smoothness = {},
+            .transparency = {}},
     .line = {.width = -1, .miter_limit = -1, .cap = -1, .join = -1, .dash = {}},
     .text = {.character_spacing = {}, .word_spacing = {}, .leading = {}, .horizontal_scaling = {}, .render_mode = -1},
 };

@@ -197,14 +197,15 @@ rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state)
     RETURN_IF_FAILED(dev_push(ctx, device));
     ctx->distiller = state.get();
     ctx->gs->device_chain->data = new node_data{std::move(state), nullptr};
-    for_each_stand_in([ctx](const char* name, const dev_class& stand_in) {
-        static_cast<void>(dev_register(ctx, name, stand_in));
-    });
+    for_each_stand_in(
+        [ctx](const char* name, const dev_class& stand_in) { static_cast<void>(dev_register(ctx, name, stand_in)); });
 
     // Programs look for these in systemdict.
-    static constexpr ps_value operators[] = {"pdfmark"_n, "currentdistillerparams"_n, "setdistillerparams"_n,
-                                             "setoverprintmode"_n};
-    return dev_override_operators(ctx, operators, std::size(operators));
+    std::vector<ps_value> operators;
+    for (const char* name : {"pdfmark", "currentdistillerparams", "setdistillerparams", "setoverprintmode"})
+        if (operators.emplace_back(ps_name_intern(ctx, name)).is_error())
+            return rip_status::VMerror;
+    return dev_override_operators(ctx, operators.data(), static_cast<int>(operators.size()));
 }
 
 } // namespace rip

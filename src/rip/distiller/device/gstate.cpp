@@ -105,8 +105,8 @@ void put_transparency(dist_state& state, dist_dict& dict, const tr_params& befor
     if (wanted.alpha_is_shape != before.alpha_is_shape)
         dict["AIS"] = wanted.alpha_is_shape != 0;
     if (wanted.soft_mask != before.soft_mask)
-        dict["SMask"] = wanted.soft_mask ? dist_value(state.part<soft_masks>().by_id[wanted.soft_mask].object)
-                                         : dist_name{"None"};
+        dict["SMask"] =
+            wanted.soft_mask ? dist_value(state.part<soft_masks>().by_id[wanted.soft_mask].object) : dist_name{"None"};
 }
 
 bool is_opaque(const tr_params& p) {
@@ -150,7 +150,8 @@ rip_status dist_extgstate_sync(dist_content& content) {
     // A soft mask lies in the coordinates that are in force when it is set.
     rip_matrix mask_place;
     if (dict.get("SMask").object())
-        mask_place = dist_to_stream(content, content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask].to_device);
+        mask_place =
+            dist_to_stream(content, content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask].to_device);
     // Glyphs of one text object would knock each other out.
     if (!is_opaque(wanted.transparency) || !is_opaque(content.emitted.ext.transparency)) {
         dist_flush_marks(content);

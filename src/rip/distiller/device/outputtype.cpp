@@ -4,6 +4,7 @@
 #include "rip/distiller/job/job.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/domjob.h"
+#include "rip/kernel/scanner.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,7 +21,7 @@ struct dist_options {
     std::string file_name = "drun.pdf", temp_prefix;
 };
 
-bool dist_parse_options(std::string_view text, dist_options& options) {
+bool dist_parse_options(rip_context* ctx, std::string_view text, dist_options& options) {
     for (size_t at = text.find(';'); at < text.size();) {
         const size_t end = text.find(';', at + 1);
         const std::string_view option = text.substr(at + 1, end - at - 1);
@@ -28,8 +29,11 @@ bool dist_parse_options(std::string_view text, dist_options& options) {
         const std::string_view key = option.substr(0, equals);
         const std::string value(option.substr(std::min(equals + 1, option.size())));
         if (key == "width" || key == "height") {
-            float inches = 0;
-            LENGTH
+            double length = 0; // inches, or pixels when it is negative
+            if (!ps_parse_option_length(ctx, value.c_str(), &length))
+                return false;
+            const double pixels = length > 0 ? std::round(length * resolution) : -length;
+            options.size[key == "height"] = static_cast<float>(std::floor(pixels * 72 / resolution));
         } else if (key == "filename") {
             options.file_name = value;
         } else if (key == "temp") {
@@ -71,7 +75,8 @@ ps_dict* dist_make_params(rip_context* ctx, const medium& sheet) {
     page.sources.push_back(source);
     page.composite_models = page.process_models = model_rgb_as_cmyk;
     page.model_override = model_fixed | model_rgb | model_gray | model_cmyk;
-    page.pd_flags |= PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_ROLL_FED | PD_NO_IMAGING_BBOX | PD_OUTPUT_PAGE;
+    page.pd_flags |=
+        PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_ROLL_FED | PD_NO_IMAGING_BBOX | PD_OUTPUT_PAGE;
     page.large_pages_follow_policy_3 = true;
     return dict;
 }
@@ -109,8 +114,9 @@ rip_status distpage_control(rip_context* ctx, control code, void* data, int64_t,
         *static_cast<ps_dict**>(data) = dist_make_params(ctx, node->state<medium>());
         return *static_cast<ps_dict**>(data) ? rip_status::ok : rip_status::VMerror;
     case control::device_keys:
-        return ctx->distiller ? dist_params_hook(*dist_state_of(ctx), node->state<medium>(), static_cast<ps_dict*>(data))
-                              : rip_status::configurationerror;
+        return ctx->distiller
+                   ? dist_params_hook(*dist_state_of(ctx), node->state<medium>(), static_cast<ps_dict*>(data))
+                   : rip_status::configurationerror;
     default:
         return rip_status::ok;
     }
@@ -125,7 +131,7 @@ const dev_class distpage_device = {
 
 rip_status dist_open(rip_context* ctx, const char* text) {
     dist_options options;
-    if (!dist_parse_options(text, options))
+    if (!dist_parse_options(ctx, text, options))
         return rip_status::configurationerror;
     auto state = std::make_unique<dist_state>(ctx);
     state->file_name = options.file_name;

@@ -22,8 +22,8 @@ int32_t dist_page_rotation(dist_state& state, const page_params& page) {
     const dist_page_hints& hints = state.part<dist_page_hints>();
     int32_t turns = std::max(hints.rotation, 0) / 90;
     if (state.params.auto_rotate_pages) {
-        const int32_t told = state.ctx->dom ? hints.quarter_turns * 90
-                                            : dist_dsc_rotation(state, page.page_size[0], page.page_size[1]);
+        const int32_t told =
+            state.ctx->dom ? hints.quarter_turns * 90 : dist_dsc_rotation(state, page.page_size[0], page.page_size[1]);
         if (told >= 0)
             return told;
         turns = static_cast<int32_t>(std::ranges::max_element(state.text_directions) - state.text_directions.begin());

@@ -168,7 +168,8 @@ struct pen {
 // One operator paints both as one object, which shows where either is not opaque or overprints.
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
     const tr_params& t = content.transparency;
-    return content.pending_fill && (content.pending_fill == path || (!path->empty() && path_equal(content.pending_fill, path))) &&
+    return content.pending_fill &&
+           (content.pending_fill == path || (!path->empty() && path_equal(content.pending_fill, path))) &&
            t.fill_alpha == 1 && t.stroke_alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask &&
            !content.ctx->gs->overprint() && dist_state_in_force(content);
 }

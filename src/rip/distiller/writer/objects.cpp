@@ -144,7 +144,8 @@ rip_status apply_filter(dist_state& state, dist_object& object, const dist_filte
     auto encoded = std::make_unique<dist_spool>(state);
     dist_encoder encoder(state, *encoded);
     RETURN_IF_FAILED(encoder.open(filter));
-    RETURN_IF_FAILED(object.stream->read([&](std::string_view piece) { return encoder.write(piece.data(), piece.size()); }));
+    RETURN_IF_FAILED(
+        object.stream->read([&](std::string_view piece) { return encoder.write(piece.data(), piece.size()); }));
     RETURN_IF_FAILED(encoder.close());
     object.stream = std::move(encoded);
     dist_filter_declare(object.dict(), filter);

@@ -150,6 +150,9 @@ void dist_format_number(dist_state& state, std::string& text, double value, int 
         return;
     }
     digits = std::min(digits, 8) + (size < 0.1F ? 2 : 0);
+    // The engine's numbers have seven significant digits; what follows them is noise.
+    while (digits > 0 && size * powers[digits] >= 1e7)
+        --digits;
     auto scaled = static_cast<int64_t>(size * powers[digits] + 0.5);
     if (digits > 3 && size >= 11) {
         // One unit in the last place is what single precision has lost of a whole number.
@@ -200,7 +203,9 @@ void dist_pdf_string(dist_state& state, std::string& text, std::string_view byte
         } else if (is_printable(c)) {
             text += c;
         } else {
-            const auto digit = [c](int shift) { return static_cast<char>('0' + (static_cast<uint8_t>(c) >> shift & 7)); };
+            const auto digit = [c](int shift) {
+                return static_cast<char>('0' + (static_cast<uint8_t>(c) >> shift & 7));
+            };
             text += {'\\', digit(6), digit(3), digit(0)};
         }
     }

@@ -59,6 +59,14 @@ bool dist_dict::operator==(const dist_dict& other) const {
 
 // ----- values
 
+dist_value::dist_value(const dist_value&) = default;
+dist_value::dist_value(dist_value&&) noexcept = default;
+dist_value& dist_value::operator=(dist_value&&) noexcept = default;
+dist_value::~dist_value() = default;
+
+// The other value may be a part of this one.
+dist_value& dist_value::operator=(const dist_value& other) { return *this = dist_value(other); }
+
 double dist_value::number(double otherwise) const {
     if (const int64_t* integer = as<int64_t>())
         return static_cast<double>(*integer);

@@ -91,8 +91,9 @@ rip_status dist_file_finish(dist_state& state);
 
 // ----- pagetree.cpp
 
-// Writes the pages and the tree over them, with dist_pages_obj as its root. A page may also be a dist_old_reference, for
-// which the caller must see to the Parent: `parents` gets each page's node.
-rip_status dist_pagetree_write(dist_state& state, const dist_array& pages, std::vector<dist_object*>* parents = nullptr);
+// Writes the pages and the tree over them, with dist_pages_obj as its root. A page may also be a dist_old_reference,
+// for which the caller must see to the Parent: `parents` gets each page's node.
+rip_status dist_pagetree_write(dist_state& state, const dist_array& pages,
+                               std::vector<dist_object*>* parents = nullptr);
 
 } // namespace rip

@@ -158,7 +158,8 @@ rip_status dist_file_finish(dist_state& state) {
     dist_object* stream = dist_uses_object_streams(state) ? &dist_obj_new(state) : nullptr;
     if (stream)
         writer.xref.push_back({dist_obj_number(state, *stream), entry_type::in_file, start, 0});
-    const std::vector<dist_xref_entry> entries = state.update ? entries_of_update(state) : entries_of_whole_file(writer);
+    const std::vector<dist_xref_entry> entries =
+        state.update ? entries_of_update(state) : entries_of_whole_file(writer);
     trailer["Size"] = std::max(writer.last_number + 1, state.update ? state.update->size : 0);
 
     std::string text;
