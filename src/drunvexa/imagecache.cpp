@@ -154,8 +154,12 @@ public:
         const uint64_t bits = uint64_t(getBitsPerComponent()) * getColorSpace()->getNumComponents();
         return (bits * uint32_t(m_image.width) + 7) / 8 * uint32_t(m_image.height);
     }
-    // Flate streams are quick enough to be decoded each time.
-    bool isFlateOnly() const { return m_image.filterKinds.size() == 1 && m_image.filterKinds[0] == eImageFlate; }
+    // Flate streams are quick enough to be decoded each time, without an engine.
+    bool isFlateOnly() const {
+        return m_image.filterKinds.size() == 1 && m_image.filterKinds[0] == eImageFlate &&
+               dizGetEnv("DV_USE_INTERPRETER_FOR_FLATE").empty();
+    }
+    bool shouldCache() const { return !isFlateOnly() || !dizGetEnv("DV_SHOULD_CACHE_FLATE").empty(); }
     uint64_t getSourceSerial() const { return m_image.sourceSerial; }
 
 private:
@@ -295,7 +299,7 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
 shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPDFImage::Data& image) {
     shared_ptr<CPDFImageDecompressor> decompressor(
         new CRCObjectSingle<CPDFImageDecompressor>(m_session, *m_engines, image));
-    if (image.filterKinds.empty() || decompressor->isFlateOnly())
+    if (image.filterKinds.empty() || !decompressor->shouldCache())
         return decompressor;
     uint64_t key = 0;
     IDOMPDFImage::Data copy = image;
