@@ -119,6 +119,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     key.add(uncolored);
     key.add(matrix);
     key.add(state().ctm);
+    key.add(state().transfer);
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
         check(ps_ostack_reserve(m_ctx, 1));
         *++m_ctx->op = ps_ref(known->second);
