@@ -64,6 +64,7 @@ struct paint_frame {
                 ps_unref(frame.ctx, pattern);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
+            page->reducedMasks.clear();
             page->blendingSpace = nullptr;
         }
         return true;
