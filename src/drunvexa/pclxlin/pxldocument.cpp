@@ -1,6 +1,5 @@
 #include "drunvexa/pclxlin/pxldocument.h"
 
-#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/printjob/ropgroup.h"
 #include "drunvexa/printjob/tickets.h"
 

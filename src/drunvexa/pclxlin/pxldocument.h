@@ -4,6 +4,7 @@
 #include "drunvexa/pclxlin/pxlfonts.h"
 #include "drunvexa/pclxlin/pxlparser.h"
 
+#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/printjob/jobsource.h"
 
 namespace DrunVexa {

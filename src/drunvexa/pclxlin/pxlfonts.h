@@ -23,7 +23,8 @@ class CPxlSoftFont;
 struct CPxlGlyph {
     uint16_t index = 0;
     char32_t character = ' ';
-    // For a glyph that is turned in vertical writing: its offsets along the line and up from it, in hundredths of an em.
+    // For a glyph that is turned in vertical writing: its offsets along the line and up from it, in hundredths of an
+    // em.
     std::optional<DIZ::Point> verticalOffset = {};
 };
 

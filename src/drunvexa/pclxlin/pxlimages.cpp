@@ -178,7 +178,8 @@ void beginImage(CPxlParser& parser) {
 }
 
 void beginRastPattern(CPxlParser& parser) {
-    CPxlPatterns* const byPersistence[] = {&parser.state().tempPatterns, &parser.pagePatterns, &parser.session.patterns};
+    CPxlPatterns* const byPersistence[] = {&parser.state().tempPatterns, &parser.pagePatterns,
+                                           &parser.session.patterns};
     const CImageFormat format = takeImageFormat(parser, "BeginRastPattern");
     const int64_t id = parser.attributes.takeInt(PatternDefineID);
     const uint32_t persistence = parser.attributes.takeUInt(PatternPersistence);
@@ -189,7 +190,8 @@ void beginRastPattern(CPxlParser& parser) {
     // The scan passes over the blocks of a pattern that ends with its page, as it does over those of images.
     if (parser.isScanning() && patterns != &parser.session.patterns)
         return;
-    patterns->set(id, {format.destinationSize, CImageReader(parser, format).readImage(ePOReadRastPattern, ePOEndRastPattern)});
+    patterns->set(
+        id, {format.destinationSize, CImageReader(parser, format).readImage(ePOReadRastPattern, ePOEndRastPattern)});
 }
 
 } // namespace

@@ -1,4 +1,5 @@
-// The operators that say how to paint (brush, pen, line style, raster operation), and those that paint paths and scan lines.
+// The operators that say how to paint (brush, pen, line style, raster operation), and those that paint paths and scan
+// lines.
 #include "drunvexa/pclxlin/pxlparser.h"
 
 #include "dom/contentdetails.h"
@@ -214,7 +215,8 @@ shared_ptr<IDOMPathNode> makeStrokedPath(IEDLClassFactory* factory, const CPxlGr
 // The block of one ScanLineRel. Each run becomes a line along the middle of its row.
 void readScanLines(CPxlParser& parser, CPxlPath& runs) {
     constexpr uint8_t signedWords = 3, bytePairs = 0, wordPairs = 2;
-    const int64_t lineCount = parser.attributes.has(NumberOfScanLines) ? parser.attributes.takeInt(NumberOfScanLines) : 1;
+    const int64_t lineCount =
+        parser.attributes.has(NumberOfScanLines) ? parser.attributes.takeInt(NumberOfScanLines) : 1;
     if (lineCount <= 0)
         parser.fail("ScanLineRel: IllegalAttributeValue");
     parser.checkAttributesConsumed("ScanLineRel");
@@ -258,9 +260,9 @@ void beginScan(CPxlParser& parser) {
     if (!runs.hasSegments() || !state.brush)
         return;
     IEDLClassFactory* factory = parser.getFactory();
-    parser.target.addPath(state, IDOMPathNode::createStroked(factory, runs.makeGeometry(factory, eFillNonZero),
-                                                             state.brush->getInverseTransformedBrush(factory, state.ctm),
-                                                             state.ctm));
+    parser.target.addPath(
+        state, IDOMPathNode::createStroked(factory, runs.makeGeometry(factory, eFillNonZero),
+                                           state.brush->getInverseTransformedBrush(factory, state.ctm), state.ctm));
     state.path.restart();
 }
 

@@ -95,8 +95,7 @@ void CPxlParser::executeOperator(ePxlOperator tag) {
     if (!row || ((row->flags & ePxlNotNested) && m_frames.size() > 1))
         return;
     if ((row->flags & ePxlInPage) && states.empty())
-        fail(CEDLString(row->nameInSequenceError ? row->nameInSequenceError : row->name) +
-             ": IllegalOperatorSequence");
+        fail(CEDLString(row->nameInSequenceError ? row->nameInSequenceError : row->name) + ": IllegalOperatorSequence");
     if (isScanning() && !(row->flags & ePxlScanned))
         return;
     row->run(*this);

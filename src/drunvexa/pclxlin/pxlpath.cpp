@@ -48,8 +48,7 @@ void CPxlPath::curveTo(const Point& control1, const Point& control2, const Point
 }
 
 // The curves are made in user space, where the ellipse is upright whatever the transform is.
-void CPxlPath::arcTo(const Point& start, const Point& end, const Point& radii, bool clockwise,
-                     const Matrix& ctm) {
+void CPxlPath::arcTo(const Point& start, const Point& end, const Point& radii, bool clockwise, const Matrix& ctm) {
     CEDLVector<Point> points;
     const bool curved = convertArcToBezierPoints(start, {end, radii.x, radii.y, 0, false, clockwise}, points);
     for (const Point& point : points)

@@ -58,9 +58,7 @@ private:
 void newPath(CPxlParser& parser) { parser.state().path.restart(); }
 void closeSubPath(CPxlParser& parser) { parser.state().path.closeFigure(); }
 
-void setCursor(CPxlParser& parser) {
-    parser.state().path.moveTo(parser.attributes.takeXY(Cursor), parser.state().ctm);
-}
+void setCursor(CPxlParser& parser) { parser.state().path.moveTo(parser.attributes.takeXY(Cursor), parser.state().ctm); }
 
 void setCursorRel(CPxlParser& parser) {
     parser.state().path.moveBy(parser.attributes.takeXY(Cursor), parser.state().ctm);
@@ -93,7 +91,8 @@ template<bool relative> void bezierPath(CPxlParser& parser) {
     if (attributes.has(ControlPoint1)) {
         parser.require(ControlPoint2, "MissingAttribute ControlPoint2");
         parser.require(EndPoint, "MissingAttribute EndPoint");
-        return addCurve({attributes.takeXY(ControlPoint1), attributes.takeXY(ControlPoint2), attributes.takeXY(EndPoint)});
+        return addCurve(
+            {attributes.takeXY(ControlPoint1), attributes.takeXY(ControlPoint2), attributes.takeXY(EndPoint)});
     }
     parser.require(NumberOfPoints, "IllegalAttribute");
     CEmbeddedPoints points(parser, "BezierPath : DataSourceNotOpen");

@@ -222,7 +222,8 @@ void setColorTreatment(CPxlParser& parser) {
 }
 
 void setHalftoneMethod(CPxlParser& parser) {
-    for (const ePxlAttribute id : {DitherOrigin, DeviceMatrix, DitherMatrixDataType, DitherMatrixSize, DitherMatrixDepth})
+    for (const ePxlAttribute id :
+         {DitherOrigin, DeviceMatrix, DitherMatrixDataType, DitherMatrixSize, DitherMatrixDepth})
         parser.attributes.drop(id);
     takeByObjectType(parser.attributes, parser.state().render.halftoneMethod);
 }
@@ -246,7 +247,8 @@ CPxlOperators getSessionOperators() {
         {ePOSetPageOrigin, "SetPageOrigin", setting, setPageOrigin},
         {ePOSetPageRotation, "SetPageRotation", setting, setPageRotation},
         {ePOSetPageScale, "SetPageScale", setting, setPageScale},
-        {ePOSetAdaptiveHalftoning, "SetAdaptiveHalftoning", setting, setRenderSetting<&CPxlRenderSettings::adaptiveHalftoning>},
+        {ePOSetAdaptiveHalftoning, "SetAdaptiveHalftoning", setting,
+         setRenderSetting<&CPxlRenderSettings::adaptiveHalftoning>},
         {ePOSetColorTrapping, "SetColorTrapping", setting, setRenderSetting<&CPxlRenderSettings::colorTrapping>},
         {ePOSetNeutralAxis, "SetNeutralAxis", setting, setRenderSetting<&CPxlRenderSettings::neutralAxis>},
         {ePOSetColorTreatment, "SetColorTreatment", setting, setColorTreatment},

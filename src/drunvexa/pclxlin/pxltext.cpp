@@ -128,7 +128,8 @@ public:
         if (m_clusters->getCount() == 0)
             return;
         const Matrix shear{1, -m_state.charShear.y, -m_state.charShear.x, 1, 0, 0};
-        Matrix transform = concat(concat(Matrix{m_scale.x, 0, 0, m_scale.y, 0, 0}, shear), makeRotation(m_state.charAngle));
+        Matrix transform =
+            concat(concat(Matrix{m_scale.x, 0, 0, m_scale.y, 0, 0}, shear), makeRotation(m_state.charAngle));
         transform.e = m_origin.x;
         transform.f = m_origin.y;
         transform = concat(transform, m_state.ctm);
