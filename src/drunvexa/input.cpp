@@ -2,6 +2,7 @@
 
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/psin/psinput.h"
 
 #include "controller/edlerror.h"
 
@@ -16,8 +17,15 @@ shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IP
     return T::create(root, monitor);
 }
 
+template<bool isEPS>
+shared_ptr<IInput> createPSInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
+    return IPSInput::create(root, isEPS, monitor);
+}
+
 constexpr CInputRow inputs[] = {
     {eFormatPDF, create<IPDFInput>},
+    {eFormatPostScript, createPSInput<false>},
+    {eFormatEPS, createPSInput<true>},
 };
 
 } // namespace
