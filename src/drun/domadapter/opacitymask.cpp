@@ -158,6 +158,7 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
                preservesGraphics = std::exchange(m_page.preserveBlackGraphics, false);
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
+    clipAround(area);
 
     if (!(state().transfer[0] == ps_no_value)) { // that of the mark: a mask has none
         check(ps_push(m_ctx, ps_null));
