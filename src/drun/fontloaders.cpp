@@ -5,7 +5,7 @@
 #include "common/libfont/fontlibrary.h"
 #include "common/support/fontmap.h"
 #include "controller/edlerror.h"
-#include "dom/domfont.h"
+#include "dom/domfontopentype.h"
 #include "drunvexa/idrunvexa.h"
 
 namespace DrunVexa {

@@ -13,6 +13,12 @@ namespace DrunVexa {
 
 namespace {
 
+bool isEmpty(IEDLTempStoreObject& file) {
+    const shared_ptr<IRAInputStream> reader = file.createReader(false);
+    reader->open();
+    return reader->getLength() == 0;
+}
+
 class CPSInput : public IPSInput {
 public:
     CPSInput(const shared_ptr<CDrunVexa>& root, bool isEPS, const shared_ptr<IProgressMonitor>& monitor)
@@ -26,7 +32,7 @@ public:
         try {
             createDistiller()->distill(stream, file->createWriter(), m_monitor);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() != errRIP || file->getLength() == 0)
+            if (error.getErrorCode() != errRIP || isEmpty(*file))
                 throw;
             input->setInputError(std::current_exception());
         }
