@@ -3,6 +3,8 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pclxlin/pxlinput.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/prnin/prninput.h"
+#include "drunvexa/psin/psinput.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "controller/edlerror.h"
@@ -18,14 +20,22 @@ shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IP
     return T::create(root, monitor);
 }
 
+template<bool isEPS>
+shared_ptr<IInput> createPSInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
+    return IPSInput::create(root, isEPS, monitor);
+}
+
 template<eFormat format>
 shared_ptr<IInput> createXPS(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
     return IXPSInput::create(root, format, monitor);
 }
 
 constexpr CInputRow inputs[] = {
+    {eFormatPDF, create<IPDFInput>},     {eFormatPostScript, createPSInput<false>},   {eFormatEPS, createPSInput<true>},
+    {eFormatXPS, createXPS<eFormatXPS>}, {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
     {eFormatPDF, create<IPDFInput>},
     {eFormatPCLXL, create<IPCLXLInput>},
+    {eFormatPRN, create<IPRNInput>},
     {eFormatXPS, createXPS<eFormatXPS>},
     {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
 };
