@@ -1,6 +1,7 @@
 #include "drunvexa/input.h"
 
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/pcl5in/pcl5input.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
@@ -24,6 +25,7 @@ shared_ptr<IInput> createXPS(const shared_ptr<CDrunVexa>& root, const shared_ptr
 
 constexpr CInputRow inputs[] = {
     {eFormatPDF, create<IPDFInput>},
+    {eFormatPCL5, create<IPCL5Input>},
     {eFormatXPS, createXPS<eFormatXPS>},
     {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
 };
