@@ -3,6 +3,7 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pcl5in/pcl5input.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/psin/psinput.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "controller/edlerror.h"
@@ -18,16 +19,19 @@ shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IP
     return T::create(root, monitor);
 }
 
+template<bool isEPS>
+shared_ptr<IInput> createPSInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
+    return IPSInput::create(root, isEPS, monitor);
+}
+
 template<eFormat format>
 shared_ptr<IInput> createXPS(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
     return IXPSInput::create(root, format, monitor);
 }
 
 constexpr CInputRow inputs[] = {
-    {eFormatPDF, create<IPDFInput>},
-    {eFormatPCL5, create<IPCL5Input>},
-    {eFormatXPS, createXPS<eFormatXPS>},
-    {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
+    {eFormatPDF, create<IPDFInput>},     {eFormatPostScript, createPSInput<false>},   {eFormatEPS, createPSInput<true>},
+    {eFormatXPS, createXPS<eFormatXPS>}, {eFormatOpenXPS, createXPS<eFormatOpenXPS>}, {eFormatPCL5, create<IPCL5Input>},
 };
 
 } // namespace
