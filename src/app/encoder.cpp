@@ -77,6 +77,17 @@ protected:
             platform::remove_file(m_temporary);
     }
 
+    const char* getFailureLine() const override {
+        switch (m_type) {
+        case OutputType::png:
+            return "Exception in PNG compression thread";
+        case OutputType::tiff:
+            return "Exception in TIFF compression thread";
+        default:
+            return "Exception in JPEG compression thread";
+        }
+    }
+
 private:
     const OutputType m_type;
     std::string m_temporary;
@@ -91,6 +102,7 @@ public:
     CNullEncoder(const shared_ptr<IDrunVexa>& root, const CPageImage& image) : CEncoder(root, image) {}
 
 protected:
+    const char* getFailureLine() const override { return "Exception in null encoding thread"; }
     bool wantsRows() const override { return false; }
 };
 
@@ -116,7 +128,7 @@ CEncoder::~CEncoder() {
 
 void CEncoder::pushBuffer(std::unique_ptr<CRenderedBuffer> buffer) {
     std::lock_guard lock(m_mutex);
-    if (m_failed)
+    if (m_failure)
         return;
     if (!m_started) {
         m_thread = std::thread(&CEncoder::run, this);
@@ -128,39 +140,37 @@ void CEncoder::pushBuffer(std::unique_ptr<CRenderedBuffer> buffer) {
     m_changed.notify_all();
 }
 
-void CEncoder::fail(const std::string& reason) {
+void CEncoder::fail(const CPageFailure& failure) {
     std::lock_guard lock(m_mutex);
-    if (m_failed)
+    if (m_failure)
         return;
-    m_failed = true;
-    m_reason = reason;
+    m_failure = failure;
     m_bands.clear();
     m_changed.notify_all();
 }
 
 bool CEncoder::hasFailed() {
     std::lock_guard lock(m_mutex);
-    return m_failed;
+    return m_failure.has_value();
 }
 
-bool CEncoder::finish(std::string& reason) {
+std::optional<CPageFailure> CEncoder::finish() {
     {
         std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [this] { return m_done || (m_failed && !m_started); });
+        m_changed.wait(lock, [this] { return m_done || (m_failure && !m_started); });
     }
     if (m_thread.joinable())
         m_thread.join();
     std::lock_guard lock(m_mutex);
-    reason = m_reason;
-    return !m_failed;
+    return m_failure;
 }
 
 // Null when the page has failed.
 std::unique_ptr<CRenderedBuffer> CEncoder::waitForBuffer(uint32_t firstRow) {
     std::unique_lock lock(m_mutex);
     auto band = m_bands.end();
-    m_changed.wait(lock, [&] { return m_failed || (band = m_bands.find(firstRow)) != m_bands.end(); });
-    if (m_failed)
+    m_changed.wait(lock, [&] { return m_failure || (band = m_bands.find(firstRow)) != m_bands.end(); });
+    if (m_failure)
         return nullptr;
     std::unique_ptr<CRenderedBuffer> buffer = std::move(band->second);
     m_bands.erase(band);
@@ -188,7 +198,7 @@ void CEncoder::run() {
             timer.stop();
         }
     } catch (...) {
-        fail(describeException());
+        fail({getFailureLine(), describeException()});
     }
     if (!written)
         discard();

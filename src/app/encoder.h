@@ -5,6 +5,7 @@
 #include "app/renderqueue.h"
 
 #include <map>
+#include <optional>
 
 namespace DIZ {
 class IImageFrameWriter;
@@ -20,6 +21,11 @@ struct CPageImage {
     bool bigtiff = false;
 };
 
+struct CPageFailure {
+    std::string origin; // the line that tells which thread failed; empty for the main thread
+    std::string reason;
+};
+
 class CEncoder {
 public:
     static std::shared_ptr<CEncoder> create(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, OutputType type,
@@ -28,11 +34,11 @@ public:
 
     // Callable from any thread.
     void pushBuffer(std::unique_ptr<CRenderedBuffer> buffer);
-    void fail(const std::string& reason);
+    void fail(const CPageFailure& failure);
     bool hasFailed();
 
-    // Waits for the page. False, with the reason, when it was not written.
-    bool finish(std::string& reason);
+    // Waits for the page. The answer is empty when it was written.
+    std::optional<CPageFailure> finish();
 
 protected:
     CEncoder(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, const CPageImage& image);
@@ -42,6 +48,8 @@ protected:
     virtual void writeRow(const uint8_t* /*pixels*/) {}
     virtual void end() {}
     virtual void discard() {}
+    // What the user is told when one of these throws.
+    virtual const char* getFailureLine() const = 0;
     // Whether writeRow wants the pixels.
     virtual bool wantsRows() const { return true; }
 
@@ -60,6 +68,5 @@ private:
     std::map<uint32_t, std::unique_ptr<CRenderedBuffer>> m_bands; // waiting, by their first row
     bool m_started = false;
     bool m_done = false;
-    bool m_failed = false;
-    std::string m_reason;
+    std::optional<CPageFailure> m_failure;
 };

@@ -18,15 +18,17 @@
 #include <cmath>
 #include <cstdio>
 #include <deque>
+#include <optional>
 
 using namespace DIZ;
 using namespace DrunVexa;
 
 namespace {
 
-// What a page image and the formats it is written in can hold.
-constexpr double largestSide = 65500;
-constexpr double largestArea = 2e9;
+// The most pixels along a side that a JPEG file can hold, and that the engine's coordinates can when they are
+// supersampled.
+constexpr double largestJPEGSide = 65500;
+constexpr double largestSampledSide = 1 << 22;
 
 shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSpace space) {
     switch (space) {
@@ -66,41 +68,95 @@ public:
     int run();
 
 private:
-    void openDocument();
+    void openAssembly();
+    void enterDocument(const shared_ptr<IDocument>& document);
     void chooseTarget();
-    void renderPage(uint32_t page);
+    void renderPage(const shared_ptr<IPage>& page, uint32_t number);
     void reportOldest();
+    void reportFailure(uint32_t page, const CPageFailure& failure);
+    void finishBands();
 
     const CRenderOptions& m_options;
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
     shared_ptr<IDocumentAssembly> m_assembly;
+    std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through
+
+    // Of the document whose pages are being queued.
     shared_ptr<IDocument> m_document;
     shared_ptr<IOptionalContent> m_optionalContent; // null: layers are as the document has them
     shared_ptr<IOptionalContentFixerTransform> m_layerFixer;
     shared_ptr<IDOMColorSpace> m_target;
+    shared_ptr<IDOMColorSpace> m_intentSpace; // its output intent, if that is used
+    shared_ptr<IDOMColorSpace> m_plainCMYK;   // the default CMYK space without an intent
 
     struct CPendingPage {
         uint32_t page;
         std::shared_ptr<CEncoder> encoder;
     };
     std::deque<CPendingPage> m_pending; // in page order
-    CRenderQueue m_queue;
+    std::optional<CRenderThreads> m_threads;
+    CElapsedTimer m_waiting{"Waiting for threads to complete..."};
     bool m_failed = false;
 };
 
-void CRun::openDocument() {
+void CRun::openAssembly() {
     const shared_ptr<IInput> input = IInput::create(m_root, int32_t(m_options.inputFormat));
     input->setMode(true);
     m_assembly = input->open(m_options.sourcePath);
-    m_document = m_assembly->getDocument(0);
+    m_pagesBefore = {0};
+    for (uint32_t i = 0, count = m_assembly->getNumDocuments(); i < count; ++i) {
+        const uint64_t pages = uint64_t(m_pagesBefore.back()) + m_assembly->getDocument(i)->getNumPages();
+        if (pages > UINT32_MAX)
+            throwError(errGeneral, "The file has too many pages");
+        m_pagesBefore.push_back(uint32_t(pages));
+    }
+}
+
+// The space of the first output intent with four components, or null.
+shared_ptr<IDOMColorSpace> findIntentSpace(IEDLClassFactory* factory, IDocument& document) {
+    for (const shared_ptr<IOutputIntent>& intent : document.getOutputIntents()) {
+        if (!intent->getDestOutputProfile())
+            continue;
+        const shared_ptr<IDOMColorSpace> space =
+            IDOMColorSpaceICCBased::create(factory, intent->getDestOutputProfile());
+        if (space->getNumComponents() == 4)
+            return space;
+    }
+    return nullptr;
+}
+
+// Output intent and layers are each document's own.
+void CRun::enterDocument(const shared_ptr<IDocument>& document) {
+    m_document = document;
+    const shared_ptr<IDOMColorSpace> intentSpace =
+        m_options.useoutputintent ? findIntentSpace(m_root.get(), *document) : nullptr;
+    if (intentSpace || m_intentSpace) {
+        // Renderers read the default CMYK space when they start, so it can change only while there are none.
+        finishBands();
+        const shared_ptr<IColorManager> colorManager = IColorManager::create(m_root.get());
+        if (!m_plainCMYK)
+            m_plainCMYK = colorManager->getDefaultCMYKSpace();
+        colorManager->setDefaultCMYKSpace(intentSpace ? intentSpace : m_plainCMYK);
+        m_intentSpace = intentSpace;
+        chooseTarget();
+    }
+    if (!m_threads)
+        m_threads.emplace(m_root, m_options.threads);
+
+    m_layerFixer.reset();
+    if (m_options.optionalContentEvent != OptionalContentEvent::none)
+        m_optionalContent = document->getOptionalContent();
+    if (m_optionalContent) {
+        m_layerFixer = IOptionalContentFixerTransform::create(m_root.get());
+        m_layerFixer->setOptionalContent(m_optionalContent);
+        m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
+    }
 }
 
 void CRun::chooseTarget() {
-    const shared_ptr<IColorManager> colorManager = IColorManager::create(m_root.get());
-    colorManager->setConvertGrayToBlack(true);
-    // Without it black ink is a dark grey on the screen.
-    colorManager->setDefaultBlackPointCompensation(eBPCOn);
-    if (m_options.targetSpace == TargetSpace::profile) {
+    if (m_intentSpace) {
+        m_target = m_intentSpace;
+    } else if (m_options.targetSpace == TargetSpace::profile) {
         const shared_ptr<IInputStream> stream = IInputStream::createFromFile(m_root.get(), m_options.targetProfile);
         m_target = IDOMColorSpaceICCBased::create(m_root.get(), IDOMICCProfile::create(m_root.get(), stream));
     } else {
@@ -108,19 +164,6 @@ void CRun::chooseTarget() {
     }
     if (m_options.overprintpreview && m_target->getNumComponents() != 4)
         m_target = createDeviceSpace(m_root.get(), TargetSpace::cmyk);
-    if (m_options.useoutputintent) {
-        for (const shared_ptr<IOutputIntent>& intent : m_document->getOutputIntents()) {
-            if (!intent->getDestOutputProfile())
-                continue;
-            const shared_ptr<IDOMColorSpace> space =
-                IDOMColorSpaceICCBased::create(m_root.get(), intent->getDestOutputProfile());
-            if (space->getNumComponents() == 4) {
-                m_target = space;
-                colorManager->setDefaultCMYKSpace(space);
-                break;
-            }
-        }
-    }
     if (m_options.outputType == OutputType::png && m_target->getNumComponents() == 4)
         m_target = createDeviceSpace(m_root.get(), TargetSpace::rgb);
 }
@@ -129,15 +172,30 @@ void CRun::chooseTarget() {
 void CRun::reportOldest() {
     const CPendingPage pending = std::move(m_pending.front());
     m_pending.pop_front();
-    std::string reason;
-    if (pending.encoder->finish(reason))
+    if (const std::optional<CPageFailure> failure = pending.encoder->finish()) {
+        reportFailure(pending.page, *failure);
         return;
-    m_failed = true;
-    printMessage("Page " + std::to_string(pending.page) + ": " + reason);
+    }
+    printMessage("Encoder completed");
+    m_waiting.stop();
 }
 
-void CRun::renderPage(uint32_t number) {
-    const shared_ptr<IPage> page = m_document->getPage(number - 1);
+void CRun::reportFailure(uint32_t page, const CPageFailure& failure) {
+    m_failed = true;
+    if (!failure.origin.empty())
+        printMessage(failure.origin);
+    printMessage("An error occurred during a render/encode");
+    printMessage("Page " + std::to_string(page) + ": " + failure.reason);
+}
+
+// Waits for all pages that were queued, and ends the render threads.
+void CRun::finishBands() {
+    while (!m_pending.empty())
+        reportOldest();
+    m_threads.reset();
+}
+
+void CRun::renderPage(const shared_ptr<IPage>& page, uint32_t number) {
     shared_ptr<IDOMFixedPage> content = page->getContent();
     Rect box = page->getCropBox();
     const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
@@ -157,12 +215,14 @@ void CRun::renderPage(uint32_t number) {
 
     const double pixelWidth = std::round(box.width / 96 * m_options.xres);
     const double pixelHeight = std::round(box.height / 96 * m_options.yres);
-    if (!(pixelWidth <= largestSide && pixelHeight <= largestSide && pixelWidth * pixelHeight <= largestArea))
+    const double largestSide =
+        m_options.outputType == OutputType::jpeg ? largestJPEGSide : largestSampledSide / m_options.aafactor;
+    if (!(pixelWidth <= largestSide && pixelHeight <= largestSide))
         throwError(errPageTooLarge);
     CPageImage image;
     image.page = number;
-    image.width = uint32_t(std::max(pixelWidth, 1.0));
-    image.height = uint32_t(std::max(pixelHeight, 1.0));
+    image.width = uint32_t(std::max(pixelWidth, 0.0));
+    image.height = uint32_t(std::max(pixelHeight, 0.0));
     image.xres = m_options.xres;
     image.yres = m_options.yres;
     image.alpha = m_options.alpha && m_options.outputType != OutputType::jpeg;
@@ -181,8 +241,8 @@ void CRun::renderPage(uint32_t number) {
     job.parameters.optionalContent = m_optionalContent;
     job.parameters.optionalContentEvent = m_optionalContent ? int32_t(m_options.optionalContentEvent) : 0;
     if (m_options.overprintpreview && !image.alpha && m_target->getNumComponents() == 4) {
-        for (const auto& ink :
-             findSpotInks(m_root.get(), *content, createDeviceSpace(m_root.get(), TargetSpace::cmyk))) {
+        const shared_ptr<IDOMColorSpace> cmyk = createDeviceSpace(m_root.get(), TargetSpace::cmyk);
+        for (const auto& ink : findSpotInks(m_root.get(), content, cmyk)) {
             std::array<float, 4> color{};
             for (uint32_t i = 0; i < 4; ++i)
                 color[i] = ink.components[i];
@@ -197,48 +257,52 @@ void CRun::renderPage(uint32_t number) {
         job.parameters.height = rows;
         job.parameters.rectangle = {box.x, box.y + box.height * row / image.height, box.width,
                                     box.height * rows / image.height};
-        m_queue.push(job);
+        m_threads->push(job);
     }
 }
 
 int CRun::run() {
-    openDocument();
-    const std::vector<uint32_t> pages = buildPageList(m_options.pageRanges, m_document->getNumPages());
+    const shared_ptr<IColorManager> colorManager = IColorManager::create(m_root.get());
+    colorManager->setConvertGrayToBlack(true);
+    // Without it black ink is a dark grey on the screen.
+    colorManager->setDefaultBlackPointCompensation(eBPCOn);
+    openAssembly();
+    const std::vector<uint32_t> pages = buildPageList(m_options.pageRanges, m_pagesBefore.back());
     const bool writesPages = m_options.outputType != OutputType::none && m_options.outputType != OutputType::pdf;
     if (writesPages && pages.size() > 1 && !m_options.outputPattern.hasPageNumber())
         throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
                                     std::to_string(pages.size()) + " pages");
     chooseTarget();
-    if (m_options.optionalContentEvent != OptionalContentEvent::none)
-        m_optionalContent = m_document->getOptionalContent();
-    if (m_optionalContent) {
-        m_layerFixer = IOptionalContentFixerTransform::create(m_root.get());
-        m_layerFixer->setOptionalContent(m_optionalContent);
-        m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
-    }
 
     if (m_options.overprintpreview && m_target->getNumComponents() != 4)
         printMessage("PNG images can't show overprinting inks: use TIFF or JPEG");
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");
-    {
-        CRenderThreads threads(m_root, m_queue, m_options.threads);
-        // Encoders may be slower than everything before them: their pages must not pile up.
-        const size_t mostPending = m_options.threads * 2 + 2;
-        for (const uint32_t page : pages) {
-            while (m_pending.size() >= mostPending)
-                reportOldest();
-            try {
-                renderPage(page);
-            } catch (...) {
-                m_failed = true;
-                printMessage("Page " + std::to_string(page) + ": " + describeException());
-            }
-        }
-        while (!m_pending.empty())
+    // Encoders may be slower than everything before them: their pages must not pile up.
+    const size_t mostPending = m_options.threads * 2 + 2;
+    uint32_t document = 0;
+    for (const uint32_t page : pages) {
+        while (m_pending.size() >= mostPending)
             reportOldest();
+        while (page > m_pagesBefore[document + 1]) {
+            ++document;
+            m_document.reset();
+        }
+        if (!m_document)
+            enterDocument(m_assembly->getDocument(document));
+        try {
+            renderPage(m_document->getPage(page - 1 - m_pagesBefore[document]), page);
+        } catch (...) {
+            const CPageFailure failure{{}, describeException()};
+            while (!m_pending.empty()) // pages are reported in their order
+                reportOldest();
+            reportFailure(page, failure);
+        }
     }
+    finishBands();
     timer.stop();
+    printMessage("Threads shutdown complete.\n");
+    m_assembly->throwInputError();
     return m_failed ? 1 : 0;
 }
 

@@ -3,8 +3,8 @@
 #include "app/encoder.h"
 #include "app/messages.h"
 
+#include "controller/edlerror.h"
 #include "dom/domcolorspace.h"
-#include "dom/domnode.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -49,8 +49,7 @@ void CRenderQueue::close() {
     m_jobAdded.notify_all();
 }
 
-CRenderThreads::CRenderThreads(const shared_ptr<IDrunVexa>& root, CRenderQueue& queue, uint32_t count)
-    : m_root(root), m_queue(queue) {
+CRenderThreads::CRenderThreads(const shared_ptr<IDrunVexa>& root, uint32_t count) : m_root(root) {
     try {
         for (uint32_t i = 0; i < count; ++i)
             m_threads.emplace_back(&CRenderThreads::run, this);
@@ -90,9 +89,12 @@ void CRenderThreads::run() {
                 for (uint32_t i = 0; i < spots; ++i)
                     overprintSpot(*buffer, planes + i, job.spotColors[i]);
                 job.encoder->pushBuffer(std::move(buffer));
-            } catch (...) {
-                job.encoder->fail(describeException());
+            } catch (const IEDLError&) {
+                job.encoder->fail({"Exception IError in thread", describeException()});
                 renderer.reset(); // its engine may be in any state
+            } catch (...) {
+                job.encoder->fail({"Exception std::exception in thread", describeException()});
+                renderer.reset();
             }
         }
         job = CBandJob(); // the page goes with its last band, not with the next job

@@ -3,6 +3,8 @@
 
 #include "drunvexa/drunrender.h"
 
+#include "dom/domnode.h"
+
 #include <array>
 #include <condition_variable>
 #include <deque>
@@ -63,13 +65,15 @@ private:
 // alone.
 class CRenderThreads {
 public:
-    CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, CRenderQueue& queue, uint32_t count);
+    CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, uint32_t count);
     ~CRenderThreads(); // closes the queue and waits
+
+    void push(CBandJob job) { m_queue.push(std::move(job)); }
 
 private:
     void run();
 
     DIZ::shared_ptr<DrunVexa::IDrunVexa> m_root;
-    CRenderQueue& m_queue;
+    CRenderQueue m_queue;
     std::vector<std::thread> m_threads;
 };

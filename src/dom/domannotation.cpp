@@ -10,7 +10,7 @@
 #include "dom/domtarget.h"
 
 #include "controller/filespec.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 

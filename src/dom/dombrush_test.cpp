@@ -16,8 +16,8 @@
 #include "dom/domtest.h"
 #include "dom/domtilingbrush.h"
 #include "dom/domvisualbrush.h"
-#include "drunvexa/contentdetails.h"
-#include "drunvexa/pdfobject.h"
+#include "dom/contentdetails.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include "controller/streamclasses.h"
 

@@ -8,7 +8,7 @@
 #include "dom/domfunction.h"
 #include "dom/domiccprofile.h"
 #include "dom/domtest.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <random>
 

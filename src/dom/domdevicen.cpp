@@ -4,7 +4,7 @@
 #include "dom/domcolorspaceimpl.h"
 #include "dom/domfunction.h"
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <atomic>
 

@@ -11,7 +11,7 @@
 #include "dom/domsecurity.h"
 #include "dom/domtarget.h"
 
-#include "drunvexa/pdfmetadatastorage.h"
+#include "dom/pdfmetadatastorage.h"
 
 namespace DIZ {
 

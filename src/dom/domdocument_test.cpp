@@ -13,7 +13,7 @@
 #include "dom/domsequence.h"
 #include "dom/domtarget.h"
 #include "dom/domtest.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "dom/pdfmetadatastorage.h"
 
 namespace DIZ {
 

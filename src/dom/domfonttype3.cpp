@@ -11,7 +11,7 @@
 #include "controller/numbertext.h"
 #include "controller/tempstore.h"
 #include "controller/uniqueid.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <map>
 #include <memory>

@@ -6,7 +6,7 @@
 
 #include "controller/edllock.h"
 #include "controller/uniqueid.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 namespace DIZ {
 

@@ -2,7 +2,7 @@
 #include "dom/domform.h"
 #include "dom/domtest.h"
 
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 namespace DIZ {
 namespace {

@@ -9,7 +9,7 @@
 #include "dom/domhashing.h"
 #include "dom/domregister.h"
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <cmath>
 #include <optional>

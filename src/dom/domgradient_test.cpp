@@ -8,7 +8,7 @@
 #include "dom/domshading.h"
 #include "dom/domtest.h"
 #include "dom/domtilingbrush.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 

@@ -5,7 +5,7 @@
 #include "dom/domgroupimpl.h"
 #include "dom/domregister.h"
 
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 namespace DIZ {
 

@@ -8,7 +8,7 @@
 #include "dom/domtarget.h"
 #include "dom/domtest.h"
 
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 namespace DIZ {
 namespace {

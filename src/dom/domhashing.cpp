@@ -12,7 +12,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 #include <vector>
 

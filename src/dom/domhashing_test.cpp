@@ -15,7 +15,7 @@
 #include "dom/domtest.h"
 
 #include "controller/edlstream.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 namespace {

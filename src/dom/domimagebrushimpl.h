@@ -6,8 +6,8 @@
 
 #include "common/libpack/imagecodec.h"
 #include "dom/domimage.h"
-#include "drunvexa/contentdetails.h"
-#include "drunvexa/pdfobject.h"
+#include "dom/contentdetails.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 

@@ -3,7 +3,7 @@
 #include "dom/domregister.h"
 #include "dom/domshadingimpl.h"
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 

@@ -10,8 +10,8 @@
 #include "dom/domtarget.h"
 
 #include "controller/edllock.h"
-#include "drunvexa/pdfmetadatastorage.h"
-#include "drunvexa/pdfobject.h"
+#include "dom/pdfmetadatastorage.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 

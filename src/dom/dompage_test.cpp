@@ -12,8 +12,8 @@
 #include "dom/domtest.h"
 #include "dom/domtile.h"
 
-#include "drunvexa/pdfmetadatastorage.h"
-#include "drunvexa/pdfobject.h"
+#include "dom/pdfmetadatastorage.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
 namespace {

@@ -14,7 +14,7 @@
 
 #include "common/support/drunshapes.h"
 #include "controller/edllock.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 namespace DIZ {
 

@@ -6,7 +6,7 @@
 #include "dom/domimagebrush.h"
 #include "dom/domimageimpl.h"
 
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 #include <atomic>
 

@@ -1,5 +1,4 @@
-// The engine's filters for the SDK: streams go in, what they decode to comes out.
-#include "drun/druninstance.h"
+#include "drun/decompressionjob.h"
 
 #include "controller/edlbuffer.h"
 #include "controller/edlerror.h"
@@ -35,23 +34,30 @@ private:
 
 } // namespace
 
-void CDrunInstance::beginDecompressionJob() { startDrun(eDrunJobDecompression); }
+shared_ptr<CDecompressionJob> CDecompressionJob::beginDecompressionJob(const shared_ptr<ISession>& session) {
+    return new CRCObjectSingle<CDecompressionJob>(session);
+}
 
-CEDLString CDrunInstance::addDecompressionStream(const shared_ptr<IInputStream>& stream) {
-    if (!stream || m_job != eDrunJobDecompression)
+CDecompressionJob::CDecompressionJob(const shared_ptr<ISession>& session)
+    : m_factory(session->getFactory()), m_engine(session), m_context(m_engine.getContext()) {
+    m_engine.startDrun();
+}
+
+CEDLString CDecompressionJob::addDecompressionStream(const shared_ptr<IInputStream>& stream) {
+    if (!stream)
         throwError(errUndefined);
     const CEDLString name = "decompressionstream" + std::to_string(m_decompressionStreams++) + ".bin";
-    m_files.setStreamForFile(stream, name);
+    m_engine.getFiles().setStreamForFile(stream, name);
     return "%diz%" + name;
 }
 
 // The last operand is then the file that decodes the stream.
-void CDrunInstance::openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters) {
-    if (!stream || m_job != eDrunJobDecompression)
+void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters) {
+    if (!stream)
         throwError(errUndefined);
-    claim();
-    m_messages.clear();
-    m_files.setStreamForFile(stream, "inputstream.bin");
+    m_engine.claim();
+    m_engine.forgetMessages();
+    m_engine.getFiles().setStreamForFile(stream, "inputstream.bin");
     CEDLString program = "(%diz%inputstream.bin) (r) file\n";
     for (const CFilterStage& filter : filters) {
         program += filter.parameters;
@@ -59,18 +65,18 @@ void CDrunInstance::openFilters(const shared_ptr<IInputStream>& stream, const st
         program += filter.name;
         program += " filter\n";
     }
-    runPostScript(program);
+    m_engine.runPostScript(program);
 }
 
-shared_ptr<IEDLTempStoreObject> CDrunInstance::decodeStream(const shared_ptr<IInputStream>& stream,
-                                                            const std::vector<CFilterStage>& filters,
-                                                            int64_t expectedLength) {
+shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
+                                                                const std::vector<CFilterStage>& filters,
+                                                                int64_t expectedLength) {
     COperands operands(m_context);
     openFilters(stream, filters);
     const rip::ps_value file = operands.top();
     if (!rip::ps_is_file(file))
         throwError(errUndefined);
-    const auto result = m_session->getTempStore()->createTempObject();
+    const auto result = m_engine.getSession()->getTempStore()->createTempObject();
     const auto writer = result->createWriter();
     writer->open();
     CEDLBuffer buffer(1 << 16);
@@ -83,7 +89,7 @@ shared_ptr<IEDLTempStoreObject> CDrunInstance::decodeStream(const shared_ptr<IIn
     if (count < 0 && length < expectedLength)
         throwError(errIO);
     writer->close();
-    m_files.removeAllFiles();
+    m_engine.getFiles().removeAllFiles();
     return result;
 }
 
@@ -124,9 +130,10 @@ shared_ptr<IDOMColorSpace> readColorSpace(IEDLClassFactory* factory, rip::ps_val
 
 } // namespace
 
-CDrunInstance::CJPXInfo CDrunInstance::analyseJPXStream(const shared_ptr<IInputStream>& stream,
-                                                        const std::vector<CFilterStage>& filters, int32_t sMaskInData,
-                                                        const shared_ptr<IOutputStream>& mask) {
+CDecompressionJob::CJPXInfo CDecompressionJob::analyseJPXStream(const shared_ptr<IInputStream>& stream,
+                                                                const std::vector<CFilterStage>& filters,
+                                                                int32_t sMaskInData,
+                                                                const shared_ptr<IOutputStream>& mask) {
     using namespace rip;
     COperands operands(m_context);
     openFilters(stream, filters);
@@ -134,7 +141,7 @@ CDrunInstance::CJPXInfo CDrunInstance::analyseJPXStream(const shared_ptr<IInputS
     if (mask)
         program += "/SMaskInData " + std::to_string(sMaskInData);
     program += " >> dup 3 -1 roll exch /JPXDecode filter pop /JPXVals get\n";
-    runPostScript(program);
+    m_engine.runPostScript(program);
     const ps_value values = operands.top();
     if (!ps_is_dict(values))
         throwError(errImageDecode);
@@ -142,7 +149,7 @@ CDrunInstance::CJPXInfo CDrunInstance::analyseJPXStream(const shared_ptr<IInputS
     const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n);
     if (!bits.is_int() || bits.integer() < 1 || bits.integer() > 255)
         throwError(errImageDecode);
-    CJPXInfo info{readColorSpace(m_session->getFactory(), ps_dict_get(dict, "ColorSpace"_n)), uint8_t(bits.integer())};
+    CJPXInfo info{readColorSpace(m_factory, ps_dict_get(dict, "ColorSpace"_n)), uint8_t(bits.integer())};
     if (mask) {
         const ps_value softMask = ps_dict_get(dict, "SMask"_n);
         if (!ps_is_dict(softMask))
@@ -152,7 +159,7 @@ CDrunInstance::CJPXInfo CDrunInstance::analyseJPXStream(const shared_ptr<IInputS
         mask->completeWriteOrThrow(samples.data(), int32_t(samples.size()));
         mask->close();
     }
-    m_files.removeAllFiles();
+    m_engine.getFiles().removeAllFiles();
     return info;
 }
 

@@ -4,16 +4,13 @@
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domdv/hostrecord.h"
-#include "drun/pdfaccessor.h"
 
-#include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
-#include "drunvexa/progressmonitor.h"
+#include "controller/progressmonitor.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"
-#include "rip/pdf/security.h"
 #include "rip/pdf/security.h"
 
 #include <mutex>
@@ -75,15 +72,8 @@ void startEngine() {
 
 } // namespace
 
-shared_ptr<CDrunInstance> CDrunInstance::create(const shared_ptr<ISession>& session) {
-    if (!session)
-        throwError(errBadArguments);
-    return new CRCObjectSingle<CDrunInstance>(session);
-}
-
 CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
-    : m_session(session), m_colorManager(IColorManager::create(session->getFactory())), m_files(session),
-      m_fontFiles(session) {
+    : m_session(session), m_files(session), m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
     if (!m_context)
@@ -92,7 +82,6 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
 
 CDrunInstance::~CDrunInstance() {
     rip::rip_bind_thread(m_context);
-    m_objectAccessor.reset();
     rip::rip_instance_destroy(&m_context);
 }
 
@@ -104,20 +93,9 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
         instanceOf(ctx).onDrunMessage({text, length});
     };
     config.error_output = config.message;
-    rip::pdf_security_install(config);
     config.poll = [](rip::rip_context* ctx) { instanceOf(ctx).pollInterrupt(); };
     config.long_poll = config.poll;
-    config.start_file = [](rip::rip_context* ctx) -> const char* {
-        switch (instanceOf(ctx).m_job) {
-        case eDrunJobDistiller:
-        case eDrunJobPDFOutput:
-            return "%lib%distinit.ps";
-        case eDrunJobPostScriptOutput:
-            return "%lib%xlatinit.ps";
-        default:
-            return nullptr;
-        }
-    };
+    config.start_file = [](rip::rip_context* ctx) { return instanceOf(ctx).m_start.startFile; };
     config.output_types = DrunVexa::domOutputTypes;
     rip::pdf_security_install(config);
     config.release_user_object[0] = releaseSDKObject;
@@ -130,17 +108,15 @@ void CDrunInstance::claim() {
         throwError(errUndefined);
 }
 
-void CDrunInstance::startDrun(eDrunJob job) { startDrun(job, nullptr); }
-
-void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecord> hostRecord) {
-    if (m_job != eDrunJobNone)
+void CDrunInstance::startDrun(const CDrunStart& start) {
+    if (m_running)
         throwError(errUndefined);
     claim();
     m_messages.clear();
     m_interrupted = false;
     if (m_started)
         rip::rip_instance_reboot(m_context);
-    m_hostRecord = std::move(hostRecord);
+    m_start = start;
     m_devices = {rip::rom_device("%lib%"),
                  rip::rom_device("%font%"),
                  rip::rom_device("%resource%"),
@@ -151,36 +127,34 @@ void CDrunInstance::startDrun(eDrunJob job, std::unique_ptr<DrunVexa::CHostRecor
                  m_fontFiles.getDevice("%tscfont%"),
                  {.name = "%ram%", .mount = rip::ram_mount},
                  {}};
-    m_job = job;
+    m_running = true;
     m_started = true;
-    m_context->dom = m_pageContext.get();
-    m_context->capture = m_hostRecord.get();
+    m_context->dom = start.pageContext;
+    m_context->capture = start.hostRecord;
     if (rip::rip_start(m_context, m_devices.data()) != 0 || failed(registerDOMOperators(m_context))) {
-        m_job = eDrunJobNone;
+        m_running = false;
         throwError(errUndefined);
     }
-    runPostScript(CEDLString());
+    runPostScript("");
 }
 
 void CDrunInstance::endJob() {
-    if (m_job == eDrunJobNone)
+    if (!m_running)
         throwError(errUndefined);
     m_lastEngineError = 0;
     rip::rip_bind_thread(m_context);
-    m_objectAccessor.reset();
     rip::rip_end_input(m_context);
     releaseFonts(m_context);
-    if (m_hostRecord)
+    if (m_start.hostRecord)
         DrunVexa::unregisterDOMDevices(m_context);
     m_context->dom = nullptr;
-    m_pageContext.reset();
     m_files.removeAllFiles();
-    m_job = eDrunJobNone;
+    m_running = false;
     m_interrupted = false;
     checkForErrors(true);
 }
 
-void CDrunInstance::runPostScript(const CEDLString& text) {
+void CDrunInstance::runPostScript(std::string_view text) {
     rip::rip_feed(m_context, text.data(), text.size());
     checkForErrors(false);
 }
@@ -215,7 +189,6 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
     }
 }
 
-// strict: errors that the job itself dealt with count, too.
 void CDrunInstance::checkForErrors(bool strict) {
     switch (m_context->job) {
     case rip::job_state::flushing:
@@ -226,8 +199,8 @@ void CDrunInstance::checkForErrors(bool strict) {
         if (!strict || !m_lastEngineError)
             return;
     }
-    if (m_hostRecord && m_hostRecord->failure)
-        std::rethrow_exception(std::exchange(m_hostRecord->failure, nullptr));
+    if (m_start.hostRecord && m_start.hostRecord->failure)
+        std::rethrow_exception(std::exchange(m_start.hostRecord->failure, nullptr));
     CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});

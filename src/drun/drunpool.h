@@ -1,7 +1,7 @@
 // Engine instances that wait for streams to decode: starting one takes longer than most streams.
 #pragma once
 
-#include "drun/druninstance.h"
+#include "drun/decompressionjob.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -27,15 +27,15 @@ private:
         CLoan(CDrunPool& pool, const shared_ptr<ISession>& session) : pool(pool), instance(pool.take(session)) {}
         ~CLoan() { pool.giveBack(succeeded ? instance : nullptr); }
         CDrunPool& pool;
-        shared_ptr<CDrunInstance> instance;
+        shared_ptr<CDecompressionJob> instance;
         bool succeeded = false;
     };
-    shared_ptr<CDrunInstance> take(const shared_ptr<ISession>& session);
-    void giveBack(const shared_ptr<CDrunInstance>& instance);
+    shared_ptr<CDecompressionJob> take(const shared_ptr<ISession>& session);
+    void giveBack(const shared_ptr<CDecompressionJob>& instance);
 
     std::mutex m_lock;
     std::condition_variable m_returned;
-    std::vector<shared_ptr<CDrunInstance>> m_idle;
+    std::vector<shared_ptr<CDecompressionJob>> m_idle;
     unsigned m_lent = 0;
 };
 

@@ -1,7 +1,7 @@
 // Reads the objects of the PDF file that an engine instance has open, as the engine's values and as the SDK's.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include "controller/edlcache.h"
 #include "rip/kernel/value.h"

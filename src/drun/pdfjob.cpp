@@ -1,6 +1,4 @@
-// PDF input: the engine's PDF reader interprets pages into the DOM device, which leaves them as pages of the page
-// model.
-#include "drun/druninstance.h"
+#include "drun/pdfjob.h"
 
 #include "drun/domdv/hostrecord.h"
 #include "drun/pdfaccessor.h"
@@ -11,8 +9,9 @@
 #include "dom/dompage.h"
 #include "dom/domsecurity.h"
 #include "drunvexa/pagelevelmetadata.h"
-#include "drunvexa/progressmonitor.h"
+#include "controller/progressmonitor.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/engine.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
 
@@ -89,88 +88,85 @@ Rect readBox(rip::rip_context* ctx, rip::pdf_document* document, rip::ps_value v
 
 } // namespace
 
-uint32_t CDrunInstance::beginPDFInputJob(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
-                                         const CPDFJobSettings& settings) {
+shared_ptr<CPDFInputJob> CPDFInputJob::beginPDFInputJob(const shared_ptr<ISession>& session,
+                                                        const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
+                                                        const CPDFJobSettings& settings) {
+    const shared_ptr<CPDFInputJob> job(new CRCObjectSingle<CPDFInputJob>(session));
+    job->open(monitor, settings);
+    return job;
+}
+
+CPDFInputJob::CPDFInputJob(const shared_ptr<ISession>& session)
+    : m_factory(session->getFactory()), m_hostRecord(std::make_unique<DrunVexa::CHostRecord>()), m_engine(session),
+      m_context(m_engine.getContext()) {}
+
+// The accessor holds engine objects, which only the engine's thread may release.
+CPDFInputJob::~CPDFInputJob() { rip::rip_bind_thread(m_context); }
+
+void CPDFInputJob::endJob() {
+    m_engine.claim();
+    m_objectAccessor.reset();
+    m_engine.endJob();
+}
+
+void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings) {
     if (!settings.stream || !settings.objectStoreId || settings.renderingIntent < 0 || settings.renderingIntent > 3)
         throwError(errBadArguments);
-    setProgressMonitor(monitor);
-    auto record = std::make_unique<DrunVexa::CHostRecord>();
-    record->factory = m_session->getFactory();
-    record->inputStream = settings.stream;
-    record->objectStoreId = settings.objectStoreId;
-    record->remapIdentityType11 = settings.remapIdentityFonts;
-    record->transformed_form_capture = dizGetEnv("VEXA_TRANSFORMED_FORM_CAPTURE") == "enabled";
-    startDrun(eDrunJobPDFInput, std::move(record));
+    m_engine.setProgressMonitor(monitor);
+    m_hostRecord->factory = m_factory;
+    m_hostRecord->inputStream = settings.stream;
+    m_hostRecord->objectStoreId = settings.objectStoreId;
+    m_hostRecord->remapIdentityType11 = settings.remapIdentityFonts;
+    m_hostRecord->transformed_form_capture = dizGetEnv("VEXA_TRANSFORMED_FORM_CAPTURE") == "enabled";
+    m_engine.startDrun({.hostRecord = m_hostRecord.get()});
     if (failed(DrunVexa::registerDOMDevices(m_context)))
         throwError(errUndefined);
 
     m_password = settings.password;
-    m_files.setStreamForFile(settings.stream, "in.pdf");
+    m_engine.getFiles().setStreamForFile(settings.stream, "in.pdf");
     CEDLString open = "(%diz%in.pdf) ";
     if (settings.certificate) {
-        m_files.setStreamForFile(settings.certificate, "certificate.pfx");
+        m_engine.getFiles().setStreamForFile(settings.certificate, "certificate.pfx");
         open += "(%diz%certificate.pfx) cvn\n";
     }
     open += "<" + hexEncode(settings.password) + "> cvn PDFfile\n";
 
-    runPostScript(jobSetUp);
+    m_engine.runPostScript(jobSetUp);
     if (settings.blockFontFallback)
-        runPostScript("<< /BlockFontFallback true >> setuserparams\n");
-    runPostScript(CEDLString("<< /DefaultRenderingIntent /") + intents[settings.renderingIntent] +
-                  " >> setuserparams\n");
-    runPostScript("copyfontstubs\n");
+        m_engine.runPostScript("<< /BlockFontFallback true >> setuserparams\n");
+    m_engine.runPostScript(CEDLString("<< /DefaultRenderingIntent /") + intents[settings.renderingIntent] +
+                           " >> setuserparams\n");
+    m_engine.runPostScript("copyfontstubs\n");
     try {
-        runPostScript(open);
+        m_engine.runPostScript(open);
     } catch (const IEDLError& error) {
         if (error.getErrorCode() != errRIP)
             throw;
         throwError(m_hostRecord->openFailedForSecurity ? errEncryptedPDF : errOpenPDF);
     }
-    runPostScript("dup PDFpagecount\n");
+    m_engine.runPostScript("dup PDFpagecount\n");
     int32_t count;
     if (!rip::ps_get_int(*m_context->op, &count) || count < 0)
         throwError(errOpenPDF);
     rip::ps_pop(m_context);
-    m_objectAccessor = new CRCObjectSingle<DrunVexa::CPdfObjectAccessor>(m_session->getFactory(), m_context,
-                                                                         getDocument(), settings.stream);
+    m_objectAccessor =
+        new CRCObjectSingle<DrunVexa::CPdfObjectAccessor>(m_factory, m_context, getDocument(), settings.stream);
     // No file has more pages than objects, unless its tree names some again and again.
     if (count > m_objectAccessor->getXRefSize())
         count = int32_t(m_objectAccessor->countPages());
-    return uint32_t(count);
-}
-
-std::vector<int64_t> CDrunInstance::getIncrementalOffsets(const shared_ptr<IRAInputStream>& stream) {
-    if (!stream)
-        throwError(errBadArguments);
-    startDrun(eDrunJobDecompression);
-    m_files.setStreamForFile(stream, "in.pdf");
-    runPostScript("(%diz%in.pdf) PDFincrementaloffsets\n");
-    const rip::ps_value array = *m_context->op;
-    if (!rip::ps_is_array(array))
-        throwError(errUndefined);
-    std::vector<int64_t> offsets;
-    for (const rip::ps_value item : *array.as<rip::ps_array>()) {
-        int64_t offset;
-        if (!rip::pdf_get_int(item, &offset) || offset < 0)
-            throwError(errUndefined);
-        offsets.push_back(offset);
-    }
-    std::sort(offsets.begin(), offsets.end());
-    rip::ps_pop(m_context);
-    endJob();
-    return offsets;
+    m_pageCount = uint32_t(count);
 }
 
 // The open file is the top operand for the whole job.
-rip::pdf_document* CDrunInstance::getDocument() const {
-    if (m_job != eDrunJobPDFInput || !m_context->op->is_object(rip::type_pdf_file))
+rip::pdf_document* CPDFInputJob::getDocument() const {
+    if (!m_context->op->is_object(rip::type_pdf_file))
         throwError(errUndefined);
     return m_context->op->as<rip::pdf_document>();
 }
 
-DrunVexa::CPageBoxes CDrunInstance::getPageInfo(uint32_t page) {
+DrunVexa::CPageBoxes CPDFInputJob::getPageInfo(uint32_t page) {
     using namespace rip;
-    claim();
+    m_engine.claim();
     pdf_document* document = getDocument();
     const ps_holder object(m_context, pdf_page_lookup(m_context, document, int32_t(page) + 1));
     if (!ps_is_dict(object.get()))
@@ -195,22 +191,16 @@ DrunVexa::CPageBoxes CDrunInstance::getPageInfo(uint32_t page) {
     return boxes;
 }
 
-DrunVexa::CPdfObjectAccessor& CDrunInstance::getObjectAccessor() {
-    claim();
+DrunVexa::CPdfObjectAccessor& CPDFInputJob::getObjectAccessor() {
+    m_engine.claim();
     if (!m_objectAccessor)
         throwError(errUndefined);
     return *m_objectAccessor;
 }
 
-void CDrunInstance::setOptionalContent(DrunVexa::IOptionalContent* content) {
-    if (m_job != eDrunJobPDFInput)
-        throwError(errUndefined);
-    m_hostRecord->optionalContent = content;
-}
+void CPDFInputJob::setOptionalContent(DrunVexa::IOptionalContent* content) { m_hostRecord->optionalContent = content; }
 
-shared_ptr<IDOMPDFSecurityInfo> CDrunInstance::getSecurityInfo() {
-    if (m_job != eDrunJobPDFInput)
-        throwError(errUndefined);
+shared_ptr<IDOMPDFSecurityInfo> CPDFInputJob::getSecurityInfo() {
     if (!m_hostRecord->encrypted)
         return nullptr;
     const rip::pdf_encryption_details& details = m_hostRecord->security;
@@ -220,7 +210,7 @@ shared_ptr<IDOMPDFSecurityInfo> CDrunInstance::getSecurityInfo() {
         data.parameterB = uint32_t(details.numbers[2]);
         data.keyLength = uint32_t(details.numbers[3]);
         data.encryptMetadata = details.option;
-        const auto information = createInstance<IDOMPDFSecurityInfo>(m_session->getFactory(), classID);
+        const auto information = createInstance<IDOMPDFSecurityInfo>(m_factory, classID);
         if (!information || !information->init(&data))
             throwError(errUndefined);
         return information;
@@ -237,9 +227,9 @@ shared_ptr<IDOMPDFSecurityInfo> CDrunInstance::getSecurityInfo() {
     return make(data, classid::CDOMStandardPDFSecurityInfo);
 }
 
-shared_ptr<IDOMFixedPage> CDrunInstance::getPage(uint32_t page) {
-    claim();
-    m_messages.clear();
+shared_ptr<IDOMFixedPage> CPDFInputJob::getPage(uint32_t page) {
+    m_engine.claim();
+    m_engine.forgetMessages();
     m_hostRecord->page.reset();
     DrunVexa::CPDFReference reference;
     try {
@@ -251,11 +241,35 @@ shared_ptr<IDOMFixedPage> CDrunInstance::getPage(uint32_t page) {
     m_hostRecord->pageObjectNumber = int32_t(reference.objectNumber);
     m_hostRecord->pageGeneration = int32_t(reference.generation);
     m_hostRecord->failure = nullptr;
-    runPostScript("3 dict begin\n  dup /File exch def\n  /PageNum " + std::to_string(page + 1) + " def" +
-                  pageProcedure);
+    m_engine.runPostScript("3 dict begin\n  dup /File exch def\n  /PageNum " + std::to_string(page + 1) + " def" +
+                           pageProcedure);
     if (!m_hostRecord->page)
         throwError(errUndefined);
     return std::exchange(m_hostRecord->page, nullptr);
+}
+
+std::vector<int64_t> getIncrementalOffsets(const shared_ptr<ISession>& session,
+                                           const shared_ptr<IRAInputStream>& stream) {
+    if (!stream)
+        throwError(errBadArguments);
+    CDrunInstance engine(session);
+    engine.startDrun();
+    engine.getFiles().setStreamForFile(stream, "in.pdf");
+    engine.runPostScript("(%diz%in.pdf) PDFincrementaloffsets\n");
+    const rip::ps_value array = *engine.getContext()->op;
+    if (!rip::ps_is_array(array))
+        throwError(errUndefined);
+    std::vector<int64_t> offsets;
+    for (const rip::ps_value item : *array.as<rip::ps_array>()) {
+        int64_t offset;
+        if (!rip::pdf_get_int(item, &offset) || offset < 0)
+            throwError(errUndefined);
+        offsets.push_back(offset);
+    }
+    std::sort(offsets.begin(), offsets.end());
+    rip::ps_pop(engine.getContext());
+    engine.endJob();
+    return offsets;
 }
 
 } // namespace DIZ

@@ -1,5 +1,4 @@
-// Rendering: a page of the page model goes through the engine into the caller's planes.
-#include "drun/druninstance.h"
+#include "drun/renderjob.h"
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
@@ -14,7 +13,7 @@
 #include "dom/domiccprofile.h"
 #include "dom/dompage.h"
 #include "drunvexa/documentobjects.h"
-#include "drunvexa/progressmonitor.h"
+#include "controller/progressmonitor.h"
 
 #include <algorithm>
 #include <cinttypes>
@@ -108,16 +107,23 @@ void scalePage(IDOMFixedPage& page, const CRenderParameters& parameters, IEDLCla
 
 } // namespace
 
-void CDrunInstance::beginRenderJob() {
-    m_pageContext = std::make_unique<CPageContext>();
-    m_pageContext->factory = m_session->getFactory();
+shared_ptr<CRenderJob> CRenderJob::beginRenderJob(const shared_ptr<ISession>& session) {
+    return new CRCObjectSingle<CRenderJob>(session);
+}
+
+CRenderJob::~CRenderJob() = default;
+
+CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
+    : m_factory(session->getFactory()), m_colorManager(IColorManager::create(m_factory)),
+      m_pageContext(std::make_unique<CPageContext>()), m_engine(session) {
+    m_pageContext->factory = m_factory;
     m_pageContext->grossClipImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
     int32_t limit;
     if (dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", limit) && limit >= 0)
         m_pageContext->patternListLimit = limit;
-    startDrun(eDrunJobRender);
+    m_engine.startDrun({.pageContext = m_pageContext.get()});
     const auto setParameter = [this](const char* key, bool value) {
-        runPostScript(CEDLString("<< /") + key + (value ? " true" : " false") + " >> setuserparams\n");
+        m_engine.runPostScript(CEDLString("<< /") + key + (value ? " true" : " false") + " >> setuserparams\n");
     };
     setParameter("UseFullResolutionForRadialBlend", dizGetEnv("VEXA_RENDER_FULL_RESOLUTION_RADIAL") == "enabled");
     setParameter("UseOldTRDVMultipleImageScalingMethod", isSet("VEXA_USE_OLD_MULTIPLE_IMAGE_SCALING"));
@@ -134,7 +140,7 @@ void CDrunInstance::beginRenderJob() {
     m_xyz = getProfileFile(m_colorManager->createXYZProfile(whitePoint, {}));
 }
 
-CDrunInstance::CProfileFile CDrunInstance::getProfileFile(const shared_ptr<IDOMICCProfile>& profile) {
+CRenderJob::CProfileFile CRenderJob::getProfileFile(const shared_ptr<IDOMICCProfile>& profile) {
     if (!profile)
         throwError(errUndefined);
     // Equal profiles have equal names, however often they are bound.
@@ -146,12 +152,12 @@ CDrunInstance::CProfileFile CDrunInstance::getProfileFile(const shared_ptr<IDOMI
     return {name, stream};
 }
 
-CDrunInstance::CProfileFile CDrunInstance::getProfileFileForSpace(const shared_ptr<IDOMColorSpace>& space) {
+CRenderJob::CProfileFile CRenderJob::getProfileFileForSpace(const shared_ptr<IDOMColorSpace>& space) {
     return getProfileFile(m_colorManager->getICCProfile(space));
 }
 
 // The page device's entry for them, or nothing.
-CEDLString CDrunInstance::bindDeviceLinks() {
+CEDLString CRenderJob::bindDeviceLinks() {
     CEDLString text;
     for (uint32_t i = 0; i < m_colorManager->getNumDeviceLinks(); ++i) {
         shared_ptr<IDOMColorSpace> source, destination;
@@ -165,24 +171,26 @@ CEDLString CDrunInstance::bindDeviceLinks() {
     return text.empty() ? text : "/DeviceLinkProfileSetup (" + text + ")\n";
 }
 
-void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
-                                                      const shared_ptr<IDOMFixedPage>& page,
-                                                      const std::vector<CFrameBufferInfo>& planes,
-                                                      const CRenderParameters& parameters) {
-    if (m_job != eDrunJobRender)
-        throwError(errUndefined);
+void CRenderJob::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
+                                                   const shared_ptr<IDOMFixedPage>& page,
+                                                   const std::vector<CFrameBufferInfo>& planes,
+                                                   const CRenderParameters& parameters) {
     checkParameters(page, parameters);
     const CProcess process = getProcess(parameters);
     const size_t processCount = process.colorants.size();
 
-    std::vector<CEDLString> order = process.colorants, names;
-    const bool renames = !isSet("VEXA_DISABLE_SPOT_COLOR_RENAME");
-    for (const CEDLString& spot : parameters.retainedSpots) {
+    CPageContext& context = *m_pageContext;
+    context.spotNamesToRename.clear();
+    if (!isSet("VEXA_DISABLE_SPOT_COLOR_RENAME")) {
         // An ink may be called like a process colorant, without being one.
-        const bool clashes =
-            renames && std::find(std::begin(processNames), std::end(processNames), spot) != std::end(processNames);
-        order.push_back(clashes ? spot + "_VEXASpot" : spot);
+        for (const char* name : processNames) {
+            if (contains(parameters.retainedSpots, CEDLString(name)))
+                context.spotNamesToRename.push_back(name);
+        }
     }
+    std::vector<CEDLString> order = process.colorants, names;
+    for (const CEDLString& spot : parameters.retainedSpots)
+        order.push_back(context.getPlateName(spot));
     names = order;
     names.insert(names.end(), parameters.droppedSpots.begin(), parameters.droppedSpots.end());
     if (parameters.alpha) {
@@ -209,18 +217,16 @@ void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa:
         appendItem(inverts, !isAlpha && (process.subtractive || i >= processCount) ? "1" : "0");
     }
 
-    claim();
-    m_messages.clear();
-    setProgressMonitor(monitor);
+    m_engine.claim();
+    m_engine.forgetMessages();
+    m_engine.setProgressMonitor(monitor);
 
-    CPageContext& context = *m_pageContext;
     context.preserveBlackText = parameters.preserveBlackText;
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;
     context.targetSpace = parameters.colorSpace;
     context.target_is_rgb = processCount == 3;
     context.target_is_gray = processCount == 1;
-    context.spotNamesToRename = renames ? parameters.retainedSpots : std::vector<CEDLString>();
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
     };
@@ -252,7 +258,7 @@ void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa:
     device += isOtherModel ? ";dn" : "";
     device += parameters.depth == 16 && !parameters.machineByteOrder ? ";bswap" : "";
 
-    runPostScript(
+    m_engine.runPostScript(
         "[ 10.0 72.0 div 0 0 10.0 72 div 0 0 ] setmatrix\n"
         "<< /Enable16BitTransparency true >> setuserparams\n"
         "<< /ColorCorrectProcessSeparations false >> setuserparams\n"
@@ -269,11 +275,11 @@ void CDrunInstance::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa:
         (ignoresGroupSpace ? "true" : "false") + " /Threshold 0 /MaxBlendSteps " +
         (parameters.depth == 16 ? "65535" : "1024") + " >> setuserparams\n");
 
-    scalePage(*page, parameters, m_session->getFactory());
-    if (failed(pushSDKObject(m_context, page.get())))
+    scalePage(*page, parameters, m_factory);
+    if (failed(pushSDKObject(m_engine.getContext(), page.get())))
         throwError(errOutOfMemory);
-    runPostScript("domprocesspage\n");
-    m_files.removeAllFiles();
+    m_engine.runPostScript("domprocesspage\n");
+    m_engine.getFiles().removeAllFiles();
 }
 
 } // namespace DIZ

@@ -1,7 +1,7 @@
 // Annotations of pages. Each has a store of its own, whose root is its dictionary.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include "controller/geometry.h"
 

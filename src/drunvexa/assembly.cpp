@@ -98,6 +98,13 @@ bool CDocAssembly::documentExists(uint32_t index) {
     return index < m_documents.size() || (!m_complete && m_source->documentExists(index));
 }
 
+void CDocAssembly::throwInputError() {
+    if (!m_source)
+        return;
+    m_source->complete();
+    m_source->throwInputError();
+}
+
 void CDocAssembly::insertDocument(const shared_ptr<IDocument>& document, uint32_t index) {
     if (!document)
         throwError(errUndefined);

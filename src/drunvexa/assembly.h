@@ -20,6 +20,9 @@ public:
     virtual uint32_t getNumDocuments() = 0; // reads the whole input
     virtual shared_ptr<IDocument> getDocument(uint32_t index) = 0;
     virtual bool documentExists(uint32_t index) = 0;
+    // A print job that fails in the middle keeps the pages before the error, and ends there. This reads the whole
+    // input and throws that error, if there was one: ask when the pages have been dealt with.
+    virtual void throwInputError() = 0;
     virtual void insertDocument(const shared_ptr<IDocument>& document, uint32_t index) = 0;
     virtual void removeDocument(const shared_ptr<IDocument>& document) = 0; // wherever it stands
     virtual void removeDocumentAt(uint32_t index) = 0;
@@ -60,6 +63,7 @@ public:
     uint32_t getNumDocuments() override;
     shared_ptr<IDocument> getDocument(uint32_t index) override;
     bool documentExists(uint32_t index) override;
+    void throwInputError() override;
     void insertDocument(const shared_ptr<IDocument>& document, uint32_t index) override;
     void removeDocument(const shared_ptr<IDocument>& document) override;
     void removeDocumentAt(uint32_t index) override;

@@ -1,6 +1,6 @@
 #include "drunvexa/doclevelmetadata.h"
 
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "dom/domjobtk.h"

@@ -2,7 +2,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunvexa.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "dom/domjobtk.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drunvexa/page.h"
-#include "drunvexa/progressmonitor.h"
+#include "controller/progressmonitor.h"
 
 #include <memory>
 

@@ -3,7 +3,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pagelevelmetadata.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"

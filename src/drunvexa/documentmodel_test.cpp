@@ -2,7 +2,7 @@
 #include "drunvexa/assembly.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/optionalcontent.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "controller/uniqueid.h"

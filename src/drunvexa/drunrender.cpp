@@ -8,7 +8,7 @@
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
 #include "dom/dompage.h"
-#include "drun/druninstance.h"
+#include "drun/renderjob.h"
 
 using namespace DIZ;
 
@@ -68,8 +68,7 @@ private:
             dropInstance();
         if (m_instance)
             return;
-        const shared_ptr<CDrunInstance> instance = CDrunInstance::create(m_root);
-        instance->beginRenderJob();
+        const shared_ptr<CRenderJob> instance = CRenderJob::beginRenderJob(m_root);
         instance->setTrueTypeNotDef(m_trueTypeNotDef);
         m_instance = instance;
         m_instanceOutOfDate = false;
@@ -113,7 +112,7 @@ private:
     const shared_ptr<IProgressMonitor> m_monitor;
 
     CEDLCriticalSection m_lock; // guards what follows
-    shared_ptr<CDrunInstance> m_instance;
+    shared_ptr<CRenderJob> m_instance;
     bool m_instanceOutOfDate = false;
     bool m_trueTypeNotDef = true;
     bool m_preserveBlackText = false;

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/progressmonitor.h"
+#include "controller/progressmonitor.h"
 
-#include "drun/renderparameters.h"
+#include "drunvexa/renderparameters.h"
 
 namespace DrunVexa {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include "common/libpack/derivedimages.h"
 #include "common/libpack/pdfimage.h"
@@ -25,10 +25,7 @@ public:
     virtual void clearForms() = 0;
 };
 
-class CDrunVexa : public IDrunVexa,
-                  public ICachedNameProvider,
-                  public DIZ::IImageRowCache,
-                  public DIZ::IPDFImageCache {
+class CDrunVexa : public IDrunVexa, public ICachedNameProvider, public DIZ::IImageRowCache, public DIZ::IPDFImageCache {
 public:
     CDrunVexa();
     ~CDrunVexa() override;

@@ -6,6 +6,7 @@
 #include "controller/tempstore.h"
 #include "dom/domclassid.h"
 #include "dom/domcolorspace.h"
+#include "drun/drunpool.h"
 
 using namespace DIZ;
 
@@ -118,7 +119,7 @@ public:
         if (isFlateOnly())
             return createFlateStream();
         if (!m_decoded)
-            m_decoded = m_engines.use(m_session, [this](CDrunInstance& engine) {
+            m_decoded = m_engines.use(m_session, [this](CDecompressionJob& engine) {
                 return engine.decodeStream(copyOf(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size()), int64_t(getCost()));
             });
@@ -157,13 +158,13 @@ private:
         if (m_image.imageType != eImageJPX || m_jpxInfoRead)
             return;
         m_jpxInfoRead = true;
-        const CDrunInstance::CJPXInfo info = analyseJPX(nullptr);
+        const CDecompressionJob::CJPXInfo info = analyseJPX(nullptr);
         m_image.bitsPerComponent = info.bitsPerComponent;
         if (!m_image.space)
             m_image.space = info.space;
     }
-    CDrunInstance::CJPXInfo analyseJPX(const shared_ptr<IOutputStream>& mask) {
-        return m_engines.use(m_session, [&](CDrunInstance& engine) {
+    CDecompressionJob::CJPXInfo analyseJPX(const shared_ptr<IOutputStream>& mask) {
+        return m_engines.use(m_session, [&](CDecompressionJob& engine) {
             return engine.analyseJPXStream(copyOf(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size() - 1), m_image.sMaskInData,
                                            mask);
@@ -180,13 +181,13 @@ private:
         return parameters;
     }
 
-    std::vector<CDrunInstance::CFilterStage> getStages(CDrunInstance& engine, uint32_t count) const {
-        std::vector<CDrunInstance::CFilterStage> stages;
+    std::vector<CDecompressionJob::CFilterStage> getStages(CDecompressionJob& engine, uint32_t count) const {
+        std::vector<CDecompressionJob::CFilterStage> stages;
         for (uint32_t i = 0; i < count; ++i)
             stages.push_back(getStage(engine, i));
         return stages;
     }
-    CDrunInstance::CFilterStage getStage(CDrunInstance& engine, uint32_t stage) const {
+    CDecompressionJob::CFilterStage getStage(CDecompressionJob& engine, uint32_t stage) const {
         CParameters text;
         switch (m_image.filterKinds[stage]) {
         case eImageJPEG: {
@@ -256,7 +257,8 @@ uint64_t getSetting(const char* variable, uint64_t usual) {
 } // namespace
 
 CImageCache::CImageCache(const shared_ptr<ISession>& session)
-    : m_session(session), m_images(0, getSetting("DECOMPRESSOR_CACHE_MAX_ENTRIES", 512)),
+    : m_session(session), m_engines(std::make_unique<CDrunPool>()),
+      m_images(0, getSetting("DECOMPRESSOR_CACHE_MAX_ENTRIES", 512)),
       m_requestsBeforeCaching(getSetting("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 5)),
       m_costLimit(getSetting("DECOMPRESSOR_CACHE_SIZE_MB", 300) << 20) {
     m_images.prune(m_costLimit);
@@ -278,7 +280,7 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
 
 shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPDFImage::Data& image) {
     shared_ptr<CPDFImageDecompressor> decompressor(
-        new CRCObjectSingle<CPDFImageDecompressor>(m_session, m_engines, image));
+        new CRCObjectSingle<CPDFImageDecompressor>(m_session, *m_engines, image));
     if (image.filterKinds.empty() || decompressor->isFlateOnly())
         return decompressor;
     uint64_t key = 0;
@@ -304,7 +306,9 @@ void CImageCache::clear() {
     CEDLLock lock(m_lock);
     m_images.clear();
     m_requests.clear();
-    m_engines.clear();
+    m_engines->clear();
 }
+
+CImageCache::~CImageCache() = default;
 
 } // namespace DrunVexa

@@ -6,9 +6,14 @@
 #include "common/libpack/derivedimages.h"
 #include "common/libpack/pdfimage.h"
 #include "controller/edlcache.h"
-#include "drun/drunpool.h"
+#include "controller/edllock.h"
 
 #include <map>
+#include <memory>
+
+namespace DIZ {
+class CDrunPool;
+}
 
 namespace DrunVexa {
 
@@ -16,6 +21,7 @@ namespace DrunVexa {
 class CImageCache {
 public:
     explicit CImageCache(const shared_ptr<DIZ::ISession>& session);
+    ~CImageCache();
 
     // Null until the image was asked for several times, unless immediate.
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
@@ -28,7 +34,7 @@ public:
 
 private:
     const shared_ptr<DIZ::ISession> m_session;
-    DIZ::CDrunPool m_engines;
+    const std::unique_ptr<DIZ::CDrunPool> m_engines;
 
     DIZ::CEDLCriticalSection m_lock; // held from the look into the cache until what was missing is in it
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_images;

@@ -1,7 +1,7 @@
 // The layers of a document: its optional content groups, and the configurations that say which of them are on.
 #pragma once
 
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 namespace DIZ {
 class IDOMNode;

@@ -3,7 +3,7 @@
 
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "controller/uniqueid.h"

@@ -32,6 +32,10 @@ public:
     virtual bool documentExists(uint32_t document) = 0;
     virtual bool pageExists(uint32_t document, uint32_t page) = 0;
 
+    // Throws the error that ended the reading early, if there was one. A job that fails in the middle keeps the pages
+    // that it had finished: to all other questions it simply ends there.
+    virtual void throwInputError() {}
+
     // A new tree for each call.
     virtual shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) = 0;
     virtual shared_ptr<IPageRaster> getPageRaster(uint32_t /*document*/, uint32_t /*page*/) { return nullptr; }

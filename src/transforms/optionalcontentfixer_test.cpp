@@ -2,7 +2,7 @@
 
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/optionalcontent.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "dom/domform.h"
 #include "dom/domgeometry.h"

@@ -8,7 +8,8 @@
 namespace DrunVexa {
 
 // In the order in which the page uses them, with their colours in the target space.
-std::vector<DIZ::IDOMColorSpaceDeviceN::CColorantInfo> findSpotInks(DIZ::IEDLClassFactory* factory, DIZ::IDOMNode& page,
+std::vector<DIZ::IDOMColorSpaceDeviceN::CColorantInfo> findSpotInks(DIZ::IEDLClassFactory* factory,
+                                                                    const DIZ::shared_ptr<DIZ::IDOMNode>& page,
                                                                     const DIZ::shared_ptr<DIZ::IDOMColorSpace>& target);
 
 } // namespace DrunVexa

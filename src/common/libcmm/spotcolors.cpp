@@ -12,6 +12,7 @@
 #include "dom/domnode.h"
 #include "dom/dompath.h"
 #include "dom/domshading.h"
+#include "dom/domtilingbrush.h"
 
 #include <algorithm>
 
@@ -44,12 +45,22 @@ private:
         } else if (auto masked = dynamicCast<IDOMMaskedBrush>(brush)) {
             addBrush(masked->getSubBrush());
         } else if (auto image = dynamicCast<IDOMImageBrush>(brush)) {
-            if (auto source = image->getImageSource())
-                addSpace(source->getColorSpace(m_factory));
+            addImage(image->getImageSource());
+        } else if (auto pattern = dynamicCast<IDOMTilingPatternBrush>(brush)) {
+            if (auto color = pattern->getPatternColor())
+                addColor(color);
         } else if (auto shading = dynamicCast<IDOMShadingPatternBrush>(brush)) {
             addSpace(shading->getColorSpace());
             if (auto background = shading->getBackground())
                 addColor(background);
+        }
+    }
+    void addImage(const shared_ptr<IDOMImage>& image) {
+        try {
+            if (image)
+                addSpace(image->getColorSpace(m_factory));
+        } catch (const IEDLError&) {
+            // An image that can't be read has no inks; drawing it tells what is wrong.
         }
     }
     void addColor(const shared_ptr<IDOMColor>& color) {

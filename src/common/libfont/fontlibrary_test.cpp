@@ -12,7 +12,7 @@
 #include "dom/domsfnt.h"
 #include "dom/domtarget.h"
 #include "dom/domtest.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <random>
 #include <thread>

@@ -169,9 +169,7 @@ CPaintTask CPainter::makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngin
         const shared_ptr<IDOMDeviceNColorant> colorant = space.getColorant(i);
         const CEDLString text = colorant->getName();
         const ps_value name = engineName(m_ctx, text);
-        names.set(i, std::ranges::find(m_page.spotNamesToRename, text) == m_page.spotNamesToRename.end()
-                         ? name
-                         : engineName(m_ctx, text + "_VEXASpot"));
+        names.set(i, engineName(m_ctx, m_page.getPlateName(text)));
         if (const shared_ptr<IDOMFunction> tint = colorant->getTintTransform()) {
             const shared_ptr<IDOMColorSpace> own = colorant->getAlternateSpace();
             if (!own)

@@ -12,7 +12,7 @@
 #include "dom/dompath.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 

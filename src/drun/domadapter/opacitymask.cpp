@@ -16,8 +16,8 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "drunvexa/contentdetails.h"
-#include "drunvexa/pdfobject.h"
+#include "dom/contentdetails.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <algorithm>
 #include <utility>

@@ -6,7 +6,7 @@
 #include "dom/dompage.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 #include "rip/graphics/operators.h"
 
 #include <memory>

@@ -9,6 +9,7 @@
 #include "rip/transparency/marks.h"
 
 #include <functional>
+#include <algorithm>
 #include <map>
 #include <string>
 #include <unordered_map>
@@ -45,6 +46,12 @@ struct CPageContext : rip::dom_globals {
     bool grossClipImages = true;
     int32_t patternListLimit = 10 << 20; // bytes
     int8_t hasTransparency = -1;         // of the page, when somebody knows; -1: look
+
+    // The name by which the engine's page device knows a colorant.
+    CEDLString getPlateName(const CEDLString& colorant) const {
+        const bool clashes = std::ranges::find(spotNamesToRename, colorant) != spotNamesToRename.end();
+        return clashes ? colorant + "_VEXASpot" : colorant;
+    }
 
     // ----- the adapter's own
     rip::tr_params transparency, sentTransparency;

@@ -11,7 +11,7 @@
 #include "dom/dompath.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 
 #include <cstring>
 #include <utility>

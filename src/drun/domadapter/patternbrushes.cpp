@@ -13,7 +13,7 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/kernel/numbers.h"
 

@@ -12,7 +12,7 @@
 #include "dom/domimage.h"
 #include "dom/dommaskedbrush.h"
 #include "drun/pdfaccessor.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 #include "drunvexa/drunvexa.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"

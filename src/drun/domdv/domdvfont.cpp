@@ -9,7 +9,7 @@
 #include "dom/domclassid.h"
 #include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/program.h"
 #include "rip/kernel/dict.h"

@@ -3,7 +3,7 @@
 #include "controller/edlerror.h"
 #include "dom/domform.h"
 #include "dom/dommaskedbrush.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"

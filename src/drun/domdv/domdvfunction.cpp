@@ -3,7 +3,7 @@
 
 #include "controller/edlerror.h"
 #include "dom/domfunction.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/names.h"

@@ -9,7 +9,7 @@
 #include "dom/domimagebrush.h"
 #include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 

@@ -7,7 +7,7 @@
 #include "drun/domdv/domdvstate.h"
 
 #include "dom/dompath.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 #include "rip/displaylist/list.h"
 
 #include <memory>

@@ -11,7 +11,7 @@
 #include "dom/domimage.h"
 #include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 #include "rip/kernel/config.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/names.h"

@@ -8,7 +8,7 @@
 #include "dom/dommeshshading.h"
 #include "dom/domshading.h"
 #include "dom/domtilingbrush.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"

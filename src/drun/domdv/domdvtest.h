@@ -23,7 +23,7 @@
 #include "dom/domtilingbrush.h"
 #include "drun/druninstance.h"
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/romfs.h"
@@ -35,7 +35,7 @@ namespace DrunVexa {
 class CDOMDeviceTest : public testing::Test {
 protected:
     void SetUp() override {
-        DIZ::CDrunInstance::create(m_root); // the first one starts the engine; images need others, too
+        DIZ::CDrunInstance{m_root}; // the first one starts the engine; images need others, too
         m_context = rip::rip_instance_new(
             [](rip::rip_config& config, void* test) {
                 config.host = test;

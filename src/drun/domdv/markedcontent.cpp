@@ -1,7 +1,7 @@
 // Marked content of pages: what belongs to a layer is drawn into groups that name it.
 #include "drun/domdv/domdvinstance.h"
 
-#include "drunvexa/contentdetails.h"
+#include "dom/contentdetails.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/resources.h"
 

@@ -1,7 +1,7 @@
 // Rules for copying objects out of a document: which of them go along with their holder though another copy exists.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <map>
 #include <memory>

@@ -1,7 +1,7 @@
 // File specifications of PDF as the SDK's own.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include "controller/filespec.h"
 

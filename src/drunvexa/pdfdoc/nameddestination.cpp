@@ -1,5 +1,5 @@
 #include "drunvexa/documentobjects.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "controller/textencoding.h"

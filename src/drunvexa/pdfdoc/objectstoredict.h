@@ -1,7 +1,7 @@
 // The base of everything that stands for one dictionary of a PDF document: layers, labels, form fields, annotations ...
 #pragma once
 
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edllock.h"
 

@@ -4,8 +4,8 @@
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfdoc/copyrules.h"
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
-#include "drunvexa/pdfobjectstore.h"
-#include "drunvexa/progressmonitor.h"
+#include "common/pdfobjects/pdfobjectstore.h"
+#include "controller/progressmonitor.h"
 
 #include "controller/edlerror.h"
 

@@ -2,7 +2,7 @@
 #include "drunvexa/optionalcontent.h"
 
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "dom/domgeometry.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drunvexa/pagelabel.h"
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DrunVexa {
 

@@ -1,7 +1,7 @@
 // Where the objects of an open PDF document are read from.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DrunVexa {
 

@@ -3,7 +3,7 @@
 
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"

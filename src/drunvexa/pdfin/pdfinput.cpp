@@ -6,7 +6,7 @@
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "controller/hostservices.h"
-#include "drun/druninstance.h"
+#include "drun/pdfjob.h"
 
 using namespace DIZ;
 
@@ -41,7 +41,7 @@ public:
         if (start < 0)
             return revisions;
         const shared_ptr<IRAInputStream> file = cutToHeader(m_root, whole, start);
-        for (const int64_t end : CDrunInstance::create(m_root)->getIncrementalOffsets(file))
+        for (const int64_t end : getIncrementalOffsets(m_root, file))
             revisions.push_back(
                 dynamicCast<IRAInputStream>(IInputStream::createSubfile(m_root.get(), whole, 0, start + end)));
         revisions.push_back(whole);

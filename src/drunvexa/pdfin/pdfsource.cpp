@@ -19,7 +19,7 @@
 #include "dom/domoutline.h"
 #include "dom/dompage.h"
 #include "dom/domsecurity.h"
-#include "drun/druninstance.h"
+#include "drun/pdfjob.h"
 #include "drun/pdfaccessor.h"
 
 #include <algorithm>
@@ -132,15 +132,14 @@ void CPDFSource::startEngineLocked() {
     job.blockFontFallback = m_settings.blockFontFallback;
     job.remapIdentityFonts = m_settings.remapIdentityFonts;
     job.renderingIntent = m_settings.renderingIntent;
-    const shared_ptr<CDrunInstance> engine = CDrunInstance::create(m_root);
-    const uint32_t pageCount = engine->beginPDFInputJob(m_monitor, job);
+    const shared_ptr<CPDFInputJob> engine = CPDFInputJob::beginPDFInputJob(m_root, m_monitor, job);
     if (!m_catalog)
-        m_pageCount = pageCount; // a file that is opened again keeps the pages it had
+        m_pageCount = engine->getNumPages(); // a file that is opened again keeps the pages it had
     engine->setOptionalContent(m_optionalContent);
     m_engine = engine;
 }
 
-CDrunInstance& CPDFSource::engineLocked() {
+CPDFInputJob& CPDFSource::engineLocked() {
     if (!m_engine)
         startEngineLocked();
     return *m_engine;
@@ -178,7 +177,7 @@ CPageBoxes CPDFSource::getPageBoxes(uint32_t document, uint32_t page) {
         if (m_pages[page])
             return m_pages[page]->boxes;
     }
-    CPageBoxes boxes = withEngine([page](CDrunInstance& engine) { return engine.getPageInfo(page); });
+    CPageBoxes boxes = withEngine([page](CPDFInputJob& engine) { return engine.getPageInfo(page); });
     for (Rect CPageBoxes::*box :
          {&CPageBoxes::cropBox, &CPageBoxes::bleedBox, &CPageBoxes::trimBox, &CPageBoxes::artBox})
         boxes.*box = toPageUnits(boxes.*box, boxes.mediaBox);
@@ -189,7 +188,7 @@ shared_ptr<IDOMFixedPage> CPDFSource::getFixedPage(uint32_t document, uint32_t p
     checkPage(document, page);
     setUpDocument();
     const CPageBoxes boxes = getPageBoxes(document, page);
-    shared_ptr<IDOMFixedPage> content = withEngine([page](CDrunInstance& engine) { return engine.getPage(page); });
+    shared_ptr<IDOMFixedPage> content = withEngine([page](CPDFInputJob& engine) { return engine.getPage(page); });
     content->setCropBox(boxes.cropBox);
     content->setBleedBox(boxes.bleedBox);
     content->setTrimBox(boxes.trimBox);
@@ -206,7 +205,7 @@ uint64_t CPDFSource::getPageId(uint32_t document, uint32_t page) {
             return m_pages[page]->domId;
     }
     const CPDFReference reference =
-        withEngine([page](CDrunInstance& engine) { return engine.getObjectAccessor().getPageReference(page); });
+        withEngine([page](CPDFInputJob& engine) { return engine.getObjectAccessor().getPageReference(page); });
     const uint64_t id = m_catalog->lookupReference(reference.objectNumber, reference.generation, true);
     if (!id)
         throwError(errUndefined);
@@ -225,7 +224,7 @@ shared_ptr<CPageLevelMetadata> CPDFSource::getPageLevelMetadata(uint32_t documen
     shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
     metadata->boxes = getPageBoxes(document, page);
     metadata->domId = getPageId(document, page);
-    withEngine([&](CDrunInstance& engine) {
+    withEngine([&](CPDFInputJob& engine) {
         CPageObjectUnpacker unpacker(m_root, getAbort(), getObjectSource(engine), m_documentMetadata,
                                      int64_t(m_serial));
         unpacker.unpack(page, *metadata);
@@ -240,7 +239,7 @@ shared_ptr<CPageLevelMetadata> CPDFSource::getPageLevelMetadata(uint32_t documen
 
 shared_ptr<IAbort> CPDFSource::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }
 
-shared_ptr<IPdfObjectSource> CPDFSource::getObjectSource(CDrunInstance& engine) {
+shared_ptr<IPdfObjectSource> CPDFSource::getObjectSource(CPDFInputJob& engine) {
     return new CRCObjectSingle<CDrunPdfObjectSource>(engine.getObjectAccessor());
 }
 
@@ -251,7 +250,7 @@ void CPDFSource::setUpDocument() {
         return;
     const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(m_root);
     auto unpacker = std::make_unique<CDocumentObjectUnpacker>(m_root, getAbort(), m_catalog, int64_t(m_serial));
-    withEngine([&](CDrunInstance& engine) {
+    withEngine([&](CPDFInputJob& engine) {
         unpacker->unpackForDrawing(*metadata, getObjectSource(engine));
         m_optionalContent = metadata->optionalContent.get();
         engine.setOptionalContent(m_optionalContent);
@@ -263,25 +262,25 @@ void CPDFSource::setUpDocument() {
 
 // Called once, before anybody sees these members of the record.
 void CPDFSource::loadDocumentMetadata(CDocumentLevelMetadata& metadata) {
-    withEngine([&](CDrunInstance& engine) { m_unpacker->unpackRest(metadata, getObjectSource(engine)); });
+    withEngine([&](CPDFInputJob& engine) { m_unpacker->unpackRest(metadata, getObjectSource(engine)); });
     CEDLLock lock(m_stateLock);
     m_pageLabels = m_unpacker->getPageLabels();
     m_unpacker.reset();
 }
 
 shared_ptr<IInputStream> CPDFSource::getMetadataStream() {
-    return withEngine([](CDrunInstance& engine) { return engine.getObjectAccessor().getMetadataStream(); });
+    return withEngine([](CPDFInputJob& engine) { return engine.getObjectAccessor().getMetadataStream(); });
 }
 
 shared_ptr<IPDFObject> CPDFSource::getPDFObject(const shared_ptr<IPDFReference>& reference) {
-    return withEngine([&](CDrunInstance& engine) -> shared_ptr<IPDFObject> {
+    return withEngine([&](CPDFInputJob& engine) -> shared_ptr<IPDFObject> {
         const shared_ptr<IPdfObjectSource> source = getObjectSource(engine);
         return reference ? source->getObject(reference->getValue()) : source->getCatalogDictionary();
     });
 }
 
 shared_ptr<IPDFDictionary> CPDFSource::getTrailer() {
-    return withEngine([](CDrunInstance& engine) { return getObjectSource(engine)->getTrailer(); });
+    return withEngine([](CPDFInputJob& engine) { return getObjectSource(engine)->getTrailer(); });
 }
 
 shared_ptr<CDocumentLevelMetadata> CPDFSource::getDocumentLevelMetadata(uint32_t document) {

@@ -5,7 +5,7 @@
 #include "drunvexa/source.h"
 
 namespace DIZ {
-class CDrunInstance;
+class CPDFInputJob;
 }
 
 namespace DrunVexa {
@@ -48,13 +48,13 @@ public:
 
 private:
     void startEngineLocked();
-    DIZ::CDrunInstance& engineLocked();
+    DIZ::CPDFInputJob& engineLocked();
     template<class F> auto withEngine(F&& call);
     void checkPage(uint32_t document, uint32_t page);
     void setUpDocument();
     void loadDocumentMetadata(CDocumentLevelMetadata& metadata);
     shared_ptr<IAbort> getAbort() const;
-    static shared_ptr<IPdfObjectSource> getObjectSource(DIZ::CDrunInstance& engine);
+    static shared_ptr<IPdfObjectSource> getObjectSource(DIZ::CPDFInputJob& engine);
 
     // Set by open, then read-only.
     const shared_ptr<CDrunVexa> m_root;
@@ -76,7 +76,7 @@ private:
 
     DIZ::CEDLCriticalSection m_engineLock;         // held around every call into the engine
     IOptionalContent* m_optionalContent = nullptr; // the document's, for the engine's pages
-    shared_ptr<DIZ::CDrunInstance> m_engine;       // null after a failure: the next call opens the file again
+    shared_ptr<DIZ::CPDFInputJob> m_engine;        // null after a failure: the next call opens the file again
 };
 
 } // namespace DrunVexa

@@ -1,7 +1,7 @@
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/edllock.h"
-#include "drunvexa/pdfstoredobject.h"
+#include "common/pdfobjects/pdfstoredobject.h"
 
 #include <mutex>
 

@@ -4,7 +4,7 @@
 #include "controller/edlhash.h"
 #include "controller/edllock.h"
 #include "controller/edlstream.h"
-#include "drunvexa/pdfstoredobject.h"
+#include "common/pdfobjects/pdfstoredobject.h"
 
 #include <map>
 #include <mutex>

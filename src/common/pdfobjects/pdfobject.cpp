@@ -1,5 +1,5 @@
 // The PDF values that hold nothing: they never change, so that everybody may share them.
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
@@ -7,7 +7,7 @@
 #include "controller/edlstream.h"
 #include "controller/pscalculator.h"
 #include "controller/textencoding.h"
-#include "drunvexa/pdfstoredobject.h"
+#include "common/pdfobjects/pdfstoredobject.h"
 
 #include <cmath>
 

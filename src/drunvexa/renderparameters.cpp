@@ -1,4 +1,4 @@
-#include "drun/renderparameters.h"
+#include "drunvexa/renderparameters.h"
 
 #include "dom/domcolorspace.h"
 #include "drunvexa/documentobjects.h"

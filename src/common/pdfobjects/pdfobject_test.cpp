@@ -1,4 +1,4 @@
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include "controller/teststreams.h"
 

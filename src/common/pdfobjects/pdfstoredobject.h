@@ -2,7 +2,7 @@
 // For this folder's sources.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DrunVexa {
 

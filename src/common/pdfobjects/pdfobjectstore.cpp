@@ -1,4 +1,4 @@
-#include "drunvexa/pdfobjectstore.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
 #include "controller/uniqueid.h"

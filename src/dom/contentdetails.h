@@ -1,7 +1,7 @@
 // What the document layer attaches to groups and forms: layers, marks and places in the structure tree.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 #include <vector>
 

@@ -1,7 +1,7 @@
 // The numbered objects of a document or a page, which references name.
 #pragma once
 
-#include "drunvexa/pdfobject.h"
+#include "common/pdfobjects/pdfobject.h"
 
 namespace DrunVexa {
 

@@ -1,0 +1,69 @@
+// PDF input: the engine's PDF reader interprets pages into the DOM device, which leaves them as pages of the page
+// model.
+#pragma once
+
+#include "drun/druninstance.h"
+
+#include <memory>
+
+namespace DrunVexa {
+class CPdfObjectAccessor;
+class IOptionalContent;
+struct CPageBoxes;
+} // namespace DrunVexa
+
+namespace DIZ {
+
+class IDOMFixedPage;
+class IDOMPDFSecurityInfo;
+
+struct CPDFJobSettings {
+    shared_ptr<IRAInputStream> stream;
+    int64_t objectStoreId = 0; // of the document's objects; not 0
+    CEDLString password;       // UTF-8
+    shared_ptr<IInputStream> certificate;
+    bool blockFontFallback = false;
+    bool remapIdentityFonts = true;
+    int32_t renderingIntent = 1; // 0 perceptual, 1 relative, 2 saturation, 3 absolute
+};
+
+class CPDFInputJob : public IRCObject {
+public:
+    // Opens the file. Throws errOpenPDF or errEncryptedPDF.
+    static shared_ptr<CPDFInputJob> beginPDFInputJob(const shared_ptr<ISession>& session,
+                                                     const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
+                                                     const CPDFJobSettings& settings);
+    // Throws errRIP when anything failed during the job.
+    void endJob();
+
+    uint32_t getNumPages() const { return m_pageCount; }
+    // Pages count from 0. Boxes in points, y up, user unit included.
+    DrunVexa::CPageBoxes getPageInfo(uint32_t page);
+    shared_ptr<IDOMFixedPage> getPage(uint32_t page);
+    // The objects of the file. Valid until the job ends.
+    DrunVexa::CPdfObjectAccessor& getObjectAccessor();
+    shared_ptr<IDOMPDFSecurityInfo> getSecurityInfo(); // null: the file isn't encrypted
+    // For the pages that follow; the caller keeps it alive.
+    void setOptionalContent(DrunVexa::IOptionalContent* content);
+
+    explicit CPDFInputJob(const shared_ptr<ISession>& session);
+    ~CPDFInputJob() override;
+
+private:
+    void open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
+    rip::pdf_document* getDocument() const;
+
+    IEDLClassFactory* const m_factory;
+    const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // kept until the engine has let go of its devices
+    CDrunInstance m_engine;
+    rip::rip_context* const m_context;
+    shared_ptr<DrunVexa::CPdfObjectAccessor> m_objectAccessor;
+    CEDLString m_password; // that the file was opened with
+    uint32_t m_pageCount = 0;
+};
+
+// Where the older revisions of a PDF file end, the first one first.
+std::vector<int64_t> getIncrementalOffsets(const shared_ptr<ISession>& session,
+                                           const shared_ptr<IRAInputStream>& stream);
+
+} // namespace DIZ

@@ -1,0 +1,229 @@
+#include "drunvexa/printjob/jobreader.h"
+
+#include "controller/edlerror.h"
+#include "controller/sourcestream.h"
+#include "controller/tempstore.h"
+
+#include <algorithm>
+#include <cstring>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr size_t readerBlockSize = 16 * 1024;
+constexpr size_t largestTransfer = 1024 * 1024;
+
+// An open reader of the same data with a position of its own, or null.
+shared_ptr<IRAInputStream> openView(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
+    shared_ptr<IEDLObject> copy;
+    if (!dynamicCast<IRAInputStream>(stream) || !stream->clone(copy, factory))
+        return nullptr;
+    const shared_ptr<IRAInputStream> view = dynamicCast<IRAInputStream>(copy);
+    return view && view->tryOpen() && view->getLength() >= 0 ? view : nullptr;
+}
+
+} // namespace
+
+shared_ptr<CJobData> CJobData::open(const shared_ptr<IDrunVexa>& root, const shared_ptr<IInputStream>& stream) {
+    return new CJobData(root, stream, false);
+}
+
+shared_ptr<CJobData> CJobData::borrow(const shared_ptr<IDrunVexa>& root, const shared_ptr<IInputStream>& stream) {
+    return new CJobData(root, stream, true);
+}
+
+CJobData::CJobData(const shared_ptr<IDrunVexa>& root, const shared_ptr<IInputStream>& stream, bool borrowed)
+    : m_stream(stream), m_borrowed(borrowed) {
+    if (!root || !stream)
+        throwError(errBadArguments);
+    if (borrowed)
+        m_start = stream->tell();
+    if (m_start < 0)
+        throwError(errIO);
+    m_view = openView(root.get(), stream);
+    if (m_view) {
+        m_end = m_view->getLength();
+        return;
+    }
+    m_end = m_start;
+    m_spool = root->getTempStore()->createReaderWriter();
+    if (!m_spool->isOpen())
+        m_spool->open();
+    if (!borrowed && !stream->tryOpen())
+        throwError(errIO);
+    m_opened = !borrowed;
+}
+
+CJobData::~CJobData() {
+    if (m_view)
+        closeQuietly(*m_view);
+    if (m_opened)
+        closeQuietly(*m_stream);
+}
+
+void CJobData::spoolLocked(int64_t end) {
+    if (!m_spool || m_spoolComplete || m_end >= end)
+        return;
+    std::vector<uint8_t> block(size_t(std::min<int64_t>(end - m_end, largestTransfer)));
+    m_spool->seekOrThrow(m_end - m_start);
+    while (m_end < end && !m_spoolComplete) {
+        const int32_t count = m_stream->read(block.data(), int32_t(std::min<int64_t>(end - m_end, block.size())));
+        if (count < 0)
+            throwError(errIO);
+        m_spool->completeWriteOrThrow(block.data(), count);
+        m_end += count;
+        m_spoolComplete = count == 0;
+    }
+}
+
+size_t CJobData::readAt(int64_t position, std::span<uint8_t> bytes) {
+    const std::lock_guard lock(m_lock);
+    if (position < m_start)
+        throwError(errIO);
+    spoolLocked(position + int64_t(bytes.size()));
+    const size_t count = size_t(std::clamp<int64_t>(m_end - position, 0, int64_t(bytes.size())));
+    if (count == 0)
+        return 0;
+    IRAInputStream& source = m_view ? *m_view : *m_spool;
+    if (!source.seek(m_view ? position : position - m_start))
+        throwError(errIO);
+    for (size_t done = 0; done < count; done += largestTransfer) {
+        if (!source.completeRead(bytes.data() + done, int32_t(std::min(count - done, largestTransfer))))
+            throwError(errIO);
+    }
+    return count;
+}
+
+int64_t CJobData::clampToEnd(int64_t position) {
+    const std::lock_guard lock(m_lock);
+    spoolLocked(position);
+    return std::min(position, m_end);
+}
+
+void CJobData::leaveStreamAt(int64_t position) {
+    std::vector<uint8_t> unread;
+    {
+        const std::lock_guard lock(m_lock);
+        if (!std::exchange(m_borrowed, false))
+            return;
+        position = std::max(position, m_start);
+        m_spoolComplete = true;
+        if (const auto seekable = dynamicCast<IRAInputStream>(m_stream)) {
+            seekable->seekOrThrow(position);
+            return;
+        }
+        unread.resize(size_t(std::max<int64_t>(m_end - position, 0)));
+    }
+    const auto pushback = dynamicCast<IInputPushbackStream>(m_stream);
+    if (!pushback || unread.empty())
+        return;
+    readAt(position, unread);
+    if (!pushback->pushBack(unread.data(), int32_t(unread.size())))
+        throwError(errIO);
+}
+
+CJobReader::CJobReader(std::span<const uint8_t> bytes) : m_memory(bytes) {}
+
+bool CJobReader::refill() {
+    const size_t unread = size_t(m_end - m_next);
+    const size_t memoryLeft = m_memory.size() - std::min(size_t(m_endPosition), m_memory.size());
+    if (!m_data && unread == 0) {
+        // Memory is read in place.
+        if (memoryLeft == 0)
+            return false;
+        m_end = m_memory.data() + m_memory.size();
+        m_next = m_end - memoryLeft;
+        m_endPosition = int64_t(m_memory.size());
+        return true;
+    }
+    if (!m_data && memoryLeft == 0)
+        return false;
+    const std::vector<uint8_t> kept(m_next, m_end);
+    m_buffer.resize(unread + (m_data ? readerBlockSize : memoryLeft));
+    std::copy(kept.begin(), kept.end(), m_buffer.begin());
+    m_next = m_buffer.data();
+    m_end = m_next + unread;
+    const std::span<uint8_t> room = std::span(m_buffer).subspan(unread);
+    size_t count = memoryLeft;
+    if (m_data)
+        count = m_data->readAt(m_endPosition, room);
+    else
+        std::copy_n(m_memory.end() - ptrdiff_t(count), count, room.begin());
+    m_end += count;
+    m_endPosition += int64_t(count);
+    return count != 0;
+}
+
+size_t CJobReader::read(std::span<uint8_t> bytes) {
+    size_t done = 0;
+    while (done < bytes.size()) {
+        if (m_next == m_end && m_data && bytes.size() - done >= readerBlockSize) {
+            const size_t count = m_data->readAt(m_endPosition, bytes.subspan(done));
+            m_endPosition += int64_t(count);
+            return done + count;
+        }
+        if (atEnd())
+            break;
+        const size_t count = std::min(bytes.size() - done, size_t(m_end - m_next));
+        std::memcpy(bytes.data() + done, m_next, count);
+        m_next += count;
+        done += count;
+    }
+    return done;
+}
+
+int64_t CJobReader::skip(int64_t count) {
+    count = std::max<int64_t>(count, 0);
+    if (count <= m_end - m_next) {
+        m_next += count;
+        return count;
+    }
+    const int64_t from = tell();
+    seek(m_data ? m_data->clampToEnd(from + count) : std::min(from + count, int64_t(m_memory.size())));
+    return tell() - from;
+}
+
+size_t CJobReader::append(std::vector<uint8_t>& bytes, size_t count) {
+    const size_t start = bytes.size();
+    for (size_t left = count; left;) {
+        const size_t wanted = std::min(left, largestTransfer);
+        bytes.resize(bytes.size() + wanted);
+        const size_t got = read(std::span(bytes).last(wanted));
+        bytes.resize(bytes.size() - (wanted - got));
+        left = got == wanted ? left - got : 0;
+    }
+    return bytes.size() - start;
+}
+
+bool CJobReader::startsWith(std::string_view text) {
+    while (size_t(m_end - m_next) < text.size()) {
+        if (!refill())
+            return false;
+    }
+    return text.empty() || std::memcmp(m_next, text.data(), text.size()) == 0;
+}
+
+bool CJobReader::skipText(std::string_view text) {
+    if (!startsWith(text))
+        return false;
+    m_next += text.size();
+    return true;
+}
+
+void CJobReader::seek(int64_t position) {
+    m_next = m_end = nullptr;
+    m_endPosition = position;
+}
+
+void CJobReader::insert(std::string_view text) {
+    std::vector<uint8_t> joined(text.begin(), text.end());
+    joined.insert(joined.end(), m_next, m_end);
+    m_buffer = std::move(joined);
+    m_next = m_buffer.data();
+    m_end = m_next + m_buffer.size();
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,73 @@
+// The base of the sources for print streams: a list of documents that grows as far as somebody asks.
+#pragma once
+
+#include "drunvexa/printjob/jobreader.h"
+#include "drunvexa/printjob/jobsettings.h"
+
+#include "controller/edllock.h"
+
+namespace DrunVexa {
+
+// One job. Its source's lock is held around every call, and pages that are asked for exist.
+class IJobDocument : public DIZ::IRCObject {
+public:
+    // Reads on as far as it must. Throws for an error in the job, and is then asked about earlier pages only.
+    virtual bool pageExists(uint32_t page) = 0;
+    virtual shared_ptr<DIZ::IDOMFixedPage> getPage(uint32_t page) = 0;
+    virtual shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) = 0;
+    virtual shared_ptr<CDocumentLevelMetadata> getMetadata() = 0;
+};
+
+// The first error in the stream ends it. The pages before it stay, and throwInputError tells it.
+class CPrintJobSource : public ISource {
+public:
+    // Takes a copy of the settings' PJL parser. Reads nothing.
+    CPrintJobSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                    const shared_ptr<DIZ::IInputStream>& stream, const CPrintJobSettings& settings);
+    ~CPrintJobSource() override;
+
+    bool isComplete() override;
+    void complete() override;
+    void throwInputError() override;
+    bool documentExists(uint32_t document) override;
+    bool pageExists(uint32_t document, uint32_t page) override;
+    shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override;
+    uint64_t getPageId(uint32_t document, uint32_t page) override;
+    CPageBoxes getPageBoxes(uint32_t document, uint32_t page) override;
+    shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) override;
+    shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) override;
+    shared_ptr<DIZ::ISession> getSession() override;
+    shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() override;
+    shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
+    uint64_t getSerial() override { return m_serial; }
+
+protected:
+    // The next document, or null when there is none. The last one was read to its end. It is called with the lock
+    // held, and not again after null or an error.
+    virtual shared_ptr<IJobDocument> findNextDocument() = 0;
+    // Gives the document sequence the title and author that the PJL parser has read.
+    void readPjlMetadata();
+
+    const shared_ptr<CDrunVexa> m_root;
+    const shared_ptr<IProgressMonitor> m_monitor; // may be null
+    CPrintJobSettings m_settings;                 // its parser is given every header of the stream
+    shared_ptr<CJobData> m_data;                  // borrowed for a single job
+    std::vector<shared_ptr<IJobDocument>> m_documents;
+
+private:
+    template<class F> bool readOnLocked(F&& read);
+    bool lastDocumentHasPageLocked(uint32_t page);
+    IJobDocument& getDocumentLocked(uint32_t document);
+    IJobDocument& getDocumentOfPageLocked(uint32_t document, uint32_t page);
+
+    DIZ::CEDLCriticalSection m_lock;
+    const shared_ptr<DIZ::IInputStream> m_stream;
+    const uint64_t m_serial;
+    shared_ptr<DIZ::IDOMCatalog> m_catalog;
+    shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
+    bool m_complete = false;
+    std::exception_ptr m_inputError;
+    uint32_t m_pagesOfLastDocument = 0; // as far as they are known
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,90 @@
+// The Printer Job Language: the statements before a job, which give its settings and name its language.
+#pragma once
+
+#include "drunvexa/idrunvexa.h"
+
+#include "controller/edlstream.h"
+
+#include <map>
+#include <optional>
+#include <vector>
+
+namespace DrunVexa {
+
+class CJobReader;
+
+// The Universal Exit Language sequence (UEL) ends a job in any language.
+inline constexpr std::string_view universalExit = "\x1b%-12345X";
+
+enum ePjlLanguage : uint32_t { ePjlPCLXL = 0, ePjlPCL5, ePjlPostScript, ePjlPDF, ePjlHPGL2, ePjlEndOfData };
+
+// Keeps the attributes of every statement that it has read, by command. Commands are in upper case. No lock.
+class IPJLParser : public DIZ::IRCObject {
+public:
+    struct CPjlAttributeValue {
+        CEDLString modifier; // "LPARM:PCL"
+        CEDLString name;     // empty for a bare value
+        CEDLString value;    // without quotes
+        bool operator==(const CPjlAttributeValue&) const = default;
+    };
+
+    static shared_ptr<IPJLParser> create(const shared_ptr<IDrunVexa>& root);
+    virtual shared_ptr<IPJLParser> clone() const = 0;
+
+    // Reads up to the first byte of the next job's data. Throws errPJL.
+    virtual ePjlLanguage parse(const shared_ptr<DIZ::IInputPushbackStream>& stream) = 0;
+    // Oldest first. An empty name gives all of the command.
+    virtual std::vector<CPjlAttributeValue> getAttributes(const CEDLString& command, const CEDLString& name) const = 0;
+
+    // Each acts as one more SET statement.
+    virtual void setPaper(const CEDLString& paper) = 0;
+    virtual void setOrientation(bool landscape) = 0;
+    virtual void setCopies(uint32_t copies) = 0;
+    virtual void setDuplex(bool on) = 0;
+    virtual void setBinding(bool shortEdge) = 0;
+    virtual void setManualFeed(bool on) = 0;
+    virtual void removeAttributes(const CEDLString& command, const CEDLString& name) = 0;
+};
+
+class CPjlParser : public IPJLParser {
+public:
+    explicit CPjlParser(const shared_ptr<IDrunVexa>& root);
+    // With the settings of a printer that nobody has touched: portrait, one copy, one side, no manual feed.
+    static shared_ptr<CPjlParser> createWithDefaults(const shared_ptr<IDrunVexa>& root);
+    shared_ptr<CPjlParser> copy() const;
+    shared_ptr<IPJLParser> clone() const override { return copy(); }
+
+    // True when they found and took what they are named after; else the reader stays where it was.
+    static bool skipUEL(CJobReader& reader);
+    static bool skipPrescribe(CJobReader& reader); // "!R!" up to "EXIT;"
+
+    ePjlLanguage parse(const shared_ptr<DIZ::IInputPushbackStream>& stream) override;
+    ePjlLanguage parse(CJobReader& reader);
+    // What the last parse answered. A job that was entered as HP-GL/2 starts in that mode.
+    ePjlLanguage getLanguage() const { return m_language; }
+
+    std::vector<CPjlAttributeValue> getAttributes(const CEDLString& command, const CEDLString& name) const override;
+    // The value that holds: the last one.
+    std::optional<CEDLString> getValue(const CEDLString& command, const CEDLString& name) const;
+    std::optional<CEDLString> getSetting(const CEDLString& name) const { return getValue("SET", name); }
+    // Whether a setting is this word, which is given in upper case. The job's case doesn't matter.
+    bool isSetTo(const CEDLString& name, std::string_view word) const;
+
+    void setPaper(const CEDLString& paper) override;
+    void setOrientation(bool landscape) override { set("ORIENTATION", landscape ? "LANDSCAPE" : "PORTRAIT"); }
+    void setCopies(uint32_t copies) override;
+    void setDuplex(bool on) override { set("DUPLEX", on ? "ON" : "OFF"); }
+    void setBinding(bool shortEdge) override { set("BINDING", shortEdge ? "SHORTEDGE" : "LONGEDGE"); }
+    void setManualFeed(bool on) override { set("MANUALFEED", on ? "ON" : "OFF"); }
+    void removeAttributes(const CEDLString& command, const CEDLString& name) override;
+
+private:
+    ePjlLanguage readHeader(CJobReader& reader);
+    void set(const CEDLString& name, const CEDLString& value) { m_attributes["SET"].push_back({{}, name, value}); }
+
+    shared_ptr<IDrunVexa> m_root;
+    std::map<CEDLString, std::vector<CPjlAttributeValue>> m_attributes;
+    ePjlLanguage m_language = ePjlEndOfData;
+};
+
+} // namespace DrunVexa

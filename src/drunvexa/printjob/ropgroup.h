@@ -1,0 +1,61 @@
+// Raster operations in the page model: a group that names the ROP3 code, with children marked as source and as paint.
+// The flattener turns such groups into pixels.
+#pragma once
+
+#include "controller/ircobject.h"
+
+namespace DIZ {
+class IDOMBrush;
+class IDOMFixedPage;
+class IDOMGroup;
+class IDOMNode;
+class IEDLClassFactory;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+using DIZ::shared_ptr;
+class CDrunVexa;
+class IProgressMonitor;
+struct CPrintJobSettings;
+
+// The codes that amount to plain painting for some marks.
+inline constexpr uint8_t ropPaintAndDestination = 0xA0;
+inline constexpr uint8_t ropCopySource = 0xCC;
+inline constexpr uint8_t ropCopyPaint = 0xF0;
+inline constexpr uint8_t ropSourceOrPaint = 0xFC; // the default
+
+struct CRopMode {
+    uint8_t code = ropSourceOrPaint;
+    // White pixels leave the page as it is.
+    bool sourceTransparent = false;
+    bool paintTransparent = false;
+    bool operator==(const CRopMode&) const = default;
+};
+
+// False for null, for other kinds of brush, and for colours that aren't grey or RGB.
+bool isSolidBlack(const shared_ptr<DIZ::IDOMBrush>& brush);
+bool isSolidWhite(const shared_ptr<DIZ::IDOMBrush>& brush);
+shared_ptr<DIZ::IDOMBrush> createBlackBrush(DIZ::IEDLClassFactory* factory);
+
+enum class eRopChildOrder { sourceFirst, paintFirst };
+
+// The paint may be null; the group then has no paint transparency.
+shared_ptr<DIZ::IDOMGroup> createRopGroup(DIZ::IEDLClassFactory* factory, const CRopMode& mode,
+                                          const shared_ptr<DIZ::IDOMNode>& source,
+                                          const shared_ptr<DIZ::IDOMNode>& paint, eRopChildOrder order);
+// For a glyph run, or a path that is either filled or stroked: a black copy is the source, the mark itself the paint.
+shared_ptr<DIZ::IDOMGroup> createRopGroupForShape(DIZ::IEDLClassFactory* factory, const CRopMode& mode,
+                                                  const shared_ptr<DIZ::IDOMNode>& mark);
+// For an image's path: it is the source, and a copy filled with the brush, if there is one, is the paint.
+shared_ptr<DIZ::IDOMGroup> createRopGroupForImage(DIZ::IEDLClassFactory* factory, const CRopMode& mode,
+                                                  const shared_ptr<DIZ::IDOMNode>& image,
+                                                  const shared_ptr<DIZ::IDOMBrush>& paint);
+
+// The page without such groups, unless the settings want them kept.
+shared_ptr<DIZ::IDOMFixedPage> flattenRops(const shared_ptr<CDrunVexa>& root,
+                                           const shared_ptr<IProgressMonitor>& monitor,
+                                           const CPrintJobSettings& settings,
+                                           const shared_ptr<DIZ::IDOMFixedPage>& page);
+
+} // namespace DrunVexa

@@ -1,0 +1,144 @@
+#include "drunvexa/printjob/tickets.h"
+
+#include "drunvexa/printjob/pjlparser.h"
+
+#include "drunvexa/doclevelmetadata.h"
+
+#include "controller/textencoding.h"
+#include "controller/uniqueid.h"
+#include "dom/domclassid.h"
+#include "dom/domjobtk.h"
+#include "dom/dompage.h"
+#include "dom/domproperties.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr const char* ownTicketNamespace = "urn:vexa:printschema";
+
+// A ticket and its content, which is filled in the order of the calls.
+class CTicketWriter {
+public:
+    CTicketWriter(IEDLClassFactory* factory, IDOMJobTkContent::eLevel level) : m_factory(factory) {
+        IDOMJobTkContent::Data data;
+        data.level = level;
+        data.version = 1;
+        data.modified = true;
+        m_content = createFromRecord<IDOMJobTkContent>(factory, classid::CDOMJobTkContent, data, errOutOfMemory);
+        m_ticket = createInstance<IDOMJobTk>(factory, classid::CDOMJobTk);
+        if (!m_ticket)
+            throwError(errOutOfMemory);
+        m_ticket->setContent(m_content);
+        m_content->addStandardNamespaces();
+        m_keywords = m_content->findNamespaceByPrefix("psk");
+        if (level == IDOMJobTkContent::eLevelPage)
+            m_own = m_content->declareNamespace("vexa", ownTicketNamespace);
+    }
+
+    void addParameter(const CTicketName& name, int32_t value) {
+        appendValue(*appendNode(*m_content, IDOMJobTkNode::eKindParameterInit, name), PValue(value));
+    }
+
+    void addFeature(const CTicketFeature& feature) {
+        if (qualify(feature.option).localName.empty())
+            return;
+        const auto node = appendNode(*m_content, IDOMJobTkNode::eKindFeature, feature.name);
+        const auto option = appendNode(*node, IDOMJobTkNode::eKindOption, feature.option);
+        if (!feature.feedFace)
+            return;
+        const QName face = qualify(*feature.feedFace);
+        appendValue(*appendNode(*option, IDOMJobTkNode::eKindScoredProperty, CTicketName::keyword("FeedFace")),
+                    PValue(CNamedObject{face.ns, face.localName}));
+    }
+
+    const shared_ptr<IDOMJobTk>& getTicket() const { return m_ticket; }
+
+private:
+    QName qualify(const CTicketName& name) const {
+        return {name.isOwn ? m_own : m_keywords, dizUtf8ToWideString(name.name)};
+    }
+    shared_ptr<IDOMNode> appendNode(IDOMNode& parent, IDOMJobTkNode::eKind kind, const CTicketName& name) {
+        IDOMJobTkNode::Data data;
+        data.kind = kind;
+        data.name = qualify(name);
+        const auto node = createFromRecord<IDOMJobTkNode>(m_factory, classid::CDOMJobTkNode, data);
+        parent.appendChild(node);
+        return node;
+    }
+    void appendValue(IDOMNode& parent, const PValue& value) {
+        IDOMJobTkValue::Data data;
+        data.value = value;
+        parent.appendChild(createFromRecord<IDOMJobTkValue>(m_factory, classid::CDOMJobTkValue, data));
+    }
+
+    IEDLClassFactory* m_factory;
+    shared_ptr<IDOMJobTk> m_ticket;
+    shared_ptr<IDOMJobTkContent> m_content;
+    shared_ptr<IEDLNamespace> m_keywords, m_own;
+};
+
+CTicketName getTwoSidedOption(bool shortEdge) {
+    return CTicketName::keyword(shortEdge ? "TwoSidedShortEdge" : "TwoSidedLongEdge");
+}
+
+} // namespace
+
+shared_ptr<IDOMMetadata> makeJobMetadata(const shared_ptr<IDrunVexa>& root, const CPjlParser& pjl) {
+    const auto metadata = createInstance<IDOMMetadata>(root.get(), classid::CDOMMetadata);
+    if (!metadata)
+        throwError(errOutOfMemory);
+    const auto set = [&](const std::optional<CEDLString>& text, const char* informationKey, const char* coreKey) {
+        if (!text)
+            return;
+        const PValue value(dizUtf8ToWideString(*text));
+        metadata->setValue(IDOMMetadata::ePDFInformation, informationKey, value);
+        metadata->setValue(IDOMMetadata::eCoreProperties, coreKey, value);
+    };
+    const std::optional<CEDLString> jobName = pjl.getValue("JOB", "NAME");
+    set(jobName ? jobName : pjl.getSetting("JOBNAME"), "Title", "title");
+    set(pjl.getSetting("USERNAME"), "Author", "lastModifiedBy");
+    return metadata;
+}
+
+shared_ptr<IDOMJobTk> makeDuplexTicket(const shared_ptr<IDrunVexa>& root, const CPjlParser& pjl) {
+    if (!pjl.isSetTo("DUPLEX", "ON"))
+        return nullptr;
+    CTicketWriter writer(root.get(), IDOMJobTkContent::eLevelDocument);
+    writer.addFeature({CTicketName::keyword("DocumentDuplex"), getTwoSidedOption(pjl.isSetTo("BINDING", "SHORTEDGE"))});
+    return writer.getTicket();
+}
+
+shared_ptr<CDocumentLevelMetadata> makeJobDocumentMetadata(const shared_ptr<IDrunVexa>& root, const CPjlParser& pjl) {
+    const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(root);
+    metadata->jobTicket = makeDuplexTicket(root, pjl);
+    return metadata;
+}
+
+CTicketFeature makePageDuplexFeature(bool duplex, bool shortEdge) {
+    return {CTicketName::own("PageDuplex"), duplex ? getTwoSidedOption(shortEdge) : CTicketName::keyword("OneSided")};
+}
+
+shared_ptr<CPageLevelMetadata> makeJobPageMetadata(const shared_ptr<IDrunVexa>& root, double width, double height,
+                                                   int32_t copies, const std::vector<CTicketFeature>& features) {
+    const shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(root);
+    metadata->boxes.mediaBox = {0, 0, width * 72 / 96, height * 72 / 96};
+    metadata->boxes.cropBox = {0, 0, width, height};
+    metadata->domId = dizNewUniqueID();
+    CTicketWriter writer(root.get(), IDOMJobTkContent::eLevelPage);
+    writer.addParameter(CTicketName::keyword("PageCopies"), copies);
+    for (const CTicketFeature& feature : features)
+        writer.addFeature(feature);
+    metadata->jobTicket = writer.getTicket();
+    return metadata;
+}
+
+void applyPageMetadata(const CPageLevelMetadata& metadata, IDOMFixedPage& page) {
+    page.setCropBox(metadata.boxes.cropBox);
+    page.setProperty(nodekey::rotate, PValue(metadata.boxes.rotate));
+    page.setJobTicket(metadata.jobTicket);
+}
+
+} // namespace DrunVexa

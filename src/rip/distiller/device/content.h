@@ -1,0 +1,185 @@
+// A content stream that is being written: a page, a form, a pattern cell or a Type 3 glyph.
+//
+// The stream does not follow `gsave` and `grestore`. Each mark compares the engine's graphics state with what the
+// stream has in force, and writes the difference:
+//
+//     RETURN_IF_FAILED(dist_mark_begin(content));   // clips and ExtGState
+//     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
+//     dist_emit_q(content);
+//     dist_emit_concat_matrix(content, dist_to_stream(content, image_to_device));
+//     dist_emit_resource(content, dist_resource::xobject, image, "Im");
+//     dist_emit(content, " Do\n");
+//     dist_emit_Q(content);
+//     return content.state.error;
+//
+// Between marks the stream's matrix is always the one that it began with, and the only open levels are those of clips.
+#pragma once
+
+#include "rip/distiller/colour/colour.h"
+#include "rip/distiller/state.h"
+#include "rip/distiller/writer/objects.h"
+#include "rip/graphics/clipfollower.h"
+#include "rip/graphics/device.h"
+#include "rip/transparency/marks.h"
+
+#include <map>
+
+namespace rip {
+
+enum class dist_content_kind : uint8_t { page, form, pattern, glyph };
+
+enum class dist_resource : uint8_t { font, xobject, pattern, shading, ext_gstate, colour_space, properties };
+inline constexpr size_t dist_resource_kinds = 7;
+
+// Bits of dist_content::proc_sets.
+enum dist_proc_set : uint8_t { proc_set_image_b = 1, proc_set_image_c = 2, proc_set_image_i = 4 };
+
+// What ExtGStates set. The defaults are those of a page; no value: unknown.
+struct dist_ext_state {
+    std::optional<bool> overprint = false, overprint_mode = false, stroke_adjust = false;
+    std::optional<float> flatness = 1, smoothness;
+    ps_value rendering_intent{rip_status::ok}, black_point{rip_status::ok}; // system names; 0: the default
+    const dist_dict* rendering = nullptr;                                   // see dist_rendering_entries
+    tr_params transparency;
+};
+
+// Lengths are in the units that were in force when they were written. A negative number: unknown.
+struct dist_line_style {
+    float width = 1, miter_limit = 10;
+    int8_t cap = 0, join = 0;
+    std::optional<std::string> dash = "[]0"; // the operands of `d`
+};
+
+// The text state outlives a text object. Null, negative or no value: unknown.
+struct dist_text_state {
+    const dist_object* font = nullptr;
+    float size = 0;
+    std::optional<float> character_spacing = 0, word_spacing = 0, leading = 0, horizontal_scaling = 100;
+    int8_t render_mode = 0;
+};
+
+// What the stream has put in force. `q` saves it and `Q` brings it back.
+struct dist_emitted {
+    dist_colour fill, stroke;
+    dist_ext_state ext;
+    dist_line_style line;
+    dist_text_state text;
+};
+
+// An open text object, which the text code may keep open from one show to the next.
+struct dist_open_text {
+    // Writes the glyphs that wait. Called before anybody else writes to the stream, when `text_waits` is set.
+    virtual void flush(dist_content&) = 0;
+    // Writes `ET`; the glyphs have been flushed.
+    virtual void end(dist_content&) = 0;
+
+protected:
+    ~dist_open_text() = default;
+};
+
+struct dist_content : dist_parts<dist_content> {
+    // A page starts with the defaults in force; any other stream with everything unknown, inside the current clip.
+    // `stream_to_device` is the matrix from the stream's own coordinates to the engine's device space.
+    dist_content(dist_state& state, dist_content_kind kind, const rip_matrix& stream_to_device);
+    ~dist_content();
+
+    dist_state& state;
+    rip_context* const ctx;
+    const dist_content_kind kind;
+    rip_matrix to_device, from_device;
+
+    std::unique_ptr<dist_spool> data;
+    std::string scratch; // for whoever formats an operator
+    bool marked = false; // something was written
+    std::array<std::map<std::string, dist_value>, dist_resource_kinds> resources;
+    uint8_t proc_sets = 0;
+
+    // Uncoloured cells and glyphs that are masks: no colour, transfer or halftone is written.
+    bool colour_allowed = true;
+    bool transparency_seen = false;
+    int32_t text_render_mode = 0; // that the page model asks for
+
+    dist_emitted emitted;
+    std::vector<dist_emitted> saved; // one for each open `q`
+    clip_follower clips;
+    // What the next marks are to have, beside the graphics state.
+    tr_params transparency;
+    ps_value black_point{rip_status::ok};
+
+    // Set by the text code after it has written `BT`, and while it holds glyphs back.
+    dist_open_text* open_text = nullptr;
+    bool text_waits = false;
+
+    // A fill is held back (counted), since a stroke of the same path may follow and make one operator of the two.
+    rip_path* pending_fill = nullptr;
+    bool pending_evenodd = false;
+
+    // A form that a pdfmark has begun takes the marks in this stream's place.
+    std::unique_ptr<dist_content> nested;
+};
+
+// ----- devices and their contents
+
+// The operations of "@dist" under another name, for a device that captures marks into a content of its own. Set `open`
+// to a function that calls dist_node_attach, and `control` to one that ends with dist_dev_control.
+dev_class dist_capture_class(const char* name);
+// The node owns the content until it closes.
+void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content);
+// Where the marks that reach a distiller device go now.
+dist_content& dist_content_of(const dev_node* node);
+// Of the first distiller device from `node` on; null when there is none.
+dist_content* dist_chain_content(const dev_node* node);
+rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
+
+// ----- marks
+
+// Ends the text object and brings the clips and the ExtGState in line with the graphics state.
+rip_status dist_mark_begin(dist_content& content);
+// The same for text: the text object stays open unless a clip has changed.
+rip_status dist_text_mark_begin(dist_content& content);
+// Nothing of a mark within this box of device space would be seen, and the job does not keep such marks.
+bool dist_clipped_away(const dist_content& content, const device_box& box);
+// The current colour becomes that of this side.
+rip_status dist_paint_colour_sync(dist_content& content, dist_side side);
+// Writes what differs of the line's width, ends, joins and dash. `scale`: units of the stream for one of user space.
+void dist_line_style_sync(dist_content& content, float scale);
+
+// Writes what is held back, and ends the text object.
+void dist_flush_marks(dist_content& content);
+// The same, and closes the clips' levels; the next mark opens them again. Marked content begins and ends here, so that
+// it nests properly with them.
+void dist_close_levels(dist_content& content);
+
+// ----- writing. Errors are kept in dist_state::error.
+
+// Writes the held-back fill or glyphs first; the text object stays open.
+void dist_emit(dist_content& content, std::string_view text);
+// Numbers are followed by a blank.
+void dist_emit_real(dist_content& content, double value, int digits = 4);
+void dist_emit_point(dist_content& content, device_point point); // of device space
+void dist_emit_matrix(dist_content& content, const rip_matrix& m);
+void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m); // with `cm`; nothing for the identity
+void dist_emit_value(dist_content& content, const dist_value& value);
+void dist_emit_q(dist_content& content);
+void dist_emit_Q(dist_content& content);
+// The segments of a path of device space, without an operator that paints them. Filled subpaths close by themselves.
+void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill);
+
+// Puts the object among the stream's resources under its name (dist_obj_resource_name), and answers the name.
+const std::string& dist_resource_use(dist_content& content, dist_resource kind, dist_object& object,
+                                     std::string_view prefix);
+// The same, and writes "/Name" without a blank.
+void dist_emit_resource(dist_content& content, dist_resource kind, dist_object& object, std::string_view prefix);
+
+// A matrix into device space, as one into the stream's coordinates.
+rip_matrix dist_to_stream(const dist_content& content, const rip_matrix& to_device);
+
+// ----- the end of a stream
+
+// Closes what is open, nested forms too; `data` is complete afterwards.
+rip_status dist_content_end(dist_content& content);
+dist_dict dist_resources_build(dist_content& content);
+// Ends the content, and moves its data and its Resources into the object, which is not written yet.
+rip_status dist_content_into(dist_content& content, dist_object& object);
+
+} // namespace rip

@@ -1,0 +1,122 @@
+// What the distiller keeps for a job.
+#pragma once
+
+#include "rip/distiller/host.h"
+#include "rip/distiller/job/params.h"
+#include "rip/graphics/pagedevice.h" // RETURN_IF_FAILED
+#include "rip/kernel/context.h"
+
+#include <memory>
+#include <optional>
+
+namespace rip {
+
+struct dist_content;
+struct dist_writer;
+
+// One record of each type, made when it is first asked for: each area keeps its own data here, under a type that only
+// it needs to know. A record whose constructor takes the owner is given it. They go in the reverse order of their
+// making.
+template<class Owner> class dist_parts {
+public:
+    dist_parts() = default;
+    dist_parts(const dist_parts&) = delete;
+    dist_parts& operator=(const dist_parts&) = delete;
+    ~dist_parts() { clear_parts(); }
+
+    template<class T> T* find_part() const {
+        for (const auto& [type, record] : records)
+            if (type == &type_tag<T>)
+                return static_cast<T*>(record.get());
+        return nullptr;
+    }
+    template<class T> T& part() {
+        if (T* found = find_part<T>())
+            return *found;
+        std::shared_ptr<T> made;
+        if constexpr (!std::is_aggregate_v<T> && std::is_constructible_v<T, Owner&>)
+            made = std::make_shared<T>(static_cast<Owner&>(*this));
+        else
+            made = std::make_shared<T>();
+        records.emplace_back(&type_tag<T>, made);
+        return *made;
+    }
+    void clear_parts() {
+        while (!records.empty())
+            records.pop_back();
+    }
+
+private:
+    template<class T> static inline char type_tag;
+    std::vector<std::pair<const void*, std::shared_ptr<void>>> records;
+};
+
+// A rectangle of a page, in points.
+struct dist_box {
+    float x0 = 0, y0 = 0, x1 = 0, y1 = 0;
+    bool empty() const { return !(x0 < x1); }
+    bool operator==(const dist_box&) const = default;
+};
+
+struct dist_kerning {
+    int32_t digits = 0;
+    double scale = 1, half_unit = 0.5; // ten to the power of digits, and half of the last digit
+};
+
+struct distiller_globals {};
+
+// Made when the output device "dist" opens. The parts, the writer and what is marked below begin anew with each job.
+struct dist_state : distiller_globals, dist_parts<dist_state> {
+    explicit dist_state(rip_context* context);
+    ~dist_state();
+
+    rip_context* const ctx;
+    dist_host* host = nullptr;
+    dist_params params;
+    std::string file_name, temp_prefix;
+    dist_kerning kerning;
+    bool keeps_clipped_marks = false; // marks that lie wholly outside the clip are written too
+    bool remove_duplicate_counter_masks = false;
+
+    // ----- of the job
+    std::unique_ptr<dist_writer> writer;
+    std::unique_ptr<dist_content> page; // never null
+    std::optional<dist_update> update;  // the job appends to an existing file
+    int32_t pages_done = 0;
+    int32_t current_page() const { return pages_done + 1; }
+    int32_t user_unit = 1;
+    dist_box crop_box, next_crop_box; // of this page, and of those that follow it
+    // How many glyphs of this page run to the right, up, to the left and down: AutoRotatePages goes by them.
+    std::array<int64_t, 4> text_directions{};
+    bool error_flagged = false; // no file comes of this job
+
+    // The first error in a place that can't answer one. The device reports it after the mark, and no object is written
+    // any more.
+    rip_status error = rip_status::ok;
+    // The note, static text, tells what PDF/A or PDF/X forbid.
+    void fail(rip_status status, const char* note = nullptr);
+
+    // The first call fixes them for the job.
+    const dist_file_params& latched() {
+        if (!latched_params)
+            latched_params = params.file;
+        return *latched_params;
+    }
+    std::optional<dist_file_params> latched_params;
+};
+
+// Null unless the distiller is the output device.
+inline dist_state* dist_state_of(const rip_context* ctx) { return static_cast<dist_state*>(ctx->distiller); }
+
+inline int32_t dist_compat_level(dist_state& state) { return state.latched().level; }
+int dist_pdfa_part(dist_state& state); // 1 or 2; 0: not PDF/A
+int dist_pdfx_part(dist_state& state); // 1 or 4; 0: not PDF/X
+// A dictionary of systemdict that the start-up files define ("QuorinDict", "distillerstuff"), or null.
+ps_dict* dist_system_dict(rip_context* ctx, std::string_view name);
+// The value of a key that need not be a system name, or ps_no_value. The dictionary may be null.
+ps_value dist_ps_get(rip_context* ctx, const ps_dict* dict, std::string_view key);
+
+// Forgets everything of the job; the parameters stay.
+void dist_job_reset(dist_state& state);
+
+} // namespace rip

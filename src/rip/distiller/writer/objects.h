@@ -1,0 +1,82 @@
+// The indirect objects of the file. Make one, fill its value and its stream, refer to it from other values, and write
+// it as soon as it is complete: what is written needs no more memory.
+//
+// An object gets its number when it is first referred to in the file, or written. Objects that were referred to and
+// never written are written at the end of the job as they are then.
+#pragma once
+
+#include "rip/distiller/writer/spool.h"
+#include "rip/distiller/writer/value.h"
+
+#include <memory>
+
+namespace rip {
+
+enum class dist_object_kind : uint8_t {
+    ordinary,
+    page,
+    page_tree_node,
+    thumbnail,
+    catalog,
+    thread,
+    bead,
+    object_stream,
+    xref_stream,
+    encryption,
+};
+
+// It stays at its address until the job ends.
+struct dist_object {
+    dist_value value;                   // of a stream: its dictionary, without Length
+    std::unique_ptr<dist_spool> stream; // null: no stream
+    std::string resource_name;          // see dist_obj_resource_name
+
+    uint32_t serial = 0;
+    // 0: none yet. In an incremental update, set both to replace an object of the old file.
+    int32_t number = 0, generation = 0;
+    dist_object_kind kind = dist_object_kind::ordinary;
+    bool written = false;
+
+    // A stream is compressed and made ASCII when it is written, as the job's parameters say. One whose dictionary has a
+    // Filter is not compressed again.
+    bool always_compress = false, never_compress = false;
+    bool always_ascii85 = false, never_ascii85 = false;
+    bool never_encrypt = false;
+
+    // The value, which becomes an empty dictionary or array when it is anything else.
+    dist_dict& dict();
+    dist_array& array();
+};
+
+dist_object& dist_obj_new(dist_state& state, dist_value value = {});
+dist_object& dist_obj_new_stream(dist_state& state, dist_dict dictionary = {});
+// Makes the object a stream, unless it is one.
+dist_spool& dist_obj_begin_stream(dist_state& state, dist_object& object);
+
+// Writes the object unless it is written, and releases its value and data. dist_obj_write_keep keeps the value.
+rip_status dist_obj_write(dist_state& state, dist_object& object);
+rip_status dist_obj_write_keep(dist_state& state, dist_object& object);
+// Like dist_obj_write, but when an equal object (value and data) was written in this way before, `object` becomes that
+// one. Nothing may refer to the object yet.
+rip_status dist_obj_write_shared(dist_state& state, dist_object*& object);
+// Releases the value and data of an object that is not needed after all.
+void dist_obj_discard(dist_object& object);
+
+// The name under which content streams know the object: the prefix and a count ("Im0", "Im1"), given at the first call.
+const std::string& dist_obj_resource_name(dist_state& state, dist_object& object, std::string_view prefix);
+
+// ----- the objects that every job has. Each is made when it is first asked for.
+
+dist_object& dist_catalog_obj(dist_state& state);
+dist_object& dist_pages_obj(dist_state& state); // the root of the page tree
+dist_object& dist_info_obj(dist_state& state);
+dist_object& dist_page_obj(dist_state& state, int32_t page); // from 1
+
+// ----- objects by name
+
+void dist_obj_bind_name(dist_state& state, dist_object& object, std::string_view name);
+// Knows "Catalog", "DocInfo", "Page7", "ThisPage", "PrevPage" and "NextPage" beside the bound names. Null: none.
+dist_object* dist_obj_find(dist_state& state, std::string_view name);
+dist_object& dist_obj_find_or_create(dist_state& state, std::string_view name);
+
+} // namespace rip

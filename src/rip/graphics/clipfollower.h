@@ -1,0 +1,47 @@
+// Keeps the clips of a page description that is being written in line with the engine's.
+//
+// Such a description can narrow its clip at any time, but widen it only by closing a level that was opened before. The
+// follower goes by the history that clips carry under dev_keeps_geometry, so it needs to hear of no gsave, grestore,
+// initclip or restore: ask it before each mark.
+#pragma once
+
+#include "rip/graphics/path.h"
+
+#include <vector>
+
+namespace rip {
+
+class clip_follower {
+public:
+    struct writer {
+        virtual void open_level() = 0;
+        virtual void close_level() = 0;
+        // The shape may have a region in place of segments, or nothing at all.
+        virtual void clip(const rip_path* shape, fill_rule rule) = 0;
+
+    protected:
+        ~writer() = default;
+    };
+
+    // `outside`: a clip that is in force around the description and is not to be written; null for none.
+    clip_follower(rip_context* ctx, rip_path* outside);
+    ~clip_follower();
+    clip_follower(const clip_follower&) = delete;
+    clip_follower& operator=(const clip_follower&) = delete;
+
+    // When this is true, `follow` writes nothing.
+    bool in_force(const rip_path* clip) const { return clip == current; }
+    void follow(rip_path* clip, writer& out);
+    void close_all(writer& out);
+
+private:
+    void set_current(rip_path* clip);
+    void close_one(writer& out);
+
+    rip_context* context;
+    rip_path* base;                // counted
+    rip_path* current = nullptr;   // counted
+    std::vector<rip_path*> levels; // the clip that each open level has reached; counted
+};
+
+} // namespace rip

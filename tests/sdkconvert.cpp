@@ -1,0 +1,55 @@
+// Converts a document with the SDK's output modules: sdkconvert SOURCE OUTPUT [preset=NAME] [key=value ...]
+#include "app/messages.h"
+#include "app/renderoptions.h"
+
+#include "drunvexa/output.h"
+
+#include <stdexcept>
+
+using namespace DrunVexa;
+
+namespace {
+
+int32_t outputFormatForPath(const std::string& path) {
+    const int32_t format = int32_t(inputFormatForPath(path));
+    if (format != eFormatPDF && format != eFormatXPS && format != eFormatOpenXPS && format != eFormatPostScript)
+        throw std::invalid_argument("The output must be a .pdf, .xps, .oxps or .ps file: " + path);
+    return format;
+}
+
+// In the order given, so that a parameter can change what a preset before it has set.
+void configure(IOutput& output, const std::vector<std::string>& settings) {
+    for (const std::string& setting : settings) {
+        const size_t equals = setting.find('=');
+        if (equals == std::string::npos)
+            throw std::invalid_argument("Expected key=value: " + setting);
+        const std::string key = setting.substr(0, equals), value = setting.substr(equals + 1);
+        if (key == "preset")
+            output.setPreset(value);
+        else
+            output.setParameter(key, value);
+    }
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (argc < 3) {
+        printMessage("Usage: sdkconvert SOURCE OUTPUT [preset=NAME] [key=value ...]");
+        return 1;
+    }
+    try {
+        const std::string source = argv[1], target = argv[2];
+        const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+        const shared_ptr<IInput> input = IInput::create(root, int32_t(inputFormatForPath(source)));
+        const shared_ptr<IDocumentAssembly> assembly = input->open(source);
+        const shared_ptr<IOutput> output = IOutput::create(root, outputFormatForPath(target));
+        configure(*output, {argv + 3, argv + argc});
+        output->writeAssembly(assembly, target);
+        assembly->throwInputError();
+        return 0;
+    } catch (...) {
+        printMessage(describeException());
+        return exitCodeOfException();
+    }
+}
