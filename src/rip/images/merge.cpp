@@ -373,8 +373,8 @@ const dev_class merge_device = {
 } // namespace
 
 rip_status imgmrg_insert(rip_context* ctx, const image_record& image, dev_node* node) {
-    // Only what a program draws straight onto the page is merged: no glyphs, cells or forms, and no lists in replay.
-    if (ctx->params.max_image_merge_item == 0 || node != ctx->gs->device_chain || !is_candidate(ctx, image) ||
+    // Only what a program draws straight onto the page is merged: no glyphs, cells or forms.
+    if (ctx->params.max_image_merge_item == 0 || !is_candidate(ctx, image) ||
         ctx->gs->procedure_use || ctx->gs->state_flags & state_document_content ||
         !(ctx->gs->device_flags & dev_has_page) || ctx->gs->device_flags & (dev_no_transfer | dev_null))
         return rip_status::ok;

@@ -7,7 +7,7 @@
 
 namespace rip {
 
-// Puts the stage in front of `node` if the image may be merged and the chain has no such stage yet. The colour
+// Puts the stage in front of `node`, the first device that takes images, if the image may be merged and the chain has no such stage yet. The colour
 // converters must come to stand in front of it: the stage can't wait for procedures when it hands its images on.
 rip_status imgmrg_insert(rip_context* ctx, const image_record& image, dev_node* node);
 

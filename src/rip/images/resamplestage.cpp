@@ -128,7 +128,6 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
         };
         c->target = c->source.resized(reduced(c->source.width, width), reduced(c->source.height, height));
     }
-    state.out.downsampled = true;
     return state;
 }
 
@@ -217,7 +216,7 @@ bool interp_wanted(const rip_context* ctx, const image_record& image) {
 
 rip_status interp_insert(rip_context* ctx, dev_node* node) { return dev_push_colour_chain(ctx, interp_device, node); }
 
-rip_status downsample_insert(rip_context* ctx, const image_record& image, dev_node* node) {
+rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node) {
     const user_params& user = ctx->params;
     if (!user.enable_downsampling || image.downsampled ||
         (image.orientation == image_orientation::general && !user.enable_rotated_downsampling))
@@ -226,6 +225,7 @@ rip_status downsample_insert(rip_context* ctx, const image_record& image, dev_no
     const bool sound = params.resolution >= 1 && params.threshold >= params.resolution;
     if ((sound && params.type != "Average"_n) || !plan_downsampling(ctx, image).changes_anything())
         return rip_status::ok;
+    image.downsampled = true;
     return sound ? dev_push_colour_chain(ctx, downsample_device, node) : rip_status::rangecheck;
 }
 

@@ -11,6 +11,6 @@ rip_status interp_insert(rip_context* ctx, dev_node* node);
 
 // Puts its device in front of `node` if the image has several samples for each device pixel and the user parameters ask
 // for averaging. Subsampling needs no device: it is what the band writers do anyway.
-rip_status downsample_insert(rip_context* ctx, const image_record& image, dev_node* node);
+rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node);
 
 } // namespace rip
