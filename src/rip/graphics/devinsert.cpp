@@ -37,13 +37,15 @@ rip_status insert(rip_context* ctx, const char* name, dev_node* node) {
 
 rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node) {
     const colour_record* colour = operation->colour;
-    if (!colour || operation->kind == image_kind::stencil ||
+    if (!colour || node->flags & dev_takes_any_samples || operation->kind == image_kind::stencil ||
         (!operation->decode && !samples_need_conversion(ctx, *colour)))
         return rip_status::ok;
     return insert(ctx, "@samples", node);
 }
 
 bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
+    if (node->flags & dev_takes_any_samples)
+        return true;
     if (!(node->dev.flags & dev_filter))
         return false;
     const dev_node* taker = node;
