@@ -53,6 +53,11 @@ private:
 
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management); // imagepainter.cpp
 
+    // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
+    bool hasDeviceFunctions(const IDOMNode& node) const;
+    CPaintTask paintWithDeviceFunctions(IDOMNode& node);
+    void pushProcedure(const shared_ptr<IDOMFunction>& function);
+
     // ----- transparency (transparency.cpp)
     // A node's own: how what follows is composited. The caller puts the old parameters back.
     CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area);
@@ -104,6 +109,7 @@ private:
     bool clipChanges(const rip_path& path) const;
     void clip(rip_path* path, int32_t fillRule);
     bool clipIsEmpty() const;
+    void clipAround(const Rect& bounds);          // to some pixels more than a box in user space
     bool isOutsideClip(const Rect& bounds) const; // in user space
     Rect clipBounds() const;                      // too
 

@@ -12,6 +12,7 @@
 #include "dom/domtilingbrush.h"
 #include "dom/domvisualbrush.h"
 #include "drun/domadapter/painter.h"
+#include "dom/domcolorspace.h"
 
 #include <algorithm>
 
@@ -62,6 +63,9 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
     case eNodeTransparencyGroup:
     case eNodeCanvas: {
         auto& group = static_cast<IDOMTransparencyGroup&>(node);
+        // A group that is composited in gray turns even opaque colours gray.
+        if (const auto space = group.getColorSpace(); space && group.getIsolated() && space->getNumComponents() == 1)
+            return true;
         return isComposited(group.getOpacity(), group.getBlendMode(), group.getOpacityMask());
     }
     case eNodeFormInstance: {
@@ -74,6 +78,10 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
 }
 
 } // namespace
+
+bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+    return paintsThrough(factory, brush);
+}
 
 bool hasTransparentStops(const IDOMGradientBrush& brush) {
     const IDOMGradientBrush::Stops stops = brush.getStops();

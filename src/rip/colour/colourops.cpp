@@ -66,19 +66,19 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
     ps_ref(pattern); // that to the dictionary is the stack's
     pattern_unref(ctx, std::exchange(c.pattern, pattern));
 
-    if (pattern->pattern_type == 2) {
+    if (pattern->pattern_type == 2)
         if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))
             return status;
-        const rip_status prepared = image_colour_install(ctx, pattern->shading->colour);
-        if (prepared != rip_status::ok)
-            return prepared;
-    }
     const bool uncoloured = pattern->pattern_type == 1 && pattern->tiling->paint_type == 2;
     if (uncoloured)
         if (const ps_value profile = ps_dict_get(dict, "ICCBased"_n); profile.is_int())
             c.icc_index = static_cast<int32_t>(profile.integer());
     if (&c == &ctx->gs->colour)
         if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, pattern); failed(status))
+            return status;
+    // Last, as transfer functions may have to run for it.
+    if (pattern->pattern_type == 2)
+        if (rip_status status = image_colour_install(ctx, pattern->shading->colour); status != rip_status::ok)
             return status;
     return uncoloured ? rip_status::ok : rip_status::handled;
 }
@@ -87,14 +87,19 @@ rip_status set_index(rip_context* ctx, colour_record& c, bool overprint, bool mo
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     const ps_value operand = *ctx->op;
-    if (!operand.is_int())
+    // Programs that compute their indices give reals.
+    float number;
+    if (!ps_get_float(operand, &number))
         return rip_status::typecheck;
+    const int64_t index = std::lround(std::clamp(number, -1.0F, 65536.0F));
     --ctx->op;
-    const rip_status status = operand.integer() == c.index && !(c.flags & cspace_pattern)
+    const rip_status status = index == c.index && !(c.flags & cspace_pattern)
                                   ? rip_status::ok
-                                  : colour_set_indexed(ctx, c, operand.integer(), overprint, mode);
+                                  : colour_set_indexed(ctx, c, index, overprint, mode);
     if (failed(status))
         *++ctx->op = operand;
+    else
+        ps_unref(ctx, operand);
     return status;
 }
 

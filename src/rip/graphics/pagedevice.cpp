@@ -82,6 +82,7 @@ struct device_frame {
         installed,
         announce,
         announce_end,
+        screens,
         graphics,
         begin_page,
         report_policies,
@@ -255,8 +256,12 @@ ps_value device_frame::step(rip_context* ctx) {
         at = announce_end;
         return passed(dev_control(ctx, control::page_start, nullptr, 1));
     case announce_end:
-        at = graphics;
+        at = screens;
         return passed(dev_control(ctx, control::marks_end, nullptr, 1));
+    case screens:
+        // Only now is it known whether the new device is screened.
+        at = graphics;
+        return halftone_lacks_tiles(ctx) ? passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain)) : go_on;
     case graphics: {
         at = begin_page;
         static constexpr ps_value initgraphics = "initgraphics"_xn;
@@ -463,7 +468,8 @@ rip_status device_frame::settle_state(rip_context* ctx) {
 rip_status merge_request(rip_context* ctx, ps_object* argument) {
     auto* request = static_cast<ps_dict*>(argument);
     gstate* gs = ctx->gs;
-    if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value))
+    // A job can't leave the distiller: the file that it is writing would be lost.
+    if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
         RETURN_IF_FAILED(pd_install_device(ctx, request));
     ps_dict* dict = page_dict_copy(ctx, gs->page_dict);
     if (!dict)
