@@ -3,6 +3,7 @@
 #include "drunvexa/configutils.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pcl5in/pcl5input.h"
 #include "drunvexa/printjob/jobsource.h"
 #include "drunvexa/printjob/tickets.h"
 
@@ -162,7 +163,10 @@ private:
         const shared_ptr<IPrintJobInput> input = dynamicCast<IPrintJobInput>(createInput(format));
         input->setSingleJob(true);
         input->setPjlParser(m_settings.pjlParser);
-        // PCL5SETTINGS
+        if (const shared_ptr<IPCL5Input> pcl5 = dynamicCast<IPCL5Input>(input)) {
+            pcl5->setSkipPrescribe(m_prn.skipPrescribe);
+            pcl5->setPermanentResourceStore(m_permanentResources);
+        }
         m_pclStream = m_data->createStream(0, m_data->clampToEnd(INT64_MAX));
         m_pclStream->seekOrThrow(m_reader.tell());
         m_job = input->open(shared_ptr<IInputStream>(m_pclStream));
