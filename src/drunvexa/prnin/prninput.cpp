@@ -10,6 +10,7 @@
 #include "controller/hostservices.h"
 #include "dom/domdocument.h"
 #include "dom/dompage.h"
+#include "dom/domsecurity.h"
 
 #include <set>
 
