@@ -69,6 +69,10 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     }
     if (m_keepsColor)
         co_return;
+    if (isDegenerate(brush)) {
+        use = eBrushUse::nothing;
+        co_return;
+    }
     m_page.transparency.fill_alpha *= brush.getOpacity();
     m_page.transparency.stroke_alpha *= brush.getOpacity();
     switch (brush.getBrushType()) {
@@ -87,23 +91,25 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         break;
     case eImageBrush:
     case eMaskedBrush:
-        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
-                static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
-            co_await setTiling(*tiles, management, use);
-        break;
     case eVisualBrush:
-        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
-                static_cast<IDOMVisualBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
+        if (const shared_ptr<IDOMTilingPatternBrush> tiles = tilesOf(brush))
             co_await setTiling(*tiles, management, use);
+        else
+            use = eBrushUse::nothing;
         break;
     case eTilingPatternBrush:
         co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
         break;
-    case eLinearGradientBrush:
-        if (const shared_ptr<IDOMBrush> shading =
-                static_cast<IDOMLinearGradientBrush&>(brush).getEquivalentBrush(m_page.factory, false))
-            co_await setBrush(*shading, management, use);
+    case eLinearGradientBrush: {
+        // What stands for it carries the same opacity, which must count only once.
+        const shared_ptr<IDOMBrush> other =
+            static_cast<IDOMLinearGradientBrush&>(brush).getEquivalentBrush(m_page.factory, false);
+        if (other && other->getBrushType() == eTilingPatternBrush)
+            co_await setTiling(static_cast<IDOMTilingPatternBrush&>(*other), management, use);
+        else if (other)
+            co_await setShading(static_cast<IDOMShadingPatternBrush&>(*other), management);
         break;
+    }
     case eRadialGradientBrush: {
         if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
                 static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),

@@ -77,7 +77,33 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
     }
 }
 
+int32_t blendModeOf(IDOMNode& node) {
+    switch (node.getNodeType()) {
+    case eNodePath:
+        return static_cast<IDOMPathNode&>(node).getBlendMode();
+    case eNodeGlyphs:
+        return static_cast<IDOMGlyphs&>(node).getBlendMode();
+    case eNodeTransparencyGroup:
+        return static_cast<IDOMTransparencyGroup&>(node).getBlendMode();
+    case eNodeFormInstance:
+        return static_cast<IDOMFormInstance&>(node).getBlendMode();
+    default:
+        return eBlendNormal;
+    }
+}
+
 } // namespace
+
+bool hasBlendModes(IDOMNode& node) {
+    bool found = false;
+    node.walkTree(
+        [&](const shared_ptr<IDOMNode>& visited) {
+            found = found || blendModeOf(*visited) != eBlendNormal;
+            return !found;
+        },
+        true, true);
+    return found;
+}
 
 bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
     return paintsThrough(factory, brush);

@@ -10,5 +10,7 @@ bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node);
 // Whether painting with the brush lets something shine through.
 bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
 bool hasTransparentStops(const IDOMGradientBrush& brush);
+// Whether the node or anything below it blends otherwise than normally.
+bool hasBlendModes(IDOMNode& node);
 
 } // namespace DIZ

@@ -44,6 +44,8 @@ struct tr_group_params {
 };
 static_assert(sizeof(tr_group_params) == 12, "it is sent as bytes");
 inline constexpr int32_t tr_group_opaque = 0x100; // nothing in it is transparent
+// Groups whose space has as many components as the output are usually composited in the output's. Not this one.
+inline constexpr int32_t tr_group_exact_space = 0x200;
 
 // control::front_converter_on: colours arrive in this space until front_converter_off.
 struct tr_blend_space {
