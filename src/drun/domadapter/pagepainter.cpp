@@ -137,6 +137,8 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
             params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
             params.profile = state().colour.icc_index;
             m_page.blendingSpace = space;
+            if (space->getNumComponents() == 1)
+                params.flags |= tr_group_gray;
         }
         beginGroup(params);
         const bool outerKnockout = std::exchange(m_page.knockout, knockout);
