@@ -193,9 +193,10 @@ TEST_F(PdfReader, repairsDamagedFiles) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;
-    EXPECT_EQ(run("no such thing", ""), "%%[ Error: ioerror; OffendingCommand: PDFfile ]%%\n"
-                                        "%%[ File: %ram%test.pdf; Reason: Not a PDF file ]%%\n"
-                                        "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
+    EXPECT_EQ(run("no such thing", ""), repaired + "%%[ Repair failed, aborting file. ]%%\n"
+                                                   "%%[ Error: ioerror; OffendingCommand: PDFfile ]%%\n"
+                                                   "%%[ File: %ram%test.pdf; Reason: Not a PDF file ]%%\n"
+                                                   "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
 }
 
 // Made with qpdf: the square, with the passwords "user" and "owner".

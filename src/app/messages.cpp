@@ -2,6 +2,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/textencoding.h"
+#include "controller/losses.h"
 
 #include <cstdio>
 
@@ -30,6 +31,11 @@ int exitCodeOfException() {
 }
 
 void printMessage(const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }
+
+void printLosses(const std::string& heading, const DIZ::CLossReport& losses) {
+    for (const std::string& line : losses.describe())
+        printMessage(heading + line);
+}
 
 void CElapsedTimer::stop() {
     const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - m_start;

@@ -4,6 +4,10 @@
 #include <chrono>
 #include <string>
 
+namespace DIZ {
+class CLossReport;
+}
+
 // The message of the exception being handled.
 std::string describeException();
 // And the program's exit code for it: never 0.
@@ -11,6 +15,9 @@ int exitCodeOfException();
 
 // One line, whole, also when several threads write.
 void printMessage(const std::string& line);
+
+// A line for each kind of loss, such as "Page 3: 2 images are damaged and were drawn in part".
+void printLosses(const std::string& heading, const DIZ::CLossReport& losses);
 
 // Prints how long something took.
 class CElapsedTimer {

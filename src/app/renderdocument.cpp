@@ -71,7 +71,7 @@ private:
     void openAssembly();
     void enterDocument(const shared_ptr<IDocument>& document);
     void chooseTarget();
-    void renderPage(const shared_ptr<IPage>& page, uint32_t number);
+    void renderPage(uint32_t index, uint32_t number);
     void reportOldest();
     void reportFailure(uint32_t page, const CPageFailure& failure);
     void finishBands();
@@ -92,6 +92,7 @@ private:
     struct CPendingPage {
         uint32_t page;
         std::shared_ptr<CEncoder> encoder;
+        std::shared_ptr<CLossReport> losses;
     };
     std::deque<CPendingPage> m_pending; // in page order
     std::optional<CRenderThreads> m_threads;
@@ -100,6 +101,8 @@ private:
 };
 
 void CRun::openAssembly() {
+    CLossReport losses;
+    const CLossScope scope(&losses);
     const shared_ptr<IInput> input = IInput::create(m_root, int32_t(m_options.inputFormat));
     input->setMode(true);
     m_assembly = input->open(m_options.sourcePath);
@@ -110,6 +113,7 @@ void CRun::openAssembly() {
             throwError(errGeneral, "The file has too many pages");
         m_pagesBefore.push_back(uint32_t(pages));
     }
+    printLosses("", losses);
 }
 
 // The space of the first output intent with four components, or null.
@@ -147,7 +151,7 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
     if (m_options.optionalContentEvent != OptionalContentEvent::none)
         m_optionalContent = document->getOptionalContent();
     if (m_optionalContent) {
-        m_layerFixer = IOptionalContentFixerTransform::create(m_root.get());
+        m_layerFixer = IOptionalContentFixerTransform::create(m_root);
         m_layerFixer->setOptionalContent(m_optionalContent);
         m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
     }
@@ -176,6 +180,7 @@ void CRun::reportOldest() {
         reportFailure(pending.page, *failure);
         return;
     }
+    printLosses("Page " + std::to_string(pending.page) + ": ", *pending.losses);
     printMessage("Encoder completed");
     m_waiting.stop();
 }
@@ -195,7 +200,11 @@ void CRun::finishBands() {
     m_threads.reset();
 }
 
-void CRun::renderPage(const shared_ptr<IPage>& page, uint32_t number) {
+// `index` is the page's place in its document.
+void CRun::renderPage(uint32_t index, uint32_t number) {
+    const auto losses = std::make_shared<CLossReport>();
+    const CLossScope scope(losses.get());
+    const shared_ptr<IPage> page = m_document->getPage(index);
     shared_ptr<IDOMFixedPage> content = page->getContent();
     Rect box = page->getCropBox();
     const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
@@ -233,6 +242,7 @@ void CRun::renderPage(const shared_ptr<IPage>& page, uint32_t number) {
 
     CBandJob job;
     job.page = content;
+    job.losses = losses;
     job.encoder = CEncoder::create(m_root, m_options.outputType, image);
     job.parameters.width = image.width;
     job.parameters.antiAliasing = uint8_t(m_options.aafactor);
@@ -250,7 +260,7 @@ void CRun::renderPage(const shared_ptr<IPage>& page, uint32_t number) {
             job.spotColors.push_back(color);
         }
     }
-    m_pending.push_back({number, job.encoder});
+    m_pending.push_back({number, job.encoder, losses});
     for (uint32_t row = 0; row < image.height; row += m_options.bandheight) {
         const uint32_t rows = std::min(m_options.bandheight, image.height - row);
         job.firstRow = row;
@@ -291,7 +301,7 @@ int CRun::run() {
         if (!m_document)
             enterDocument(m_assembly->getDocument(document));
         try {
-            renderPage(m_document->getPage(page - 1 - m_pagesBefore[document]), page);
+            renderPage(page - 1 - m_pagesBefore[document], page);
         } catch (...) {
             const CPageFailure failure{{}, describeException()};
             while (!m_pending.empty()) // pages are reported in their order

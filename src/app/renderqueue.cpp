@@ -73,6 +73,7 @@ void CRenderThreads::run() {
         // The other bands of a failed page aren't worth the time.
         if (!job.encoder->hasFailed()) {
             try {
+                const CLossScope scope(job.losses.get());
                 if (!renderer)
                     renderer = IDrunRenderer::create(m_root);
                 const CRenderParameters& parameters = job.parameters;

@@ -4,6 +4,7 @@
 #include "drunvexa/drunrender.h"
 
 #include "dom/domnode.h"
+#include "controller/losses.h"
 
 #include <array>
 #include <condition_variable>
@@ -36,6 +37,7 @@ struct CBandJob {
     DIZ::CRenderParameters parameters; // the band's part of the page, and its pixels
     uint32_t firstRow = 0;
     std::shared_ptr<CEncoder> encoder;
+    std::shared_ptr<DIZ::CLossReport> losses; // of the page
     // For overprint preview: the CMYK colours of parameters.retainedSpots.
     std::vector<std::array<float, 4>> spotColors;
 };

@@ -12,6 +12,7 @@ constexpr size_t mostNamesShown = 4;
 constexpr size_t longestName = 60;
 
 thread_local CLossReport* currentReport = nullptr;
+thread_local uint64_t reportedLosses = 0;
 
 // Names come from documents, and must neither break the line nor steer a terminal.
 std::string printable(std::string_view name) {
@@ -51,7 +52,9 @@ std::vector<std::string> CLossReport::describe() const {
     std::vector<std::string> lines;
     for (const CEntry& entry : m_entries) {
         const uint64_t count = entry.anonymous + entry.names.size() + entry.identities.size();
-        std::string line = std::to_string(count) + " " + (count == 1 ? entry.kind.one : entry.kind.many);
+        std::string line = count == 1 || !entry.kind.many ? entry.kind.one : entry.kind.many;
+        if (entry.kind.many)
+            line = std::to_string(count) + " " + line;
         size_t shown = 0;
         for (const std::string& name : entry.names) {
             line += shown ? ", " : " (";
@@ -67,6 +70,7 @@ std::vector<std::string> CLossReport::describe() const {
 }
 
 void CLossReport::repeat() const {
+    reportedLosses += !isEmpty();
     CLossReport* const target = currentReport;
     if (!target || target == this)
         return;
@@ -84,13 +88,17 @@ CLossScope::~CLossScope() { currentReport = m_outer; }
 CLossReport* CLossScope::getCurrent() { return currentReport; }
 
 void reportLoss(CLossKind kind, std::string_view name) {
+    ++reportedLosses;
     if (currentReport)
         currentReport->add(kind, name);
 }
 
 void reportLossOf(CLossKind kind, const void* thing) {
+    ++reportedLosses;
     if (currentReport)
         currentReport->add(kind, {}, reinterpret_cast<uintptr_t>(thing));
 }
+
+uint64_t countReportedLosses() { return reportedLosses; }
 
 } // namespace DIZ

@@ -19,7 +19,8 @@
 
 namespace DIZ {
 
-// What follows the count in a line, in words that a user understands. The texts must outlive all reports.
+// What follows the count in a line, in words that a user understands. Without `many`, `one` is a whole sentence, told
+// without a count. The texts must outlive all reports.
 struct CLossKind {
     const char* one;
     const char* many;
@@ -73,5 +74,7 @@ private:
 void reportLoss(CLossKind kind, std::string_view name = {});
 // For what every band of a page meets again: `thing` is counted once.
 void reportLossOf(CLossKind kind, const void* thing);
+// Grows with every loss of the calling thread. What was made while it grew is not to be reused in silence.
+uint64_t countReportedLosses();
 
 } // namespace DIZ

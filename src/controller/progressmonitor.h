@@ -14,6 +14,9 @@ class IProgressTick : public DIZ::IRCObject {
 public:
     virtual void tick() = 0; // a page was made or inserted
     virtual void setPageCount(uint32_t count) = 0;
+    // A transform is done with a page, or with any other node.
+    virtual void pageTransformed() {}
+    virtual void nodeTransformed() {}
 };
 
 class IAbort : public DIZ::IRCObject {

@@ -4,6 +4,7 @@
 #include "controller/numbertext.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -187,6 +188,29 @@ void CPSExecStack::roll(int64_t count, int64_t places) {
     std::rotate(m_values.end() - count, m_values.end() - places, m_values.end());
 }
 
+// The body of a procedure lies behind the element.
+static CEDLString textOf(const CPSValue& element) {
+    switch (element.kind) {
+    case CPSValue::op:
+        return CEDLString(getPSOperatorName(PSOperator(int(element.number)))) + ' ';
+    case CPSValue::boolean:
+        return element.number != 0 ? "true " : "false ";
+    case CPSValue::string:
+        return '(' + *element.text + ") ";
+    case CPSValue::procedure: {
+        CEDLString text = "{ ";
+        for (const CPSValue* item = &element + 1; item <= &element + element.length; item += 1 + item->length)
+            text += textOf(*item);
+        return text + "} ";
+    }
+    case CPSValue::null:
+        return "null ";
+    default:
+        char digits[32];
+        return CEDLString(digits, std::to_chars(digits, std::end(digits), element.number).ptr) + ' ';
+    }
+}
+
 void CPSObjectExec::run(const CPSProgram& program) {
     m_frames.assign(1, {program.begin(), program.end()});
     while (!m_frames.empty()) {
@@ -196,6 +220,8 @@ void CPSObjectExec::run(const CPSProgram& program) {
             continue;
         }
         const CPSValue& element = *frame.next++;
+        if (m_trace)
+            m_trace(textOf(element));
         if (element.kind == CPSValue::op) {
             execOperator(PSOperator(int(element.number)));
             continue;

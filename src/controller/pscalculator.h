@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <vector>
 
 namespace DIZ {
@@ -92,6 +93,8 @@ public:
 
     // Throws errors for what the standard doesn't allow; then the stack holds anything.
     void run(const CPSProgram& program);
+    // For debugging: receives each operator and each pushed value as PostScript. Empty: nothing is traced.
+    void setTrace(std::function<void(const CEDLString&)> trace) { m_trace = std::move(trace); }
 
 private:
     struct Frame {
@@ -105,6 +108,7 @@ private:
     bool popBoolean();
 
     CPSExecStack m_stack;
+    std::function<void(const CEDLString&)> m_trace;
     std::vector<Frame> m_frames; // open procedures, the innermost last
 };
 

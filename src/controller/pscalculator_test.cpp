@@ -102,6 +102,16 @@ TEST(PSCalculator, operators) {
 }
 
 // Forty words that would fill any memory.
+TEST(PSCalculator, traceTellsWhatRan) {
+    CPSProgram program;
+    assemble("1.5 true { 2 add } if", program);
+    CPSObjectExec executor;
+    CEDLString trace;
+    executor.setTrace([&](const CEDLString& text) { trace += text; });
+    executor.run(program);
+    EXPECT_EQ(trace, "1.5 true { 2 add } if 2 add ");
+}
+
 TEST(PSCalculator, copiesOfCopiesEnd) {
     CEDLString program = "0";
     for (int64_t count = 1; count < INT32_MAX; count *= 2)

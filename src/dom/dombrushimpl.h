@@ -3,6 +3,7 @@
 
 #include "dom/dombrush.h"
 #include "dom/domclassid.h"
+#include "dom/domclone.h"
 #include "dom/domhashing.h"
 
 #include "controller/edlerror.h"
@@ -10,15 +11,6 @@
 #include "controller/edllock.h"
 
 namespace DIZ {
-
-// A deep copy of a tree, a colour ... that must succeed.
-template<class T> shared_ptr<T> cloneObject(T& object, IEDLClassFactory* factory) {
-    shared_ptr<IEDLObject> copy;
-    shared_ptr<T> result = object.clone(copy, factory) ? dynamicCast<T>(copy) : nullptr;
-    if (!result)
-        throwError(errUndefined);
-    return result;
-}
 
 inline void requireFactory(IEDLClassFactory* factory) {
     if (!factory)

@@ -10,7 +10,7 @@ namespace DIZ {
 namespace classid {
 
 // For classes whose ID nobody gave: made from the name.
-consteval CClassID ownID(const char* name) {
+constexpr CClassID ownID(const char* name) {
     uint32_t words[4] = {0x811c9dc5, 0x9dc5811c, 0x1c9dc581, 0xc5811c9d};
     for (; *name; ++name)
         for (uint32_t& word : words)

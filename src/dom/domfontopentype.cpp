@@ -308,6 +308,16 @@ private:
     uint32_t m_accessorFace = 0;
 };
 
+// The kinds of font that differ in their class ID alone: all of them hold an OpenType file.
+template<const CClassID& id> class CDOMFontOfKind : public CDOMFontOpenType {
+public:
+    const CClassID& getClassID() const override { return id; }
+};
+using CDOMFont = CDOMFontOfKind<classid::CDOMFont>;
+using CDOMFontOpenTypeTT = CDOMFontOfKind<classid::CDOMFontOpenTypeTT>;
+using CDOMFontPCL5 = CDOMFontOfKind<classid::CDOMFontPCL5>;
+using CDOMFontPCLXL = CDOMFontOfKind<classid::CDOMFontPCLXL>;
+
 shared_ptr<IDOMFontOpenType> IDOMFontOpenType::create(IEDLClassFactory* factory,
                                                       const shared_ptr<IInputStream>& stream) {
     if (!factory || !stream)
@@ -323,7 +333,13 @@ shared_ptr<IDOMFontOpenType> IDOMFontOpenType::createFromData(IEDLClassFactory* 
 }
 
 CDOMClasses fontOpenTypeClasses() {
-    static constexpr CClassRow rows[] = {{classid::CDOMFontOpenType, createWithRecord<CDOMFontOpenType>}};
+    static constexpr CClassRow rows[] = {
+        {classid::CDOMFont, createWithRecord<CDOMFont>},
+        {classid::CDOMFontOpenType, createWithRecord<CDOMFontOpenType>},
+        {classid::CDOMFontOpenTypeTT, createWithRecord<CDOMFontOpenTypeTT>},
+        {classid::CDOMFontPCL5, createWithRecord<CDOMFontPCL5>},
+        {classid::CDOMFontPCLXL, createWithRecord<CDOMFontPCLXL>},
+    };
     return rows;
 }
 

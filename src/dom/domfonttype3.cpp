@@ -113,6 +113,10 @@ public:
         CEDLLock lock(m_content->lock);
         return m_content->glyphs;
     }
+    uint32_t getGlyphCount() const override {
+        CEDLLock lock(m_content->lock);
+        return m_content->glyphs.size();
+    }
     void clearGlyphs() override {
         CEDLVector<shared_ptr<IDOMGlyph>> glyphs; // go after the lock
         CEDLLock lock(m_content->lock);

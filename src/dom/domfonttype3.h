@@ -16,6 +16,7 @@ public:
 
     virtual void addGlyph(const shared_ptr<IDOMGlyph>& glyph) = 0;
     virtual CEDLVector<shared_ptr<IDOMGlyph>> getGlyphs() const = 0;
+    virtual uint32_t getGlyphCount() const = 0;
     virtual void clearGlyphs() = 0;
     // The getters throw errType3GlyphNotFound.
     virtual bool hasGlyphForID(uint16_t id) const = 0;

@@ -1,5 +1,6 @@
 #include "dom/domgeometry.h"
 
+#include "common/support/curves.h"
 #include "dom/domclassid.h"
 #include "dom/domcompactgeometry.h"
 #include "dom/domgeometrybuilder.h"
@@ -69,6 +70,15 @@ std::string figuresOf(const IDOMPathGeometry& geometry) {
 }
 
 } // namespace
+
+TEST_F(GeometryTest, cubicCurvesBecomeQuadraticOnes) {
+    auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,0 L10,0 C10,8 20,8 20,0 Z");
+    ASSERT_TRUE(convertCubicSegmentsToQuadratic(factory, geometry));
+    const auto segments = geometry->getFigures()[0]->getSegments();
+    EXPECT_TRUE(dynamicCast<IDOMPolyLineSegment>(segments[0]));
+    EXPECT_TRUE(dynamicCast<IDOMPolyQuadraticBezierSegment>(segments[1]));
+    EXPECT_NEAR(geometry->getBounds(true).height, 6, 0.2);
+}
 
 TEST_F(GeometryTest, abbreviatedSyntax) {
     const struct {

@@ -309,9 +309,10 @@ bool CDOMGlyphs::glyphsOverlap(const Data& run) const {
 
 // Takes over what the runs in it don't have any more.
 shared_ptr<IDOMNode> CDOMGlyphs::makeContainer(const Data& run, double fillOpacity) const {
-    bool seesThrough = run.fill && run.fill->getBrushType() != eSolidColorBrush && fillOpacity == 1 &&
-                       domHooks.checkBrushForTransparency && domHooks.checkBrushForTransparency(m_factory, run.fill);
-    bool overlap = seesThrough && glyphsOverlap(run);
+    bool maySeeThrough = run.fill && run.fill->getBrushType() != eSolidColorBrush && fillOpacity == 1;
+    if (maySeeThrough && !domHooks.checkBrushForTransparency)
+        throwError(errUnsupported);
+    bool overlap = maySeeThrough && domHooks.checkBrushForTransparency(m_factory, run.fill) && glyphsOverlap(run);
     auto opacity = float(fillOpacity * run.opacity);
     shared_ptr<IDOMNode> container;
     if (overlap || run.blendMode != eBlendNormal) {

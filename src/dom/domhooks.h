@@ -11,7 +11,13 @@ struct CDOMHooks {
                                               const shared_ptr<IDOMColor>& color, bool flag) = nullptr;
     // Whether painting with the brush lets something shine through.
     bool (*checkBrushForTransparency)(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) = nullptr;
+    shared_ptr<IDOMFontOpenType> (*findFontByName)(IEDLClassFactory* root, const CEDLString& name,
+                                                   uint32_t& faceIndex) = nullptr;
 };
 extern CDOMHooks domHooks;
+
+// An installed font, by its PostScript name or its full name. The factory must be the SDK's root. Throws
+// errFontNotFound; faceIndex is the font's place in a collection.
+shared_ptr<IDOMFontOpenType> findFontByName(IEDLClassFactory* factory, const CEDLString& name, uint32_t& faceIndex);
 
 } // namespace DIZ

@@ -54,19 +54,6 @@ private:
 
 namespace {
 
-shared_ptr<IDOMJobTkNode> findElement(const IDOMNode& parent, int32_t kind, const CEDLWString& localName,
-                                      const CEDLString& namespaceURI) {
-    for (IDOMNode* child = parent.firstChild(); child; child = child->nextSibling()) {
-        if (child->getNodeType() != eNodeJobTkNode)
-            continue;
-        auto* node = static_cast<IDOMJobTkNode*>(child);
-        QName name = node->getName();
-        if (node->getKind() == kind && name.localName == localName && name.ns && name.ns->getURI() == namespaceURI)
-            return node;
-    }
-    return nullptr;
-}
-
 // T: the interface, whose record is the node's state. Self: the class. The nodes cover nothing.
 template<class T, class Self> class JobTkNode : public T {
 public:
@@ -88,15 +75,6 @@ protected:
 };
 
 } // namespace
-
-shared_ptr<IDOMJobTkNode> IDOMJobTkNode::findChild(int32_t kind, const CEDLWString& localName,
-                                                   const CEDLString& namespaceURI) const {
-    return findElement(*this, kind, localName, namespaceURI);
-}
-shared_ptr<IDOMJobTkNode> IDOMJobTkContent::findChild(int32_t kind, const CEDLWString& localName,
-                                                      const CEDLString& namespaceURI) const {
-    return findElement(*this, kind, localName, namespaceURI);
-}
 
 class CDOMJobTkNode : public JobTkNode<IDOMJobTkNode, CDOMJobTkNode> {
 public:
@@ -123,7 +101,11 @@ public:
     eDOMNodeType getNodeType() const override { return eNodeJobTkValue; }
     bool hasValue() const override { return m_data.value.kind() != PValue::empty; }
     PValue getValue() const override { return m_data.value; }
-    void setValue(const PValue& value) override { m_data.value = value; }
+    void setValue(const PValue& value) override {
+        if (value.kind() == PValue::empty)
+            throwError(errUndefined);
+        m_data.value = value;
+    }
 };
 
 class CDOMJobTkGenericNode : public JobTkNode<IDOMJobTkGenericNode, CDOMJobTkGenericNode> {
@@ -168,6 +150,7 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMJobTkContent; }
     eDOMNodeType getNodeType() const override { return eNodeJobTkContent; }
     void setClassFactory(IEDLClassFactory* factory) { m_factory = factory; }
+    IEDLClassFactory* getClassFactory() const override { return m_factory; }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         if (!JobTkNode::clone(copy, factory))
             return false;
@@ -242,10 +225,10 @@ public:
     }
     void addStandardNamespaces() override {
         static constexpr const char* standard[][2] = {
-            {"psk", "http://schemas.microsoft.com/windows/2003/08/printing/printschemakeywords"},
-            {"psf", "http://schemas.microsoft.com/windows/2003/08/printing/printschemaframework"},
-            {"xsd", "http://www.w3.org/2001/XMLSchema"},
-            {"xsi", "http://www.w3.org/2001/XMLSchema-instance"},
+            {"psk", printSchemaKeywords},
+            {"psf", printSchemaFramework},
+            {"xsd", xmlSchemaNamespace},
+            {"xsi", xmlSchemaInstanceNamespace},
         };
         for (const auto& [prefix, uri] : standard)
             if (shared_ptr<IEDLNamespace> ns = makeNamespace(prefix, uri))

@@ -8,9 +8,23 @@
 
 namespace DIZ {
 
+class IDOMJobTkValue;
+class IRAInputStream;
+
+inline constexpr char printSchemaFramework[] =
+    "http://schemas.microsoft.com/windows/2003/08/printing/printschemaframework";
+inline constexpr char printSchemaKeywords[] =
+    "http://schemas.microsoft.com/windows/2003/08/printing/printschemakeywords";
+inline constexpr char xmlSchemaNamespace[] = "http://www.w3.org/2001/XMLSchema";
+inline constexpr char xmlSchemaInstanceNamespace[] = "http://www.w3.org/2001/XMLSchema-instance";
+
 struct QName {
     shared_ptr<IEDLNamespace> ns;
     CEDLWString localName;
+
+    bool isEmpty() const { return localName.empty(); }
+    // By URI and local name; prefixes play no part.
+    bool operator==(const QName& other) const;
 };
 
 // An element of the print schema, such as a feature with its options. No locks here.
@@ -36,7 +50,12 @@ public:
     virtual void setName(const QName& name) = 0;
     // "psk:PageMediaSize"; the bare name without a namespace.
     virtual CEDLWString getPrefixedName() const = 0;
-    // Null when there is none; the namespace by its URI.
+    // The root of the node's tree, or null.
+    shared_ptr<IDOMJobTkContent> getContent() const;
+    // The first child if it is a value; if it is a ParameterRef, the value of that ParameterInit. Otherwise null.
+    shared_ptr<IDOMJobTkValue> getValue() const;
+    // The first match at any depth, parents before their children; null when there is none.
+    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const QName& name) const;
     shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
                                         const CEDLString& namespaceURI) const;
 };
@@ -48,7 +67,7 @@ public:
     };
     virtual bool hasValue() const = 0;
     virtual PValue getValue() const = 0;
-    virtual void setValue(const PValue& value) = 0;
+    virtual void setValue(const PValue& value) = 0; // an empty one is errUndefined
 };
 
 // Any other XML element, kept to be written back.
@@ -105,9 +124,28 @@ public:
     virtual void addStandardNamespaces() = 0;
     // Empty for a URI that isn't declared.
     virtual QName makeQName(const CEDLWString& localName, const CEDLString& uri) const = 0;
-    // Null when there is none.
+    // The namespace of that URI. A new one gets the prefix, or one that is made up when that is taken.
+    shared_ptr<IEDLNamespace> findOrDeclareNamespace(const CEDLString& prefix, const CEDLString& uri);
+    // From "uri|name" and from "prefix:name"; empty without the separator or the namespace.
+    QName qnameFromExpandedName(std::string_view text) const;
+    QName qnameFromPrefixedName(std::string_view text) const;
+
+    // The first match at any depth, parents before their children; null when there is none.
+    shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const QName& name) const;
     shared_ptr<IDOMJobTkNode> findChild(int32_t kind, const CEDLWString& localName,
                                         const CEDLString& namespaceURI) const;
+
+    // These add the Feature or ParameterInit when the ticket has none of that name, and mark the content modified.
+    void selectFeatureOption(const shared_ptr<IEDLNamespace>& ns, const CEDLString& localName, const QName& option);
+    void setParameterInit(const shared_ptr<IEDLNamespace>& ns, const CEDLString& localName, const PValue& value);
+
+    // Takes over the namespaces, the chosen options and the parameter values of a print ticket in XML. False when it
+    // can't be read to its end; what came before the fault has been taken over.
+    bool readFromFile(const CEDLString& path);
+    bool readFromStream(const shared_ptr<IRAInputStream>& stream);
+
+    // The factory that made the content, and makes its nodes.
+    virtual IEDLClassFactory* getClassFactory() const = 0;
 };
 
 // How a job, a document or a page is to be produced. The owner keeps the ticket, which knows it by a plain pointer.
@@ -119,6 +157,16 @@ public:
     virtual shared_ptr<IDOMJobTkOwner> getOwner() const = 0;
     virtual void setContent(const shared_ptr<IDOMJobTkContent>& content) = 0;
     virtual shared_ptr<IDOMJobTkContent> getContent() const = 0;
+
+    // Searches this ticket, then those of the owner's ancestors. Null when none has the node.
+    shared_ptr<IDOMJobTkNode> findNode(int32_t kind, const QName& name) const;
+    shared_ptr<IDOMJobTkNode> findNodeByName(int32_t kind, const CEDLWString& localName,
+                                             const CEDLString& namespaceURI) const;
+    // Folds this level and those above it into the accumulator, whose own settings win; it may start as null. The
+    // content root's ticket takes part only on request. False for a ticket without an owner.
+    bool mergeWithAncestors(shared_ptr<IDOMJobTkContent>& accumulator, bool includeRootTicket) const;
+    // A new content with copies of this ticket's top-level nodes in a namespace; false when that isn't declared.
+    bool extractNamespace(const CEDLString& namespaceURI, shared_ptr<IDOMJobTkContent>& extracted) const;
 };
 
 class IDOMJobTkOwner : public IDOMNode {
@@ -144,5 +192,14 @@ private:
 
 // What a copied owner gets: a ticket of its own with the same content. Null without a ticket or its class.
 shared_ptr<IDOMJobTk> copyJobTicket(const shared_ptr<IDOMJobTk>& ticket, IEDLClassFactory* factory);
+// The same with a content of its own.
+shared_ptr<IDOMJobTk> cloneJobTicket(const shared_ptr<IDOMJobTk>& ticket, IEDLClassFactory* factory);
+
+// Null when the object is no owner or has no ticket.
+shared_ptr<IDOMJobTk> getJobTicketOf(const shared_ptr<IEDLObject>& object);
+
+// A new content with the settings of both, where those of the first win. Either may be null.
+bool mergeContents(shared_ptr<IDOMJobTkContent>& merged, const shared_ptr<IDOMJobTkContent>& winning,
+                   const shared_ptr<IDOMJobTkContent>& other, IEDLClassFactory* factory);
 
 } // namespace DIZ

@@ -1,5 +1,8 @@
 #include "dom/domtest.h"
 
+#include "dom/domclassid.h"
+
+#include <fstream>
 #include <set>
 
 namespace DIZ {
@@ -30,6 +33,25 @@ TEST_F(DOMTest, everyClassAnswersTheIDItIsMadeBy) {
         shared_ptr<IEDLObject> object = factory->createObject(id);
         ASSERT_NE(object, nullptr) << id.toString();
         EXPECT_EQ(object->getClassID(), id) << id.toString();
+    }
+}
+
+TEST_F(DOMTest, noIDIsLeftWithoutAClass) {
+    ListingFactory listing;
+    registerDOMClasses(listing);
+    std::set<CEDLString> registered;
+    for (const CClassID& id : listing.ids)
+        registered.insert(id.toString());
+    std::ifstream header("src/dom/domclassid.h");
+    ASSERT_TRUE(header);
+    for (std::string line; std::getline(header, line);) {
+        if (!line.starts_with("inline constexpr CClassID ") ||
+            (line.find("Annotation") != line.npos && line.find("Manager") != line.npos))
+            continue;
+        const size_t start = line.find('"') + 1;
+        const std::string text = line.substr(start, line.rfind('"') - start);
+        const bool isOwn = line.find("ownID") != line.npos;
+        EXPECT_TRUE(registered.contains(isOwn ? classid::ownID(text.c_str()).toString() : text)) << line;
     }
 }
 

@@ -42,7 +42,7 @@ PValue CFilterParams::find(const CEDLString& name) const {
     // A feature's value is the name of its chosen option.
     shared_ptr<IDOMNode> child = parameter->getFirstChild();
     if (auto option = dynamicCast<IDOMJobTkNode>(child); option && option->getKind() == IDOMJobTkNode::eKindOption)
-        return PValue(option->getPrefixedName());
+        return PValue(option->getName().localName);
     auto value = dynamicCast<IDOMJobTkValue>(child);
     return value ? value->getValue() : PValue();
 }

@@ -68,7 +68,7 @@ TEST_F(FilterParams, readWhatTheTicketSays) {
     EXPECT_FALSE(params.getBool("digits", true));
     EXPECT_EQ(params.getString("real", ""), "0.250000");
     EXPECT_EQ(params.getInt("real", 7), 7);
-    EXPECT_EQ(params.getString("feature", ""), "psk:Chosen");
+    EXPECT_EQ(params.getString("feature", ""), "Chosen");
     EXPECT_EQ(params.getPointer("pointer", nullptr), &target);
     add(init, u"text", "own", value(PValue(dizUtf8ToWideString(params.getString("pointer", "")))));
     EXPECT_EQ(params.getPointer("text", nullptr), &target);

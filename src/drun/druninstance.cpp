@@ -12,8 +12,12 @@
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"
 #include "rip/pdf/security.h"
+#include "controller/losses.h"
+#include "rip/kernel/losses.h"
+#include "platform/memory.h"
 
 #include <mutex>
+#include <algorithm>
 
 namespace DIZ {
 
@@ -47,7 +51,11 @@ uint64_t getMegabytes(const char* variable) {
 
 uint64_t getReserveSize() {
     const uint64_t size = getMegabytes("D3_RESERVESIZE_MB");
-    return size ? size : uint64_t(12) << 30;
+    if (size)
+        return size;
+    // Where a process has few addresses, they must do for an engine in each thread, and for the page images.
+    constexpr uint64_t usual = uint64_t(12) << 30, least = uint64_t(128) << 20, shares = 32;
+    return std::clamp(platform::address_space_limit() / shares, least, usual);
 }
 
 uint64_t getRasterMemorySize(rip::rip_context*, uint64_t reserved, int) {
@@ -93,6 +101,9 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
         instanceOf(ctx).onDrunMessage({text, length});
     };
     config.error_output = config.message;
+    config.loss = [](rip::rip_context*, const rip::rip_loss& kind, const char* name, size_t length) {
+        reportLoss({kind.one, kind.many}, {name, length});
+    };
     config.poll = [](rip::rip_context* ctx) { instanceOf(ctx).pollInterrupt(); };
     config.long_poll = config.poll;
     config.start_file = [](rip::rip_context* ctx) { return instanceOf(ctx).m_start.startFile; };
@@ -204,6 +215,9 @@ void CDrunInstance::checkForErrors(bool strict) {
     CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});
+    // The messages may quote bytes of the document, which are no text in any encoding.
+    std::replace_if(
+        text.begin(), text.end(), [](char c) { return (c < ' ' && c != '\n') || c > '~'; }, '?');
     throwError(m_lastEngineError == interruptError ? errAborted : errRIP, text);
 }
 

@@ -71,6 +71,13 @@ constexpr const char* pageProcedure = R"(
 end
 )";
 
+// Nothing is drawn outside the media box. Absent when the two have nothing in common.
+Rect cutToMedia(const Rect& box, const Rect& media) {
+    const double left = std::max(box.x, media.x), right = std::min(box.x + box.width, media.x + media.width);
+    const double bottom = std::max(box.y, media.y), top = std::min(box.y + box.height, media.y + media.height);
+    return left < right && bottom < top ? Rect{left, bottom, right - left, top - bottom} : absentBox;
+}
+
 // Whatever corners it names, times the user unit; absent when it is no box.
 Rect readBox(rip::rip_context* ctx, rip::pdf_document* document, rip::ps_value value, float unit) {
     float corners[4];
@@ -184,7 +191,7 @@ DrunVexa::CPageBoxes CPDFInputJob::getPageInfo(uint32_t page) {
     boxes.mediaBox = box("MediaBox"_n);
     if (!(boxes.mediaBox.width > 0 && boxes.mediaBox.height > 0))
         boxes.mediaBox = {0, 0, 612 * boxes.userUnit, 792 * boxes.userUnit};
-    boxes.cropBox = box("CropBox"_n);
+    boxes.cropBox = cutToMedia(box("CropBox"_n), boxes.mediaBox);
     boxes.bleedBox = box("BleedBox"_n);
     boxes.trimBox = box("TrimBox"_n);
     boxes.artBox = box("ArtBox"_n);

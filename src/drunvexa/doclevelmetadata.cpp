@@ -57,7 +57,7 @@ void CDocumentLevelMetadata::complete() {
 shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() {
     complete();
     shared_ptr<CDocumentLevelMetadata> copy = create(m_root);
-    if (jobTicket && !(copy->jobTicket = copyJobTicket(jobTicket, m_root.get())))
+    if (jobTicket && !(copy->jobTicket = cloneJobTicket(jobTicket, m_root.get())))
         throwError(errUndefined);
     copy->embeddedFiles = cloned(embeddedFiles);
     copy->namedDestinations = cloned(namedDestinations);

@@ -12,13 +12,18 @@
 #include "controller/messagehandler.h"
 #include "controller/opensourcefiles.h"
 #include "dom/domfontopentype.h"
+#include "dom/domhooks.h"
+#include "dom/domnode.h"
 #include "dom/domregister.h"
 #include "dom/genericfilter.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
+#include "transforms/colourapplicator.h"
 
 #include <cerrno>
+#include <mutex>
 
 using namespace DIZ;
 
@@ -29,6 +34,23 @@ namespace {
 constexpr uint64_t maxDiskBytes = uint64_t(256) << 30;
 constexpr uint64_t maxMemoryBytes = uint64_t(32) << 30;
 constexpr uint64_t nameLimit = 10'000;
+
+shared_ptr<IDrunVexa> asRoot(IEDLClassFactory* factory) {
+    auto* root = dynamic_cast<IDrunVexa*>(factory);
+    if (!root)
+        throwError(errBadArguments);
+    return root;
+}
+
+shared_ptr<IDOMNode> applyPatternColor(IEDLClassFactory* root, const shared_ptr<IDOMNode>& content,
+                                       const shared_ptr<IDOMColor>& color, bool) {
+    bool changed = false;
+    return IUncolouredTilingColourApplicator::create(asRoot(root), color)->transform(content, changed);
+}
+
+shared_ptr<IDOMFontOpenType> findInstalledFont(IEDLClassFactory* root, const CEDLString& name, uint32_t& faceIndex) {
+    return asRoot(root)->getFontStream(name, faceIndex);
+}
 
 } // namespace
 
@@ -74,6 +96,8 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     if (!m_classFactory)
         throwError(errUndefined);
     registerGenericFilter(*m_classFactory);
+    static std::once_flag hooksSet;
+    std::call_once(hooksSet, [] { domHooks = {applyPatternColor, checkBrushForTransparency, findInstalledFont}; });
     chooseTempDirectory(tempDirectory);
     chooseCacheDirectory(cacheDirectory);
     m_session = createSession();

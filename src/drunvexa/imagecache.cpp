@@ -7,6 +7,7 @@
 #include "dom/domclassid.h"
 #include "dom/domcolorspace.h"
 #include "drun/drunpool.h"
+#include "controller/losses.h"
 
 using namespace DIZ;
 
@@ -27,7 +28,7 @@ public:
     CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image)
         : m_factory(session.getFactory()), m_image(image), m_frame(image->getImageFrame(m_factory)),
           m_row(m_frame->getRowBytes()), m_places(m_frame->getHeight()),
-          m_store(session.getTempStore()->createReaderWriter()) {
+          m_store(session.getTempStore()->createReaderWriter()), m_damaged(m_places.size()) {
         m_store->open();
         std::fill(m_places.begin(), m_places.end(), -1);
     }
@@ -35,6 +36,16 @@ public:
 
     void readScanLine(uint32_t row, uint8_t* buffer) override {
         CEDLLock lock(m_lock);
+        {
+            const CLossScope scope(&m_losses);
+            fetch(row, buffer);
+        }
+        if (m_damaged[row])
+            m_losses.repeat();
+    }
+
+private:
+    void fetch(uint32_t row, uint8_t* buffer) {
         if (m_places[row] >= 0) {
             if (!m_store->seek(m_places[row]))
                 throwError(errRead);
@@ -50,7 +61,9 @@ public:
             m_nextRow = row;
         }
         for (; m_nextRow <= row; ++m_nextRow) {
+            const uint64_t before = countReportedLosses();
             m_frame->readScanLine(m_row.data(), m_row.length());
+            m_damaged[m_nextRow] = countReportedLosses() != before;
             if (!m_store->seek(m_end))
                 throwError(errWrite);
             m_store->completeWriteOrThrow(m_row.data(), int32_t(m_row.length()));
@@ -60,7 +73,6 @@ public:
         std::copy(m_row.begin(), m_row.end(), buffer);
     }
 
-private:
     IEDLClassFactory* m_factory;
     const shared_ptr<IDOMImage> m_image;
     CEDLCriticalSection m_lock; // guards what follows
@@ -70,6 +82,8 @@ private:
     CEDLVector<int64_t> m_places; // of each row in the store, or -1
     shared_ptr<IRAInputOutputStream> m_store;
     int64_t m_end = 0;
+    std::vector<bool> m_damaged; // rows that were made up: each of their readers hears of the loss
+    CLossReport m_losses;
 };
 
 // A dictionary as PostScript, with only the entries that differ from the defaults.
@@ -140,8 +154,12 @@ public:
         const uint64_t bits = uint64_t(getBitsPerComponent()) * getColorSpace()->getNumComponents();
         return (bits * uint32_t(m_image.width) + 7) / 8 * uint32_t(m_image.height);
     }
-    // Flate streams are quick enough to be decoded each time.
-    bool isFlateOnly() const { return m_image.filterKinds.size() == 1 && m_image.filterKinds[0] == eImageFlate; }
+    // Flate streams are quick enough to be decoded each time, without an engine.
+    bool isFlateOnly() const {
+        return m_image.filterKinds.size() == 1 && m_image.filterKinds[0] == eImageFlate &&
+               dizGetEnv("DV_USE_INTERPRETER_FOR_FLATE").empty();
+    }
+    bool shouldCache() const { return !isFlateOnly() || !dizGetEnv("DV_SHOULD_CACHE_FLATE").empty(); }
     uint64_t getSourceSerial() const { return m_image.sourceSerial; }
 
 private:
@@ -281,7 +299,7 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
 shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPDFImage::Data& image) {
     shared_ptr<CPDFImageDecompressor> decompressor(
         new CRCObjectSingle<CPDFImageDecompressor>(m_session, *m_engines, image));
-    if (image.filterKinds.empty() || decompressor->isFlateOnly())
+    if (image.filterKinds.empty() || !decompressor->shouldCache())
         return decompressor;
     uint64_t key = 0;
     IDOMPDFImage::Data copy = image;

@@ -22,7 +22,7 @@ shared_ptr<CPageLevelMetadata> CPageLevelMetadata::clone() const {
     shared_ptr<CPageLevelMetadata> copy = create(m_root);
     copy->domId = domId;
     copy->boxes = boxes;
-    if (jobTicket && !(copy->jobTicket = copyJobTicket(jobTicket, m_root.get())))
+    if (jobTicket && !(copy->jobTicket = cloneJobTicket(jobTicket, m_root.get())))
         throwError(errUndefined);
     copy->pageLabel = pageLabel;
     copy->annotations.reserve(annotations.size());

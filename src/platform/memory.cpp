@@ -4,6 +4,7 @@
 
 #include <sys/mman.h>
 #include <unistd.h>
+#include <sys/resource.h>
 
 namespace platform {
 
@@ -13,6 +14,11 @@ size_t page_size() {
 }
 
 uint64_t physical_memory_size() { return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * page_size(); }
+
+uint64_t address_space_limit() {
+    rlimit limit{};
+    return getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : UINT64_MAX;
+}
 
 void* reserve_memory(size_t size) {
     void* start = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

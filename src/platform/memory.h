@@ -10,6 +10,8 @@ class file;
 
 size_t page_size();
 uint64_t physical_memory_size();
+// The most addresses that the process may use; UINT64_MAX when nobody has set a limit.
+uint64_t address_space_limit();
 
 // An address range without memory behind it; touching it before commit_memory ends the process. Sizes and addresses are
 // multiples of the page size. Null, or false, when the system has no room.

@@ -1,14 +1,13 @@
 #include "transforms/optionalcontentfixer.h"
 
-#include "controller/edlcache.h"
+#include "transforms/transformcommon.h"
+
 #include "controller/edlerror.h"
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
+#include "dom/domcharpathgroup.h"
+#include "dom/domglyphs.h"
+#include "dom/dommaskedbrush.h"
 #include "dom/dompath.h"
+#include "dom/domsearch.h"
 #include "drunvexa/optionalcontent.h"
 
 using namespace DIZ;
@@ -17,163 +16,133 @@ namespace DrunVexa {
 
 namespace {
 
-// Forms that pages share are fixed once; this many are kept.
-constexpr uint64_t mostForms = 200;
-
-class COptionalContentFixerTransform : public IOptionalContentFixerTransform {
+class COptionalContentFixerTransform : public CTransform<IOptionalContentFixerTransform> {
 public:
-    explicit COptionalContentFixerTransform(IEDLClassFactory* factory) : m_factory(factory) {}
+    COptionalContentFixerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort, {.images = true, .type3Fonts = true}) {}
 
     void setEvent(int32_t event) override {
         if (event < 0 || event > 2)
             throwError(errBadArguments);
         m_event = eOptionalContentView + event;
-        m_forms.clear();
+        settingsChanged();
     }
-    void setOptionalContent(const shared_ptr<IOptionalContent>& content) override {
+    void setOptionalContent(Ref<IOptionalContent> content) override {
         m_content = content;
-        m_forms.clear();
+        settingsChanged();
+    }
+    void setResolveAlternateImages(bool resolve) override {
+        m_resolveAlternates = resolve;
+        settingsChanged();
     }
 
-    shared_ptr<IDOMNode> transform(const shared_ptr<IDOMNode>& node, bool& changed, bool editItself,
-                                   const CTransformState&) override {
-        if (!node)
-            throwError(errBadArguments);
-        changed = hasLayers(*node);
-        if (!changed)
+    bool hasWork(IDOMNode& content) override {
+        return containsNode(content, [this](IDOMNode& node) { return needsFixing(node); });
+    }
+
+    Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
+        // Most pages have no layers, and their forms and patterns needn't be copied to find that out.
+        if (node && state.depth == 0 && !hasWork(*node)) {
+            checkAbort();
+            changed = false;
             return node;
-        const shared_ptr<IDOMNode> result = editItself ? node : node->cloneTree(m_factory);
-        if (!settle(*result)) {
-            while (result->hasChildren())
-                result->extractChild(nullptr);
         }
-        settleBelow(*result);
+        return CTransform::transform(node, changed, descend, state);
+    }
+
+    shared_ptr<IDOMImage> transform(Ref<IDOMImage> image, const State&) override {
+        checkAbort();
+        if (!image)
+            throwError(errBadArguments);
+        return image;
+    }
+
+    Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
+        if (const shared_ptr<IOptionalContentDetails> layers = group->getOptionalContentDetails()) {
+            if (!isVisible(layers))
+                return nullptr;
+            group->setOptionalContentDetails(nullptr);
+            changed = true;
+        }
+        return CTransform::transformGroup(group, changed, descend, state);
+    }
+
+    Brush transformImageBrush(Ref<IDOMImageBrush> brush, const State&) override {
+        if (!hasChoices(*brush))
+            return brush;
+        shared_ptr<IDOMImageBrush> result;
+        if (isVisible(brush->getOptionalContent()))
+            result = cloneObject(*brush, getFactory());
+        else if (m_resolveAlternates)
+            result = placeVisibleAlternate(*brush);
+        if (!result)
+            return nullptr;
+        result->setOptionalContent(nullptr);
+        if (m_resolveAlternates)
+            result->setAlternateImages({});
         return result;
     }
 
 private:
-    // A fixed form; null: it has no layers.
-    struct CKnownForm {
-        bool isKnown = false;
-        shared_ptr<IDOMForm> fixed;
-    };
-
-    bool isVisible(const IOptionalContentDetails& details) const { return details.isVisible(m_event, m_content); }
-
-    // The node that follows in the order of the page when this one's children are passed over.
-    static IDOMNode* getFollowing(IDOMNode* node, const IDOMNode& root) {
-        while (node != &root && !node->nextSibling())
-            node = node->parentNode();
-        return node == &root ? nullptr : node->nextSibling();
+    bool isVisible(Ref<IOptionalContentDetails> layers) const {
+        return !layers || layers->isVisible(m_event, m_content);
     }
 
-    static shared_ptr<IOptionalContentDetails> getImageLayers(const IDOMNode& node) {
-        const shared_ptr<IDOMBrush> fill = static_cast<const IDOMPathNode&>(node).getFill();
-        if (!fill || (fill->getBrushType() != eImageBrush && fill->getBrushType() != eMaskedBrush))
-            return nullptr;
-        return static_cast<const IDOMImageBrush&>(*fill).getOptionalContent();
+    bool hasChoices(const IDOMImageBrush& brush) const {
+        return brush.getOptionalContent() || (m_resolveAlternates && !brush.getAlternateImages().empty());
     }
 
-    bool hasLayers(IDOMNode& root) {
-        for (IDOMNode* node = &root; node; node = node->firstChild() ? node->firstChild() : getFollowing(node, root)) {
-            switch (node->getNodeType()) {
-            case eNodeGroup:
-                if (static_cast<IDOMGroup&>(*node).getOptionalContentDetails())
-                    return true;
-                break;
-            case eNodeFormInstance:
-                if (getFixedForm(static_cast<IDOMFormInstance&>(*node).getForm()))
-                    return true;
-                break;
-            case eNodePath:
-                if (getImageLayers(*node))
-                    return true;
-                break;
-            default:
-                break;
-            }
-        }
-        return false;
+    bool needsFixing(Ref<IDOMBrush> brush) const {
+        const eBrushType type = brush ? brush->getBrushType() : eNullBrush;
+        if (type == eMaskedBrush && needsFixing(static_cast<IDOMMaskedBrush&>(*brush).getSubBrush()))
+            return true;
+        return (type == eImageBrush || type == eMaskedBrush) && hasChoices(static_cast<IDOMImageBrush&>(*brush));
     }
 
-    // Null when it can stay.
-    shared_ptr<IDOMForm> getFixedForm(const shared_ptr<IDOMForm>& form) {
-        if (!form)
-            return nullptr;
-        CKnownForm known;
-        if (m_forms.contains(form->getUniqueID(), known))
-            return known.fixed;
-        known.isKnown = true;
-        m_forms.insert(form->getUniqueID(), known); // for a form within itself
-        if (hasLayers(*form)) {
-            known.fixed = dynamicCast<IDOMForm>(form->cloneTree(m_factory));
-            settleBelow(*known.fixed);
-            m_forms.insert(form->getUniqueID(), known);
-        }
-        return known.fixed;
-    }
-
-    // False: the node isn't seen.
-    bool settle(IDOMNode& node) {
+    bool needsFixing(IDOMNode& node) const {
         switch (node.getNodeType()) {
-        case eNodeGroup: {
-            auto& group = static_cast<IDOMGroup&>(node);
-            const shared_ptr<IOptionalContentDetails> layers = group.getOptionalContentDetails();
-            if (!layers)
-                return true;
-            group.setOptionalContentDetails(nullptr);
-            return isVisible(*layers);
-        }
-        case eNodeFormInstance: {
-            auto& instance = static_cast<IDOMFormInstance&>(node);
-            if (const shared_ptr<IDOMForm> fixed = getFixedForm(instance.getForm()))
-                instance.setForm(fixed);
-            return true;
-        }
+        case eNodeGroup:
+            return bool(static_cast<IDOMGroup&>(node).getOptionalContentDetails());
         case eNodePath: {
-            const shared_ptr<IOptionalContentDetails> layers = getImageLayers(node);
-            if (!layers)
-                return true;
-            auto& path = static_cast<IDOMPathNode&>(node);
-            if (!isVisible(*layers)) {
-                path.setFill(nullptr);
-                return bool(path.getStroke());
-            }
-            shared_ptr<IEDLObject> copy; // brushes are shared
-            if (!path.getFill()->clone(copy, m_factory) || !dynamicCast<IDOMImageBrush>(copy))
-                throwError(errUndefined);
-            const shared_ptr<IDOMImageBrush> brush = dynamicCast<IDOMImageBrush>(copy);
-            brush->setOptionalContent(nullptr);
-            path.setFill(brush);
-            return true;
+            const auto& path = static_cast<IDOMPathNode&>(node);
+            return needsFixing(path.getFill()) || needsFixing(path.getStroke()) || needsFixing(path.getOpacityMask());
         }
+        case eNodeGlyphs:
+            return needsFixing(static_cast<IDOMGlyphs&>(node).getFill());
         default:
-            return true;
+            return false;
         }
     }
 
-    void settleBelow(IDOMNode& root) {
-        for (IDOMNode* node = root.firstChild(); node;) {
-            const bool seen = settle(*node);
-            IDOMNode* const next = seen && node->firstChild() ? node->firstChild() : getFollowing(node, root);
-            if (!seen)
-                node->parentNode()->extractChild(node);
-            node = next;
+    // A copy of the first alternate that is seen, drawn where the base image would be; or null.
+    shared_ptr<IDOMImageBrush> placeVisibleAlternate(const IDOMImageBrush& base) const {
+        for (const shared_ptr<IDOMPDFAlternateImage>& alternate : base.getAlternateImages()) {
+            if (!isVisible(alternate->getOptionalContent()))
+                continue;
+            shared_ptr<IDOMImageBrush> brush = cloneObject(*alternate->getBrush(), getFactory());
+            brush->setOpacity(base.getOpacity());
+            brush->setTransform(concat(brush->getTransform(), base.getTransform()));
+            if (const auto masked = dynamicCast<IDOMMaskedBrush>(brush)) {
+                const Brush subBrush = cloneObject(*masked->getSubBrush(), getFactory());
+                if (const auto placed = dynamicCast<IDOMTransformableBrush>(subBrush))
+                    placed->setTransform(concat(placed->getTransform(), base.getTransform()));
+                masked->setSubBrush(subBrush);
+            }
+            return brush;
         }
+        return nullptr;
     }
 
-    IEDLClassFactory* const m_factory;
     int32_t m_event = eOptionalContentView;
     shared_ptr<IOptionalContent> m_content;
-    CEDLCache<CKnownForm> m_forms{mostForms};
+    bool m_resolveAlternates = false;
 };
 
 } // namespace
 
-shared_ptr<IOptionalContentFixerTransform> IOptionalContentFixerTransform::create(IEDLClassFactory* factory) {
-    if (!factory)
-        throwError(errBadArguments);
-    return new CRCObjectSingle<COptionalContentFixerTransform>(factory);
+shared_ptr<IOptionalContentFixerTransform> IOptionalContentFixerTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                                  const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<COptionalContentFixerTransform>(root, abort);
 }
 
 } // namespace DrunVexa

@@ -3,22 +3,22 @@
 
 #include "transforms/transform.h"
 
-namespace DIZ {
-class IEDLClassFactory;
-}
-
 namespace DrunVexa {
 
 class IOptionalContent;
 
 class IOptionalContentFixerTransform : public ITransform {
 public:
-    static shared_ptr<IOptionalContentFixerTransform> create(DIZ::IEDLClassFactory* factory);
+    static shared_ptr<IOptionalContentFixerTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                             const shared_ptr<IAbort>& abort = nullptr);
 
     // 0 view, 1 print, 2 export.
     virtual void setEvent(int32_t event) = 0;
     // Null: each piece of content decides as its document had it.
     virtual void setOptionalContent(const shared_ptr<IOptionalContent>& content) = 0;
+    // An image with alternates stays if it is visible, else the first visible alternate takes its place; no alternates
+    // remain. Off at first.
+    virtual void setResolveAlternateImages(bool resolve) = 0;
 };
 
 } // namespace DrunVexa

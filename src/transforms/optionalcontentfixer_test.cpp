@@ -1,31 +1,33 @@
 #include "transforms/optionalcontentfixer.h"
 
-#include "drunvexa/idrunvexa.h"
+#include "transforms/transformtest.h"
+
 #include "drunvexa/optionalcontent.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "dom/domform.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
 #include "dom/dompage.h"
-
-#include <gtest/gtest.h>
+#include "dom/dompath.h"
+#include "dom/domsearch.h"
+#include "dom/domtilingbrush.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
 
 namespace {
 
-class OptionalContentFixer : public testing::Test {
+class OptionalContentFixer : public TransformTest {
 protected:
-    shared_ptr<IDrunVexa> root = IDrunVexa::create();
-    IEDLClassFactory* const factory = root.get();
     shared_ptr<IOptionalContentConfiguration> configuration =
         IOptionalContentConfiguration::create(factory, nullptr, {});
     shared_ptr<IOptionalContent> content =
         IOptionalContent::create(factory, nullptr, {}, configuration, {configuration});
     shared_ptr<IOptionalContentGroup> on = content->createGroup("on", true), off = content->createGroup("off", false);
-    shared_ptr<IOptionalContentFixerTransform> fixer = IOptionalContentFixerTransform::create(factory);
+    shared_ptr<IOptionalContentFixerTransform> fixer = IOptionalContentFixerTransform::create(root);
 
     OptionalContentFixer() { fixer->setOptionalContent(content); }
 
@@ -64,7 +66,7 @@ TEST_F(OptionalContentFixer, hiddenLayersGoAndOthersAreJustContent) {
     const CEDLString before = outline(*page);
 
     bool changed = false;
-    const shared_ptr<IDOMNode> copy = fixer->transform(page, changed, false);
+    const shared_ptr<IDOMNode> copy = fixer->transform(page->cloneTree(factory), changed);
     EXPECT_TRUE(changed);
     EXPECT_EQ(outline(*copy), "((())(())(F(())))");
     EXPECT_EQ(outline(*page), before);
@@ -73,4 +75,37 @@ TEST_F(OptionalContentFixer, hiddenLayersGoAndOthersAreJustContent) {
     EXPECT_EQ(outline(*form), "((*)())"); // other pages may draw it right now
     EXPECT_EQ(fixer->transform(page, changed, true), page);
     EXPECT_FALSE(changed);
+}
+
+TEST_F(OptionalContentFixer, layersAreFoundInPatternCells) {
+    const shared_ptr<IDOMGroup> cell = group();
+    cell->appendChild(group(off));
+    const auto pattern = IDOMTilingPatternBrush::create(factory, cell, {0, 0, 1, 1}, 1, nullptr, 1, 1, 1, Matrix());
+    const shared_ptr<IDOMPathNode> path =
+        IDOMPathNode::createStroked(factory, IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9}), pattern);
+    bool changed = false;
+    fixer->transform(path, changed);
+    EXPECT_EQ(outline(*dynamicCast<IDOMTilingPatternBrush>(path->getStroke())->getVisual()), "()");
+    EXPECT_EQ(outline(*cell), "((*))");
+}
+
+TEST_F(OptionalContentFixer, theFirstVisibleAlternateReplacesAHiddenImage) {
+    shared_ptr<IDOMImage> image;
+    containsNode(*openVariedPDF()->getPage(0)->getContent(), [&](IDOMNode& node) {
+        auto* path = dynamic_cast<IDOMPathNode*>(&node);
+        if (const auto brush = dynamicCast<IDOMImageBrush>(path ? path->getFill() : nullptr))
+            image = brush->getImageSource();
+        return bool(image);
+    });
+    const auto layer = [](const auto& group) { return IOptionalContentDetails::create({group->getReference()}); };
+    const auto brushOfWidth = [&](double width) {
+        return IDOMImageBrush::create(factory, image, {0, 0, width, 1}, {0, 0, 1, 1});
+    };
+    const shared_ptr<IDOMImageBrush> base = brushOfWidth(1);
+    base->setOptionalContent(layer(off));
+    base->setAlternateImages({IDOMPDFAlternateImage::create(factory, brushOfWidth(2), false, layer(off)),
+                              IDOMPDFAlternateImage::create(factory, brushOfWidth(3), false, layer(on))});
+    EXPECT_EQ(fixer->transformBrush(base), nullptr);
+    fixer->setResolveAlternateImages(true);
+    EXPECT_EQ(dynamicCast<IDOMImageBrush>(fixer->transformBrush(base))->getViewbox().width, 3);
 }

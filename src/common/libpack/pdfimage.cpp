@@ -3,6 +3,7 @@
 #include "common/libpack/imageframe.h"
 #include "controller/edlbuffer.h"
 #include "dom/domimagefilter.h"
+#include "controller/losses.h"
 
 #include <algorithm>
 
@@ -13,7 +14,7 @@ namespace {
 class CPDFImageFrame : public CImageFrameReader {
 public:
     CPDFImageFrame(const shared_ptr<IPDFImageDecompressor>& decompressor, const IDOMPDFImage::Data& image)
-        : m_decompressor(decompressor) {
+        : m_decompressor(decompressor), m_data(image.stream.get()) {
         static constexpr eExtraChannelType alphaKinds[] = {eECNone, eECAlpha, eECPremultipliedAlpha};
         if (image.width <= 0 || image.height <= 0 || image.sMaskInData < 0 || image.sMaskInData > 2 ||
             (!image.space && image.imageType != eImageJPX))
@@ -82,8 +83,8 @@ private:
         return stream;
     }
 
-    // Damaged files show what they have.
-    static void readRow(IInputStream& stream, uint8_t* row, uint32_t size) {
+    // Damaged files show what they have; each row that is missing is told as a loss.
+    void readRow(IInputStream& stream, uint8_t* row, uint32_t size) const {
         bool complete = false;
         try {
             complete = stream.completeRead(row, int32_t(size));
@@ -91,8 +92,10 @@ private:
             if (error.getErrorCode() != errDeflate)
                 throw;
         }
-        if (!complete)
-            std::fill_n(row, size, uint8_t(0));
+        if (complete)
+            return;
+        std::fill_n(row, size, uint8_t(0));
+        reportLossOf(lossImageInPart, m_data);
     }
     static void skip(IInputStream& stream, int64_t count) {
         try {
@@ -104,6 +107,7 @@ private:
     }
 
     const shared_ptr<IPDFImageDecompressor> m_decompressor;
+    const IInputStream* const m_data;           // only compared: it is the same for all frames of the image
     shared_ptr<IInputStream> m_stream, m_alpha; // opened when first needed
     CEDLBuffer m_colorRow, m_alphaRow;
     uint32_t m_nextRow = 0;

@@ -145,16 +145,142 @@ unsigned sampleBytesOf(const DocumentInfo& document) {
     return document.depth == 8 || document.depth == 16 || document.depth == 32 ? document.depth / 8 : 0;
 }
 
+std::string readText(SectionReader& reader, size_t length) {
+    std::string text(length, '\0');
+    reader.read(text.data(), length);
+    return text;
+}
+
+template<class Record> void readRectangle(SectionReader& reader, Record& record) {
+    for (int32_t* edge : {&record.top, &record.left, &record.bottom, &record.right})
+        *edge = reader.get<int32_t>();
+}
+
+// A layer has one mask or two; densities and feathers follow the last one.
+void parseMasks(SectionReader reader, uint64_t end, LayerRecord& layer) {
+    constexpr uint8_t isVectorMask = 8, hasParameters = 16;
+    constexpr uint64_t secondMaskSize = 18, longestSingleMask = 28;
+    const bool isSingle = end - reader.position() <= longestSingleMask;
+    MaskRecord mask;
+    readRectangle(reader, mask);
+    mask.defaultColor = reader.get<uint8_t>();
+    uint8_t flags = reader.get<uint8_t>();
+    (flags & isVectorMask ? layer.vectorMask : layer.layerMask) = mask;
+    if (!isSingle && reader.position() + secondMaskSize <= end) {
+        const uint8_t realFlags = reader.get<uint8_t>();
+        mask.defaultColor = reader.get<uint8_t>();
+        readRectangle(reader, mask);
+        (realFlags & isVectorMask ? layer.vectorMask : layer.layerMask) = mask;
+        flags |= realFlags;
+    }
+    uint8_t given = flags & hasParameters ? reader.get<uint8_t>() : 0;
+    for (std::optional<MaskRecord>* kind : {&layer.layerMask, &layer.vectorMask}) {
+        MaskRecord& target = *kind ? **kind : mask;
+        if (given & 1)
+            target.density = reader.get<uint8_t>();
+        if (given & 2)
+            target.feather = std::bit_cast<double>(reader.get<uint64_t>());
+        given >>= 2;
+    }
+}
+
+// Masks, names and the layer's place among the folders.
+void parseExtraData(SectionReader reader, uint64_t end, LayerRecord& layer) {
+    const uint64_t maskLength = reader.get<uint32_t>();
+    if (maskLength)
+        parseMasks(reader, reader.position() + maskLength, layer);
+    reader.skip(maskLength);
+    reader.skip(reader.get<uint32_t>()); // blending ranges
+    layer.name = readText(reader, reader.get<uint8_t>());
+    reader.skip(3 - layer.name.size() % 4);
+    while (reader.position() + 12 <= end && reader.isText("8BIM")) {
+        const std::string key = readText(reader, 4);
+        const uint64_t length = (uint64_t(reader.get<uint32_t>()) + 3) & ~uint64_t(3);
+        SectionReader block = reader;
+        if (key == "lsct")
+            layer.divider = SectionDivider(block.get<uint32_t>());
+        if (key == "luni") {
+            for (uint32_t left = block.get<uint32_t>(); left && block.position() < end; --left)
+                layer.unicodeName += char16_t(block.get<uint16_t>());
+        }
+        reader.skip(length);
+    }
+}
+
+// A folder lies above its layers, and below them is a record that ends it.
+void findParents(std::vector<LayerRecord>& layers) {
+    std::vector<size_t> open;
+    for (size_t i = layers.size(); i-- > 0;) {
+        if (!open.empty())
+            layers[i].parent = open.back();
+        if (layers[i].divider == openFolder || layers[i].divider == closedFolder)
+            open.push_back(i);
+        else if (layers[i].divider == endOfFolder && !open.empty())
+            open.pop_back();
+    }
+}
+
+enum ResourceID : uint16_t {
+    alphaNames = 1006,
+    thumbnail = 1036,
+    iccProfile = 1039,
+    versionInfo = 1057,
+    exifData = 1058,
+    xmpData = 1060,
+    displayInfo = 1077,
+};
+
+void parseResource(DIZ::IRAInputStream& file, uint16_t id, const Section& block, ResourceBlockSet& resources) {
+    SectionReader reader(file, block.offset);
+    switch (id) {
+    case alphaNames:
+        for (AlphaChannelInfo& channel : resources.alphaChannels) {
+            if (reader.position() < block.offset + block.length)
+                channel.name = readText(reader, reader.get<uint8_t>());
+        }
+        break;
+    case displayInfo:
+        reader.skip(4); // version
+        for (AlphaChannelInfo& channel : resources.alphaChannels) {
+            channel.colorSpace = reader.get<uint16_t>();
+            for (uint16_t& component : channel.color)
+                component = reader.get<uint16_t>();
+            channel.opacity = reader.get<uint16_t>();
+            channel.mode = reader.get<uint8_t>();
+        }
+        break;
+    case thumbnail: {
+        reader.skip(4); // format
+        resources.thumbnail.width = reader.get<uint32_t>();
+        resources.thumbnail.height = reader.get<uint32_t>();
+        reader.skip(8); // sizes when it is decoded
+        const uint32_t size = reader.get<uint32_t>();
+        resources.thumbnail.jpeg = readSection(file, {reader.position() + 4, size}, block.length);
+        break;
+    }
+    case versionInfo:
+        reader.skip(4);
+        resources.containsRealMergedData = reader.get<uint8_t>();
+        break;
+    case iccProfile:
+        resources.iccProfile = readSection(file, block, UINT64_MAX);
+        break;
+    case exifData:
+        resources.exif = readSection(file, block, UINT64_MAX);
+        break;
+    case xmpData:
+        resources.xmp = readSection(file, block, UINT64_MAX);
+        break;
+    }
+}
+
 // Layer records with the places of their channels.
 std::vector<LayerRecord> parseLayers(DIZ::IRAInputStream& file, SectionReader& reader) {
     std::vector<LayerRecord> layers;
     const uint32_t count = uint32_t(std::abs(int32_t(reader.get<int16_t>())));
     for (uint32_t i = 0; i < count; ++i) {
         LayerRecord layer;
-        layer.top = reader.get<int32_t>();
-        layer.left = reader.get<int32_t>();
-        layer.bottom = reader.get<int32_t>();
-        layer.right = reader.get<int32_t>();
+        readRectangle(reader, layer);
         layer.channels.resize(reader.get<uint16_t>());
         for (auto& channel : layer.channels) {
             channel.id = reader.get<int16_t>();
@@ -162,8 +288,14 @@ std::vector<LayerRecord> parseLayers(DIZ::IRAInputStream& file, SectionReader& r
         }
         if (!reader.isText("8BIM") || reader.position() > fileSize(file))
             return layers;
-        reader.skip(8); // blend mode, opacity, clipping, flags
-        reader.skip(reader.get<uint32_t>());
+        layer.blendMode = readText(reader, 4);
+        layer.opacity = reader.get<uint8_t>();
+        layer.clipping = reader.get<uint8_t>();
+        layer.visible = !(reader.get<uint8_t>() & 2);
+        reader.skip(1);
+        const uint64_t extraLength = reader.get<uint32_t>();
+        parseExtraData(reader, std::min(reader.position() + extraLength, fileSize(file)), layer);
+        reader.skip(extraLength);
         layers.push_back(std::move(layer));
     }
     for (auto& layer : layers) {
@@ -204,8 +336,9 @@ std::string readSection(DIZ::IRAInputStream& file, const Section& section, uint6
     return bytes;
 }
 
-std::string readICCProfile(DIZ::IRAInputStream& file, const DocumentInfo& document) {
-    constexpr uint16_t iccProfile = 1039;
+ResourceBlockSet parseResourceBlocks(DIZ::IRAInputStream& file, const DocumentInfo& document) {
+    ResourceBlockSet resources;
+    resources.alphaChannels.resize(size_t(std::max(document.channels - 3, 0)));
     SectionReader reader(file, document.resources.offset);
     const uint64_t end = std::min(document.resources.offset + document.resources.length, fileSize(file));
     while (reader.position() < end) {
@@ -216,11 +349,10 @@ std::string readICCProfile(DIZ::IRAInputStream& file, const DocumentInfo& docume
         const auto id = reader.get<uint16_t>();
         reader.skip(reader.get<uint8_t>() | 1u); // its name, together with the length an even number of bytes
         const uint64_t length = reader.get<uint32_t>();
-        if (id == iccProfile)
-            return readSection(file, {reader.position(), length}, UINT64_MAX);
+        parseResource(file, id, {reader.position(), length}, resources);
         reader.skip(length + (length & 1));
     }
-    return {};
+    return resources;
 }
 
 std::vector<LayerRecord> parseLayerInfo(DIZ::IRAInputStream& file, const DocumentInfo& document) {
@@ -247,20 +379,27 @@ std::vector<LayerRecord> parseLayerInfo(DIZ::IRAInputStream& file, const Documen
         }
         reader.skip(size);
     }
+    findParents(layers);
     return layers;
 }
 
 Plane loadLayerChannel(DIZ::IRAInputStream& file, const DocumentInfo& document, const LayerRecord& layer,
                        const ChannelRecord& channel) {
     const unsigned sampleBytes = sampleBytesOf(document);
-    const uint64_t width = layer.width(), height = layer.height();
+    // The channel -2 belongs to the vector mask where there is one, -3 always to the layer mask.
+    const std::optional<MaskRecord>& mask = channel.id == -2 && layer.vectorMask ? layer.vectorMask : layer.layerMask;
+    const bool isMask = channel.id < -1;
+    if (isMask && !mask)
+        return {};
+    const uint64_t width = isMask ? extent(mask->left, mask->right) : layer.width();
+    const uint64_t height = isMask ? extent(mask->top, mask->bottom) : layer.height();
     if (!width || !height || width > UINT32_MAX / height)
         return {};
     const uint64_t size = width * height * sampleBytes;
     if (!size || !fitsFile(file, size))
         return {};
     if (channel.length < 2 || !channel.offset)
-        return channel.id == -1 ? Plane(width * height) : Plane();
+        return channel.id < 0 ? Plane(width * height, isMask ? mask->defaultColor : 0) : Plane();
 
     SectionReader reader(file, channel.offset);
     const auto compression = reader.get<uint16_t>();

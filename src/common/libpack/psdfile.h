@@ -15,6 +15,8 @@ using Plane = std::vector<uint8_t>; // row after row, brought to 8 bits
 
 enum ColorMode : uint16_t { bitmap = 0, grayscale = 1, indexed = 2, rgb = 3, cmyk = 4, multichannel = 7, lab = 9 };
 
+inline uint32_t extent(int32_t from, int32_t to) { return to > from ? uint32_t(int64_t(to) - from) : 0; }
+
 struct Section {
     uint64_t offset = 0;
     uint64_t length = 0;
@@ -34,24 +36,58 @@ struct ChannelRecord {
     uint64_t offset = 0; // 0: its data were never reached
 };
 
+struct AlphaChannelInfo {
+    std::string name;
+    uint16_t colorSpace = 0, color[4] = {}, opacity = 0; // how the channel is shown
+    uint8_t mode = 0;
+};
+
+struct ThumbnailInfo {
+    uint32_t width = 0, height = 0;
+    std::string jpeg; // empty: there is no thumbnail
+};
+
+struct ResourceBlockSet {
+    std::vector<AlphaChannelInfo> alphaChannels; // those behind the third
+    std::string iccProfile, exif, xmp;           // empty without one
+    ThumbnailInfo thumbnail;
+    bool containsRealMergedData = true;
+};
+
+struct MaskRecord {
+    int32_t top = 0, left = 0, bottom = 0, right = 0;
+    uint8_t defaultColor = 0; // outside the rectangle
+    uint8_t density = 0;
+    double feather = 0;
+};
+
+enum SectionDivider : uint32_t { plainLayer = 0, openFolder, closedFolder, endOfFolder };
+
 struct LayerRecord {
+    std::string name;
+    std::u16string unicodeName;
+    std::string blendMode; // four letters, such as "norm"
+    uint8_t opacity = 0, clipping = 0;
+    bool visible = false;
+    SectionDivider divider = plainLayer;
+    std::optional<size_t> parent; // the folder's place among the layers
+    std::optional<MaskRecord> layerMask, vectorMask;
     int32_t top = 0, left = 0, bottom = 0, right = 0;
     std::vector<ChannelRecord> channels;
 
-    uint32_t width() const { return right > left ? uint32_t(int64_t(right) - left) : 0; }
-    uint32_t height() const { return bottom > top ? uint32_t(int64_t(bottom) - top) : 0; }
+    uint32_t width() const { return extent(left, right); }
+    uint32_t height() const { return extent(top, bottom); }
 };
 
 // Of another kind of file, or a large document (version 2): none.
 std::optional<DocumentInfo> parseDocumentInfo(DIZ::IRAInputStream& file);
 
 std::string readSection(DIZ::IRAInputStream& file, const Section& section, uint64_t limit);
-// Empty without one.
-std::string readICCProfile(DIZ::IRAInputStream& file, const DocumentInfo& document);
+ResourceBlockSet parseResourceBlocks(DIZ::IRAInputStream& file, const DocumentInfo& document);
 // From the bottom up. Stops where the file makes no sense.
 std::vector<LayerRecord> parseLayerInfo(DIZ::IRAInputStream& file, const DocumentInfo& document);
 
-// Empty when there are no data for it, or none that can be read.
+// Empty when there are no data for it, or none that can be read. The plane of a mask has the mask's size.
 Plane loadLayerChannel(DIZ::IRAInputStream& file, const DocumentInfo& document, const LayerRecord& layer,
                        const ChannelRecord& channel);
 // The first planes of the merged image; fewer where it has fewer.

@@ -8,7 +8,7 @@ namespace {
 
 shared_ptr<IDOMColorSpace> spaceOfMode(IEDLClassFactory* factory, IRAInputStream& file,
                                        const psd::DocumentInfo& document) {
-    const std::string profile = psd::readICCProfile(file, document);
+    const std::string profile = psd::parseResourceBlocks(file, document).iccProfile;
     auto profiled = [&](const shared_ptr<IDOMColorSpace>& space) {
         return profile.empty() ? space : spaceOfProfile(factory, profile.data(), uint32_t(profile.size()), space);
     };

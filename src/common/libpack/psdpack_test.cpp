@@ -1,6 +1,7 @@
 // Documents are written here as Photoshop lays them out; every way of packing gives the same rows.
 #include "common/libpack/imagecodec.h"
 
+#include "common/libpack/psdfile.h"
 #include "controller/streamclasses.h"
 #include "dom/domcolorspace.h"
 #include "dom/domfunction.h"
@@ -116,6 +117,36 @@ protected:
         return IDOMPSDImage::create(factory, stream, layer)->getImageFrame(factory);
     }
 };
+
+TEST_F(PSDImages, resourcesNamesAndMasksAreRead) {
+    const auto sized = [](const std::string& bytes) { return number(bytes.size(), 4) + bytes; };
+    const auto resource = [&](int id, const std::string& bytes) {
+        return "8BIM" + number(uint64_t(id), 2) + number(0, 2) + sized(bytes) + std::string(bytes.size() % 2, '\0');
+    };
+    const std::string resources = resource(1006, "\4Mask") + resource(1060, "<x/>") + resource(1058, "MM") +
+                                  resource(1036, number(1, 4) + number(7, 4) + number(9, 4) + number(0, 8) +
+                                                     number(4, 4) + number(0, 4) + "JFIF");
+    const std::string mask = number(0, 8) + number(1, 4) + number(2, 4) + number(0xff10, 2) + number(0x0180, 2);
+    const std::string extra =
+        sized(mask) + sized("") + "\3Sky" + "8BIMluni" + sized(number(1, 4) + number(0xe9, 2) + number(0, 2));
+    const std::string layers = number(1, 2) + std::string(16, '\0') + number(1, 2) + number(0xfffe, 2) + number(4, 4) +
+                               "8BIMmul " + number(0x80000200, 4) + sized(extra) + number(0, 2) + "ab";
+    const std::string bytes = "8BPS" + number(1, 2) + number(0, 6) + number(4, 2) + number(1, 4) + number(1, 4) +
+                              number(8, 2) + number(3, 2) + sized("") + sized(resources) + sized(sized(layers));
+    const shared_ptr<IRAInputStream> file =
+        IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false);
+    file->open();
+    const psd::DocumentInfo document = *psd::parseDocumentInfo(*file);
+
+    const psd::ResourceBlockSet blocks = psd::parseResourceBlocks(*file, document);
+    EXPECT_EQ(blocks.alphaChannels.at(0).name + blocks.xmp + blocks.exif + blocks.thumbnail.jpeg, "Mask<x/>MMJFIF");
+    const psd::LayerRecord layer = psd::parseLayerInfo(*file, document).at(0);
+    EXPECT_EQ(layer.name + layer.blendMode, "Skymul ");
+    EXPECT_EQ(layer.unicodeName, u"\u00e9");
+    EXPECT_FALSE(layer.visible);
+    EXPECT_EQ(layer.layerMask.value().density, 0x80);
+    EXPECT_EQ(psd::loadLayerChannel(*file, document, layer, layer.channels[0]), (psd::Plane{'a', 'b'}));
+}
 
 TEST_F(PSDImages, everyDepthAndPackingGivesTheSameRows) {
     for (int depth : {8, 16, 32}) {

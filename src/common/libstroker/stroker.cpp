@@ -34,7 +34,8 @@ public:
         if (!(total > 0) || !std::isfinite(total) || !std::isfinite(style.dashOffset))
             m_dashes.clear();
         if (m_dashes.size() % 2) {
-            m_dashes.insert(m_dashes.end(), m_dashes.begin(), m_dashes.end());
+            const auto once = m_dashes;
+            m_dashes.insert(m_dashes.end(), once.begin(), once.end());
             total *= 2;
         }
         m_period = total;

@@ -218,7 +218,8 @@ private:
 
 class CPDFName : public CPDFValue<IPDFName, ePDFName> {
 public:
-    explicit CPDFName(CEDLString bytes) : m_bytes(std::move(bytes)) {}
+    CPDFName(CEDLString bytes, bool executable) : m_bytes(std::move(bytes)), m_executable(executable) {}
+    bool isExecutable() const override { return m_executable; }
     bool isUTF8() const override { return isUTF8Text(m_bytes); }
     const CEDLString& getValue() const override { return m_bytes; }
     bool getString(CEDLString& value) const override { return value = m_bytes, true; }
@@ -226,16 +227,20 @@ public:
         bool plain = true;
         for (char c : m_bytes)
             plain = plain && c > ' ' && c <= '~' && !std::strchr("%()/[]\\<>{}", c);
-        writePostScriptText(output, plain ? '/' + m_bytes + ' ' : postScriptString(m_bytes) + " cvn\n");
+        if (plain)
+            writePostScriptText(output, (m_executable ? "" : "/") + m_bytes + ' ');
+        else
+            writePostScriptText(output, postScriptString(m_bytes) + (m_executable ? " cvn\ncvx exec\n" : " cvn\n"));
     }
     void updateHash(uint64_t& state) override {
         hashText("Name", state);
         hashText(m_bytes, state);
-        hashFlag(false, state);
+        hashFlag(m_executable, state);
     }
 
 private:
     CEDLString m_bytes;
+    bool m_executable;
 };
 
 } // namespace
@@ -296,7 +301,9 @@ shared_ptr<IPDFName> IPDFName::create(IEDLClassFactory* factory, const CEDLStrin
         return names->getCachedName(bytes);
     return createUncached(bytes);
 }
-shared_ptr<IPDFName> IPDFName::createUncached(const CEDLString& bytes) { return new CRCObjectSingle<CPDFName>(bytes); }
+shared_ptr<IPDFName> IPDFName::createUncached(const CEDLString& bytes, bool executable) {
+    return new CRCObjectSingle<CPDFName>(bytes, executable);
+}
 
 // Stored words.
 

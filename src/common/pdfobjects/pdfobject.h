@@ -142,7 +142,7 @@ class IPDFName : public IPDFObject {
 public:
     // A factory that provides cached names gives one that may be shared.
     static shared_ptr<IPDFName> create(DIZ::IEDLClassFactory* factory, const CEDLString& bytes);
-    static shared_ptr<IPDFName> createUncached(const CEDLString& bytes);
+    static shared_ptr<IPDFName> createUncached(const CEDLString& bytes, bool executable = false);
     virtual bool isUTF8() const = 0;
     virtual const CEDLString& getValue() const = 0;
 };

@@ -80,6 +80,8 @@ TEST_F(PDFObjects, textIsReadAsTheFlagsSay) {
 }
 
 TEST_F(PDFObjects, postScriptRebuildsTheValue) {
+    EXPECT_EQ(postScript(IPDFName::createUncached("add", true)), "add ");
+    EXPECT_EQ(postScript(IPDFName::createUncached("A B", true)), "(A B) cvn\ncvx exec\n");
     auto dictionary = IPDFDictionary::create(factory, 3);
     dictionary->put("N", IPDFInteger::create(3));
     dictionary->put("F", name("Foo"));

@@ -1,5 +1,7 @@
 #include "common/support/curves.h"
 
+#include "dom/domgeometry.h"
+
 #include <cmath>
 #include <numbers>
 
@@ -120,6 +122,36 @@ void cubicToQuadratics(const Point cubic[4], CEDLVector<Point>& points) {
     for (double from : {0.0, 0.25, 0.5, 0.75})
         approximate(curve, from, from + 0.25, 5, points);
     points.back() = cubic[3];
+}
+
+static shared_ptr<IDOMPathSegment> toQuadratics(IEDLClassFactory* factory, Point start,
+                                                const IDOMPolyBezierSegment& segment) {
+    const auto& cubics = segment.getPoints();
+    CEDLVector<Point> points;
+    for (uint32_t i = 0; i + 3 <= cubics.size(); i += 3) {
+        const Point cubic[4] = {start, cubics[i], cubics[i + 1], cubics[i + 2]};
+        cubicToQuadratics(cubic, points);
+        start = cubic[3];
+    }
+    return IDOMPolyQuadraticBezierSegment::create(factory, segment.isStroked(), points);
+}
+
+bool convertCubicSegmentsToQuadratic(IEDLClassFactory* factory, shared_ptr<IDOMPathGeometry>& geometry) {
+    if (!factory || !geometry)
+        return false;
+    const auto result = IDOMPathGeometry::create(factory, {}, geometry->getTransform(), geometry->getFillRule());
+    for (const shared_ptr<IDOMPathFigure>& figure : geometry->getFigures()) {
+        Point current = figure->getStartPoint();
+        const auto converted = IDOMPathFigure::create(factory, current, figure->isClosed(), figure->isFilled());
+        for (const shared_ptr<IDOMPathSegment>& segment : figure->getSegments()) {
+            const auto* cubics = dynamic_cast<const IDOMPolyBezierSegment*>(segment.get());
+            converted->addSegment(cubics ? toQuadratics(factory, current, *cubics) : segment);
+            current = segment->getEndPoint();
+        }
+        result->addFigure(converted);
+    }
+    geometry = result;
+    return true;
 }
 
 } // namespace DIZ

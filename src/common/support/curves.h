@@ -3,10 +3,14 @@
 
 #include "controller/edlvector.h"
 #include "controller/geometry.h"
+#include "controller/ircobject.h"
 
 #include <cstddef>
 
 namespace DIZ {
+
+class IDOMPathGeometry;
+class IEDLClassFactory;
 
 // An elliptical arc as XPS and SVG describe it, without the point it starts at.
 struct CEllipticalArc {
@@ -27,6 +31,9 @@ void quadraticToCubicControlPoints(const Point& start, const Point& control, con
 
 // Appends pairs of control and end point for an approximation of the cubic.
 void cubicToQuadratics(const Point cubic[4], CEDLVector<Point>& points);
+
+// Puts a geometry in its place whose cubic curves have become quadratic ones. False when there is none.
+bool convertCubicSegmentsToQuadratic(IEDLClassFactory* factory, shared_ptr<IDOMPathGeometry>& geometry);
 
 // Calls line(const Point&) with the end of each line, no farther from the curve than the tolerance.
 template<class F> void flattenBezier(const Point curve[4], double tolerance, F&& line) {

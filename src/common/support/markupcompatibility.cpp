@@ -126,13 +126,18 @@ void DizMarkupCompatibility::endNamespace(DizName prefix) {
         m_bindings.erase(std::next(at).base());
 }
 
+DizName DizMarkupCompatibility::findNamespace(std::string_view prefix) const {
+    const auto at = std::find_if(m_bindings.rbegin(), m_bindings.rend(), [=](const Binding& binding) {
+        return binding.prefix && binding.prefix->text == prefix;
+    });
+    return at == m_bindings.rend() ? nullptr : at->namespaceUri;
+}
+
 DizName DizMarkupCompatibility::resolvePrefix(std::string_view prefix) const {
-    const DizName name = dizInternName(prefix);
-    const auto at = std::find_if(m_bindings.rbegin(), m_bindings.rend(),
-                                 [=](const Binding& binding) { return binding.prefix == name; });
-    if (at == m_bindings.rend() || !at->namespaceUri)
+    const DizName namespaceUri = findNamespace(prefix);
+    if (!namespaceUri)
         throwError(errPrefixUndefined, prefix);
-    return at->namespaceUri;
+    return namespaceUri;
 }
 
 std::vector<DizName> DizMarkupCompatibility::readPrefixes(std::string_view value) const {
@@ -167,39 +172,6 @@ bool DizMarkupCompatibility::contains(const std::vector<Item>& items, DizName na
     return std::any_of(items.begin(), items.end(), [=](const Item& item) {
         return item.namespaceUri == namespaceUri && (!item.localName || item.localName == localName);
     });
-}
-
-CSequencedValidation::CSequencedValidation(DizName parentName, std::vector<DizName> names)
-    : CChildValidation(parentName) {
-    for (DizName name : names)
-        m_items.push_back({name});
-}
-
-void CSequencedValidation::markRequired(size_t position) {
-    if (position < m_items.size())
-        m_items[position].required = true;
-}
-
-void CSequencedValidation::checkChild(uint32_t index, DizName name) {
-    // Another child came before or between.
-    if (index != m_nextIndex++)
-        throwError(errBrokenSequence, m_parentName->text);
-    bool found = false;
-    for (Item& item : m_items) {
-        if (found && item.seen)
-            throwError(errBrokenSequence, m_parentName->text);
-        if (item.name != name)
-            continue;
-        if (item.seen)
-            throwError(errRepeatedElement, m_parentName->text, name->text);
-        found = item.seen = true;
-    }
-}
-
-void CSequencedValidation::checkComplete() {
-    for (const Item& item : m_items)
-        if (item.required && !item.seen)
-            throwError(errMissingElement, m_parentName->text, item.name->text);
 }
 
 } // namespace DIZ

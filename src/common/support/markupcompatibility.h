@@ -1,9 +1,7 @@
-// Markup Compatibility: how documents say which foreign markup a reader may ignore, and which it must know. And
-// validators, by which the reader checks what an element contains.
+// Markup Compatibility: how documents say which foreign markup a reader may ignore, and which it must know.
 #pragma once
 
 #include "common/support/dizname.h"
-#include "controller/ircobject.h"
 
 #include <cstdint>
 #include <vector>
@@ -33,8 +31,17 @@ public:
     bool hasIgnorable(uint32_t depth) const;
 
     // Null prefix: the default namespace. Null namespace: none any more.
+    struct Binding {
+        DizName prefix, namespaceUri;
+    };
     void startNamespace(DizName prefix, DizName namespaceUri) { m_bindings.push_back({prefix, namespaceUri}); }
     void endNamespace(DizName prefix);
+    // The declarations in scope, the innermost last.
+    const std::vector<Binding>& getBindings() const { return m_bindings; }
+    // Null for a prefix that isn't in scope.
+    DizName findNamespace(std::string_view prefix) const;
+    // The namespaces of a list of prefixes; throws errPrefixUndefined.
+    std::vector<DizName> readPrefixes(std::string_view value) const;
 
 private:
     struct Item {
@@ -47,60 +54,14 @@ private:
         std::vector<DizName> ignorable; // only those that the client doesn't understand
         std::vector<Item> processContent, preserveElements, preserveAttributes;
     };
-    struct Binding {
-        DizName prefix, namespaceUri;
-    };
 
     DizName resolvePrefix(std::string_view prefix) const;
-    std::vector<DizName> readPrefixes(std::string_view value) const;
     void readQualifiedNames(std::string_view value, std::vector<Item>& items) const;
     static bool contains(const std::vector<Item>& items, DizName namespaceUri, DizName localName);
 
     const DizName* const& m_understood;
     std::vector<Context> m_contexts; // the innermost last
     std::vector<Binding> m_bindings; // the innermost last
-};
-
-// Watches the children of one element. A failure is thrown.
-class CChildValidation : public IRCObject {
-public:
-    explicit CChildValidation(DizName parentName) : m_parentName(parentName) {}
-    // index: how many children the element had before.
-    virtual void checkChild(uint32_t /*index*/, DizName /*name*/) {}
-    // The element ends.
-    virtual void checkComplete() {}
-
-protected:
-    const DizName m_parentName; // for messages
-};
-
-// Children in a fixed order, each at most once, before any others.
-class CSequencedValidation : public CChildValidation {
-public:
-    CSequencedValidation(DizName parentName, std::vector<DizName> names);
-    void markRequired(size_t position);
-    void checkChild(uint32_t index, DizName name) override;
-    void checkComplete() override;
-
-private:
-    struct Item {
-        DizName name;
-        bool seen = false, required = false;
-    };
-    std::vector<Item> m_items;
-    uint32_t m_nextIndex = 0;
-};
-
-// What an element may contain. Several names may share a validator.
-struct DizChildScope {
-    struct Entry {
-        DizName name; // null for any
-        shared_ptr<CChildValidation> validator;
-    };
-    DizName elementName;
-    uint32_t depth;
-    std::vector<Entry> children;
-    uint32_t childCount = 0; // so far
 };
 
 } // namespace DIZ

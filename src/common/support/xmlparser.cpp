@@ -15,7 +15,7 @@ namespace DIZ {
 namespace {
 
 constexpr char separator = '|'; // between namespace and local name; a local name can't hold it
-constexpr int blockSize = 32768;
+constexpr int32_t firstBlockSize = 32768, largestBlockSize = 1 << 28;
 
 bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
     static const DizName xml = dizInternName("http://www.w3.org/XML/1998/namespace"), space = dizInternName("space"),
@@ -23,9 +23,31 @@ bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
     return attribute.namespaceUri == xml && (attribute.localName == space || attribute.localName == lang);
 }
 
+// Less than a whole block only at the end of the stream.
+int32_t readBlock(IInputStream& stream, char* buffer, int32_t size) {
+    int32_t filled = 0;
+    while (filled < size) {
+        const int32_t count = stream.read(buffer + filled, size - filled);
+        if (count < 0) {
+            dizDebugMessage("DIZ::DizXMLParser::parse_stream", "xps_in: error reading xps stream!");
+            throwError(errRead);
+        }
+        if (count == 0)
+            break;
+        filled += count;
+    }
+    return filled;
+}
+
 DizName internOrNull(const char* text) { return text ? dizInternName(text) : nullptr; }
 
 } // namespace
+
+std::string_view trimXMLSpace(std::string_view text) {
+    constexpr std::string_view space = " \t\n\r";
+    text.remove_prefix(std::min(text.find_first_not_of(space), text.size()));
+    return text.substr(0, text.find_last_not_of(space) + 1);
+}
 
 void CNameSpaceTbl::addElements(DizName namespaceUri, const DizElmFunc* elements) {
     for (auto& table = m_namespaces[namespaceUri]; elements->name; ++elements)
@@ -42,8 +64,9 @@ const DizElmFunc* CNameSpaceTbl::find(DizName namespaceUri, DizName localName) c
 struct DizXMLParser::Callbacks {
     template<class Function> static void run(void* reader, Function&& function) {
         auto& self = *static_cast<DizXMLParser*>(reader);
-        if (self.m_failure)
+        if (self.m_failure || self.m_stopped)
             return;
+        self.m_hadEvent = true;
         try {
             function(self);
         } catch (...) {
@@ -89,6 +112,7 @@ void DizXMLParser::createParser() {
 void DizXMLParser::reset() {
     XML_ParserFree(std::exchange(m_parser, nullptr));
     m_failure = nullptr;
+    m_stopped = false;
     m_understoodNamespaces = nullptr;
     m_depth = m_skipDepth = 0;
     m_skipping = false;
@@ -99,36 +123,70 @@ void DizXMLParser::reset() {
     createParser();
 }
 
+void DizXMLParser::parseBlock(int32_t count, bool final, const CEDLString& name) {
+    const bool parsed = XML_ParseBuffer(m_parser, count, final) == XML_STATUS_OK;
+    if (m_failure)
+        std::rethrow_exception(m_failure);
+    if (!parsed && !m_stopped)
+        throwError(errXMLParser, name, int64_t(XML_GetCurrentLineNumber(m_parser)),
+                   int64_t(XML_GetCurrentColumnNumber(m_parser)), XML_ErrorString(XML_GetErrorCode(m_parser)));
+}
+
+// Expat scans an unfinished token again with every block. So that a long attribute doesn't cost the square of its
+// length, blocks double while they bring no event.
 void DizXMLParser::parse_stream(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final) {
-    for (bool first = true;; first = false) {
-        void* buffer = XML_GetBuffer(m_parser, blockSize);
-        const int32_t count = buffer ? stream->read(buffer, blockSize) : 0;
-        if (count < 0) {
-            dizDebugMessage("DIZ::DizXMLParser::parse_stream", "xps_in: error reading xps stream!");
-            throwError(errRead);
-        }
-        if (first && buffer && count == 0)
+    int32_t blockSize = firstBlockSize;
+    for (bool first = true; !m_stopped; first = false) {
+        auto* buffer = static_cast<char*>(XML_GetBuffer(m_parser, blockSize));
+        if (!buffer)
+            throwError(errOutOfMemory);
+        const int32_t count = readBlock(*stream, buffer, blockSize);
+        if (first && count == 0)
             return;
-        const bool parsed = buffer && XML_ParseBuffer(m_parser, count, final && count == 0) == XML_STATUS_OK;
-        if (m_failure)
-            std::rethrow_exception(m_failure);
-        if (!parsed)
-            throwError(errXMLParser, name, int64_t(XML_GetCurrentLineNumber(m_parser)),
-                       int64_t(XML_GetCurrentColumnNumber(m_parser)), XML_ErrorString(XML_GetErrorCode(m_parser)));
+        m_hadEvent = false;
+        parseBlock(count, final && count == 0, name);
         if (count == 0)
             return;
+        blockSize = m_hadEvent ? firstBlockSize : std::min(2 * blockSize, largestBlockSize);
     }
 }
 
-void DizXMLParser::pushChildValidation(DizName elementName, std::vector<DizChildScope::Entry> children) {
-    m_childScopes.push_back({elementName, m_depth, std::move(children)});
+void DizXMLParser::parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name) {
+    stream->open();
+    try {
+        parse_stream(stream, name, false);
+        if (!m_stopped && XML_GetBuffer(m_parser, 1))
+            parseBlock(0, true, name);
+    } catch (...) {
+        stream->close();
+        throw;
+    }
+    stream->close();
 }
 
-DizXMLParser::Name DizXMLParser::intern(const char* expatName) const {
-    const char* local = std::strrchr(expatName, separator);
-    if (!local)
-        return {dizInternName(expatName), nullptr};
-    return {dizInternName(local + 1), dizInternName({expatName, size_t(local - expatName)})};
+void DizXMLParser::stop() {
+    m_stopped = true;
+    XML_StopParser(m_parser, XML_FALSE);
+}
+
+void DizXMLParser::pushChildValidation(DizName elementName, const DizChildRules& rules) {
+    // An alternative stands in the scope of its alternatives, and that in the scope of their owner.
+    const size_t count = m_childScopes.size();
+    const bool passesOn =
+        rules.count == DizChildRules::Count::asForOwner && count >= 2 && m_childScopes[count - 2].depth + 2 == m_depth;
+    m_childScopes.push_back({{elementName, rules}, m_depth, passesOn ? m_childScopes[count - 2].checkedBy : count});
+}
+
+DizXMLParser::Name DizXMLParser::intern(const char* expatName) {
+    const std::string_view text = expatName;
+    if (const auto known = m_knownNames.find(text); known != m_knownNames.end())
+        return known->second;
+    const size_t split = text.rfind(separator);
+    Name name{dizInternName(text.substr(split + 1)), nullptr};
+    if (split != text.npos)
+        name.namespaceUri = dizInternName(text.substr(0, split));
+    m_knownNames.emplace(dizInternName(text)->text, name);
+    return name;
 }
 
 void DizXMLParser::startElement(const char* name, const char** attributes) {
@@ -179,10 +237,8 @@ void DizXMLParser::endElement(const char* name) {
         return;
     }
     if (!m_childScopes.empty() && m_childScopes.back().depth == m_depth) {
-        const DizChildScope scope = std::move(m_childScopes.back());
+        m_childScopes.back().validation.checkComplete();
         m_childScopes.pop_back();
-        for (const DizChildScope::Entry& entry : scope.children)
-            entry.validator->checkComplete();
     }
     callEnd(intern(name));
 }
@@ -254,17 +310,11 @@ void DizXMLParser::processAttributes(const Name& element, const char** attribute
 }
 
 void DizXMLParser::checkChild(DizName localName) {
-    static const DizName alternateContent = dizInternName("AlternateContent");
     if (m_childScopes.empty() || m_childScopes.back().depth + 1 != m_depth)
         return;
-    DizChildScope& scope = m_childScopes.back();
-    for (const DizChildScope::Entry& entry : scope.children)
-        if (!entry.name || entry.name == localName) {
-            entry.validator->checkChild(scope.childCount++, localName);
-            return;
-        }
-    if (localName != alternateContent)
-        throwError(errInvalidElement, scope.elementName->text, localName->text);
+    CChildValidation& validation = m_childScopes[m_childScopes.back().checkedBy].validation;
+    if (validation.getCount() != DizChildRules::Count::asForOwner)
+        validation.checkChild(localName);
 }
 
 void DizXMLParser::callStart(const Name& element) {

@@ -2,6 +2,7 @@
 // doesn't know are passed over or refused by the rules of Markup Compatibility, see markupcompatibility.h.
 #pragma once
 
+#include "common/support/childvalidation.h"
 #include "common/support/dizname.h"
 #include "common/support/markupcompatibility.h"
 #include "controller/hashtable.h"
@@ -25,6 +26,9 @@ struct DizXMLAttribute {
     const char* value; // UTF-8, valid during the call
 };
 using DizXMLAttributes = std::vector<DizXMLAttribute>;
+
+// Without the blanks, tabs and line ends around it.
+std::string_view trimXMLSpace(std::string_view text);
 
 // A negative result makes the reader skip the element's content and its end. The namespace may be null.
 using DizStartFunction = int32_t (*)(DizXMLParser& reader, DizName localName, DizName namespaceUri,
@@ -79,20 +83,33 @@ public:
 
     // Reads a document, or a piece of one: final is set with the last. The name is for messages.
     void parse_stream(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final);
+    // Opens the stream, reads a whole document from it and closes it. An empty stream is an error here.
+    void parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name);
+    // From a function: nothing more of the document is wanted, and parse_stream returns.
+    void stop();
     // Makes the reader ready for the next document.
     void reset();
 
-    // From a start function: what its element may contain, see DizChildScope.
-    void pushChildValidation(DizName elementName, std::vector<DizChildScope::Entry> children);
+    // From a start function: what its element may contain. The rules must outlive the element.
+    void pushChildValidation(DizName elementName, const DizChildRules& rules);
+
+    // The prefixes in scope, and which namespaces are understood.
+    const DizMarkupCompatibility& getCompatibility() const { return m_compatibility; }
 
 private:
     struct Name {
         DizName localName, namespaceUri;
     };
+    struct ChildScope {
+        CChildValidation validation;
+        uint32_t depth;
+        size_t checkedBy; // the scope that is shown the children: this one, or that around a chosen alternative
+    };
     struct Callbacks;
 
     void createParser();
-    Name intern(const char* expatName) const;
+    Name intern(const char* expatName);
+    void parseBlock(int32_t count, bool final, const CEDLString& name);
 
     void startElement(const char* name, const char** attributes);
     void endElement(const char* name);
@@ -108,6 +125,10 @@ private:
 
     XML_ParserStruct* m_parser = nullptr;
     std::exception_ptr m_failure; // of a function; thrown again when Expat has returned
+    bool m_stopped = false;
+    bool m_hadEvent = false; // since the last block was handed to Expat
+    // Saves the lock of the process's name table. The keys point into interned names.
+    std::unordered_map<std::string_view, Name> m_knownNames;
 
     uint32_t m_depth = 0;
     bool m_skipping = false;
@@ -116,7 +137,7 @@ private:
     DizXMLAttributes m_attributes;
     DizMarkupCompatibility m_compatibility;
     std::vector<uint32_t> m_unwrapped; // depths of elements that only their content is read of
-    std::vector<DizChildScope> m_childScopes;
+    std::vector<ChildScope> m_childScopes;
 };
 
 } // namespace DIZ

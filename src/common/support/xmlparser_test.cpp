@@ -44,17 +44,15 @@ public:
         self(reader).log += "'" + dizWideToUtf8String(text) + "'";
     }
     static int32_t refuse(DizXMLParser& reader, DizName name, DizName, const DizXMLAttributes& attributes) {
-        reader.pushChildValidation(name, {});
+        static const DizChildRules noChildren;
+        reader.pushChildValidation(name, noChildren);
         start(reader, name, nullptr, attributes);
         return -1;
     }
     static int32_t startSequence(DizXMLParser& reader, DizName name, DizName, const DizXMLAttributes&) {
         const DizName first = dizInternName("item"), second = dizInternName("endOnly"), other = dizInternName("doc");
-        shared_ptr<CSequencedValidation> order =
-            new CRCObjectSingle<CSequencedValidation>(name, std::vector{first, second});
-        order->markRequired(0);
-        reader.pushChildValidation(
-            name, {{first, order}, {second, order}, {other, new CRCObjectSingle<CChildValidation>(name)}});
+        static const DizChildRules rules{.sequence = {first, second}, .required = first, .group = {other}};
+        reader.pushChildValidation(name, rules);
         return 0;
     }
 

@@ -10,6 +10,7 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "rip/images/image.h"
+#include "controller/losses.h"
 
 #include <algorithm>
 #include <cmath>
@@ -42,9 +43,9 @@ shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<ID
 // Reads a frame's rows one after another.
 class CRowReader {
 public:
-    CRowReader(shared_ptr<IImageFrame> frame, uint32_t firstRow)
-        : m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()), m_channels(m_frame->getNumChannels()),
-          m_row(m_frame->getRowBytes() + 8) {
+    CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow)
+        : m_image(image.get()), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
+          m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8) {
         if (firstRow)
             read([&] { m_frame->skipScanLines(firstRow); });
     }
@@ -65,14 +66,19 @@ private:
         if (m_damaged)
             return;
         try {
+            // Frames that make up for missing data tell of it as a loss.
+            const uint64_t before = countReportedLosses();
             call();
+            m_damaged = countReportedLosses() != before;
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errAborted)
                 throw;
             m_damaged = true;
+            reportLossOf(lossImageInPart, m_image);
         }
     }
 
+    const IDOMImage* const m_image; // only compared
     const shared_ptr<IImageFrame> m_frame;
     const int32_t m_bits;
     const size_t m_channels;
@@ -185,6 +191,15 @@ private:
 void writeMask(const CRowReader& row, size_t channel, size_t first, size_t count, bool soft,
                std::vector<uint8_t>& out) {
     out.assign((count + 7) / 8 + 8, 0);
+    if (row.bits() == 1 && row.channels() == 1) {
+        const uint8_t* from = row.bytes() + first / 8;
+        const size_t shift = first % 8;
+        for (size_t i = 0; i < (count + 7) / 8; ++i)
+            out[i] = static_cast<uint8_t>(from[i] << shift | from[i + 1] >> (8 - shift));
+        if (count % 8)
+            out[count / 8] &= static_cast<uint8_t>(0xFF00 >> count % 8);
+        return;
+    }
     const uint32_t least = soft ? 1U << (row.bits() - 1) : 1;
     for (size_t i = 0; i < count; ++i)
         if (row.sample(first + i, channel) >= least)
@@ -229,6 +244,7 @@ bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other) {
 // What is drawn: a picture, a mask, or a picture with a mask.
 struct CImageParts {
     shared_ptr<IImageFrame> picture, mask; // a mask of its own
+    shared_ptr<IDOMImage> source;          // the brush's
     size_t maskChannel = 0;                // of the mask, or of the picture
     bool inPicture = false, soft = false;
     Rect viewbox, viewport;
@@ -241,6 +257,7 @@ struct CImageParts {
 
     // False: the mask lies elsewhere than its picture.
     bool open(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
+        source = brush.getImageSource();
         const IDOMImageBrush* placed = &brush;
         shared_ptr<IDOMImageBrush> inner;
         if (brush.getBrushType() == eMaskedBrush) {
@@ -311,12 +328,11 @@ struct CImageParts {
 
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
-    // Behind the damage the last good row stands for the rest.
     std::optional<CRowReader> picture, mask;
     if (parts.picture)
-        picture.emplace(parts.picture, static_cast<uint32_t>(parts.row));
+        picture.emplace(parts.source, parts.picture, static_cast<uint32_t>(parts.row));
     if (parts.mask)
-        mask.emplace(parts.mask, static_cast<uint32_t>(parts.maskRow));
+        mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow));
     const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
     std::vector<uint8_t> samples, bits;
@@ -347,10 +363,10 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             image.mask_row_data = bits.data();
             image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
         }
+        if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) // the rest stays unpainted
+            break;
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }
-    if ((picture && picture->isDamaged()) || (mask && mask->isDamaged()))
-        rip_printf(ctx, "%%%%[ Warning: damaged image data ]%%%%\n");
 }
 
 } // namespace
@@ -365,7 +381,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted)
             throw;
-        rip_printf(m_ctx, "%%%%[ Warning: damaged image left out: %s ]%%%%\n", error.what());
+        reportLossOf(lossImageLeftOut, brush.getImageSource().get());
         co_return;
     }
     if (parts.soft)

@@ -62,6 +62,8 @@ struct paint_frame {
                 ps_unref(frame.ctx, space.space);
             for (const auto& [key, pattern] : std::exchange(page->patterns, {}))
                 ps_unref(frame.ctx, pattern);
+            for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
+                ps_unref(frame.ctx, procedure.second);
             page->blendingSpace = nullptr;
         }
         return true;

@@ -63,6 +63,7 @@ struct CPageContext : rip::dom_globals {
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // by hash
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
     std::unordered_map<std::string, rip::ps_value> patterns; // by what they were made of; counted
+    std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures; // counted
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }

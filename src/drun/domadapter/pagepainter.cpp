@@ -12,6 +12,7 @@
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "dom/contentdetails.h"
+#include "controller/losses.h"
 
 #include <cstring>
 #include <utility>
@@ -54,7 +55,10 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
     for (; node; node = node->nextSibling())
         switch (node->getNodeType()) {
         case eNodePath:
-            co_await paintPath(static_cast<IDOMPathNode&>(*node));
+            if (hasDeviceFunctions(*node))
+                co_await paintWithDeviceFunctions(*node);
+            else
+                co_await paintPath(static_cast<IDOMPathNode&>(*node));
             break;
         case eNodeGroup:
             co_await paintGroup(static_cast<IDOMGroup&>(*node));
@@ -71,7 +75,10 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
             co_await paintNodes(node->firstChild());
             break;
         case eNodeGlyphs:
-            co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
+            if (hasDeviceFunctions(*node))
+                co_await paintWithDeviceFunctions(*node);
+            else
+                co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
             break;
         case eNodeCharPathGroup:
             co_await paintCharPathGroup(static_cast<IDOMCharPathGroup&>(*node));
@@ -173,7 +180,7 @@ void CPainter::reportMissing(const char* kind) {
         if (std::strcmp(known, kind) == 0)
             return;
     m_missing.push_back(kind);
-    rip_printf(m_ctx, "%%%%[ Warning: this version leaves out %s ]%%%%\n", kind);
+    reportLoss({"Something could not be drawn as it should be", nullptr}, kind);
 }
 
 } // namespace DIZ::domadapter

@@ -53,6 +53,11 @@ private:
 
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management); // imagepainter.cpp
 
+    // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
+    bool hasDeviceFunctions(const IDOMNode& node) const;
+    CPaintTask paintWithDeviceFunctions(IDOMNode& node);
+    void pushProcedure(const shared_ptr<IDOMFunction>& function);
+
     // ----- transparency (transparency.cpp)
     // A node's own: how what follows is composited. The caller puts the old parameters back.
     CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area);

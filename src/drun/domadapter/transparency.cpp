@@ -30,6 +30,10 @@ CPaintTask CPainter::setNodeTransparency(float opacity, int32_t blendMode, share
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
     if (m_page.pageHasTransparency && brushNeedsMask(m_page.factory, *brush)) {
         co_await setOpacityMask(brush, area);
+        if (brush->getBrushType() == eMaskedBrush) { // its mask is its image alone
+            m_page.transparency.fill_alpha *= brush->getOpacity();
+            m_page.transparency.stroke_alpha *= brush->getOpacity();
+        }
         brush = makeOpaque(m_page.factory, brush);
     }
 }

@@ -75,6 +75,10 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
 
 } // namespace
 
+bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+    return paintsThrough(factory, brush);
+}
+
 bool hasTransparentStops(const IDOMGradientBrush& brush) {
     const IDOMGradientBrush::Stops stops = brush.getStops();
     return std::any_of(stops.begin(), stops.end(), [](const shared_ptr<IDOMGradientStop>& stop) {

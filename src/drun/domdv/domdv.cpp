@@ -17,6 +17,7 @@
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/objects.h"
 #include "rip/shading/function.h"
+#include "controller/losses.h"
 
 #include <new>
 
@@ -81,8 +82,7 @@ template<class F> void setPaint(CDomDvInstance& instance, F&& set) {
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted || error.getErrorCode() == errIO)
             throw;
-        rip::rip_printf(instance.getDevice()->getEngineContext(), "%%%%[ Warning: damaged colour left out: %s ]%%%%\n",
-                        error.what());
+        reportLoss({"Colours or patterns are damaged; what is painted in them was left out", nullptr});
         instance.setPattern(nullptr);
     }
 }

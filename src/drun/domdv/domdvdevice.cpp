@@ -18,6 +18,7 @@
 #include "rip/kernel/dict.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
+#include "rip/pdf/fonts.h"
 
 namespace DrunVexa {
 
@@ -108,11 +109,11 @@ void CDomDevice::resetTransparency() {
     m_textKnockout = true;
     m_blendMode = eBlendNormal;
     m_fillAlpha = m_strokeAlpha = 1;
-    m_softMask.reset();
+    m_softMask = {};
 }
 
 bool CDomDevice::hasTransparency() const {
-    return m_blendMode != eBlendNormal || m_fillAlpha != 1 || m_strokeAlpha != 1 || m_softMask;
+    return m_blendMode != eBlendNormal || m_fillAlpha != 1 || m_strokeAlpha != 1 || m_softMask.brush;
 }
 
 void CDomDevice::setTransparencyState(const rip::tr_params& state) {
@@ -146,11 +147,11 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
     m_textKnockout = state.text_knockout;
     m_alphaIsShape = state.alpha_is_shape;
     if (!state.soft_mask) {
-        m_softMask.reset();
-    } else if (m_pendingSoftMask) {
+        m_softMask = {};
+    } else if (m_pendingSoftMask.brush) {
         if (!m_pendingSignature)
             throwError(errGeneral, "Invalid soft mask signature");
-        m_softMask = m_softMasks[m_pendingSignature] = std::exchange(m_pendingSoftMask, nullptr);
+        m_softMask = m_softMasks[m_pendingSignature] = std::exchange(m_pendingSoftMask, {});
         m_pendingSignature = 0;
     } else {
         const auto known = m_softMasks.find(state.soft_mask);
@@ -160,10 +161,11 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
     }
 }
 
-void CDomDevice::setPendingSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, int32_t signature) {
+void CDomDevice::setPendingSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice,
+                                    int32_t signature) {
     if (!mask || !signature)
         throwError(errBadArguments);
-    m_pendingSoftMask = mask;
+    m_pendingSoftMask = {mask, toDevice};
     m_pendingSignature = signature;
 }
 
@@ -264,10 +266,25 @@ uint64_t CDomDevice::hashGStateForForm() {
     const rip::gstate& gs = *m_context->gs;
     uint64_t state = hashColour(gs.colour);
     const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
-    if (content && content->gs)
-        for (const rip::colour_record* colour : {&content->gs->fill.colour, &content->gs->stroke.colour})
-            if (colour->space)
-                hashValue(hashColour(*colour), state);
+    // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
+    bool dependsOnPlace = bool(m_softMask.brush);
+    if (content && content->gs) {
+        for (const rip::pdf_colour* paint : {&content->gs->fill, &content->gs->stroke}) {
+            if (paint->colour.space)
+                hashValue(hashColour(paint->colour), state);
+            hashValue(paint->overprint, state);
+            dependsOnPlace |= paint->colour.is_pattern();
+        }
+        hashValue(content->gs->overprint_mode, state);
+        const rip::pdf_text_state& text = content->gs->text;
+        for (float value : {text.character_spacing, text.word_spacing, text.scale, text.leading, text.size, text.rise})
+            hashValue(value, state);
+        hashValue(text.render_mode, state);
+        if (text.font.is_object(rip::type_pdf_font))
+            hashValue(text.font.as<rip::pdf_font>()->data->record->serial, state);
+    }
+    if (dependsOnPlace)
+        hashBytes(&gs.ctm, sizeof gs.ctm, state);
     hashValue(gs.paint_flags & ~uint32_t{rip::paint_ctm_conformal}, state);
     for (float value : {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness, m_fillAlpha, m_strokeAlpha})
         hashValue(value, state);
@@ -276,13 +293,10 @@ uint64_t CDomDevice::hashGStateForForm() {
         hashBytes(gs.dash->lengths, uint32_t(gs.dash->count) * uint32_t(sizeof(float)), state);
     }
     hashValue(m_blendMode, state);
-    hashValue(reinterpret_cast<uintptr_t>(m_softMask.get()), state);
+    hashValue(reinterpret_cast<uintptr_t>(m_softMask.brush.get()), state);
     hashValue(gs.rendering_intent.bits, state);
-    for (rip::ps_value function : gs.transfer)
-        hashValue(function.bits, state);
-    hashValue(gs.black_generation.bits, state);
-    hashValue(gs.undercolor_removal.bits, state);
-    hashValue(reinterpret_cast<uintptr_t>(gs.font), state);
+    hashValue(m_alphaIsShape, state);
+    m_deviceFunctions.hash(*this, state);
     return state ? state : 1;
 }
 

@@ -10,6 +10,7 @@
 #include "dom/domcolorspace.h"
 #include "rip/colour/colour.h"
 #include "rip/transparency/marks.h"
+#include "drun/domdv/devicefunctions.h"
 
 #include <map>
 #include <string>
@@ -55,7 +56,7 @@ public:
     // ----- transparency, as the next marks have it
     void resetTransparency();
     void setTransparencyState(const rip::tr_params& state);
-    void setPendingSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, int32_t signature);
+    void setPendingSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature);
     void setBlackPointCompensation(rip::ps_value mode);
     bool hasTransparency() const;
     float getFillAlpha() const { return m_fillAlpha; }
@@ -64,7 +65,8 @@ public:
     bool getAlphaIsShape() const { return m_alphaIsShape; }
     bool getTextKnockout() const { return m_textKnockout; }
     int32_t getBlackPointCompensation() const { return m_blackPointCompensation; }
-    const shared_ptr<DIZ::IDOMSoftMaskBrush>& getSoftMask() const { return m_softMask; } // or null
+    const shared_ptr<DIZ::IDOMSoftMaskBrush>& getSoftMask() const { return m_softMask.brush; } // or null
+    const Matrix& getSoftMaskToDevice() const { return m_softMask.toDevice; }
 
     // ----- colours
     // A name, array or reference. Never null: throws errBadColorSpace or errUndefined.
@@ -101,7 +103,8 @@ public:
     // ----- fonts
     // dictionary: the document's.
     shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font, rip::ps_value dictionary);
-    shared_ptr<DIZ::IDOMFont> getDOMFont(const rip::pdf_font_data& font); // or null
+    // Of the program or of the fallback. Null: it is none that the page model can take over.
+    shared_ptr<DIZ::IDOMFont> getDOMFont(const rip::pdf_font_data& font, bool fallback = false);
     // Null when the value is no CMap, or a damaged one.
     shared_ptr<CDomDvToUnicode> makeToUnicode(rip::ps_value cmap, bool simpleFont);
 
@@ -113,6 +116,7 @@ public:
     // Also an array of them, one for each output.
     shared_ptr<DIZ::IDOMFunction> getDomFunctions(rip::ps_value functions);
 
+    CDeviceFunctions& getDeviceFunctions() { return m_deviceFunctions; }
     // One with one input and one output, from 0 to 1.
     shared_ptr<DIZ::IDOMFunction> sampleFunction(const rip::function& function) const;
 
@@ -151,10 +155,14 @@ private:
     float m_fillAlpha = 1;
     float m_strokeAlpha = 1;
     int32_t m_blackPointCompensation = DIZ::eBPCDefault;
-    shared_ptr<DIZ::IDOMSoftMaskBrush> m_softMask;
-    shared_ptr<DIZ::IDOMSoftMaskBrush> m_pendingSoftMask; // made since the last transparency state
+    struct CSoftMask {
+        shared_ptr<DIZ::IDOMSoftMaskBrush> brush;
+        Matrix toDevice; // from the space of the marks among which it was made
+    };
+    CSoftMask m_softMask;
+    CSoftMask m_pendingSoftMask; // made since the last transparency state
     int32_t m_pendingSignature = 0;
-    std::map<int32_t, shared_ptr<DIZ::IDOMSoftMaskBrush>> m_softMasks; // by signature
+    std::map<int32_t, CSoftMask> m_softMasks; // by signature
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
     std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces; // by digest of the array
@@ -178,6 +186,7 @@ private:
     std::unordered_map<uint64_t, shared_ptr<CDomDvFont>> m_fonts;           // by the engine's serial
     std::unordered_map<uint64_t, shared_ptr<CDomDvToUnicode>> m_toUnicodes; // by hash of their text
 
+    CDeviceFunctions m_deviceFunctions{m_context};
     std::unique_ptr<CCachedFormCache> m_forms;
     CDomFormDvInstance* m_formCapture = nullptr;
 };

@@ -46,6 +46,12 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
 
 CDomDvFont::~CDomDvFont() = default;
 
+const shared_ptr<IDOMFont>& CDomDvFont::getFallbackFont(CDomDevice& device, const rip::pdf_font_data& font) {
+    if (!m_fallback)
+        m_fallback = device.getDOMFont(font, true);
+    return m_fallback;
+}
+
 void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary) {
     rip::rip_context* ctx = device.getEngineContext();
     // What the program calls its glyphs, unless the document says more.
@@ -145,8 +151,8 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code) const {
 // ----- the device's part
 
 // Documents hold one program under many font dictionaries.
-shared_ptr<IDOMFont> CDomDevice::getDOMFont(const rip::pdf_font_data& font) {
-    const auto* program = dynamic_cast<const rip::face_program*>(font.record->program);
+shared_ptr<IDOMFont> CDomDevice::getDOMFont(const rip::pdf_font_data& font, bool fallback) {
+    const auto* program = dynamic_cast<const rip::face_program*>((fallback ? font.fallback : font.record)->program);
     if (!program)
         return nullptr;
     const std::span<const uint8_t> bytes = program->data();

@@ -29,6 +29,8 @@ public:
 
     // Null: there is no program that the page model could take over.
     const shared_ptr<DIZ::IDOMFont>& getDOMFont() const { return m_font; }
+    // For the characters that a substitute lacks.
+    const shared_ptr<DIZ::IDOMFont>& getFallbackFont(CDomDevice& device, const rip::pdf_font_data& font);
     // ----- Type 3
     const DIZ::Matrix& getFontMatrix() const { return m_matrix; }
     // True the first time: the glyph is to be captured. Coloured ones are never added.
@@ -47,7 +49,7 @@ private:
     void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 
     IEDLClassFactory* const m_factory;
-    shared_ptr<DIZ::IDOMFont> m_font;
+    shared_ptr<DIZ::IDOMFont> m_font, m_fallback;
     shared_ptr<DIZ::IDOMType3Font> m_type3; // the same font, or null
     DIZ::Matrix m_matrix;
     std::bitset<256> m_captured, m_known;     // codes: their glyph was asked for; the font has it

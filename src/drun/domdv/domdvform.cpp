@@ -8,6 +8,7 @@
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
 #include "rip/pdf/objects.h"
+#include "controller/losses.h"
 
 namespace DrunVexa {
 
@@ -33,8 +34,8 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
     const rip::pdf_stream* stream = getFormStream(form);
     if (!stream || stream->number < 0)
         return false;
-    const shared_ptr<IDOMForm> known =
-        m_device->getCachedForm(stream->number, stream->generation, m_device->hashGStateForForm());
+    m_stateOfNextForm = m_device->hashGStateForForm();
+    const shared_ptr<IDOMForm> known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm);
     if (known)
         placeForm(known);
     return bool(known);
@@ -84,16 +85,17 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     instance->m_form = IDOMForm::create(instance->m_factory, Matrix(), emptyRect);
     instance->m_root = instance->m_form;
     instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
+    instance->m_hash = enclosing ? enclosing->getStateOfNextForm() : 0;
+    instance->m_lossesBefore = countReportedLosses();
+    // The engine won't tell of a colour that is the current one already.
     instance->setBlack();
-    instance->m_hash = device->hashGStateForForm();
-    if (device->getSoftMask()) {
-        if (!enclosing)
-            throwError(errGeneral, "Internal Error: Enclosing context for a form missing even though a soft mask is "
-                                   "already present");
-        if (placement != Matrix()) {
-            instance->m_inheritedSoftMask = device->getSoftMask();
-            instance->m_softMaskMatrix = placement;
-        }
+    try {
+        if (gs.colour.is_pattern())
+            instance->setPattern(gs.colour.pattern);
+        else
+            instance->setColour(gs.colour);
+    } catch (const IEDLError&) { // it was told as a loss when it was set
+        instance->setPattern(nullptr);
     }
     return instance;
 }
@@ -133,11 +135,13 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
 }
 
 void CDomFormDvInstance::finish() {
+    flushText();
     while (!m_states.empty())
         popState();
     if (std::exchange(m_chained, false))
         m_device->exchangeFormCaptureContext(m_parent);
-    if (m_object >= 0)
+    // A form that has lost something is read again, so that every page tells of it.
+    if (m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore)
         m_device->addCachedForm(m_object, m_generation, m_hash, m_form);
 }
 

@@ -100,8 +100,10 @@ shared_ptr<IDOMBrush> CDomDvInstance::getAdjustedSoftMask(const Matrix& nodeMatr
     shared_ptr<IDOMBrush> mask = m_device->getSoftMask();
     if (!mask)
         return nullptr;
-    if (mask == m_inheritedSoftMask)
-        mask = mask->getInverseTransformedBrush(m_factory, m_softMaskMatrix);
+    // The mask lies in the space of the page or form that made it, which may be one around this.
+    if (Matrix fromDevice;
+        m_device->getSoftMaskToDevice() != m_defaultMatrix && invertMatrix(m_device->getSoftMaskToDevice(), fromDevice))
+        mask = mask->getInverseTransformedBrush(m_factory, concat(m_defaultMatrix, fromDevice));
     return mask->getInverseTransformedBrush(m_factory, nodeMatrix);
 }
 
@@ -150,6 +152,7 @@ template<class Node> void CDomDvInstance::applyGraphicsStateParameters(Node& nod
         node.setRenderingIntent(m_intent);
     if (m_device->getPdfVersion() >= 2)
         node.setBlackPointCompensation(m_device->getBlackPointCompensation());
+    m_device->getDeviceFunctions().applyTo(node, *m_device);
     if (gs.flatness != 1)
         node.setProperty("Flatness", PValue(double(gs.flatness)));
     if (gs.smoothness != 0.01F)

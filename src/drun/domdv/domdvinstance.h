@@ -91,6 +91,8 @@ public:
     // True: placed, the engine needn't run it.
     bool reuseCachedForm(const rip::form_record& form);
     void placeForm(const shared_ptr<DIZ::IDOMForm>& form);
+    // The hash of the graphics state under which the last form was looked for.
+    uint64_t getStateOfNextForm() const { return m_stateOfNextForm; }
 
     // ----- captures
     // What the engine keeps in place of recorded marks. Drawn, it places what was captured.
@@ -100,6 +102,7 @@ public:
     // ----- for states and captures
     // From the engine's user space to the space of the marks.
     Matrix getCurrentMatrix() const;
+    const Matrix& getPageToDeviceMatrix() const { return m_defaultMatrix; }
     const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
     DIZ::IDOMNode& getRoot() const { return *m_root; }
     // Where the next mark goes: within the layers that are open.
@@ -157,10 +160,8 @@ protected:
     std::unique_ptr<CTextRun> m_text;            // that may still grow
     std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
 
-    shared_ptr<DIZ::IDOMSoftMaskBrush> m_inheritedSoftMask;
-    Matrix m_softMaskMatrix;
-
 private:
+    uint64_t m_stateOfNextForm = 0;
     rip::ps_value m_intentName = rip::rip_status::ok; // for which m_intent was found
     int32_t m_intent = DIZ::eIntentNone;
 };

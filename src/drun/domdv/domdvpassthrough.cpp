@@ -17,6 +17,7 @@
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
+#include "controller/losses.h"
 
 #include <algorithm>
 
@@ -200,8 +201,9 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
         const ps_holder given(ctx, m_device.getEntry(dictionary, "Decode"_n));
         if (!given.get().is_null() && !oneColour) {
             decode = m_device.getFloatArray(given.get());
+            // Some writers give three pairs for any image. Too few tell nothing.
             if (space && decode.size() != 2 * n)
-                throwError(errUndefined);
+                decode.resize(decode.size() > 2 * n ? 2 * n : 0);
         }
     }
     bool invertsLater = false;
@@ -385,7 +387,9 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
                                         getExtraKeys(*maskStream.dictionary));
     } else if (rip::pdf_is_stream(mask.get())) {
         const auto& maskStream = *mask.get().as<rip::pdf_stream>();
-        const CImage image = getImage(maskStream, true, false);
+        // A grey image in the place of a mask lets the picture through where it is white.
+        const ps_holder isStencil(ctx, m_device.getEntry(maskStream.dictionary, "ImageMask"_n));
+        const CImage image = getImage(maskStream, isStencil.get().is_true(), !isStencil.get().is_true());
         brush = IDOMMaskedBrush::create(factory, image.image,
                                         IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(),
                                                                1, eTileNone, {}, nullptr, baseExtra),
@@ -425,9 +429,10 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
     try {
         brush = image.makeBrush(stream, matrix);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || error.getErrorCode() == errIO)
+        if (error.getErrorCode() == errAborted || !m_context->params.repair_broken_pdf)
             throw;
         rip::rip_printf(m_context, "%%%%[ Warning: damaged image %d left out: %s ]%%%%\n", stream.number, error.what());
+        reportLoss(lossImageLeftOut);
         return true;
     }
     const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));

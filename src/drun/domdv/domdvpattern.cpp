@@ -55,8 +55,8 @@ void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
             return;
         }
     }
-    // From where patterns are relative to, through device space, to the marks.
-    transform = concat(concat(transform, toMatrix(m_context->graphics->pattern_base)), m_inverseDefaultMatrix);
+    // From what the pattern was made relative to, through device space, to the marks.
+    transform = concat(concat(transform, toMatrix(pattern->base)), m_inverseDefaultMatrix);
     if (!(transform.determinant() != 0)) {
         m_paintsNothing = true;
         return;
@@ -124,6 +124,7 @@ rip::rip_status CDomPatternDvInstance::takeRecording(rip::display_list*& list) {
 }
 
 void CDomPatternDvInstance::finish() {
+    flushText();
     while (!m_states.empty())
         popState();
 }

@@ -24,9 +24,9 @@ Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.
 
 bool CTextRun::extend(const CTextRun& run) {
     const Matrix &m = matrix, &n = run.matrix;
-    if (run.font != font || run.brush != brush || run.invisible != invisible || run.overprint != overprint ||
-        run.overprintMode != overprintMode || !(run.intent == intent) || n.a != m.a || n.b != m.b || n.c != m.c ||
-        n.d != m.d)
+    if (run.font != font || run.face != face || run.brush != brush || run.invisible != invisible ||
+        run.overprint != overprint || run.overprintMode != overprintMode || !(run.intent == intent) || n.a != m.a ||
+        n.b != m.b || n.c != m.c || n.d != m.d)
         return false;
     Matrix inverse;
     if (!invertMatrix(m, inverse))
@@ -129,8 +129,10 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     const rip::gstate& gs = *m_context->gs;
     CTextRun next;
     float stretch = 1;
+    bool fallback = false;
     const auto start = [&](double x, double y) {
         next = {.font = font,
+                .face = fallback ? font->getFallbackFont(*m_device, data) : font->getDOMFont(),
                 .brush = m_brush,
                 .invisible = run.invisible,
                 .overprint = gs.overprint(),
@@ -149,9 +151,10 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     for (std::span<const uint8_t> rest = run.text; !rest.empty();) {
         const rip::pdf_font_data::character c = data.next(rest);
         rest = rest.subspan(std::max<size_t>(c.nbytes, 1));
-        if (!next.glyphs || stretch != c.glyph.stretch || vertical) {
+        if (!next.glyphs || stretch != c.glyph.stretch || fallback != c.glyph.from_fallback || vertical) {
             finish();
             stretch = c.glyph.stretch;
+            fallback = c.glyph.from_fallback;
             start(x - c.origin.x, y - c.origin.y);
         }
         const double spacing = run.character_spacing + (c.nbytes == 1 && c.code == 32 ? run.word_spacing : 0);
@@ -180,8 +183,8 @@ shared_ptr<IDOMGlyphs> CDomDvInstance::createGlyphRun(const CTextRun& run) {
     const CDomDevice& device = *m_device;
     const shared_ptr<IDOMBrush> fill =
         run.invisible ? m_device->getBlack() : run.brush->getInverseTransformedBrush(m_factory, matrix);
-    shared_ptr<IDOMGlyphs> node = IDOMGlyphs::create(m_factory, CEDLWString(), 1, {0, 0}, fill, run.font->getDOMFont(),
-                                                     0, IDOMGlyphs::eStyleNone, matrix);
+    shared_ptr<IDOMGlyphs> node =
+        IDOMGlyphs::create(m_factory, CEDLWString(), 1, {0, 0}, fill, run.face, 0, IDOMGlyphs::eStyleNone, matrix);
     if (run.invisible) {
         node->setInvisible(true);
         return node;

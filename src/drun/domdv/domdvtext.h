@@ -6,12 +6,14 @@
 
 #include "common/support/glyphsclusters.h"
 #include "dom/domglyphs.h"
+#include "dom/domfont.h"
 
 namespace DrunVexa {
 
 // A run that may still grow: the node has everything but its text.
 struct CTextRun {
     shared_ptr<CDomDvFont> font;
+    shared_ptr<DIZ::IDOMFont> face; // the font's own, or its fallback
     shared_ptr<DIZ::IDOMBrush> brush;
     bool invisible = false;
     bool overprint = false, overprintMode = false;

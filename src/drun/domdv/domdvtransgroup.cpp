@@ -57,6 +57,8 @@ IDOMNode& CDomDvTransGroupState::getTarget() {
 void CDomDvTransGroupState::popState() {
     if (!m_group)
         return;
+    if (m_softMask && !m_signature) // an error has ended it
+        return;
     if (m_softMask) {
         // Luminosity is that of colours in some space: the backdrop's, or the one in which the mask is used.
         if (m_byLuminosity && m_backdrop)
@@ -68,7 +70,7 @@ void CDomDvTransGroupState::popState() {
             IDOMSoftMaskBrush::create(m_instance.getDevice()->getClassFactory(), m_group,
                                       m_byLuminosity ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha,
                                       Matrix(), m_byLuminosity ? m_backdrop : nullptr, m_transfer),
-            m_signature);
+            m_instance.getPageToDeviceMatrix(), m_signature);
         return;
     }
     if (m_ofPage && m_instance.getPage()) {

@@ -21,6 +21,7 @@
 #include "dom/domsecurity.h"
 #include "drun/pdfjob.h"
 #include "drun/pdfaccessor.h"
+#include "controller/losses.h"
 
 #include <algorithm>
 #include <cstring>
@@ -269,7 +270,16 @@ void CPDFSource::loadDocumentMetadata(CDocumentLevelMetadata& metadata) {
 }
 
 shared_ptr<IInputStream> CPDFSource::getMetadataStream() {
-    return withEngine([](CPDFInputJob& engine) { return engine.getObjectAccessor().getMetadataStream(); });
+    return withEngine([](CPDFInputJob& engine) -> shared_ptr<IInputStream> {
+        try {
+            return engine.getObjectAccessor().getMetadataStream();
+        } catch (const IEDLError& error) { // the pages don't need it
+            if (error.getErrorCode() == errAborted)
+                throw;
+            reportLoss({"The document's metadata is damaged and was left out", nullptr});
+            return nullptr;
+        }
+    });
 }
 
 shared_ptr<IPDFObject> CPDFSource::getPDFObject(const shared_ptr<IPDFReference>& reference) {

@@ -113,14 +113,19 @@ rip_status set_index(rip_context* ctx, colour_record& c, bool overprint, bool mo
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     const ps_value operand = *ctx->op;
-    if (!operand.is_int())
+    // Programs that compute their indices give reals.
+    float number;
+    if (!ps_get_float(operand, &number))
         return rip_status::typecheck;
+    const int64_t index = std::lround(std::clamp(number, -1.0F, 65536.0F));
     --ctx->op;
-    const rip_status status = operand.integer() == c.index && !(c.flags & cspace_pattern)
+    const rip_status status = index == c.index && !(c.flags & cspace_pattern)
                                   ? rip_status::ok
-                                  : colour_set_indexed(ctx, c, operand.integer(), overprint, mode);
+                                  : colour_set_indexed(ctx, c, index, overprint, mode);
     if (failed(status))
         *++ctx->op = operand;
+    else
+        ps_unref(ctx, operand);
     return status;
 }
 

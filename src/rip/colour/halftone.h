@@ -88,6 +88,8 @@ ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant);
 // Makes sure that the current halftone's tiles exist if the page is screened (`again` when spot functions have to run),
 // then tells the chain.
 rip_status halftone_refresh_device(rip_context* ctx, int reason, struct dev_node* node);
+// True when the page is screened and the current halftone has no thresholds for it yet.
+bool halftone_lacks_tiles(const rip_context* ctx);
 // The resolution changed: the tiles of the states that share the page device go.
 void tile_cache_drop_gstates(rip_context* ctx);
 

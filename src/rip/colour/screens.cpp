@@ -27,6 +27,8 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const double limit = params.max_screen_item > 0 ? params.max_screen_item : 1 << 20;
 
     double frequency = std::min({double{e.requested_frequency}, xres / 2, yres / 2});
+    if (e.accurate && angle == 0 && params.multiply90 > 0)
+        frequency = std::min({frequency * params.multiply90, xres / 2, yres / 2});
     int cells = e.accurate ? std::clamp(params.oversample_screens, 1, 16) : 1;
     for (;;) {
         const double c = cells / frequency;
@@ -248,6 +250,13 @@ bool is_default_spot(const rip_context* ctx, ps_value spot) {
     return spot == own || spot == "defaultspot"_xn;
 }
 
+// Offset45 moves a screen of 45 degrees sideways, so that its dots fall between those of the other inks.
+void move_origin(halftone_tile& tile, int64_t columns) {
+    const int64_t left = (-columns % tile.width + tile.width) % tile.width;
+    for (auto row = tile.thresholds.begin(); row != tile.thresholds.end(); row += tile.width)
+        std::rotate(row, row + left, row + tile.width);
+}
+
 // Makes the tiles that the current halftone lacks. Spot functions are called between its steps.
 struct tile_frame {
     halftone_set* set; // counted
@@ -293,6 +302,8 @@ struct tile_frame {
                 return ps_ref(entry.spot);
             }
             sampler->rank();
+            if (entry.accurate && entry.px == -entry.qx)
+                move_origin(*sampler->tile, std::lround(ctx->params.offset45 * entry.px * std::numbers::sqrt2));
             keep(ctx, std::move(sampler->tile));
             delete std::exchange(sampler, nullptr);
         }
@@ -319,14 +330,18 @@ halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_
     return entry ? find(*ctx->colour, entry->id) : nullptr;
 }
 
-rip_status halftone_refresh_device(rip_context* ctx, int reason, dev_node* node) {
-    gstate* gs = ctx->gs;
+bool halftone_lacks_tiles(const rip_context* ctx) {
+    const gstate* gs = ctx->gs;
     const page_params* page = gs->page_device;
     // Only screened pages need thresholds.
-    const bool missing = gs->halftone && page && page->pd_flags & PD_HALFTONED &&
-                         std::any_of(gs->halftone->entries, gs->halftone->entries + gs->halftone->count,
-                                     [ctx](const halftone_entry& e) { return !find(*ctx->colour, e.id); });
-    if (missing) {
+    return gs->halftone && page && page->pd_flags & PD_HALFTONED &&
+           std::any_of(gs->halftone->entries, gs->halftone->entries + gs->halftone->count,
+                       [ctx](const halftone_entry& e) { return !find(*ctx->colour, e.id); });
+}
+
+rip_status halftone_refresh_device(rip_context* ctx, int reason, dev_node* node) {
+    gstate* gs = ctx->gs;
+    if (halftone_lacks_tiles(ctx)) {
         auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@spotfunction"_n);
         if (!frame)
             return rip_status::execstackoverflow;

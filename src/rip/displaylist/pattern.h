@@ -38,15 +38,15 @@ struct shading_data;
 struct shading_record {
     uint8_t type; // 1 to 7
     bool anti_alias;
-    uint8_t background;                      // 0 none, 1 set, 2 being set
-    int32_t ncomps;                          // of the shading's space
-    rip_matrix matrix;                       // shading space to device space
+    uint8_t background; // 0 none, 1 set, 2 being set
+    int32_t ncomps;     // of the shading's space
+    rip_matrix matrix;  // shading space to device space
     std::vector<std::shared_ptr<const function>> functions;
-    colour_record colour;                    // worked on
-    colour_record start_colour;              // unchanged
-    colour_record base_colour;               // of an Indexed space
-    std::vector<float_scale> ranges;         // minimum and width of each component
-    shading_data* data;                      // owned
+    colour_record colour;            // worked on
+    colour_record start_colour;      // unchanged
+    colour_record base_colour;       // of an Indexed space
+    std::vector<float_scale> ranges; // minimum and width of each component
+    shading_data* data;              // owned
 };
 
 struct pattern_record : ps_object { // type_pattern
@@ -54,6 +54,7 @@ struct pattern_record : ps_object { // type_pattern
     int32_t pattern_type; // 1 tiling, 2 shading
     ps_dict* dictionary;  // owns the record; not counted
     rip_matrix matrix;    // pattern space to the base that patterns are painted relative to
+    rip_matrix base;      // that base, when the pattern was made
     float bbox[4];        // x0, y0, x1, y1; 0, 0, -1, -1: none
     rip_path* box_path;   // in device space; counted, or null
     int32_t bytes;

@@ -70,6 +70,7 @@ pattern_record* record_new(rip_context* ctx, int type, const rip_matrix& m) {
         return nullptr;
     pattern->id = ++ctx->lists->last_pattern_id;
     pattern->pattern_type = type;
+    pattern->base = ctx->graphics->pattern_base;
     mtx_concat_inverse(pattern->matrix, ctx->graphics->pattern_base, m);
     return pattern;
 }

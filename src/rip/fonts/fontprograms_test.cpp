@@ -28,18 +28,19 @@ std::vector<uint8_t> read(const fs::path& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// All font files that are installed. The suite takes a few of each kind; VEXA_ALL_FONTS=1 takes all.
+// Fonts of the packages that scripts/setup installs.
 std::vector<fs::path> installed_fonts(std::string_view suffix) {
     std::vector<fs::path> found;
-    std::error_code none;
-    for (const fs::directory_entry& e : fs::recursive_directory_iterator("/usr/share/fonts", none))
-        if (e.path().extension() == suffix)
-            found.push_back(e.path());
-    std::sort(found.begin(), found.end());
-    if (const size_t most = std::getenv("VEXA_ALL_FONTS") ? SIZE_MAX : 3; found.size() > most) {
-        for (size_t i = 0; i < most; ++i)
-            found[i] = found[i * (found.size() / most)];
-        found.resize(most);
+    for (const fs::path path :
+         {"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", "/usr/share/fonts/truetype/dejavu/DejaVuSerif-Bold.ttf",
+          "/usr/share/fonts/opentype/urw-base35/C059-BdIta.otf",
+          "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf",
+          "/usr/share/fonts/opentype/urw-base35/Z003-MediumItalic.otf",
+          "/usr/share/fonts/type1/urw-base35/C059-BdIta.t1",
+          "/usr/share/fonts/type1/urw-base35/NimbusMonoPS-Regular.t1", "/usr/share/fonts/X11/Type1/P052-Roman.pfb"}) {
+        EXPECT_TRUE(fs::exists(path)) << path << " is missing: run scripts/setup test";
+        if (path.extension() == suffix)
+            found.push_back(path);
     }
     return found;
 }
@@ -225,8 +226,7 @@ TEST_F(FontPrograms, becomeCffWithTheSameGlyphs) {
 TEST_F(FontPrograms, hintTheStemsOfCff) {
     const std::vector<uint8_t> data = read("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf");
     sfnt_file file;
-    if (!file.open(data))
-        GTEST_SKIP();
+    ASSERT_TRUE(file.open(data));
     const std::unique_ptr<cff_font> font = cff_font::open(file.table(sfnt_tag("CFF ")));
     ASSERT_TRUE(font);
     t2_machine machine;

@@ -82,6 +82,7 @@ struct device_frame {
         installed,
         announce,
         announce_end,
+        screens,
         graphics,
         begin_page,
         report_policies,
@@ -255,8 +256,12 @@ ps_value device_frame::step(rip_context* ctx) {
         at = announce_end;
         return passed(dev_control(ctx, control::page_start, nullptr, 1));
     case announce_end:
-        at = graphics;
+        at = screens;
         return passed(dev_control(ctx, control::marks_end, nullptr, 1));
+    case screens:
+        // Only now is it known whether the new device is screened.
+        at = graphics;
+        return halftone_lacks_tiles(ctx) ? passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain)) : go_on;
     case graphics: {
         at = begin_page;
         static constexpr ps_value initgraphics = "initgraphics"_xn;

@@ -5,7 +5,6 @@
 #include "rip/graphics/stroke.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/exec_state.h"
 
 #include <algorithm>
 #include <cmath>
@@ -546,14 +545,7 @@ rip_status op_concat_pdf(rip_context* ctx, ps_object*) { // cm
     mtx_concat(product, m, gs->user_ctm);
     gs_set_ctm_of(ctx, gs, product);
     ps_pop(ctx, 6);
-    pdf_exec_state* content = pdf_current_exec(ctx);
-    if (!content || !(content->flags & exec_in_text))
-        return rip_status::ok;
-    // Between BT and ET the change outlives the text object.
-    rip_matrix& after = content->gs->text.saved_ctm;
-    mtx_concat(product, m, after);
-    after = product;
-    return path_moveto(ctx, 0, 0);
+    return rip_status::ok;
 }
 
 } // namespace

@@ -24,14 +24,34 @@ static void snap(float& scale, int32_t n) {
         scale = std::round(scale * static_cast<float>(n)) / static_cast<float>(n);
 }
 
+// A rule that is drawn as an image must not fall between the centres of two pixels: it gets the one that its middle
+// lies in.
+static void widen_to_pixel(float& scale, float& start, int32_t n) {
+    const float length = scale * static_cast<float>(n);
+    if (length == 0 || std::abs(length) >= 1)
+        return;
+    const float pixel = std::floor(start + length / 2);
+    scale = std::copysign(1 / static_cast<float>(n), scale);
+    start = length > 0 ? pixel : pixel + 1;
+}
+
 void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t height) {
     rip_matrix& m = image.matrix;
     image.orientation = image_orientation::general;
+    const bool on_pixels = !ctx->capture; // a page model keeps the exact size
     if (m.b == 0 && m.c == 0) {
+        if (on_pixels) {
+            widen_to_pixel(m.a, m.tx, width);
+            widen_to_pixel(m.d, m.ty, height);
+        }
         snap(m.a, width);
         snap(m.d, height);
         image.orientation = image_orientation::rows;
     } else if (m.a == 0 && m.d == 0) {
+        if (on_pixels) {
+            widen_to_pixel(m.b, m.ty, width);
+            widen_to_pixel(m.c, m.tx, height);
+        }
         snap(m.b, width);
         snap(m.c, height);
         image.orientation = image_orientation::columns;

@@ -26,6 +26,7 @@ rip_folder(images
     filters/rowdecoder.cpp
     filters/sources.cpp
     filters/subfile.cpp
+    filters/tiffdecode.cpp
     imagecolour.cpp
     imagejob.cpp
     imageops.cpp

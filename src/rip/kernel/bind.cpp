@@ -427,6 +427,22 @@ rip_status op_unpack_runs(rip_context* ctx, ps_object*) {
 // Read-only procedures stay as they are, unless they are only so because they are packed.
 static bool may_bind(const ps_array* array) { return array->writable() || ps_array_is_packed(array); }
 
+// Nested procedures become read-only when they are bound, so that no later `bind` changes them again.
+static rip_status seal_nested(rip_context* ctx, ps_array* array) {
+    for (uint32_t k = 0; k < array->length; ++k) {
+        const ps_value element = array->items[k];
+        if (!ps_is_array(element) || !(element.object()->attributes & attr_procedure) || !element.object()->writable())
+            continue;
+        if (rip_status error = vm_array_prepare_write(ctx, array); failed(error))
+            return error;
+        const ps_value sealed = ps_object_set_attrs(ctx, element, 0, attr_write | attr_listed);
+        if (sealed.is_error())
+            return sealed.status();
+        array->items[k] = sealed;
+    }
+    return rip_status::ok;
+}
+
 rip_status ps_bind_procedure(rip_context* ctx, ps_array* procedure) {
     array_list list{ctx};
     if (may_bind(procedure) && !list.add(procedure))
@@ -466,6 +482,10 @@ rip_status ps_bind_procedure(rip_context* ctx, ps_array* procedure) {
             ps_unref(ctx, std::exchange(array->items[k], better)); // the replacement holds the old one
         }
     }
+    // Inner procedures come last in the list, and are done first: sealing may put a copy in a procedure's place.
+    for (size_t i = list.count; i-- > 0;)
+        if (rip_status error = seal_nested(ctx, list.items[i]); failed(error))
+            return error;
     return rip_status::ok;
 }
 

@@ -3,6 +3,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/threads.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <cstdarg>
@@ -58,6 +59,10 @@ static const rip_config* config_of(const rip_context* ctx) { return ctx ? ctx->c
 void rip_host_message(rip_context* ctx, const char* text, size_t length) {
     if (const rip_config* config = config_of(ctx); config && config->message)
         config->message(ctx, text, length);
+}
+void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view name) {
+    if (const rip_config* config = config_of(ctx); config && config->loss)
+        config->loss(ctx, kind, name.data(), name.size());
 }
 void rip_host_error_output(rip_context* ctx, const char* bytes, size_t length) {
     if (const rip_config* config = config_of(ctx); config && config->error_output)

@@ -71,6 +71,8 @@ struct rip_config {
     // Every message, warning and standard-output text.
     void (*message)(rip_context*, const char* text, size_t length);
     void (*error_output)(rip_context*, const char* bytes, size_t length);
+    // A page has lost something; see losses.h.
+    void (*loss)(rip_context*, const struct rip_loss& kind, const char* name, size_t length) = nullptr;
     void (*fatal)(rip_context*, const char* text); // must not return
     void (*panic)(rip_context*) = nullptr;         // the default `fatal` calls it before the process ends
     void (*long_poll)(rip_context*) = nullptr;     // inside long painting loops

@@ -380,9 +380,29 @@ static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offendin
     return handler;
 }
 
+// Ends the frames above the nearest one that catches errors. False: there is none inside the innermost `stopped`, or
+// the job can't go on after this error.
+static bool error_catch(rip_context* ctx, rip_status code) {
+    if (code == rip_status::interrupt || code == rip_status::timeout || code == rip_status::VMerror)
+        return false;
+    cont_frame* catcher = ctx->exec_top;
+    while (catcher && !(catcher->flags & (frame_catches | frame_stop)))
+        catcher = catcher->next;
+    if (!catcher || !(catcher->flags & frame_catches))
+        return false;
+    while (ctx->exec_top != catcher)
+        ps_pop_frame(ctx);
+    catcher->flags &= ~uint32_t{frame_catches};
+    ctx->error_object = rip_status::ok;
+    ctx->last_error = code;
+    return true;
+}
+
 // Takes care of anything but ok and again. True: the exec loop goes on.
 static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offending) {
     while (failed(status) && status < rip_status::input_wait) {
+        if (error_catch(ctx, status))
+            return true;
         ps_value handler = error_raise(ctx, status, offending);
         if (!handler) {
             status = rip_status::expired;

@@ -32,6 +32,9 @@ enum frame_flags : uint32_t {
     frame_covers = 0x40000,       // the next frame was put beneath this one, so it lies above it in memory
     frame_wants_object = 0x10000, // is given the object that made the interpreter wait
     frame_closes_file = 0x20000,  // closes its file when it is discarded
+    // An error of the frames above ends them and is taken here, with no handler run: the frame is called again with
+    // this flag cleared and the error in ctx->last_error.
+    frame_catches = 0x80000,
 };
 
 enum class cleanup_reason {

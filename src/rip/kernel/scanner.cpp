@@ -1172,6 +1172,11 @@ ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view k
     return rip_status::syntaxerror;
 }
 
+// Such a Length can't be read yet. It is checked when the stream is opened.
+static bool has_indirect_length(const pdf_stream* stream) {
+    return ps_dict_get(stream->dictionary, "Length"_n).is_object(type_pdf_reference);
+}
+
 // The stream's data up to `endstream`, when that is more than Length tells.
 static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_stream* stream) {
     int64_t position = ps_file_tell(file);
@@ -1184,12 +1189,12 @@ static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_strea
     else {
         ps_holder held(ctx, reader);
         file_body* f = ps_as_file(reader)->body;
-        int64_t count = 0;
+        int64_t count = 0, blanks = 0; // the white space at the end may stand between the data and the keyword
         do {
-            count += std::max<int64_t>(f->avail, 0);
-            f->take(std::max<int64_t>(f->avail, 0));
+            for (; f->avail > 0; f->take(1), ++count)
+                blanks = *f->ptr == '\r' || *f->ptr == '\n' || *f->ptr == ' ' ? blanks + 1 : 0;
         } while (ps_file_fill(ctx, ps_as_file(reader)) == file_step::ready);
-        if (stream->length < count) {
+        if (stream->length >= 0 ? stream->length < count - blanks : !has_indirect_length(stream)) {
             stream->length = count;
             if (rip_status error = ps_dict_put(ctx, stream->dictionary, "Length"_n, ps_value::of_int(count));
                 failed(error))

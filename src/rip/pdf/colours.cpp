@@ -208,6 +208,33 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     return colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
 }
 
+// scn and SCN with a pattern's name, which may have to be made first.
+struct set_pattern_frame {
+    enum step : uint8_t { find, set, done };
+    pdf_exec_state* state;
+    int32_t stroke;
+    step next;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (next == find) {
+            next = set;
+            if (rip_status status = pdf_pattern_find(ctx, *state); status != rip_status::ok)
+                return status;
+        }
+        if (std::exchange(next, done) == done)
+            return rip_status::ok;
+        pdf_colour& paint = state->gs->paint(stroke);
+        const ps_value shading = ps_dict_get(ctx->op->as<ps_dict>(), "Shading"_n);
+        const ps_value profile = ps_is_dict(shading) ? ps_dict_get(shading.as<ps_dict>(), "ICCBased"_n) : ps_no_value;
+        const rip_status status = colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
+        if (!failed(status) && profile.is_int())
+            paint.colour.icc_index = static_cast<int32_t>(profile.integer());
+        return status;
+    }
+    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
 rip_status op_set_colour(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
@@ -227,25 +254,14 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
 
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
-    const ps_value name = *ctx->op;
-    const ps_value pattern = pdf_resource_lookup(state->resources, resource_category::pattern, name);
-    if (pattern == ps_no_value)
-        return rip_status::undefined;
-    *ctx->op = ps_ref(pattern);
-    const int operands = ps_operand_count(ctx);
-    const rip_status status = colour_push_setcolor(ctx, colour, paint.overprint, state->gs->overprint_mode);
-    if (failed(status)) {
-        if (ps_operand_count(ctx) == operands)
-            replace_operand(ctx, *ctx->op, name);
-        return status;
-    }
-    if (ps_is_dict(pattern)) {
-        const ps_value shading = ps_dict_get(pattern.as<ps_dict>(), "Shading"_n);
-        const ps_value profile = ps_is_dict(shading) ? ps_dict_get(shading.as<ps_dict>(), "ICCBased"_n) : ps_no_value;
-        if (profile.is_int())
-            colour.icc_index = static_cast<int32_t>(profile.integer());
-    }
-    return status;
+    if (!ctx->op->is_name())
+        return rip_status::typecheck;
+    auto* frame = ps_push_frame<set_pattern_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = state;
+    frame->stroke = operator_variant(self);
+    return rip_status::again;
 }
 
 // ----- ri

@@ -231,13 +231,14 @@ private:
         const ps_holder matrix(ctx, pdf_dict_get_resolved(ctx, doc, parameters, "Matrix"_n));
         if (gamma.get() != ps_no_value) {
             float values[3];
-            if (!ps_get_float_array(gamma.get(), values, 3))
+            if (!pdf_get_numbers(ctx, doc, gamma.get(), values))
                 return rip_status::typecheck;
             if (!put(ctx, dict, "DecodeLMN"_n,
                      make_array(ctx, {exponent(values[0]), exponent(values[1]), exponent(values[2])})))
                 return rip_status::VMerror;
         }
-        if (ps_is_array(matrix.get()) && !put(ctx, dict, "MatrixLMN"_n, ps_ref(matrix.get())))
+        if (ps_is_array(matrix.get()) &&
+            !put(ctx, dict, "MatrixLMN"_n, pdf_object_deep_resolve(ctx, doc, matrix.get())))
             return rip_status::VMerror;
         return make_array(ctx, {"CIEBasedABC"_n, held.release()});
     }
@@ -263,9 +264,9 @@ private:
             return status;
         float range[4] = {-100, 100, -100, 100}, white[3];
         const ps_holder limits(ctx, pdf_dict_get_resolved(ctx, doc, given.get().as<ps_dict>(), "Range"_n));
-        if (limits.get() != ps_no_value && !ps_get_float_array(limits.get(), range, 4))
+        if (limits.get() != ps_no_value && !pdf_get_numbers(ctx, doc, limits.get(), range))
             return rip_status::typecheck;
-        if (!ps_get_float_array(ps_dict_get(dict, "WhitePoint"_n), white, 3))
+        if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "WhitePoint"_n), white))
             return rip_status::typecheck;
         const auto [amin, amax, bmin, bmax] = range;
         constexpr float base = 16.0F / 116;

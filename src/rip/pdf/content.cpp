@@ -72,8 +72,9 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
         ps_unref(ctx, v);
     for (ps_value v : {state.group, state.contents, state.annotation_list, state.content_file, state.page_group,
                        state.filter, state.decode_parms, state.image_dict, state.form_matrix, state.form_bbox,
-                       state.appearance, state.fdf, state.replacement_text, state.appearance_text})
+                       state.appearance, state.fdf, state.replacement_text, state.appearance_text, state.patterns})
         ps_unref(ctx, v);
+    ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));
     pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
     if (state.parent) {
         state.parent->sent = state.sent;
@@ -117,7 +118,7 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage
     ps_ref(doc);
     state->document = doc;
     static const bool lenient = std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS") != nullptr;
-    state->flags = lenient ? 0U : uint32_t{exec_strict_text};
+    state->flags = lenient || ctx->params.repair_broken_pdf ? 0U : uint32_t{exec_strict_text};
     state->saved_ignore_dos_chars = ctx->params.ignore_dos_chars;
     state->saved_object_format = ctx->object_format;
     if (kind == content_kind::page || kind == content_kind::annotation) {
@@ -293,32 +294,8 @@ static inline ps_value quick_token(file_body* f, const char_class* classes, cons
     return name == ps_no_value ? name : name.executable();
 }
 
-// Whether the content can do without the operator that has failed. Then its operands are gone.
-static bool go_on_after(rip_context* ctx, ps_value token, rip_status status, int operands_before) {
-    switch (status) {
-    case rip_status::undefined:
-    case rip_status::undefinedresult:
-    case rip_status::typecheck:
-    case rip_status::rangecheck:
-    case rip_status::stackunderflow:
-    case rip_status::nocurrentpoint:
-    case rip_status::invalidfont:
-    case rip_status::invalidaccess:
-    case rip_status::syntaxerror:
-    case rip_status::limitcheck:
-    case rip_status::invalidcontext:
-        break;
-    default:
-        return false;
-    }
-    if (!ctx->params.repair_broken_pdf)
-        return false;
-    const std::string_view name = ps_name_chars(ctx, token), reason = ps_name_chars(ctx, ps_error_name(status));
-    rip_printf(ctx, "%%%%[ Warning: PDF operator %.*s ignored: %.*s ]%%%%\n", static_cast<int>(name.size()),
-               name.data(), static_cast<int>(reason.size()), reason.data());
-    ps_pop(ctx, std::max(ps_operand_count(ctx) - operands_before, 0));
-    return true;
-}
+static constexpr rip_loss loss_token{"drawing command is damaged and was ignored",
+                                     "drawing commands are damaged and were ignored"};
 
 // Runs the stream to its end (ok), until an operator has pushed a frame (again), or to an error.
 static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
@@ -331,24 +308,27 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     if (!index)
         return rip_status::VMerror;
     const char_class* classes = ctx->scanner->classes;
-    int operands = ps_operand_count(ctx); // that aren't the next operator's
-    int damaged_tokens = 100;             // to be left out
+    state.at_operator.operands = ps_operand_count(ctx); // that aren't the next operator's
+    int damaged_tokens = 100;                           // to be left out
     for (int until_poll = 1000;;) {
         ps_value token = quick_token(file->body, classes, *index);
         if (token == ps_no_value) {
             token = ps_scan_token(ctx, file, scan_mode::pdf);
             if (!token)
                 return rip_status::ok;
-            if (token == rip_status::syntaxerror && ctx->params.repair_broken_pdf && damaged_tokens-- > 0) {
+            if (token.is_error()) {
+                const bool goes_on = token != rip_status::ioerror && damaged_tokens-- > 0;
+                if (rip_status status = pdf_tolerate(ctx, token.status(), goes_on ? loss_token : loss_content);
+                    failed(status))
+                    return status;
+                if (!goes_on) {
+                    rip_printf(ctx, "%%%%[ Warning: PDF content ends in damaged data ]%%%%\n");
+                    return rip_status::ok;
+                }
                 rip_printf(ctx, "%%%%[ Warning: damaged PDF content left out ]%%%%\n");
+                ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
                 continue;
             }
-            if (token == rip_status::ioerror && ctx->params.repair_broken_pdf) {
-                rip_printf(ctx, "%%%%[ Warning: PDF content ends in damaged data ]%%%%\n");
-                return rip_status::ok;
-            }
-            if (token.is_error())
-                return token.status();
         }
         if (!token.is_exec_name()) {
             if (rip_status status = ps_push(ctx, token); failed(status)) {
@@ -358,23 +338,22 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
             continue;
         }
         const ps_value* found = ps_dict_find(operators, token.literal());
-        if (!found) {
-            if (state.compat_depth || go_on_after(ctx, token, rip_status::undefined, operands))
-                continue;
-            ctx->error_object = token;
-            return rip_status::undefined;
-        }
-        const rip_status status =
-            ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
+        if (!found && state.compat_depth)
+            continue;
+        state.at_operator.save_counts = ctx->gs->save_counts;
+        rip_status status = rip_status::undefined;
+        if (found)
+            status =
+                ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
         if (status != rip_status::ok) {
-            if (!failed(status))
-                return status;
-            if (!go_on_after(ctx, token, status, operands)) {
-                ctx->error_object = token;
+            if (!failed(status)) {
+                state.running_operator = token;
                 return status;
             }
+            if (status = pdf_operator_failed(ctx, state, token, status); failed(status))
+                return status;
         }
-        operands = ps_operand_count(ctx);
+        state.at_operator.operands = ps_operand_count(ctx);
         if (--until_poll == 0) {
             until_poll = 1000;
             rip_host_poll(ctx);
@@ -391,6 +370,8 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
 void pdf_plain_lines(rip_context* ctx) {
     gstate* gs = ctx->gs;
     gs->half_line_width = 0.5F;
+    gs->miter_limit = 10;
+    gs->paint_flags &= ~uint32_t{paint_line_cap | paint_line_join};
     if (gs->dash)
         gs_dash_release(ctx, std::exchange(gs->dash, nullptr));
     gs->dash_serial = 0;
@@ -398,6 +379,9 @@ void pdf_plain_lines(rip_context* ctx) {
 }
 
 namespace {
+
+constexpr rip_loss loss_annotation{"annotation is damaged and was left out",
+                                   "annotations are damaged and were left out"};
 
 dev_node* find_device(rip_context* ctx, uint32_t flag) {
     dev_node* node = ctx->gs->device_chain;
@@ -408,7 +392,8 @@ dev_node* find_device(rip_context* ctx, uint32_t flag) {
 
 class content_runner {
 public:
-    content_runner(rip_context* ctx, pdf_exec_state& state) : ctx(ctx), state(state), doc(*state.document) {}
+    explicit content_runner(cont_frame& own)
+        : frame(own), ctx(own.ctx), state(own.as<pdf_exec_state>()), doc(*state.document) {}
 
     rip_status run() {
         rip_status status;
@@ -462,16 +447,15 @@ private:
             return clip_form();
         case stage::filter_form:
             return filter_form();
-        case stage::next_stream:
-            return next_stream();
         case stage::open_stream:
             return open_stream();
-        case stage::tokens: {
-            const rip_status status = run_tokens(ctx, state);
-            if (status == rip_status::ok)
-                next(stage::end_stream);
-            return status;
-        }
+        case stage::begin_tokens:
+            next(stage::tokens);
+            state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
+            state.pattern_ctm = ctx->gs->ctm;
+            return rip_status::ok;
+        case stage::tokens:
+            return tokens();
         case stage::end_stream:
             return end_stream();
         case stage::next_annotation:
@@ -636,7 +620,7 @@ private:
     }
 
     rip_status set_up_page() {
-        next(stage::next_stream);
+        next(stage::open_stream);
         ++state.setup_passes;
         if (state.flags & exec_page_dictionary)
             if (rip_status status = gs_push(ctx); failed(status))
@@ -666,7 +650,7 @@ private:
         if (!ps_is_array(state.form_bbox))
             return rip_status::ok;
         if (!ps_get_float_array(state.form_bbox, box, 4))
-            return rip_status::typecheck;
+            return pdf_tolerate(ctx, rip_status::typecheck, loss_setting);
         rip_path* path = nullptr;
         if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path); failed(status))
             return status;
@@ -678,71 +662,88 @@ private:
     }
 
     rip_status filter_form() {
-        next(stage::tokens);
         const ps_value decoded = pdf_filters_apply(ctx, &doc, state.content_file, state.filter, state.decode_parms);
         if (decoded.is_error())
-            return decoded.status();
+            return without_stream(decoded.status());
         state.content_file = decoded;
+        next(stage::begin_tokens);
         return rip_status::ok;
     }
 
-    // ----- the streams of a page, or of an annotation
+    // ----- the stream
 
-    ps_value current_stream() {
-        if (is_annotation())
-            return ps_ref(state.appearance);
-        if (!ps_is_array(state.contents))
-            return ps_ref(state.contents);
-        return pdf_resolve(ctx, &doc, state.contents.as<ps_array>()->items[state.content_index]);
-    }
-
-    rip_status next_stream() {
-        next(stage::open_stream);
-        return rip_status::ok;
+    // The content can't be read: all that was set up for it is taken down as usual.
+    rip_status without_stream(rip_status reason) {
+        next(stage::end_stream);
+        state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
+        return pdf_tolerate(ctx, reason, loss_content);
     }
 
     rip_status open_stream() {
-        if (is_page() && state.flags & exec_skip_content) {
-            next(stage::end_stream);
-            return rip_status::ok;
+        if (is_page() && state.flags & exec_skip_content)
+            return without_stream(rip_status::ok);
+        const ps_value content = is_annotation() ? state.appearance : state.contents;
+        ps_value file = rip_status::typecheck;
+        if (ps_is_array(content)) {
+            file = pdf_contents_open(ctx, &doc, content.as<ps_array>());
+        } else if (pdf_is_stream(content)) {
+            auto* stream = content.as<pdf_stream>();
+            state.stream_object = stream->number;
+            state.stream_generation = stream->generation;
+            file = ps_is_string(state.appearance_text)
+                       ? file_from_data_source(ctx, ps_ref(state.appearance_text), false)
+                       : pdf_stream_open_decoded(ctx, &doc, stream);
         }
-        const ps_holder stream(ctx, current_stream());
-        if (!pdf_is_stream(stream.get())) {
-            next(stage::end_stream);
-            // A part that is lost needn't take the others with it.
-            return ctx->params.repair_broken_pdf && !stream.get().is_error() ? rip_status::ok : rip_status::typecheck;
-        }
-        auto* content = stream.get().as<pdf_stream>();
-        state.stream_object = content->number;
-        state.stream_generation = content->generation;
-        state.operator_count = 0;
-        next(stage::tokens);
-        const ps_value file = ps_is_string(state.appearance_text)
-                                  ? file_from_data_source(ctx, ps_ref(state.appearance_text), false)
-                                  : pdf_stream_open_decoded(ctx, &doc, content);
         if (!ps_is_file(file))
-            return file.is_error() ? file.status() : rip_status::ioerror;
+            return without_stream(file.is_error() ? file.status() : rip_status::ioerror);
+        state.operator_count = 0;
+        next(stage::begin_tokens);
         pdf_set(ctx, state.content_file, file);
         return tell_stream();
     }
 
-    rip_status end_stream() {
-        pdf_set(ctx, state.content_file, rip_status::ok);
-        if (is_annotation()) {
-            pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
-            const bool told = state.flags & exec_appearance_list;
-            next(stage::next_annotation);
-            ++state.content_index;
-            if (rip_status status = gs_restore_to(ctx, nullptr, saved_kind::replay); failed(status))
+    // While the frames of an operator run, this one catches their errors.
+    rip_status tokens() {
+        const ps_value last = std::exchange(state.running_operator, rip_status::ok);
+        const bool caught = last && !(frame.flags & frame_catches) && ctx->params.repair_broken_pdf;
+        frame.flags &= ~uint32_t{frame_catches};
+        if (caught)
+            if (rip_status status =
+                    pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok));
+                failed(status))
                 return status;
-            return told ? accepted(dev_control(ctx, control::annotation_end)) : rip_status::ok;
+        const rip_status status = run_tokens(ctx, state);
+        if (status == rip_status::ok)
+            next(stage::end_stream);
+        else if (state.running_operator && ctx->params.repair_broken_pdf)
+            frame.flags |= frame_catches;
+        return status;
+    }
+
+    // What the stream has left open ends with it.
+    rip_status end_stream() {
+        if (rip_status status = pdf_text_end(ctx, state); failed(status))
+            return status;
+        if (rip_status status = pdf_unwind_to(ctx, state.at_start); status != rip_status::ok)
+            return status;
+        while (pdf_gstate* saved = state.gs->saved) {
+            pdf_gstate_release(ctx, *state.gs);
+            *state.gs = *saved;
+            mem_delete(ctx, saved);
         }
-        ++state.content_index;
+        state.text_object = {};
+        pdf_set(ctx, state.content_file, rip_status::ok);
+        pdf_set(ctx, state.patterns, rip_status::ok);
         next(stage::restore_form);
-        if (is_page() && ps_is_array(state.contents) &&
-            static_cast<uint32_t>(state.content_index) < state.contents.as<ps_array>()->length)
-            next(stage::next_stream);
-        return rip_status::ok;
+        if (!is_annotation())
+            return rip_status::ok;
+        pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
+        const bool told = state.flags & exec_appearance_list;
+        next(stage::next_annotation);
+        ++state.content_index;
+        if (rip_status status = gs_restore_to(ctx, nullptr, saved_kind::replay); failed(status))
+            return status;
+        return told ? accepted(dev_control(ctx, control::annotation_end)) : rip_status::ok;
     }
 
     // ----- annotations
@@ -753,8 +754,10 @@ private:
             next(stage::restore_form);
             return rip_status::ok;
         }
-        if (rip_status status = pdf_annotation_setup(ctx, state); failed(status))
-            return status;
+        if (rip_status status = pdf_annotation_setup(ctx, state); failed(status)) {
+            ++state.content_index;
+            return pdf_tolerate(ctx, status, loss_annotation);
+        }
         if (!pdf_is_stream(state.appearance)) {
             ++state.content_index;
             return rip_status::ok;
@@ -793,7 +796,6 @@ private:
         }
         if (!again)
             return rip_status::ok;
-        state.content_index = 0;
         next(stage::set_up_page);
         return pdf_gstate_reset(ctx, *state.gs);
     }
@@ -821,6 +823,7 @@ private:
         return vm_restore_push(ctx, save.get().as<ps_save>());
     }
 
+    cont_frame& frame;
     rip_context* ctx;
     pdf_exec_state& state;
     pdf_document& doc;
@@ -828,7 +831,7 @@ private:
 
 } // namespace
 
-static ps_value content_run(cont_frame* frame) { return content_runner(frame->ctx, frame->as<pdf_exec_state>()).run(); }
+static ps_value content_run(cont_frame* frame) { return content_runner(*frame).run(); }
 
 // ----- the folder's record
 

@@ -384,4 +384,24 @@ ps_value pdf_array_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_arra
     return object.get();
 }
 
+ps_value pdf_dict_resolve_items(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key) {
+    const ps_value value = pdf_dict_resolve_in_place(ctx, doc, dict, key);
+    if (ps_is_array(value))
+        for (uint32_t i = 0; i < value.as<ps_array>()->length; ++i)
+            static_cast<void>(pdf_array_resolve_in_place(ctx, doc, value.as<ps_array>(), i));
+    return value;
+}
+
+bool pdf_get_numbers(rip_context* ctx, pdf_document* doc, ps_value array, std::span<float> numbers) {
+    const ps_holder list(ctx, pdf_resolve(ctx, doc, array));
+    if (!ps_is_array(list.get()) || list.get().as<ps_array>()->length != numbers.size())
+        return false;
+    for (size_t i = 0; i < numbers.size(); ++i) {
+        const ps_holder item(ctx, pdf_resolve(ctx, doc, list.get().as<ps_array>()->items[i]));
+        if (!ps_get_float(item.get(), &numbers[i]))
+            return false;
+    }
+    return true;
+}
+
 } // namespace rip

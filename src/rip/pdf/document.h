@@ -14,6 +14,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <vector>
+#include <span>
 
 namespace rip {
 
@@ -100,6 +101,10 @@ ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dic
 ps_value pdf_dict_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key);
 // The same for an array's item.
 ps_value pdf_array_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_array* array, uint32_t index);
+// Both: when the entry is an array, its items are resolved, too. For dictionaries that PostScript operators read.
+ps_value pdf_dict_resolve_items(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key);
+// An array of exactly that many numbers. The array and each of them may be a reference.
+bool pdf_get_numbers(rip_context* ctx, pdf_document* doc, ps_value array, std::span<float> numbers);
 // Reads it from the file, whatever the cache holds.
 ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation);
 // The numbers of the objects in an object stream, which is in the cache then; null when it can't be read.
@@ -174,6 +179,8 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page);
 
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
+// The streams of a page's /Contents array as the one stream that they are, with a line end between each two.
+ps_value pdf_contents_open(rip_context* ctx, pdf_document* doc, ps_array* streams);
 // Stops before the first filter of this name, so that its data is still encoded.
 ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value filter);
 // JPXDecode is given the image's dictionary.

@@ -15,6 +15,7 @@
 namespace rip {
 
 struct pdf_resources; // pdf/resources.h
+struct rip_path;
 
 enum class content_kind : uint8_t {
     page = 1,
@@ -52,8 +53,13 @@ struct pdf_text_state {
     float size = 0, rise = 0;
     int32_t render_mode = 0;
     ps_value font{rip_status::ok}; // counted
+};
+
+// Where the next glyph goes. It is kept apart from the CTM and the path, which graphics between two strings may use.
+struct pdf_text_object {
     rip_matrix line_matrix;
-    rip_matrix saved_ctm; // at BT, put back by ET
+    device_point position;    // from the start of the line, in text space
+    rip_path* clip = nullptr; // counted: the outlines of the glyphs that ET clips to
 };
 
 struct pdf_colour {
@@ -98,6 +104,16 @@ struct pdf_exec_state {
     pdf_gstate* gs = nullptr; // owned; copied from the parent
     tr_params sent;           // as the device knows it
     bool sent_any = false;
+    pdf_text_object text_object;
+
+    // As they were when the stream began, and when the operator did whose frames are running.
+    struct stack_marks {
+        int operands = 0;
+        uint32_t save_counts = 0;
+    } at_start, at_operator;
+    ps_value running_operator{rip_status::ok}; // its name; 0 while no such frames are running
+    rip_matrix pattern_ctm;                    // the stream's own space, in which its patterns lie
+    ps_value patterns{rip_status::ok};         // counted: those that it has used so far, by name
 
     pdf_document* document = nullptr; // this and below counted
     pdf_resources* resources = nullptr;
@@ -139,6 +155,7 @@ struct marked_content {
 struct pdf_globals {
     pdf_exec_state* current = nullptr; // the innermost content stream, or null
     int32_t soft_masks = 0;            // drawn so far: their numbers
+    int32_t cycles = 0;                // how often content of this page has tried to run itself
     pdf_operator_index* operators = nullptr;
 };
 inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pdf ? ctx->pdf->current : nullptr; }

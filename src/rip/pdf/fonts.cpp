@@ -5,15 +5,18 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
+#include "rip/graphics/pagedevice.h"
 
 #include <algorithm>
 #include <string>
 #include <utility>
+#include <cmath>
 
 namespace rip {
 
 pdf_font_data::~pdf_font_data() {
     ps_unref(context, record);
+    ps_unref(context, fallback);
     ps_unref(context, source);
     ps_unref(context, char_procs);
     ps_unref(context, resources);
@@ -36,6 +39,114 @@ const pdf_cid_widths::range* pdf_cid_widths::find(uint32_t cid) const {
     return after != ranges.begin() && cid <= (after - 1)->last ? &*(after - 1) : nullptr;
 }
 
+// ----- substitutes
+
+// For characters of East Asia, and others that the usual substitutes lack. The caller's reference, or null.
+static face_program* wide_font(rip_context* ctx) {
+    auto& known = ctx->fonts->installed;
+    const auto [place, added] = known.try_emplace("%ttfont%", nullptr);
+    if (added) {
+        std::vector<uint8_t> bytes;
+        if (!failed(read_font_resource(ctx, "%ttfont%n019002g_V8_1.ttf", bytes)))
+            place->second = face_program::open(std::move(bytes));
+    }
+    if (place->second)
+        ++place->second->uses;
+    return place->second;
+}
+
+// How far a substitute's glyph is widened or narrowed, so that it fills the room that the document gives it.
+static float stretch_to(float wanted, float own) {
+    if (!(own > 0 && wanted > 0) || std::abs(wanted - own) < 0.005F)
+        return 1;
+    return std::clamp(wanted / own, 0.5F, 1.25F);
+}
+
+static bool is_blank(uint32_t character) {
+    return (character > 0 && character <= ' ') || character == 0xA0 || character == 0xAD ||
+           (character >= 0x2000 && character <= 0x200F) || character == 0x3000 || character == 0xFEFF;
+}
+
+// Most TrueType fonts begin with the glyphs of the Macintosh character set. Those that come with Windows have no glyph
+// for its no-break space.
+static uint32_t character_of_usual_glyph(rip_context* ctx, uint32_t glyph) {
+    constexpr uint32_t space = 3, tilde = 97, ellipsis = 171, caron = 224;
+    if (glyph < space)
+        return ' ';
+    if (glyph <= tilde)
+        return glyph - space + ' ';
+    const encoding* mac = encoding_named(ctx, "MacRomanEncoding"_n);
+    if (!mac || glyph > caron)
+        return 0;
+    return unicode_of_glyph(ctx, (*mac)[glyph - tilde + 127 + (glyph > ellipsis)]);
+}
+
+uint32_t pdf_font_data::glyph_of_cid(uint32_t cid) const {
+    if (cid_to_gid.empty())
+        return cid;
+    const size_t at = size_t{cid} * 2;
+    return at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : 0;
+}
+
+// 0: nobody knows.
+uint32_t pdf_font_data::character_of(const mapped_code& code) const {
+    const auto mapped = [this](uint32_t value, size_t length) {
+        const std::array<uint8_t, 4> bytes{static_cast<uint8_t>(value >> 24), static_cast<uint8_t>(value >> 16),
+                                           static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
+        return unicode->next(std::span(bytes).last(length)).cid;
+    };
+    switch (characters) {
+    case text_source::collection:
+        return mapped(code.cid, 2);
+    case text_source::to_unicode:
+        return mapped(code.code, code.nbytes);
+    case text_source::codes:
+        return code.code;
+    case text_source::glyph_order:
+        break;
+    }
+    return character_of_usual_glyph(context, glyph_of_cid(code.cid));
+}
+
+pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) const {
+    pdf_glyph result{0, advance, 1};
+    auto* face = static_cast<face_program*>(record->program);
+    if (!face)
+        return result;
+    const uint32_t wanted = character_of(code);
+    const auto find = [&](face_program& in) {
+        const uint32_t upright = codes->vertical ? vertical_form(wanted) : 0;
+        const uint32_t glyph = upright ? in.glyph_of_unicode(context, upright) : 0;
+        return glyph ? glyph : in.glyph_of_unicode(context, wanted);
+    };
+    result.glyph = wanted ? find(*face) : 0;
+    if (result.glyph) {
+        if (characters != text_source::collection)
+            result.stretch = stretch_to(advance, face->advance(result.glyph) / face->units_per_em());
+        return result;
+    }
+    if (wanted && !is_blank(wanted) && !fallback)
+        if (face_program* wide = wide_font(context)) {
+            fallback = font_record_new(context, font_type::type1);
+            if (fallback) {
+                fallback->program = wide;
+                fallback->unit = 1 / wide->units_per_em();
+            } else {
+                program_release(wide);
+            }
+        }
+    if (wanted && !is_blank(wanted) && fallback)
+        result.glyph = find(*static_cast<face_program*>(fallback->program));
+    result.from_fallback = result.glyph != 0;
+    if (!result.glyph) {
+        result.glyph = face->glyph_of_unicode(context, ' ');
+        result.missing = !is_blank(wanted) && code.cid != 0;
+    }
+    return result;
+}
+
+// ----- characters
+
 pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) const {
     if (!codes) {
         const pdf_glyph& glyph = simple[text[0]];
@@ -46,18 +157,13 @@ pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) cons
     character result{code.code, {cid, default_width, 1}, {}, {}, code.nbytes};
     if (const auto* width = widths.find(cid))
         result.glyph.advance = width->values[0];
-    if (unicode) {
-        auto* face = static_cast<face_program*>(record->program);
-        const std::array<uint8_t, 2> bytes{static_cast<uint8_t>(cid >> 8), static_cast<uint8_t>(cid)};
-        const uint32_t character = unicode->next(bytes).cid;
-        const uint32_t upright = codes->vertical ? vertical_form(character) : 0;
-        result.glyph.glyph = upright ? face->glyph_of_unicode(context, upright) : 0;
-        if (!result.glyph.glyph)
-            result.glyph.glyph = face->glyph_of_unicode(context, character);
-    } else if (!cid_to_gid.empty()) {
-        const size_t at = size_t{cid} * 2;
-        result.glyph.glyph =
-            at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : 0;
+    if (embedded) {
+        result.glyph.glyph = glyph_of_cid(cid);
+    } else {
+        const auto [known, added] = substitutes.try_emplace(uint64_t{code.nbytes} << 32 | code.code);
+        if (added)
+            known->second = substitute(code, result.glyph.advance);
+        result.glyph = known->second;
     }
     if (!codes->vertical) {
         result.advance = {result.glyph.advance, 0};
@@ -104,7 +210,11 @@ public:
             return rip_status::VMerror;
         auto data = std::make_unique<pdf_font_data>(ctx, record);
         if (!procedures) {
-            open_program(composite);
+            if (!open_program(composite)) {
+                if (composite)
+                    find_characters(*data, described);
+                choose_substitute(composite && data->characters == pdf_font_data::text_source::collection);
+            }
             record->program = face;
             if (face)
                 record->unit = 1 / face->units_per_em();
@@ -121,6 +231,7 @@ public:
         data->source = ps_ref(source);
         data->name = name;
         data->embedded = embedded;
+        data->damaged = damaged;
         auto* object = vm_new<pdf_font>(ctx, type_pdf_font, 0);
         if (!object)
             return rip_status::VMerror;
@@ -154,8 +265,8 @@ private:
         return {text.begin(), text.end()};
     }
 
-    // Sets `face`: a reference for the record, or null when there is no font at all.
-    void open_program(bool composite) {
+    // Sets `face`, with a reference for the record. False: the file has no program that can be used.
+    bool open_program(bool composite) {
         for (ps_value key : {"FontFile"_n, "FontFile2"_n, "FontFile3"_n}) {
             if (!descriptor)
                 break;
@@ -165,32 +276,24 @@ private:
             face = face_program::open(stream_bytes(file.get()), composite);
             embedded = face != nullptr;
             if (embedded)
-                return;
+                return true;
+            damaged = true;
             complain("damaged font program of");
         }
+        return false;
+    }
+
+    // Leaves `face` null when no font at all is installed.
+    void choose_substitute(bool east_asian) {
         const font_style style{(flags & 1) != 0, (flags & 2) != 0, (flags & 64) != 0, (flags & 0x40000) != 0};
-        if (composite)
-            if (face_program* wide = wide_font()) {
+        if (east_asian)
+            if (face_program* wide = wide_font(ctx)) {
                 face = wide;
                 return;
             }
         face = substitute_font(ctx, name, style);
         if (face)
             ++face->uses;
-    }
-
-    // For characters of East Asia.
-    face_program* wide_font() {
-        auto& known = ctx->fonts->installed;
-        const auto [place, added] = known.try_emplace("%ttfont%", nullptr);
-        if (added) {
-            std::vector<uint8_t> bytes;
-            if (!failed(read_font_resource(ctx, "%ttfont%n019002g_V8_1.ttf", bytes)))
-                place->second = face_program::open(std::move(bytes));
-        }
-        if (place->second)
-            ++place->second->uses;
-        return place->second;
     }
 
     // ----- simple fonts
@@ -217,9 +320,12 @@ private:
                     const ps_holder width(ctx, pdf_resolve(ctx, doc, array->items[at]));
                     glyph.advance = number(width.get(), missing) / 1000;
                 }
-                if (!embedded && own > 0 && glyph.advance > 0 && glyph.glyph)
-                    glyph.stretch = std::clamp(glyph.advance / own, 0.5F, 1.25F);
+                if (!embedded && glyph.glyph)
+                    glyph.stretch = stretch_to(glyph.advance, own);
             }
+            const ps_value wanted = names[static_cast<size_t>(code)];
+            glyph.missing = !embedded && !glyph.glyph && wanted.is_name() && !(wanted == ".notdef"_n) &&
+                            !is_blank(unicode_of_glyph(ctx, wanted));
         }
     }
 
@@ -288,6 +394,8 @@ private:
         if (!found && !named) // neither symbols nor names: characters of the usual encoding
             if (const encoding* usual = encoding_named(ctx, "WinAnsiEncoding"_n))
                 found = by_character((*usual)[code]);
+        if (!found && glyph == ps_no_value) // at last the code itself, in a table that is meant for characters
+            found = std::max(face->glyph_of_code(3, 1, code), face->glyph_of_code(0, 3, code));
         return found;
     }
     uint32_t by_name(ps_value glyph) {
@@ -304,6 +412,10 @@ private:
     uint32_t by_character(ps_value glyph) {
         if (glyph == ".notdef"_n)
             return 0;
+        // A name such as a.sc is a variant of its character, and only the font knows which glyph that is.
+        if (const std::string_view chars = ps_name_chars(ctx, glyph); chars.find('.') != std::string_view::npos)
+            if (const uint32_t found = face->glyph_named(chars))
+                return found;
         const uint32_t character = unicode_of_glyph(ctx, glyph);
         if (const uint32_t found = character ? face->glyph_of_code(3, 1, character) : 0)
             return found;
@@ -341,15 +453,12 @@ private:
             return rip_status::invalidfont;
 
         const ps_holder to_glyph(ctx, get(descendant, "CIDToGIDMap"_n));
-        if (embedded)
-            data.cid_to_gid = stream_bytes(to_glyph.get());
-        else
-            data.unicode = unicode_of_cids(descendant);
+        data.cid_to_gid = stream_bytes(to_glyph.get());
 
         data.default_width = number_of(descendant, "DW"_n, 1000) / 1000;
         read_widths(descendant, "W"_n, 1, data.widths);
         const ps_holder usual(ctx, get(descendant, "DW2"_n));
-        if (float v[2]; ps_get_float_array(usual.get(), v, 2)) {
+        if (float v[2]; pdf_get_numbers(ctx, doc, usual.get(), v)) {
             data.default_vertical[0] = v[0] / 1000;
             data.default_vertical[1] = v[1] / 1000;
         }
@@ -371,8 +480,10 @@ private:
                 auto cid = static_cast<uint32_t>(std::clamp(before.back(), 0.0F, 65535.0F));
                 for (size_t i = 0; i + n <= values->length; i += n, ++cid) {
                     pdf_cid_widths::range range{cid, cid, {}};
-                    for (size_t k = 0; k < n; ++k)
-                        range.values[k] = number(values->items[i + k], 0) / 1000;
+                    for (size_t k = 0; k < n; ++k) {
+                        const ps_holder width(ctx, pdf_resolve(ctx, doc, values->items[i + k]));
+                        range.values[k] = number(width.get(), 0) / 1000;
+                    }
                     widths.ranges.push_back(range);
                 }
                 before.clear();
@@ -391,25 +502,44 @@ private:
         widths.finish();
     }
 
-    // What the font's CIDs mean, by its character collection; by /ToUnicode, when it has none.
-    std::shared_ptr<const code_map> unicode_of_cids(ps_dict* descendant) {
+    static std::shared_ptr<const code_map> read_unicode_map(const std::vector<uint8_t>& text) {
+        return code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
+                              [](std::string_view) { return nullptr; });
+    }
+
+    // What the CIDs of a known character collection mean; null for others.
+    std::shared_ptr<const code_map> unicode_of_collection(ps_dict* descendant) {
         const ps_holder info(ctx, get(descendant, "CIDSystemInfo"_n));
-        if (ps_is_dict(info.get())) {
-            const ps_holder ordering(ctx, get(info.get().as<ps_dict>(), "Ordering"_n));
-            if (ps_is_string(ordering.get())) {
-                const std::string collection = "Adobe-" + std::string(ordering.get().as<ps_string>()->text()) + "-UCS2";
-                std::vector<uint8_t> text;
-                if (collection.find_first_of("%/") == std::string::npos &&
-                    !failed(read_font_resource(ctx, "%tounicode%" + collection, text)))
-                    return code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
-                                          [](std::string_view) { return nullptr; });
-            }
+        const ps_holder ordering(ctx,
+                                 ps_is_dict(info.get()) ? get(info.get().as<ps_dict>(), "Ordering"_n) : ps_no_value);
+        if (!ps_is_string(ordering.get()))
+            return nullptr;
+        const std::string collection = "Adobe-" + std::string(ordering.get().as<ps_string>()->text()) + "-UCS2";
+        std::vector<uint8_t> text;
+        if (collection.find_first_of("%/") != std::string::npos ||
+            failed(read_font_resource(ctx, "%tounicode%" + collection, text)))
+            return nullptr;
+        return read_unicode_map(text);
+    }
+
+    // Decides how a substitute learns which characters the codes stand for.
+    void find_characters(pdf_font_data& data, ps_dict* descendant) {
+        using source_kind = pdf_font_data::text_source;
+        data.unicode = unicode_of_collection(descendant);
+        if (data.unicode) {
+            data.characters = source_kind::collection;
+            return;
         }
-        const ps_holder stream(ctx, get(font, "ToUnicode"_n));
-        const std::vector<uint8_t> text = stream_bytes(stream.get());
-        auto map = code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
-                                  [](std::string_view) { return nullptr; });
-        return map ? map : std::make_shared<code_map>(); // nobody knows: nothing is drawn
+        const ps_holder given(ctx, get(font, "ToUnicode"_n));
+        data.unicode = read_unicode_map(stream_bytes(given.get()));
+        if (data.unicode && !data.unicode->cids.empty()) {
+            data.characters = source_kind::to_unicode;
+        } else if (given.get() == "Identity-H"_n || given.get() == "Identity-V"_n) {
+            data.characters = source_kind::codes;
+        } else {
+            const auto says = [this](auto... words) { return ((name.find(words) != std::string_view::npos) || ...); };
+            data.guessed = !says("Arial", "Times", "Courier", "Verdana", "Tahoma", "Georgia", "Trebuchet");
+        }
     }
 
     // ----- Type 3
@@ -418,7 +548,7 @@ private:
         data.type3 = true;
         const ps_holder matrix(ctx, get(font, "FontMatrix"_n));
         float m[6] = {0.001F, 0, 0, 0.001F, 0, 0};
-        static_cast<void>(ps_get_float_array(matrix.get(), m, 6));
+        static_cast<void>(pdf_get_numbers(ctx, doc, matrix.get(), m));
         data.matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
         data.char_procs = get(font, "CharProcs"_n);
         data.resources = get(font, "Resources"_n);
@@ -449,7 +579,7 @@ private:
     int32_t flags = 0;
     std::string_view name;
     face_program* face = nullptr;
-    bool embedded = false, own_codes = false;
+    bool embedded = false, damaged = false, own_codes = false;
 };
 
 } // namespace
@@ -465,6 +595,22 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
         return dict.get().is_error() ? dict.get() : ps_value(rip_status::invalidfont);
     const ps_value loaded = font_loader(ctx, doc, dict.get().as<ps_dict>(), font).load();
     if (!loaded.is_error() && number >= 0)
+        doc->fonts.emplace(number, ps_ref(loaded));
+    return loaded;
+}
+
+ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc) {
+    constexpr int32_t number = 0; // of no object
+    if (const auto known = doc->fonts.find(number); known != doc->fonts.end())
+        return ps_ref(known->second);
+    ps_dict* dict = ps_dict_new(ctx, 2, attr_global);
+    if (!dict)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, dict);
+    RETURN_IF_FAILED(ps_dict_put(ctx, dict, "BaseFont"_n, "Helvetica"_n));
+    RETURN_IF_FAILED(ps_dict_put(ctx, dict, "Encoding"_n, "WinAnsiEncoding"_n));
+    const ps_value loaded = pdf_font_load(ctx, doc, dict);
+    if (!loaded.is_error())
         doc->fonts.emplace(number, ps_ref(loaded));
     return loaded;
 }

@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 #include <vector>
+#include <unordered_map>
 
 namespace rip {
 
@@ -19,7 +20,9 @@ struct pdf_exec_state;
 struct pdf_glyph {
     uint32_t glyph; // of the program; of Type 3 fonts: the code
     float advance;
-    float stretch; // of a substitute, to the width that the document expects
+    float stretch;              // of a substitute, to the width that the document expects
+    bool from_fallback = false; // the glyph is one of pdf_font_data::fallback
+    bool missing = false;       // a substitute has nothing for a character that isn't blank
 };
 
 struct pdf_cid_widths {
@@ -54,20 +57,39 @@ public:
     ps_value source{rip_status::ok}; // the font's dictionary, or a reference to it; counted
     std::string name;                // BaseFont
     bool embedded = false;
+    bool damaged = false; // the program in the file is of no use, so a substitute is shown
+    bool guessed = false; // nothing tells which characters the codes of this substitute stand for
     std::array<pdf_glyph, 256> simple{};
 
     // Type 0
-    std::shared_ptr<const code_map> codes;   // null: a simple font
-    std::shared_ptr<const code_map> unicode; // of CIDs, for substitutes
-    std::vector<uint8_t> cid_to_gid;         // 2 bytes for each CID; empty: they are equal
+    std::shared_ptr<const code_map> codes; // null: a simple font
+    std::vector<uint8_t> cid_to_gid;       // 2 bytes for each CID; empty: they are equal
     pdf_cid_widths widths, vertical;
     float default_width = 1, default_vertical[2] = {0.88F, -1};
+
+    // Type 0 without a program in the file
+    enum class text_source : uint8_t {
+        collection,  // `unicode` maps the CIDs
+        to_unicode,  // `unicode` maps the codes
+        codes,       // the codes are Unicode
+        glyph_order, // the CIDs lead to the glyph numbers of a TrueType font
+    } characters = text_source::glyph_order;
+    std::shared_ptr<const code_map> unicode;
+    // For the characters that the substitute lacks; counted. It is opened when the first of them is met.
+    mutable font_record* fallback = nullptr;
 
     // Type 3
     rip_matrix matrix;
     ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // counted
     std::array<ps_value, 256> names{};
     bool type3 = false;
+
+private:
+    uint32_t glyph_of_cid(uint32_t cid) const;
+    uint32_t character_of(const mapped_code& code) const;
+    pdf_glyph substitute(const mapped_code& code, float advance) const;
+
+    mutable std::unordered_map<uint64_t, pdf_glyph> substitutes; // found so far, by code and its length
 };
 
 struct pdf_font : ps_object { // type_pdf_font
@@ -95,5 +117,7 @@ struct pdf_drawn_glyph {
 
 // The font of a dictionary, or of a reference to it; the caller's reference, or an error.
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
+// Helvetica, for text whose font is not defined. The same holds for the answer.
+ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc);
 
 } // namespace rip

@@ -16,19 +16,8 @@ namespace {
 
 void say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
 
-// Between BT and ET the CTM holds the text matrix, which isn't part of what is saved.
-rip_status gsave_in_text(rip_context* ctx, const pdf_exec_state& state) {
-    say(ctx, "%%%%[ Warning: Job contains a gsave inside a text object. Continuing. ]%%%%\n");
-    const rip_matrix ctm = ctx->gs->user_ctm;
-    gs_set_ctm_of(ctx, ctx->gs, state.gs->text.saved_ctm);
-    const rip_status status = gs_push(ctx);
-    gs_set_ctm_of(ctx, ctx->gs, ctm);
-    return status;
-}
-
 // The path is no part of what Q restores.
 struct grestore_frame {
-    pdf_exec_state* state;
     rip_path* path; // counted
     device_point point, start;
     bool has_point, restored;
@@ -37,9 +26,6 @@ struct grestore_frame {
         rip_context* ctx = frame.ctx;
         if (!std::exchange(restored, true))
             if (rip_status status = gs_pop(ctx); status != rip_status::ok)
-                return status;
-        if (state->in_text())
-            if (rip_status status = pdf_text_set_matrix(ctx, *state); failed(status))
                 return status;
         gstate* gs = ctx->gs;
         ps_unref(ctx, std::exchange(gs->path, std::exchange(path, nullptr)));
@@ -67,7 +53,9 @@ rip_status pdf_gsave_ext(rip_context* ctx, pdf_exec_state& state) {
     }
     saved->saved = state.gs->saved;
     state.gs->saved = saved;
-    return state.in_text() ? gsave_in_text(ctx, state) : gs_push(ctx);
+    if (state.in_text())
+        say(ctx, "%%%%[ Warning: Job contains a gsave inside a text object. Continuing. ]%%%%\n");
+    return gs_push(ctx);
 }
 
 rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
@@ -77,13 +65,8 @@ rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
         return rip_status::ok;
     // The record stays where it is: frames may refer to its colours.
     const bool mode_differs = !(saved->black_point_compensation == gs.black_point_compensation);
-    const pdf_text_state text = gs.text;
     pdf_gstate_release(ctx, gs);
     gs = *saved;
-    if (state.in_text()) { // q and Q don't end the text object
-        gs.text.line_matrix = text.line_matrix;
-        gs.text.saved_ctm = text.saved_ctm;
-    }
     mem_delete(ctx, saved);
     if (mode_differs)
         if (rip_status status = accepted(dev_control(ctx, control::black_point_mode, &gs.black_point_compensation,
@@ -96,7 +79,6 @@ rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
     if (!frame)
         return rip_status::execstackoverflow;
     gstate* graphics = ctx->gs;
-    frame->state = &state;
     frame->path = graphics->path;
     ps_ref(frame->path);
     frame->point = graphics->current_point;
@@ -171,7 +153,10 @@ private:
                 const ps_holder value(ctx, pdf_resolve(ctx, state->document, entry.value));
                 if (value.get() == ps_no_value)
                     continue;
-                if (const ps_value result = apply(ctx, entry.key, value.get(), entry.value); result != rip_status::ok)
+                ps_value result = apply(ctx, entry.key, value.get(), entry.value);
+                if (result.is_error()) // the other entries still hold
+                    result = pdf_tolerate(ctx, result.status(), loss_setting);
+                if (result != rip_status::ok)
                     return result;
             }
             next = fill_colour;
@@ -345,11 +330,14 @@ private:
         const auto* array = value.as<ps_array>();
         if (array->length != 2)
             return rip_status::rangecheck;
-        const ps_holder lengths(ctx, pdf_resolve(ctx, state->document, array->items[0]));
+        const ps_holder whole(ctx, pdf_object_deep_resolve(ctx, state->document, value));
+        if (whole.get().is_error())
+            return whole.get().status();
+        const ps_value* items = whole.get().as<ps_array>()->items;
         float phase;
-        if (!ps_get_float(array->items[1], &phase))
+        if (!ps_get_float(items[1], &phase))
             return rip_status::typecheck;
-        return gs_setdash(ctx, lengths.get(), phase);
+        return gs_setdash(ctx, items[0], phase);
     }
 
     // ----- entries that run a PostScript operator: the values go onto the stack
@@ -574,6 +562,8 @@ private:
         if (!pdf_is_stream(group))
             return rip_status::typecheck;
         auto* stream = group.as<pdf_stream>();
+        if (pdf_runs_itself(ctx, *state, *stream))
+            return rip_status::ok;
         const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, stream->dictionary, "Resources"_n);
         const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, mask, false);
         if (procedure.is_error())

@@ -207,7 +207,7 @@ private:
             n = static_cast<int>(plain.as<ps_array>()->items[1].as<ps_array>()->length);
         const ps_value colour_values = pdf_dict_resolve_in_place(ctx, doc, attributes, "Matte"_n);
         std::vector<float> values(static_cast<size_t>(n));
-        if (!ps_get_float_array(colour_values, values.data(), n))
+        if (!pdf_get_numbers(ctx, doc, colour_values, values))
             return rip_status::typecheck;
         std::string samples;
         for (float v : values) {
@@ -262,27 +262,7 @@ private:
                 return status;
         }
         pdf_set(ctx, state->image_dict, rip_status::ok);
-        return state->flags & exec_inline_image ? skip_data(ctx) : rip_status::ok;
-    }
-
-    // To just before EI: what the decoder didn't need.
-    rip_status skip_data(rip_context* ctx) {
-        state->flags &= ~exec_inline_image;
-        ps_file* file = ps_as_file(state->content_file);
-        int before_last = ' ', last = ' ';
-        for (int c; (c = ps_file_getc(ctx, file)) >= 0; before_last = last, last = c) {
-            if (last != 'E' || c != 'I')
-                continue;
-            static_cast<void>(before_last);
-            const int after = ps_file_getc(ctx, file);
-            if (after >= 33) {
-                file->body->take(-1);
-                continue;
-            }
-            // The operator has been read; run it here.
-            return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value));
-        }
-        return rip_status::ok;
+        return state->flags & exec_inline_image ? pdf_inline_image_skip(ctx, *state) : rip_status::ok;
     }
 };
 
@@ -310,9 +290,10 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
         return rip_status::invalidcontext;
     }
     const ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && !mark->is_mark())
+    const ps_value* const first = ctx->ostack + state->at_start.operands;
+    while (mark >= first && !mark->is_mark())
         --mark;
-    if (mark < ctx->ostack)
+    if (mark < first)
         return rip_status::unmatchedmark;
     const auto count = static_cast<int>(ctx->op - mark);
     if (count % 2)
@@ -365,6 +346,22 @@ rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool so
     frame->soft_mask = soft_mask_first;
     frame->data_offset = data_offset;
     return rip_status::again;
+}
+
+rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
+    state.flags &= ~exec_inline_image;
+    ps_file* file = ps_as_file(state.content_file);
+    for (int last = ' ', c; (c = ps_file_getc(ctx, file)) >= 0; last = c) {
+        if (last != 'E' || c != 'I')
+            continue;
+        if (ps_file_getc(ctx, file) > ' ') {
+            file->body->take(-1);
+            continue;
+        }
+        // The operator has been read; run it here.
+        return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value));
+    }
+    return rip_status::ok;
 }
 
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing) {

@@ -21,6 +21,8 @@ void say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.d
 
 // ----- opening
 
+constexpr rip_loss loss_repaired{"The file is damaged; it was repaired, but parts of it may be missing", nullptr};
+
 // The scanner's settings for PDF, while a file is opened.
 class pdf_syntax_guard {
 public:
@@ -99,11 +101,12 @@ public:
         file = ps_as_file(file_held.get());
         const std::string head = read_part(ctx, file, 0);
         const size_t header = head.find("%PDF-");
-        if (header == std::string::npos) {
+        const bool headless = header == std::string::npos;
+        if (headless && !ctx->params.repair_broken_pdf) {
             ps_set_errorinfo(ctx, source, "Not a PDF file");
             return rip_status::ioerror;
         }
-        version = parse_version(ctx, std::string_view(head).substr(header + 5));
+        version = headless ? 1.7F : parse_version(ctx, std::string_view(head).substr(header + 5));
 
         rip_status status = rip_status::ioerror;
         if (const int64_t start = header == 0 ? find_startxref(ctx, file) : 0; start > 0) {
@@ -124,13 +127,15 @@ public:
             status = pdf_xref_rebuild(ctx, file, xref, password, certificate);
             if (!failed(status)) {
                 const ps_value doc = build(std::move(xref));
+                if (!doc.is_error())
+                    rip_report_loss(ctx, loss_repaired);
                 if (!doc.is_error() || doc == rip_status::invalidaccess)
                     return doc;
                 status = doc.status();
             }
             say(ctx, "%%[ Repair failed, aborting file. ]%%\n");
         }
-        ps_set_errorinfo(ctx, source, "Bad PDF file trailer");
+        ps_set_errorinfo(ctx, source, headless ? "Not a PDF file" : "Bad PDF file trailer");
         return status;
     }
 
@@ -304,6 +309,8 @@ rip_status op_incremental_offsets(rip_context* ctx, ps_object*) {
 
 // ----- running
 
+constexpr rip_loss loss_missing_content{"The content of the page is missing from the file", nullptr};
+
 rip_status ask_page_questions(rip_context* ctx, int32_t& value, uint32_t& flags) {
     uint8_t question_88 = 1, question_89 = 0;
     value = 0;
@@ -365,6 +372,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         return page.get().status();
     auto* dict = page.get().as<ps_dict>();
     ps_holder contents(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Contents"_n));
+    if (contents.get() == ps_no_value && ps_dict_get(dict, "Contents"_n) != ps_no_value)
+        rip_report_loss(ctx, loss_missing_content);
     if (contents.get() == ps_no_value || contents.get().is_null() ||
         (ps_is_array(contents.get()) && contents.get().as<ps_array>()->length == 0)) {
         if (!(request.flags & exec_page_dictionary) || ps_dict_get(dict, "Annots"_n) == ps_no_value) {
@@ -374,7 +383,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         request.flags |= exec_skip_content; // annotations alone
     }
     ps_holder group(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Group"_n));
-    if (!ps_is_dict(group.get()) && !group.get().is_null() && group.get() != ps_no_value)
+    if (!ps_is_dict(group.get()) && !group.get().is_null() && group.get() != ps_no_value &&
+        !ctx->params.repair_broken_pdf)
         return rip_status::typecheck;
     rip_status status;
     pdf_resources* resources = pdf_page_resources(ctx, doc, dict, request.number, status);
@@ -390,6 +400,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     gstate* gs = ctx->gs;
     state->resources = resources;
     state->parent = nullptr;
+    ctx->pdf->cycles = 0;
     state->flags |= request.flags | answers;
     state->fdf = ps_ref(request.fdf);
     state->device_value = value;

@@ -6,6 +6,7 @@
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/resources.h"
 #include "rip/tables.h"
+#include "rip/kernel/losses.h"
 
 namespace rip {
 
@@ -32,8 +33,8 @@ enum class content_stage : uint8_t {
     form_optional_content,
     clip_form,
     filter_form,
-    next_stream,
     open_stream,
+    begin_tokens,
     tokens,
     end_stream,
     next_annotation,
@@ -57,6 +58,27 @@ rip_status pdf_op_notify(rip_context* ctx, ps_value name, ps_value operand);
 // "@pdf_optional_content" in front, when the document needs it.
 rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state, bool query);
 rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state);
+
+// ----- recovery.cpp: going on after damage
+
+inline constexpr rip_loss loss_content{"stream of drawing commands is damaged and was read in part",
+                                       "streams of drawing commands are damaged and were read in part"};
+inline constexpr rip_loss loss_setting{"graphics setting is damaged and was ignored",
+                                       "graphics settings are damaged and were ignored"};
+
+// Under RepairBrokenPDF damage is told as a loss and becomes ok. Any other status comes back as it is.
+rip_status pdf_tolerate(rip_context* ctx, rip_status status, const rip_loss& loss);
+// The same for an operator of the content: what it has begun is undone, and its operands are dropped.
+rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value name, rip_status status);
+// Goes back to the operands and the graphics state of that time.
+rip_status pdf_unwind_to(rip_context* ctx, const pdf_exec_state::stack_marks& marks);
+// True, and told as a loss, when the stream is running already: a form, pattern, mask or glyph that draws itself.
+bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_stream& stream);
+
+// ----- patterns.cpp
+
+// Leaves the pattern of the resources that is named on top of the stack in the name's place. ok or again.
+rip_status pdf_pattern_find(rip_context* ctx, pdf_exec_state& state);
 
 // ----- prepare.cpp, annotations.cpp
 
@@ -124,6 +146,8 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 // ----- images.cpp
 
 rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset);
+// Reads on to the EI that ends an inline image.
+rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing);
 
 // ----- paint.cpp
@@ -136,12 +160,12 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
 // Makes it the current font of the text state.
 rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value font, float size);
 void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
-rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state);
-rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state); // T*
+void pdf_text_next_line(pdf_exec_state& state);                   // T*
+rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state); // ET
 
 // ----- small things
 
-// Thin solid lines, as content expects them at its start.
+// Thin solid lines with butt caps and mitred joins, as content expects them at its start.
 void pdf_plain_lines(rip_context* ctx);
 
 // Replaces a counted slot; takes over the new reference.

@@ -53,7 +53,16 @@ static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node) {
     return count;
 }
 
+// Some writers make the only page the root of the tree.
+static bool root_is_page(const rip_context* ctx, const pdf_document* doc) {
+    const auto* root = doc->pages.as<ps_dict>();
+    return ctx->params.repair_broken_pdf && ps_dict_get(root, "Kids"_n) == ps_no_value &&
+           (ps_dict_get(root, "Type"_n) == "Page"_n || ps_dict_get(root, "Contents"_n) != ps_no_value);
+}
+
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
+    if (root_is_page(ctx, doc))
+        return page == 1 ? ps_ref(doc->pages) : ps_value(rip_status::rangecheck);
     loop_guard loop;
     int64_t first = 1;
     ps_dict* node = doc->pages.as<ps_dict>(); // nodes hold each other, once they are resolved in place
@@ -116,16 +125,11 @@ static void read_box(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_valu
     if (found == ps_no_value)
         found = pdf_page_inherited(ctx, doc, page, "MediaBox"_n);
     const ps_holder held(ctx, found);
+    if (pdf_get_numbers(ctx, doc, found, box) && box[0] != box[2] && box[1] != box[3])
+        return;
     box[0] = box[1] = 0;
     box[2] = 612;
     box[3] = 792;
-    if (!ps_is_array(found) || found.as<ps_array>()->length != 4)
-        return;
-    for (uint32_t i = 0; i < 4; ++i) {
-        const ps_holder value(ctx, pdf_resolve(ctx, doc, found.as<ps_array>()->items[i]));
-        if (!ps_get_float(value.get(), &box[i]))
-            return;
-    }
 }
 
 rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key) {
@@ -202,7 +206,7 @@ rip_status op_page_count(rip_context* ctx, ps_object*) {
     if (!ctx->op->is_object(type_pdf_file))
         return rip_status::typecheck;
     auto* doc = static_cast<pdf_document*>(ctx->op->object());
-    const int64_t count = node_count(ctx, doc, doc->pages.as<ps_dict>());
+    const int64_t count = root_is_page(ctx, doc) ? 1 : node_count(ctx, doc, doc->pages.as<ps_dict>());
     replace_operand(ctx, *ctx->op, ps_value::of_int(count));
     return rip_status::ok;
 }

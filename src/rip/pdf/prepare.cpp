@@ -1,9 +1,8 @@
 // Makes ready what a content stream can name, before its operators run: references are resolved, colour spaces become
-// the engine's, forms get a procedure that paints them, patterns are made. Fonts are loaded by the operators that
+// the engine's, forms get a procedure that paints them. Fonts are loaded and patterns are made by the operators that
 // choose them.
 //
 // What a page needs is kept in the document, so it is made once for all pages.
-#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
@@ -12,7 +11,6 @@
 #include "rip/shading/function.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace rip {
@@ -28,7 +26,7 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
         return rip_status::limitcheck;
     for (ps_value key : {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
                          "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n})
-        static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict, key));
+        static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
     if (!(ps_dict_get(dict, "FunctionType"_n) == ps_value::of_int(3)))
         return object.release();
     const ps_value parts = pdf_dict_resolve_in_place(ctx, doc, dict, "Functions"_n);
@@ -113,7 +111,7 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
     for (ps_value key : {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
                          "Decode"_n, "ShadingType"_n, "AntiAlias"_n, "BitsPerCoordinate"_n, "BitsPerFlag"_n,
                          "BitsPerComponent"_n, "VerticesPerRow"_n})
-        static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict, key));
+        static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
     const ps_value function = ps_dict_get(dict, "Function"_n);
     if (ps_is_array(function)) {
         auto* array = function.as<ps_array>();
@@ -220,18 +218,13 @@ struct prepare_frame {
         defaults,
         shadings,
         xobjects,
-        patterns,
-        take_pattern,
         ext_gstates,
         done,
     };
     pdf_exec_state* state;
-    tr_params before; // of the content, put back at the end
     step next;
-    uint32_t slot;         // of the category's dictionary
-    ps_value program;      // counted: what the exec loop runs
-    ps_value made;         // counted: a pattern
-    rip_matrix ctm, space; // while a pattern is made: what was in force, and where it lies
+    uint32_t slot;    // of the category's dictionary
+    ps_value program; // counted: what the exec loop runs
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -245,9 +238,7 @@ struct prepare_frame {
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)
             return true;
-        state->gs->transparency = before;
         ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
-        ps_unref(frame.ctx, std::exchange(made, rip_status::ok));
         return true;
     }
 
@@ -293,11 +284,7 @@ private:
         case shadings:
             return category(ctx, resource_category::shading, xobjects, &prepare_frame::shading);
         case xobjects:
-            return category(ctx, resource_category::xobject, patterns, &prepare_frame::xobject);
-        case patterns:
-            return category(ctx, resource_category::pattern, ext_gstates, &prepare_frame::pattern);
-        case take_pattern:
-            return finish_pattern(ctx);
+            return category(ctx, resource_category::xobject, ext_gstates, &prepare_frame::xobject);
         case ext_gstates:
             return category(ctx, resource_category::ext_gstate, done, &prepare_frame::ext_gstate);
         case done:
@@ -307,7 +294,7 @@ private:
     }
 
     // Prepares entry after entry. Each answers what takes its place (the caller's reference), ps_no_value to remove
-    // it, an error, or `again` when a frame was pushed; then the entry is dealt with elsewhere.
+    // it, or an error.
     using prepare_entry = ps_value (prepare_frame::*)(rip_context*, ps_value value);
     ps_value category(rip_context* ctx, resource_category which, step after, prepare_entry prepare) {
         ps_dict* dict = state->resources->category(which);
@@ -319,8 +306,6 @@ private:
             const ps_holder value(ctx, ps_ref(entry.value));
             const int operands = ps_operand_count(ctx);
             ps_value result = (this->*prepare)(ctx, value.get());
-            if (result == rip_status::again)
-                return result;
             if (result.is_error()) {
                 // A resource that is damaged may never be used.
                 if (!ctx->params.repair_broken_pdf || result == rip_status::VMerror)
@@ -409,7 +394,8 @@ private:
             for (ps_value key :
                  {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n, "Decode"_n,
                   "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n})
-                if (pdf_dict_resolve_in_place(ctx, doc, dict, key) == ps_no_value &&
+                if ((key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key) ==
+                        ps_no_value &&
                     ps_dict_get(dict, key) != ps_no_value)
                     static_cast<void>(replace(ctx, dict, key, ps_no_value));
         } else if (!(ps_dict_get(dict, "Subtype2"_n) == "PS"_n) && !(subtype == "PS"_n)) {
@@ -432,124 +418,26 @@ private:
             return status;
         if (rip_status status = replace(ctx, dict, "FormType"_n, ps_value::of_int(1)); failed(status))
             return status;
-        if (pdf_dict_resolve_in_place(ctx, doc, dict, "Matrix"_n) != ps_no_value)
-            return rip_status::ok;
-        ps_array* unit = ps_array_new(ctx, 6, dict->attributes & attr_global);
-        if (!unit)
-            return rip_status::VMerror;
-        for (uint32_t i = 0; i < 6; ++i)
-            unit->items[i] = ps_value::of_int(i == 0 || i == 3);
-        return replace(ctx, dict, "Matrix"_n, unit);
-    }
-
-    // ----- patterns
-
-    ps_value pattern(rip_context* ctx, ps_value value) {
-        if (const ps_value cached = known(value); ps_is_dict(cached) && still_fits(ctx, cached.as<ps_dict>()))
-            return ps_ref(cached);
-        const ps_holder object(ctx, pdf_resolve(ctx, state->document, value, false));
-        if (object.get() == ps_no_value || object.get().is_null())
-            return ps_no_value;
-        pdf_document* doc = state->document;
-        ps_dict* given = pdf_dict_of(object.get());
-        if (!given)
-            return rip_status::typecheck;
-        ps_dict* dict = ps_dict_new(ctx, given->capacity + 2, given->attributes & attr_global);
-        if (!dict)
-            return rip_status::VMerror;
-        ps_holder held(ctx, dict);
-        if (rip_status status = ps_dict_copy_into(ctx, given, dict); failed(status))
-            return status;
-        const ps_value type = pdf_dict_resolve_in_place(ctx, doc, dict, "PatternType"_n);
-        if (pdf_is_stream(object.get()) && type == ps_value::of_int(1)) {
-            const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
-            const ps_value procedure =
-                pdf_form_paintproc_new(ctx, doc, object.get().as<pdf_stream>(), resources, ps_null, true);
-            if (procedure.is_error())
-                return procedure;
-            if (rip_status status = replace(ctx, dict, "PaintProc"_n, procedure); failed(status))
+        const bool repairs = ctx->params.repair_broken_pdf;
+        float numbers[6];
+        const ps_value matrix = ps_dict_get(dict, "Matrix"_n);
+        if (matrix == ps_no_value || (repairs && !pdf_get_numbers(ctx, doc, matrix, numbers)))
+            if (rip_status status = put_integers(ctx, dict, "Matrix"_n, {1, 0, 0, 1, 0, 0}); failed(status))
                 return status;
-        } else if (type == ps_value::of_int(2)) {
-            const ps_value shading = pdf_shading_prepare(ctx, *state, ps_dict_get(dict, "Shading"_n));
-            if (shading.is_error() || shading == ps_no_value)
-                return shading;
-            if (rip_status status = replace(ctx, dict, "Shading"_n, shading); failed(status))
-                return status;
-        } else {
-            return rip_status::typecheck;
-        }
-        for (ps_value key : {"XStep"_n, "YStep"_n, "BBox"_n, "Matrix"_n, "TilingType"_n, "PaintType"_n})
-            static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict, key));
-        return make_pattern(ctx, held.release());
+        // A form without a box is drawn unclipped.
+        constexpr int32_t far = 32000;
+        if (repairs && !pdf_get_numbers(ctx, doc, ps_dict_get(dict, "BBox"_n), {numbers, 4}))
+            return put_integers(ctx, dict, "BBox"_n, {-far, -far, far, far});
+        return rip_status::ok;
     }
 
-    // Patterns lie in the space of the content that names them. A group's own matrix is still to be applied.
-    rip_matrix pattern_space(rip_context* ctx) const {
-        float m[6];
-        rip_matrix space = ctx->gs->ctm;
-        if (ps_get_float_array(state->form_matrix, m, 6))
-            mtx_concat(space, {m[0], m[1], m[2], m[3], m[4], m[5]}, space);
-        return space;
-    }
-
-    // Made for the same space?
-    bool still_fits(rip_context* ctx, const ps_dict* instance) const {
-        const ps_value check = ps_dict_get(instance, "PDFValidateCachedData"_n);
-        const rip_matrix space = pattern_space(ctx);
-        return ps_is_string(check) && check.as<ps_string>()->length == sizeof space &&
-               memcmp(check.as<ps_string>()->bytes, &space, sizeof space) == 0;
-    }
-
-    // Takes over the dictionary.
-    ps_value make_pattern(rip_context* ctx, ps_value dict) {
-        const ps_holder held(ctx, dict);
-        float values[6] = {1, 0, 0, 1, 0, 0};
-        static_cast<void>(ps_get_float_array(ps_dict_get(dict.as<ps_dict>(), "Matrix"_n), values, 6));
-        rip_matrix m{values[0], values[1], values[2], values[3], values[4], values[5]};
-        if (state->user_unit != 1)
-            mtx_concat(m, m, {state->user_unit, 0, 0, state->user_unit, 0, 0});
-        ps_array* array = ps_array_new(ctx, 6, 0);
+    static rip_status put_integers(rip_context* ctx, ps_dict* dict, ps_value key,
+                                   std::initializer_list<int32_t> values) {
+        ps_array* array = ps_array_new(ctx, values.size(), dict->attributes & attr_global);
         if (!array)
             return rip_status::VMerror;
-        const ps_holder matrix(ctx, array);
-        const float product[6] = {m.a, m.b, m.c, m.d, m.tx, m.ty};
-        std::transform(product, product + 6, array->items, ps_value::of_real);
-        next = take_pattern;
-        ctm = ctx->gs->ctm;
-        space = pattern_space(ctx);
-        if (!(space == ctm))
-            gs_set_ctm(ctx, space);
-        const rip_status status = pattern_make(ctx, dict.as<ps_dict>(), array, made);
-        if (failed(status)) {
-            next = patterns;
-            gs_set_ctm(ctx, ctm);
-        }
-        return status == rip_status::ok ? rip_status::again : status;
-    }
-
-    ps_value finish_pattern(rip_context* ctx) {
-        next = patterns;
-        if (!(space == ctm))
-            gs_set_ctm(ctx, ctm);
-        const ps_holder instance_held(ctx, std::exchange(made, rip_status::ok));
-        if (!ps_is_dict(instance_held.get()))
-            return rip_status::typecheck;
-        ps_dict* dict = state->resources->category(resource_category::pattern);
-        const dict_entry entry = dict->entries[slot - 1];
-        const ps_holder reference(ctx, ps_ref(entry.value));
-        ps_string* check = ps_string_from(ctx, {reinterpret_cast<const char*>(&space), sizeof space}, 0);
-        if (!check)
-            return rip_status::VMerror;
-        auto* instance = instance_held.get().as<ps_dict>();
-        const uint32_t access = instance->attributes; // instances are read-only
-        instance->attributes |= attr_write;
-        const rip_status stored = replace(ctx, instance, "PDFValidateCachedData"_n, check);
-        instance->attributes = access;
-        if (failed(stored))
-            return stored;
-        if (state->kind == content_kind::page)
-            static_cast<void>(keep(ctx, reference.get(), instance_held.get()));
-        return replace(ctx, dict, entry.key, ps_ref(instance_held.get()));
+        std::transform(values.begin(), values.end(), array->items, [](int32_t v) { return ps_value::of_int(v); });
+        return replace(ctx, dict, key, array);
     }
 };
 
@@ -560,12 +448,6 @@ rip_status pdf_resources_prepare_push(rip_context* ctx, pdf_exec_state& state) {
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
-    frame->before = state.gs->transparency;
-    if (state.kind == content_kind::group) {
-        state.gs->transparency.fill_alpha = state.gs->transparency.stroke_alpha = 1;
-        state.gs->transparency.mode = blend_mode::normal;
-    }
-    state.gs->transparency.soft_mask = 0;
     return rip_status::again;
 }
 

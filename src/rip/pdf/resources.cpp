@@ -86,10 +86,11 @@ static ps_value inherited_resources(rip_context* ctx, pdf_document* doc, ps_dict
         ps_unref(ctx, std::exchange(node, above));
     }
     ps_unref(ctx, node);
-    if (found != ps_no_value)
+    if (ps_is_dict(found))
         return found;
     if (!ctx->params.repair_broken_pdf)
-        return rip_status::ioerror;
+        return found == ps_no_value ? ps_value(rip_status::ioerror) : found;
+    ps_unref(ctx, found);
     ps_dict* none = ps_dict_new(ctx, 1, ctx->vm_mode);
     return none ? ps_value(none) : ps_value(rip_status::VMerror);
 }

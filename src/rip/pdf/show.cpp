@@ -1,7 +1,6 @@
 // Tf, and the operators that show text: Tj, TJ, ' and ".
 //
-// The CTM holds the text matrix and the current point is where the next glyph goes. A string is laid out as a whole,
-// then filled, stroked and kept for the clip as the rendering mode tells.
+// A string is laid out as a whole, then filled, stroked and kept for the clip as the rendering mode tells.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
@@ -14,6 +13,16 @@
 
 namespace rip {
 namespace {
+
+constexpr rip_loss loss_damaged_font{"font is damaged; another one was used", "fonts are damaged; others were used"};
+constexpr rip_loss loss_unknown_font{"font is used but not defined; another one was used",
+                                     "fonts are used but not defined; others were used"};
+constexpr rip_loss loss_no_font{"font is not embedded and no other is installed; its text was left out",
+                                "fonts are not embedded and no others are installed; their text was left out"};
+constexpr rip_loss loss_characters{"font is not embedded, and some of its characters could not be drawn",
+                                   "fonts are not embedded, and some of their characters could not be drawn"};
+constexpr rip_loss loss_guessed{"font is not embedded, and its characters were guessed",
+                                "fonts are not embedded, and their characters were guessed"};
 
 struct placed_procedure {
     uint32_t code;
@@ -34,7 +43,8 @@ struct text_job {
     };
     std::vector<run> runs; // one for each string
     ps_value text;         // counted
-    device_point end;
+    rip_matrix matrix;     // from text space, with the horizontal scaling, to device space
+    device_point end;      // where the next glyph goes, in device space
 
     text_job(rip_context* c, pdf_exec_state& s, ps_value t)
         : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
@@ -51,12 +61,14 @@ struct text_job {
 
     rip_status lay_out() {
         font_make_room(ctx);
-        end = ctx->gs->current_point;
+        const pdf_text_state& own = state.gs->text;
+        mtx_concat(line, state.text_object.line_matrix, ctx->gs->ctm);
+        mtx_concat(matrix, {own.scale * 0.01F, 0, 0, 1, 0, 0}, line);
+        advance({});
         if (ps_is_string(text))
             return add(text.as<ps_string>());
         if (!ps_is_array(text))
             return rip_status::typecheck;
-        const pdf_text_state& own = state.gs->text;
         for (ps_value item : *text.as<ps_array>()) {
             rip_status status = rip_status::ok;
             if (float by; ps_get_float(item, &by)) {
@@ -64,7 +76,7 @@ struct text_job {
                 advance(data().codes && data().codes->vertical ? device_point{0, by} : device_point{by, 0});
             } else if (ps_is_string(item)) {
                 status = add(item.as<ps_string>());
-            } else {
+            } else if (!ctx->params.repair_broken_pdf) {
                 status = rip_status::typecheck;
             }
             if (failed(status))
@@ -74,20 +86,41 @@ struct text_job {
     }
 
 private:
+    rip_matrix line; // from the start of the line to device space
+
     void advance(device_point by) {
-        const rip_matrix& m = ctx->gs->ctm;
-        end.x += m.a * by.x + m.c * by.y;
-        end.y += m.b * by.x + m.d * by.y;
+        const pdf_text_state& own = state.gs->text;
+        device_point& position = state.text_object.position;
+        position.x += by.x * own.scale * 0.01F;
+        position.y += by.y;
+        const float x = position.x, y = position.y + own.rise;
+        end = {line.a * x + line.c * y + line.tx, line.b * x + line.d * y + line.ty};
+    }
+
+    void tell_losses(bool lacks_glyphs) const {
+        const pdf_font_data& shown = data();
+        if (state.gs->text.render_mode == 3 || shown.embedded)
+            return;
+        const std::string_view name = shown.name.empty() ? "unnamed" : std::string_view(shown.name);
+        if (!shown.record->program)
+            rip_report_loss(ctx, loss_no_font, name);
+        else if (shown.damaged)
+            rip_report_loss(ctx, loss_damaged_font, name);
+        else if (lacks_glyphs)
+            rip_report_loss(ctx, loss_characters, name);
+        else if (shown.guessed)
+            rip_report_loss(ctx, loss_guessed, name);
     }
 
     rip_status add(const ps_string* string) {
         const pdf_text_state& own = state.gs->text;
-        const rip_matrix& m = ctx->gs->ctm;
+        const rip_matrix& m = matrix;
         const float size = own.size;
         const pdf_font_data& font_data = data();
         const bool vertical = font_data.codes && font_data.codes->vertical;
         font_instance* sized = nullptr;
         float stretch = 1;
+        bool from_fallback = false, lacks_glyphs = false;
         std::span<const uint8_t> rest(string->bytes, string->length);
         runs.push_back({rest, end, 0});
         while (!rest.empty()) {
@@ -96,10 +129,13 @@ private:
             if (font_data.type3) {
                 procedures.push_back({c.glyph.glyph, end});
             } else {
-                if (!sized || stretch != c.glyph.stretch) {
+                lacks_glyphs |= c.glyph.missing;
+                if (!sized || stretch != c.glyph.stretch || from_fallback != c.glyph.from_fallback) {
                     stretch = c.glyph.stretch;
+                    from_fallback = c.glyph.from_fallback;
                     const float wide = size * stretch;
-                    sized = font_scaled(ctx, font_data.record, {m.a * wide, m.b * wide, m.c * size, m.d * size, 0, 0});
+                    sized = font_scaled(ctx, from_fallback ? font_data.fallback : font_data.record,
+                                        {m.a * wide, m.b * wide, m.c * size, m.d * size, 0, 0});
                     if (!sized)
                         return rip_status::VMerror;
                 }
@@ -114,6 +150,7 @@ private:
                              : device_point{c.advance.x * size + extra, 0});
         }
         runs.back().end = font_data.type3 ? procedures.size() : glyphs.size();
+        tell_losses(lacks_glyphs);
         return rip_status::ok;
     }
 };
@@ -207,14 +244,16 @@ private:
         case clip:
             next = end;
             if (state.gs->text.render_mode > 3) {
-                rip_path* path = path_current_writable(ctx);
+                rip_path*& path = state.text_object.clip;
+                if (!path)
+                    path = path_new(ctx, 64);
                 if (!path)
                     return rip_status::VMerror;
                 return outlines(ctx, path);
             }
             return rip_status::ok;
         case drawn_run:
-            if (state.gs->text.render_mode == 3 || run_index == job->runs.size()) {
+            if (mode == 3 || run_index == job->runs.size()) {
                 next = end;
                 return rip_status::ok;
             }
@@ -239,8 +278,7 @@ private:
         case end:
             break;
         }
-        const rip_status status = path_moveto_dev(ctx, job->end.x, job->end.y);
-        return status == rip_status::ok ? rip_status::finished : status;
+        return rip_status::finished;
     }
 
     // Devices may take text as such. `ok`: it has to be drawn.
@@ -248,7 +286,7 @@ private:
         if (r.text.empty())
             return rip_status::handled;
         const pdf_text_state& own = job->state.gs->text;
-        const rip_matrix& m = ctx->gs->ctm;
+        const rip_matrix& m = job->matrix;
         const float size = own.size, spacing = size != 0 ? 1 / size : 0;
         const pdf_text_run run{&job->data(),
                                r.text,
@@ -286,7 +324,6 @@ private:
         return rip_status::ok;
     }
 
-    // The pen is that of the space around the text.
     rip_status stroke_text(rip_context* ctx) const {
         rip_path* path = path_new(ctx, 64);
         if (!path)
@@ -294,11 +331,7 @@ private:
         const ps_holder held(ctx, path);
         if (rip_status status = outlines(ctx, path); failed(status) || path->empty())
             return status;
-        const rip_matrix before = ctx->gs->user_ctm;
-        gs_set_ctm_of(ctx, ctx->gs, job->state.gs->text.saved_ctm);
-        const rip_status status = accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
-        gs_set_ctm_of(ctx, ctx->gs, before);
-        return status;
+        return accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
     }
 
     // Type 3: each glyph is content of its own. Devices may keep it, and take text as such once they have its glyphs.
@@ -335,7 +368,13 @@ private:
         if (!name.is_name())
             return rip_status::ok;
         const ps_value found = pdf_dict_resolve_in_place(ctx, doc, font.char_procs.as<ps_dict>(), name.literal());
-        if (!pdf_is_stream(found))
+        if (!pdf_is_stream(found) || pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()))
+            return rip_status::ok;
+        const float size = job->state.gs->text.size;
+        rip_matrix m = job->matrix;
+        m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
+        mtx_concat(m, font.matrix, m);
+        if (m.a * m.d == m.b * m.c)
             return rip_status::ok;
         const ps_value paint = pdf_form_paintproc_new(ctx, doc, found.as<pdf_stream>(), font.resources, ps_null, false);
         if (paint.is_error())
@@ -346,10 +385,6 @@ private:
         saved = true;
         if (rip_status status = gs_newpath(ctx); failed(status))
             return status;
-        const float size = job->state.gs->text.size;
-        rip_matrix m = ctx->gs->ctm;
-        m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
-        mtx_concat(m, font.matrix, m);
         gs_set_ctm(ctx, m);
         if (captured) {
             capturing = true;
@@ -365,7 +400,7 @@ private:
 rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
     if (!state.gs->text.font.is_object(type_pdf_font))
         return rip_status::invalidfont;
-    if (!ctx->gs->has_current_point())
+    if (!state.in_text() && !ctx->params.repair_broken_pdf)
         return rip_status::nocurrentpoint;
     auto job = std::make_unique<text_job>(ctx, state, text);
     if (rip_status status = job->lay_out(); failed(status))
@@ -375,6 +410,13 @@ rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
         return rip_status::execstackoverflow;
     frame->job = job.release();
     return rip_status::again;
+}
+
+// For a font that the resources don't have, or that makes no sense.
+rip_status choose_stand_in(rip_context* ctx, pdf_exec_state& state, ps_value name, float size) {
+    rip_report_loss(ctx, loss_unknown_font, ps_name_chars(ctx, name));
+    const ps_holder font(ctx, pdf_font_stand_in(ctx, state.document));
+    return font.get().is_error() ? font.get().status() : pdf_font_choose(ctx, state, font.get(), size);
 }
 
 rip_status op_font(rip_context* ctx, ps_object*) {
@@ -387,9 +429,9 @@ rip_status op_font(rip_context* ctx, ps_object*) {
     if (!ctx->op[-1].is_name() || !ps_get_float(ctx->op[0], &size))
         return rip_status::typecheck;
     const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, ctx->op[-1]);
-    if (named == ps_no_value)
-        return rip_status::undefined;
-    const rip_status status = pdf_font_choose(ctx, *state, named, size);
+    rip_status status = named == ps_no_value ? rip_status::undefined : pdf_font_choose(ctx, *state, named, size);
+    if (failed(status) && status != rip_status::VMerror && ctx->params.repair_broken_pdf)
+        status = choose_stand_in(ctx, *state, ctx->op[-1], size);
     if (!failed(status))
         ps_pop(ctx, 2);
     return status;
@@ -415,8 +457,7 @@ rip_status op_show(rip_context* ctx, ps_object* self) {
         state->gs->text.character_spacing = character;
     }
     if (variant >= next_line)
-        if (rip_status status = pdf_text_next_line(ctx, *state); failed(status))
-            return status;
+        pdf_text_next_line(*state);
     const rip_status status = show(ctx, *state, text);
     if (!failed(status))
         ps_pop(ctx, operands);

@@ -7,6 +7,7 @@ rip_folder(pdf
     colours.cpp
     colourspaces.cpp
     content.cpp
+    contentfile.cpp
     document.cpp
     fonts.cpp
     gstateops.cpp
@@ -17,8 +18,10 @@ rip_folder(pdf
     objects.cpp
     pages.cpp
     paint.cpp
+    patterns.cpp
     plaintext.cpp
     prepare.cpp
+    recovery.cpp
     repair.cpp
     resources.cpp
     security.cpp

@@ -1,30 +1,14 @@
-// Text objects: BT ... ET, the text state, and showing.
-//
-// While a text object is open the CTM holds the text matrix, so that the engine's show machinery draws at the current
-// point and moves it along.
+// Text objects: BT ... ET, the text state, and the position of the next glyph.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/operators.h"
+#include "rip/kernel/vm.h"
 
-#include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace rip {
-
-rip_status pdf_text_set_matrix(rip_context* ctx, pdf_exec_state& state) {
-    if (!state.in_text())
-        return rip_status::ok;
-    const pdf_text_state& text = state.gs->text;
-    rip_matrix m;
-    mtx_concat(m, text.line_matrix, text.saved_ctm);
-    m.tx += text.rise * m.c;
-    m.ty += text.rise * m.d;
-    m.a *= text.scale * 0.01F;
-    m.b *= text.scale * 0.01F;
-    gs_set_ctm_of(ctx, ctx->gs, m);
-    return rip_status::ok;
-}
 
 namespace {
 
@@ -42,20 +26,19 @@ rip_status numbers(rip_context* ctx, float* out, int n) {
     return status;
 }
 
-rip_status move_to_start(rip_context* ctx, pdf_exec_state& state) {
-    if (rip_status status = pdf_text_set_matrix(ctx, state); failed(status))
-        return status;
-    return path_moveto(ctx, 0, 0);
+void start_line(pdf_text_object& text, const rip_matrix& matrix) {
+    text.line_matrix = matrix;
+    text.position = {};
 }
 
-rip_status next_line(rip_context* ctx, pdf_exec_state& state, float tx, float ty) {
-    rip_matrix& line = state.gs->text.line_matrix;
-    mtx_concat(line, {1, 0, 0, 1, tx, ty}, line);
-    return move_to_start(ctx, state);
+void next_line(pdf_text_object& text, float tx, float ty) {
+    rip_matrix line;
+    mtx_concat(line, {1, 0, 0, 1, tx, ty}, text.line_matrix);
+    start_line(text, line);
 }
 
 struct begin_text_frame {
-    enum step : uint8_t { announce, notify, tell, set, done };
+    enum step : uint8_t { announce, notify, tell, done };
     pdf_exec_state* state;
     step next;
 
@@ -76,20 +59,12 @@ struct begin_text_frame {
                 return status;
             [[fallthrough]];
         case tell:
-            next = set;
+            next = done;
             if (state->transparent())
                 if (rip_status status = accepted(dev_control(ctx, control::text_begin, nullptr, 1));
                     status != rip_status::ok)
                     return status;
             [[fallthrough]];
-        case set: {
-            next = done;
-            if (ctx->gs->list_phase == 2)
-                return rip_status::ok;
-            state->gs->text.saved_ctm = ctx->gs->user_ctm;
-            state->gs->text.line_matrix = identity_matrix;
-            return move_to_start(ctx, *state);
-        }
         case done:
             break;
         }
@@ -102,7 +77,10 @@ rip_status op_begin_text(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (state->in_text() && !honours_nested())
+    // A BT inside a text object mostly means that an ET is missing.
+    if (!state->in_text() || honours_nested() || ctx->params.repair_broken_pdf)
+        start_line(state->text_object, identity_matrix);
+    if (state->in_text())
         return rip_status::ok;
     auto* frame = ps_push_frame<begin_text_frame>(ctx, 0, "@PDFfileexec"_n);
     if (!frame)
@@ -115,18 +93,14 @@ rip_status op_end_text(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (!state->in_text() && !honours_nested())
-        return rip_status::ok;
-    if (rip_status status = accepted(pdf_op_notify(ctx, "ET"_n, ps_no_value)); failed(status))
+    rip_path* outlines = std::exchange(state->text_object.clip, nullptr);
+    const ps_holder held(ctx, outlines);
+    if (rip_status status = pdf_text_end(ctx, *state); failed(status) || !outlines || outlines->empty())
         return status;
-    state->flags &= ~exec_in_text;
-    if (state->transparent())
-        if (rip_status status = accepted(dev_control(ctx, control::text_end)); failed(status))
-            return status;
-    gs_set_ctm_of(ctx, ctx->gs, state->gs->text.saved_ctm);
-    if (state->gs->text.render_mode > 3 && !ctx->gs->path->empty())
-        if (rip_status status = accepted(gs_clip(ctx, fill_rule::nonzero)); failed(status))
-            return status;
+    ps_ref(outlines);
+    ps_unref(ctx, std::exchange(ctx->gs->path, outlines));
+    if (rip_status status = accepted(gs_clip(ctx, fill_rule::nonzero)); failed(status))
+        return status;
     return gs_newpath(ctx);
 }
 
@@ -152,18 +126,10 @@ rip_status op_number(rip_context* ctx, ps_object* self) {
         break;
     case scale:
         text.scale = value;
-        return pdf_text_set_matrix(ctx, *state);
-    case rise: {
+        break;
+    case rise:
         text.rise = value;
-        gstate* gs = ctx->gs;
-        float x, y;
-        if (!state->in_text() || !gs->has_current_point() ||
-            !mtx_itransform(gs->ctm, gs->current_point.x, gs->current_point.y, x, y))
-            return rip_status::ok;
-        if (rip_status status = pdf_text_set_matrix(ctx, *state); failed(status))
-            return status;
-        return path_moveto(ctx, x, y);
-    }
+        break;
     default:
         break;
     }
@@ -195,7 +161,8 @@ rip_status op_move(rip_context* ctx, ps_object* self) {
         return status;
     if (operator_variant(self) == 1)
         state->gs->text.leading = v[1];
-    return next_line(ctx, *state, v[0], v[1]);
+    next_line(state->text_object, v[0], v[1]);
+    return rip_status::ok;
 }
 
 rip_status op_matrix(rip_context* ctx, ps_object*) {
@@ -205,19 +172,31 @@ rip_status op_matrix(rip_context* ctx, ps_object*) {
     float v[6];
     if (rip_status status = numbers(ctx, v, 6); failed(status))
         return status;
-    state->gs->text.line_matrix = {v[0], v[1], v[2], v[3], v[4], v[5]};
-    return move_to_start(ctx, *state);
+    start_line(state->text_object, {v[0], v[1], v[2], v[3], v[4], v[5]});
+    return rip_status::ok;
 }
 
 rip_status op_next_line(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
-    return state ? pdf_text_next_line(ctx, *state) : rip_status::invalidcontext;
+    if (!state)
+        return rip_status::invalidcontext;
+    pdf_text_next_line(*state);
+    return rip_status::ok;
 }
 
 } // namespace
 
-rip_status pdf_text_next_line(rip_context* ctx, pdf_exec_state& state) {
-    return next_line(ctx, state, 0, state.gs->text.leading);
+void pdf_text_next_line(pdf_exec_state& state) { next_line(state.text_object, 0, state.gs->text.leading); }
+
+rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
+    ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));
+    start_line(state.text_object, identity_matrix);
+    if (!state.in_text())
+        return rip_status::ok;
+    state.flags &= ~exec_in_text;
+    if (rip_status status = accepted(pdf_op_notify(ctx, "ET"_n, ps_no_value)); failed(status))
+        return status;
+    return state.transparent() ? accepted(dev_control(ctx, control::text_end)) : rip_status::ok;
 }
 
 const operator_row pdf_text_operators[] = {

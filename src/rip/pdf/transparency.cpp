@@ -165,7 +165,7 @@ private:
                 skip_backdrop();
                 return rip_status::ok;
             }
-            return send_transfer(ctx);
+            return pdf_tolerate(ctx, send_transfer(ctx), loss_setting);
         case backdrop:
             next = backdrop_set;
             if (!ps_is_array(colours) || by_alpha || !space_code) {
@@ -191,7 +191,9 @@ private:
         const ps_holder value(ctx, pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), key));
         if (value.get().is_true())
             params.flags |= bit;
-        return value.get().is_bool() || value.get() == ps_no_value ? rip_status::ok : rip_status::rangecheck;
+        if (value.get().is_bool() || value.get() == ps_no_value)
+            return rip_status::ok;
+        return pdf_tolerate(ctx, rip_status::rangecheck, loss_setting);
     }
 
     rip_status read_group(rip_context* ctx) {
@@ -205,7 +207,7 @@ private:
             const ps_holder kind(ctx, pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "S"_n));
             by_alpha = kind.get() == "Alpha"_n;
             soft_mask = by_alpha || kind.get() == "Luminosity"_n;
-            if (!soft_mask && !(kind.get() == "Transparency"_n))
+            if (!soft_mask && !(kind.get() == "Transparency"_n) && !ctx->params.repair_broken_pdf)
                 return rip_status::rangecheck;
             if (soft_mask) {
                 const ps_value form = pdf_dict_resolve_in_place(ctx, doc, dict.as<ps_dict>(), "G"_n);
@@ -226,7 +228,7 @@ private:
             if (rip_status status = flag(ctx, "K"_n, group_knockout); failed(status))
                 return status;
         }
-        return read_space(ctx);
+        return pdf_tolerate(ctx, read_space(ctx), loss_setting);
     }
 
     rip_status read_space(rip_context* ctx) {
@@ -245,8 +247,10 @@ private:
         ps_value plain = space;
         const int32_t profile = pdf_icc_unwrap(plain);
         space_code = cspace_classify(ctx, plain);
-        if (space_code < 0)
+        if (space_code < 0) {
+            space_code = 0;
             return rip_status::typecheck;
+        }
         params.space = space_code & 0xFF;
         params.profile = profile > 0 ? profile : -1;
         return rip_status::ok;

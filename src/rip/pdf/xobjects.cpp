@@ -17,12 +17,8 @@ namespace rip {
 
 // Numbers as references would be of no use to those who read the box later.
 static ps_value resolved_numbers(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key) {
-    const ps_value given = pdf_dict_resolve_in_place(ctx, doc, dict, key);
-    if (!ps_is_array(given))
-        return ps_null;
-    for (uint32_t i = 0; i < given.as<ps_array>()->length; ++i)
-        static_cast<void>(pdf_array_resolve_in_place(ctx, doc, given.as<ps_array>(), i));
-    return ps_ref(given);
+    const ps_value given = pdf_dict_resolve_items(ctx, doc, dict, key);
+    return ps_is_array(given) ? ps_ref(given) : ps_null;
 }
 
 ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value resources,
@@ -210,7 +206,7 @@ public:
         if (!(subtype == "Form"_n) && subtype != ps_no_value)
             return rip_status::rangecheck;
         if (!program)
-            return hidden() ? drop() : form();
+            return hidden() || pdf_runs_itself(ctx, state, *stream) ? drop() : form();
         if (ctx->params.disable_ps_xobjects)
             return drop();
         const ps_value source = pdf_dict_resolve_in_place(ctx, doc, dict, "PS"_n);
@@ -256,7 +252,7 @@ private:
 
     ps_value form() {
         const ps_value group = pdf_dict_resolve_in_place(ctx, doc, dict, "Group"_n);
-        if (!ps_is_dict(group) && !group.is_null() && group != ps_no_value)
+        if (!ps_is_dict(group) && !group.is_null() && group != ps_no_value && !ctx->params.repair_broken_pdf)
             return rip_status::typecheck;
         const ps_value procedure = ps_dict_get(dict, "PaintProc"_n);
         if (!ps_is_array(procedure))
@@ -431,15 +427,20 @@ struct do_frame {
         }
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(stream, nullptr));
+        if (reason == cleanup_reason::restore)
+            return true;
+        if (reason == cleanup_reason::popped && next > begin_content && next < done) // its layer ends with it
+            static_cast<void>(tell(frame.ctx, "EMC"_n, ps_no_value, ps_no_value, is_image()));
+        ps_unref(frame.ctx, std::exchange(stream, nullptr));
         return true;
     }
 
 private:
+    bool is_image() const { return ps_dict_get(stream->dictionary, "Subtype"_n) == "Image"_n; }
+
     ps_value advance(rip_context* ctx) {
         const ps_dict* dict = stream->dictionary;
-        const bool image = ps_dict_get(dict, "Subtype"_n) == "Image"_n;
+        const bool image = is_image();
         switch (next) {
         case colour:
             next = begin_content;

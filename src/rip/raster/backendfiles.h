@@ -5,12 +5,16 @@
 #include "rip/kernel/file.h"
 #include "rip/raster/backend.h"
 
+#include <span>
 #include <vector>
 
 namespace rip {
 
 // The plane's file name from the device's pattern: "%d" (with a width) is the page number, "%s" the plate.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name);
+
+// A composite plane has its samples in the order of the plates; files want red or cyan first.
+void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels);
 
 using backend_open = rip_status(rip_context* ctx, const char* format, const char* options,
                                 std::unique_ptr<raster_output>& output);
@@ -31,6 +35,7 @@ public:
     rip_status finish(rip_context* ctx) override;
 
 protected:
+    virtual bool keeps_plate_order() const { return false; }
     virtual void finish_row(uint8_t*, int64_t) {} // a row about to be written
     void release(bool abandon);
 

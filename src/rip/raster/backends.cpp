@@ -172,6 +172,9 @@ public:
 };
 
 rip_status memory_open(rip_context* ctx, const char*, const char* options, std::unique_ptr<raster_output>& output) {
+    // The options hold addresses. Only the host may give those, never a program that it runs for somebody else.
+    if (ctx->config->restricted_paths && !ctx->dom)
+        return rip_status::invalidaccess;
     auto made = std::make_unique<memory_output>();
     const rip_status status = read_memory_options(ctx, options, made->options);
     if (status == rip_status::ok)
@@ -223,6 +226,7 @@ public:
     using file_plane::file_plane;
 
 private:
+    bool keeps_plate_order() const override { return true; }
     // Deep colours have their high bytes first.
     void finish_row(uint8_t* row, int64_t bytes) override {
         if (bits == 48)
@@ -327,6 +331,20 @@ rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string
     return name.size() < 512 ? rip_status::ok : rip_status::limitcheck;
 }
 
+void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels) {
+    const auto [channels, bits] = channels_of(band.bpp);
+    const uint8_t* places = band.chan_pos;
+    if (channels == 1 || std::is_sorted(places, places + channels))
+        return;
+    const size_t sample = static_cast<size_t>(bits / 8), size = sample * static_cast<size_t>(channels);
+    uint8_t pixel[8];
+    for (size_t at = 0; at + size <= pixels.size(); at += size) {
+        std::memcpy(pixel, &pixels[at], size);
+        for (size_t k = 0; k < static_cast<size_t>(channels); ++k)
+            std::memcpy(&pixels[at + k * sample], pixel + places[k] * sample, sample);
+    }
+}
+
 file_plane::file_plane(rip_context* context, const plane_info& info)
     : ctx(context), width(info.width), height(info.height), bits(info.bits_per_pixel) {}
 
@@ -384,6 +402,8 @@ rip_status file_plane::write_rows(rip_context*, const band_writer& band, int32_t
         const int32_t n = std::min(most, top - y0);
         rows.resize(static_cast<size_t>(n * row_bytes));
         rows_to_file_order(band.row(top - 1), band.stride, rows.data(), bits, width, n);
+        if (!keeps_plate_order())
+            samples_to_file_order(band, rows);
         for (int32_t i = 0; i < n; ++i)
             finish_row(rows.data() + i * row_bytes, row_bytes);
         if (rip_status status = write(rows.data(), rows.size()); failed(status))

@@ -84,6 +84,7 @@ public:
         rows.resize(static_cast<size_t>((int64_t{bits} * width + 7) / 8));
         for (int32_t y = y1 - 1; y >= y0; --y) {
             rows_to_file_order(band.row(y), band.stride, rows.data(), bits, width, 1);
+            samples_to_file_order(band, rows);
             if (TIFFWriteScanline(tiff, rows.data(), static_cast<uint32_t>(height - 1 - y), 0) < 0)
                 return rip_status::ioerror;
         }

@@ -55,7 +55,7 @@ template<bool nibbles> struct screened {
         case found::nothing:
             return rip_status::ok;
         case found::no_screen:
-            return rip_status::VMerror;
+            return rip_status::configurationerror;
         case found::paint:
             break;
         }

@@ -9,6 +9,7 @@
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <utility>
@@ -129,33 +130,36 @@ rip_status check_numbers(const shading_record& s, const shading_data& d) {
     return at == n ? rip_status::ok : rip_status::rangecheck;
 }
 
-// `whole`: bytes of a string must end with a vertex or patch; files may have more.
-rip_status check_bytes(const shading_record& s, const shading_data& d) {
-    const size_t n = d.bytes.size();
-    const auto flag_at = [&](size_t at) { return d.bytes[at] >> (8 - d.bits_per_flag); };
-    if (s.type < 6) {
-        const auto bits =
-            static_cast<size_t>(2 * d.bits_per_coordinate + d.bits_per_flag + d.values * d.bits_per_component);
-        const size_t size = (bits + 7) / 8;
-        if (n % size)
-            return rip_status::rangecheck;
-        if (s.type == 4)
-            for (size_t at = 0; at < n; at += size)
-                if (flag_at(at) > 2 || (at == 0 && flag_at(at)))
-                    return rip_status::rangecheck;
-        return rip_status::ok;
-    }
+// How many of the bytes are sound and complete vertices or patches.
+size_t sound_bytes(const shading_record& s, const shading_data& d) {
     size_t at = 0;
-    while (at < n) {
-        const int flag = flag_at(at);
-        if (flag > 3 || (at == 0 && flag))
-            return rip_status::rangecheck;
-        const patch_shape p = patch_of(s.type, flag, d.values);
-        at += static_cast<size_t>(d.bits_per_flag + 2 * p.points * d.bits_per_coordinate +
-                                  p.values * d.bits_per_component + 7) /
-              8;
+    while (at < d.bytes.size()) {
+        const int flag = s.type == 5 ? 0 : d.bytes[at] >> (8 - d.bits_per_flag);
+        if (flag > (s.type == 4 ? 2 : 3) || (at == 0 && flag))
+            break;
+        const patch_shape p = s.type < 6 ? patch_shape{1, d.values} : patch_of(s.type, flag, d.values);
+        const int bits = d.bits_per_flag + 2 * p.points * d.bits_per_coordinate + p.values * d.bits_per_component;
+        const auto size = static_cast<size_t>(bits + 7) / 8;
+        if (size > d.bytes.size() - at)
+            break;
+        at += size;
     }
-    return at == n ? rip_status::ok : rip_status::rangecheck;
+    return at;
+}
+
+// A document's mesh is drawn as far as it is sound.
+rip_status check_bytes(rip_context* ctx, const shading_record& s, shading_data& d) {
+    constexpr rip_loss loss{"A mesh shading is damaged and was drawn in part", nullptr};
+    constexpr size_t line_end = 2; // that some writers count as data
+    const size_t sound = sound_bytes(s, d);
+    if (sound == d.bytes.size())
+        return rip_status::ok;
+    if (!sound || !ctx->params.repair_broken_pdf || !(ctx->gs->state_flags & state_document_content || ctx->dom))
+        return rip_status::rangecheck;
+    if (d.bytes.size() - sound > line_end)
+        rip_report_loss(ctx, loss);
+    d.bytes.resize(sound);
+    return rip_status::ok;
 }
 
 bool is_one_of(int32_t v, std::initializer_list<int32_t> allowed) {
@@ -217,7 +221,7 @@ rip_status read_mesh(rip_context* ctx, const ps_dict* dict, shading_record& s, s
         for (size_t i = 0; i < pairs.size(); i += 2)
             d.decode.push_back({pairs[i], pairs[i + 1] - pairs[i]});
     }
-    const rip_status sound = numbers ? check_numbers(s, d) : check_bytes(s, d);
+    const rip_status sound = numbers ? check_numbers(s, d) : check_bytes(ctx, s, d);
     return sound == rip_status::ok ? sound : source.wrong(sound);
 }
 

@@ -24,7 +24,7 @@ struct jpeg_component {
 
 class dct_decoder final : public row_decoder {
 public:
-    explicit dct_decoder(int colour_transform) : colour_transform(colour_transform) {}
+    dct_decoder(int colour_transform, bool picky) : colour_transform(colour_transform), picky(picky) {}
 
 private:
     enum class at { markers, scan, image, end };
@@ -103,9 +103,9 @@ private:
             if (segment.size() >= 2)
                 restart_interval = segment[0] << 8 | segment[1];
             break;
-        case 0xee: // An Adobe marker knows best.
-            if (segment.size() >= 12 && std::equal(segment.begin(), segment.begin() + 5, "Adobe"))
-                colour_transform = segment[11] != 0;
+        case 0xe0:
+        case 0xee:
+            read_application_segment(code, segment);
             break;
         case 0xc3:
         case 0xc5:
@@ -119,9 +119,26 @@ private:
         case 0xcf:
             throw "Unsupported JPEG process";
         default:
+            examines_jfif = false;
             break;
         }
         return true;
+    }
+
+    void read_application_segment(uint8_t code, std::span<const uint8_t> segment) {
+        const auto begins = [&](const char* text, size_t least) {
+            return segment.size() >= least && std::equal(segment.begin(), segment.begin() + 5, text);
+        };
+        if (code == 0xe0 && picky && examines_jfif && begins("JFIF", 14) && segment[5] != 1)
+            throw "Wrong JPEG major version number";
+        if (code == 0xee && begins("Adobe", 12)) {
+            if (picky && (segment[9] || segment[10]))
+                throw "Non-zero flags1 in Adobe APPE marker";
+            if (picky && segment[11] > 1)
+                throw "Bad color transform code in Adobe APPE marker";
+            colour_transform = segment[11] != 0; // the marker knows better than the parameters
+        }
+        examines_jfif = false;
     }
 
     void read_frame(std::span<const uint8_t> segment, bool is_progressive) {
@@ -224,7 +241,7 @@ private:
                 c.band.resize(size_t{64} * c.v * static_cast<size_t>(c.stored_width));
         }
         ++scans;
-        mcu_x = mcu_y = 0;
+        mcu_x = mcu_y = restarts = 0;
         searched = 0;
         restart();
         restarts_left = restart_interval;
@@ -278,7 +295,10 @@ private:
                 restarts_left = restart_interval;
             }
             // What is needed to begin this one again when its bytes aren't all here.
+            if (!source_ended)
+                bits.forget_padding();
             const jpeg_bits before = bits;
+            const bool was_damaged = damaged;
             int predictors[4];
             for (size_t i = 0; i < scan.size(); ++i)
                 predictors[i] = scan[i]->predictor;
@@ -287,6 +307,7 @@ private:
             if (bits.starved()) {
                 if (!bits.at_marker && !source_ended) {
                     bits = before;
+                    damaged = was_damaged;
                     for (size_t i = 0; i < scan.size(); ++i)
                         scan[i]->predictor = predictors[i];
                     return false;
@@ -313,6 +334,9 @@ private:
             data = data.subspan(1);
         if (data.size() < 2)
             return source_ended;
+        if (picky && data[1] != 0xd0 + restarts % 8)
+            throw "Bad RST marker in data";
+        ++restarts;
         if ((data[1] & 0xf8) == 0xd0)
             data = data.subspan(2);
         return true;
@@ -419,7 +443,9 @@ private:
         }
     }
 
-    int colour_transform; // -1: by the number of components
+    int colour_transform;      // -1: by the number of components
+    bool picky;                // refuses what the standards forbid, though it could be read
+    bool examines_jfif = true; // until another segment has been passed over
     at state = at::markers;
     bool started = false, progressive = false;
     bool collects = false; // coefficients, of all scans
@@ -431,7 +457,7 @@ private:
     std::vector<jpeg_component*> scan;
     jpeg_spectrum spectral{};
     int scans = 0, mcu_x = 0, mcu_y = 0;
-    int restart_interval = 0, restarts_left = 0, end_of_band_run = 0;
+    int restart_interval = 0, restarts = 0, restarts_left = 0, end_of_band_run = 0;
     bool damaged = false; // until the next restart
     size_t searched = 0;
     jpeg_bits bits;
@@ -446,7 +472,10 @@ ps_value dct_decode_create(rip_context* ctx, ps_value source, ps_value params) {
     for (auto [key, value] : {std::pair{"ColorTransform"_n, &transform}, {"Blend"_n, &blend}, {"Picky"_n, &picky}})
         if (rip_status error = filter_param(ctx, params, key, *value, INT32_MIN, INT32_MAX); failed(error))
             return error;
-    return filter_decode_new(ctx, std::make_unique<dct_decoder>(transform), "DCTDecode"_n, 65536, source, params);
+    if (picky != 0 && picky != 1)
+        return rip_status::typecheck;
+    return filter_decode_new(ctx, std::make_unique<dct_decoder>(transform, picky), "DCTDecode"_n, 65536, source,
+                             params);
 }
 
 } // namespace rip

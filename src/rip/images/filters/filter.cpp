@@ -362,6 +362,7 @@ constexpr filter_row rows[] = {
     {"DCTEncode"_n, dct_encode_create},
     {"JBIG2Decode"_n, jbig2_filter_create},
     {"JPXDecode"_n, jpx_filter_create},
+    {"TIFFDecode"_n, tiff_decode_create},
     {"AHx"_n, ascii_hex_decode_create},
     {"A85"_n, ascii85_decode_create},
     {"LZW"_n, lzw_decode_create},

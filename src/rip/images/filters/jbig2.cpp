@@ -137,6 +137,7 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
         in.number(1);
     }
     jbig2_referred referred;
+    referred.refines_single_instances = refines_single_instances;
     for (; count > 0; --count) {
         auto found = segments.find(in.number(number <= 256 ? 1 : number <= 65536 ? 2 : 4));
         if (found == segments.end())

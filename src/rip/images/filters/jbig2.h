@@ -115,6 +115,7 @@ struct jbig2_referred {
     std::vector<jbig2_table> tables;
     const jbig2_pattern_dictionary* patterns = nullptr;
     const jbig2_bitmap* region = nullptr;
+    bool refines_single_instances = true; // as the decoder has it
 };
 
 // Each from the segment's own fields on.
@@ -132,6 +133,9 @@ public:
     void read(std::span<const uint8_t> data);
     // Throws when there was no page.
     const jbig2_bitmap& page() const;
+
+    // An aggregate of one instance is a plain refinement. Some early encoders wrote it as a text region instead.
+    bool refines_single_instances = true;
 
 private:
     struct segment {

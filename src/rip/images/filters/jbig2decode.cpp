@@ -42,6 +42,7 @@ private:
         if (file_step step = ps_file_gather(ctx, source_file(), data); step != file_step::end)
             return step;
         jbig2_decoder decoder;
+        decoder.refines_single_instances = ctx->params.jbig2_ref_agg1;
         try {
             decoder.read(global_data);
             decoder.read(data);

@@ -813,7 +813,7 @@ jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig
                 jbig2_decode_generic(decoder, result.generic, generic, bitmap);
             } else {
                 aggregate.instances = static_cast<uint32_t>(text.read_value(instance_count));
-                if (aggregate.instances == 1) {
+                if (aggregate.instances == 1 && referred.refines_single_instances) {
                     const size_t number = text.read_symbol();
                     const int32_t dx = text.read_value(text.rdx), dy = text.read_value(text.rdy);
                     if (number >= symbols.size())

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <utility>
 
 namespace rip {
 
@@ -56,6 +57,11 @@ struct jpeg_bits {
         const uint32_t value = peek(n);
         skip(n);
         return value;
+    }
+    // The zeros behind the end of a piece of input must go before the next piece is read.
+    void forget_padding() {
+        if (!at_marker && invented <= count)
+            count -= std::exchange(invented, 0);
     }
     // Bits were used that weren't there.
     bool starved() const { return count < invented; }

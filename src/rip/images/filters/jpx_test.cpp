@@ -45,7 +45,7 @@ class OpenJPEG : public testing::Test {
 protected:
     void SetUp() override {
         if (std::system("command -v opj_compress opj_decompress >/dev/null") != 0)
-            GTEST_SKIP() << "package libopenjp2-tools is missing";
+            FAIL() << "package libopenjp2-tools is missing: run scripts/setup test";
     }
     std::string path(const char* ending) const {
         static const std::string run = std::to_string(std::random_device()()); // tests may run several times at once

@@ -1,0 +1,299 @@
+// Opening an archive and reading its entries and parts.
+#include "common/zip/zipimpl.h"
+
+#include "common/zip/zipmember.h"
+
+#include "controller/compositestream.h"
+#include "controller/hostservices.h"
+#include "controller/sourcestream.h"
+
+namespace DIZ {
+
+namespace {
+
+// An open view of the archive's file. Whatever lies outside the file, or can't be read, is errInvalidZip.
+class ArchiveFile {
+public:
+    ArchiveFile(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory)
+        : m_stream(cloneRAInputStream(source, factory)) {
+        if (!m_stream->tryOpen())
+            throwError(errIO);
+        m_length = uint64_t(std::max<int64_t>(m_stream->getLength(), 0));
+    }
+    ~ArchiveFile() { closeQuietly(*m_stream); }
+
+    uint64_t length() const { return m_length; }
+    bool holds(uint64_t offset, uint64_t count) const { return offset <= m_length && count <= m_length - offset; }
+    CEDLString read(uint64_t offset, int32_t count) {
+        CEDLString bytes(size_t(count), '\0');
+        if (!holds(offset, uint64_t(count)) || !m_stream->seek(int64_t(offset)) ||
+            !m_stream->completeRead(bytes.data(), count))
+            throwError(errInvalidZip);
+        return bytes;
+    }
+
+private:
+    shared_ptr<IRAInputStream> m_stream;
+    uint64_t m_length = 0;
+};
+
+struct DirectoryPlace {
+    uint64_t offset = 0;
+    uint64_t entryCount = 0;
+    bool zip64 = false;
+};
+
+[[noreturn]] void refuseArchive() {
+    dizDebugMessage("DIZ::CZip::readDirectory", "zip reader: bad zip!");
+    throwError(errInvalidZip);
+}
+
+// The last signature in the file that has room for its record. Anything may follow it.
+uint64_t findEndRecord(ArchiveFile& file) {
+    constexpr uint64_t windowSize = 16384;
+    constexpr std::string_view signature = "PK\5\6";
+    if (file.length() < zipEndRecordSize)
+        refuseArchive();
+    uint64_t end = file.length() - zipEndRecordSize + signature.size();
+    for (;;) {
+        const uint64_t start = end - std::min(end, windowSize);
+        const size_t found = file.read(start, int32_t(end - start)).rfind(signature);
+        if (found != CEDLString::npos)
+            return start + found;
+        if (start == 0)
+            refuseArchive();
+        end = start + signature.size() - 1;
+    }
+}
+
+// Leaves the place as it is when no locator stands before the end record: 65,535 entries can be meant as written.
+void readZip64EndRecord(ArchiveFile& file, uint64_t endRecordOffset, DirectoryPlace& place) {
+    if (endRecordOffset < zip64LocatorSize)
+        return;
+    const CEDLString locatorBytes = file.read(endRecordOffset - zip64LocatorSize, zip64LocatorSize);
+    ZipFieldReader locator(locatorBytes);
+    if (locator.u32() != zip64Locator)
+        return;
+    locator.take(4); // the disk
+    const CEDLString recordBytes = file.read(locator.u64(), zip64EndRecordSize);
+    ZipFieldReader record(recordBytes);
+    if (record.u32() != zip64EndRecord)
+        refuseArchive();
+    record.take(28); // its size, versions, disks and the entries on this disk
+    place.entryCount = record.u64();
+    record.take(8); // the size of the directory
+    place.offset = record.u64();
+    place.zip64 = true;
+}
+
+DirectoryPlace findDirectory(ArchiveFile& file) {
+    const uint64_t endRecordOffset = findEndRecord(file);
+    const CEDLString bytes = file.read(endRecordOffset, zipEndRecordSize);
+    ZipFieldReader record(bytes);
+    record.take(4);
+    const uint16_t disk = record.u16();
+    const uint16_t directoryDisk = record.u16();
+    record.take(2); // the entries on this disk
+    DirectoryPlace place;
+    place.entryCount = record.u16();
+    const uint32_t directorySize = record.u32();
+    place.offset = record.u32();
+    if (place.entryCount == zip64CountMarker || directorySize == zip64Marker || place.offset == zip64Marker)
+        readZip64EndRecord(file, endRecordOffset, place);
+    if (!place.zip64 && (disk != 0 || directoryDisk != 0))
+        refuseArchive();
+    return place;
+}
+
+// Reads the central header at the offset and moves past it. Gives nothing for a folder or a volume label.
+std::optional<ZipEntryInfo> readCentralHeader(ArchiveFile& file, uint64_t& offset) {
+    constexpr uint8_t msDosHost = 0, ntfsHost = 11;
+    constexpr uint32_t folderOrLabel = 0x18;
+
+    const CEDLString bytes = file.read(offset, zipCentralHeaderSize);
+    ZipFieldReader fields(bytes);
+    if (fields.u32() != zipCentralHeader)
+        refuseArchive();
+    const uint8_t host = uint8_t(fields.u16() >> 8);
+    fields.take(2); // the version needed
+    ZipEntryInfo entry;
+    readZipEntryFields(fields, entry);
+    const uint16_t nameLength = fields.u16();
+    const uint16_t extraLength = fields.u16();
+    const uint16_t commentLength = fields.u16();
+    fields.take(4); // the disk and the internal attributes
+    const uint32_t attributes = fields.u32();
+    entry.headerOffset = fields.u32();
+
+    const CEDLString rest = file.read(offset + zipCentralHeaderSize, nameLength + extraLength);
+    entry.name = rest.substr(0, nameLength);
+    applyZip64Field(std::string_view(rest).substr(nameLength), entry);
+    offset += zipCentralHeaderSize + rest.size() + commentLength;
+    if ((host == msDosHost || host == ntfsHost) && attributes & folderOrLabel)
+        return std::nullopt;
+    return entry;
+}
+
+} // namespace
+
+CZip::CZip(const shared_ptr<ISession>& session, const shared_ptr<IOutputStream>& output)
+    : m_session(session), m_factory(session->getFactory()), m_output(output) {}
+
+void CZip::readDirectory(const shared_ptr<IRAInputStream>& source) {
+    ArchiveFile file(source, m_factory);
+    const DirectoryPlace place = findDirectory(file);
+    m_source = source;
+    m_zip64 = place.zip64;
+    m_incremental = bool(m_output);
+
+    // Some writers let the short count wrap around, so headers beyond it count too.
+    uint64_t offset = place.offset;
+    for (uint64_t count = 0; count < place.entryCount || file.read(offset, 4) == "PK\1\2"; ++count) {
+        std::optional<ZipEntryInfo> info = readCentralHeader(file, offset);
+        if (!info)
+            continue;
+        const auto [slot, isNew] = m_index.try_emplace(zipKey(info->name));
+        if (!isNew) {
+            dizDebugMessage("DIZ::CZip::readDirectory", "zip reader: part already processed");
+            continue;
+        }
+        if (info->name.starts_with('/'))
+            info->name.erase(0, 1);
+        slot->second = m_entries.insert(m_entries.end(), Entry{std::move(*info), nullptr, true, true});
+    }
+}
+
+void CZip::checkOpen() const {
+    if (!m_open)
+        throwError(errUndefined);
+}
+
+const CZip::Entry& CZip::findEntry(const CEDLString& name) const {
+    checkOpen();
+    const auto found = m_index.find(zipKey(name));
+    if (found == m_index.end())
+        throwError(errZipEntryNotFound);
+    return *found->second;
+}
+
+std::vector<const CZip::Entry*> CZip::findPart(const CEDLString& name) const {
+    checkOpen();
+    const CEDLString key = zipKey(name);
+    if (const auto whole = m_index.find(key); whole != m_index.end())
+        return {&*whole->second};
+
+    const CEDLString prefix = key + "/[";
+    std::vector<const Entry*> pieces;
+    size_t lastPieces = 0, declaredCount = 0;
+    for (auto at = m_index.lower_bound(prefix); at != m_index.end() && at->first.starts_with(prefix); ++at) {
+        const std::optional<ZipPiece> piece = parseZipPiece(at->first);
+        if (!piece || piece->partKey != key || piece->number >= m_index.size())
+            continue;
+        pieces.resize(std::max<size_t>(pieces.size(), piece->number + 1));
+        pieces[piece->number] = &*at->second;
+        if (piece->last) {
+            ++lastPieces;
+            declaredCount = piece->number + 1;
+        }
+    }
+    if (pieces.empty() || (lastPieces == 1 && declaredCount == pieces.size() && !std::ranges::count(pieces, nullptr)))
+        return pieces;
+    dizDebugMessage("DIZ::CZip::findPart", ("zip reader: missing pieces in " + key + " part!").c_str());
+    return {};
+}
+
+std::vector<const CZip::Entry*> CZip::findPartOrThrow(const CEDLString& name) const {
+    std::vector<const Entry*> pieces = findPart(name);
+    if (pieces.empty())
+        throwError(errZipEntryNotFound);
+    return pieces;
+}
+
+shared_ptr<IInputStream> CZip::getStoredBytes(const Entry& entry) const {
+    if (!entry.inSource) {
+        if (!entry.stream)
+            throwError(errZipWriteOnly);
+        shared_ptr<IInputStream> copy = cloneInputStream(entry.stream, m_factory);
+        if (!copy)
+            throwError(errUndefined);
+        return copy;
+    }
+    checkZipEntryReadable(entry);
+    ArchiveFile file(m_source, m_factory);
+    const ZipLocalHeader header = readZipLocalHeader(file.read(entry.headerOffset, zipLocalHeaderSize));
+    const uint64_t start = entry.headerOffset + zipLocalHeaderSize + header.nameLength + header.extraLength;
+    if (!file.holds(start, entry.storedSize))
+        throwError(errInvalidZip);
+    return IInputStream::createSubfile(m_factory, m_source, int64_t(start), int64_t(entry.storedSize));
+}
+
+shared_ptr<IInputStream> CZip::getEntryStream(const CEDLString& name) {
+    const Entry& entry = findEntry(name);
+    return createZipMember(m_factory, getStoredBytes(entry), entry, m_notification, m_notificationContext);
+}
+
+shared_ptr<IInputStream> CZip::getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
+                                                 int64_t& uncompressedSize, uint32_t& crc) {
+    const Entry& entry = findEntry(name);
+    shared_ptr<IInputStream> bytes = getStoredBytes(entry);
+    compressed = entry.method == zipDeflated;
+    storedSize = int64_t(entry.storedSize);
+    uncompressedSize = int64_t(entry.size);
+    crc = entry.crc;
+    return bytes;
+}
+
+shared_ptr<IInputStream> CZip::getPartStream(const CEDLString& name) {
+    const std::vector<const Entry*> pieces = findPartOrThrow(name);
+    if (pieces.size() == 1)
+        return createZipMember(m_factory, getStoredBytes(*pieces[0]), *pieces[0], m_notification,
+                               m_notificationContext);
+    CEDLVector<shared_ptr<IInputStream>> streams;
+    for (const Entry* piece : pieces)
+        streams.push_back(createZipMember(m_factory, getStoredBytes(*piece), *piece));
+    shared_ptr<IInputStream> joined = IInputStream::createComposite(m_factory, streams);
+    dynamicCast<CCompositeStream>(joined)->setReadNotification(m_notification, m_notificationContext);
+    return joined;
+}
+
+uint64_t CZip::getPartSize(const CEDLString& name) {
+    uint64_t size = 0;
+    for (const Entry* piece : findPartOrThrow(name))
+        size += piece->size;
+    return size;
+}
+
+bool CZip::partExists(const CEDLString& name, uint32_t& pieceCount) {
+    pieceCount = uint32_t(findPart(name).size());
+    return pieceCount != 0;
+}
+
+CEDLVector<CEDLString> CZip::getPartEntryNames(const CEDLString& name) {
+    CEDLVector<CEDLString> names;
+    for (const Entry* piece : findPart(name))
+        names.push_back(piece->name);
+    return names;
+}
+
+CEDLVector<CEDLString> CZip::getEntryNames() {
+    CEDLVector<CEDLString> names;
+    for (const Entry& entry : m_entries)
+        names.push_back(entry.name);
+    return names;
+}
+
+void CZip::setReadNotification(ReadNotification notification, void* context) {
+    m_notification = notification;
+    m_notificationContext = context;
+}
+
+shared_ptr<IZip> IZip::open(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
+                            const shared_ptr<IOutputStream>& output) {
+    if (!session || !source)
+        throwError(errBadArguments);
+    shared_ptr<CZip> zip = new CRCObjectSingle<CZip>(session, output);
+    zip->readDirectory(source);
+    return zip;
+}
+
+} // namespace DIZ

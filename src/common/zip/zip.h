@@ -1,0 +1,67 @@
+// IZip: a ZIP archive that is read by its central directory, written, or both.
+#pragma once
+
+#include "controller/streamclasses.h"
+
+namespace DIZ {
+
+class ISession;
+
+// Names are UTF-8 and match without regard to ASCII case or a leading "/". A part is one entry, or the entries
+// "name/[0].piece" to "name/[n].last.piece". One thread at a time may call an archive; the streams that it hands out
+// are closed, independent of each other and of the archive, and can be cloned.
+class IZip : public IRCObject {
+public:
+    // An empty archive. The output must be open; commit closes it.
+    static shared_ptr<IZip> create(const shared_ptr<ISession>& session, const shared_ptr<IOutputStream>& output);
+    // Throws errInvalidZip. Without an output the archive is read-only; with one, which must continue the bytes of the
+    // source, it is incremental.
+    static shared_ptr<IZip> open(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
+                                 const shared_ptr<IOutputStream>& output = nullptr);
+
+    // An incremental archive stays open after a commit. If its output can't seek, it writes each entry as soon as it is
+    // added, and then has no stream for it any more (errZipWriteOnly).
+    virtual void setIncremental(bool on) = 0;
+
+    // These throw errZipEntryNotFound for an absent name, and errInvalidZip for an entry that is encrypted, packed by
+    // an unknown method or not within the file. A stored entry's stream is an IRAInputStream.
+    virtual shared_ptr<IInputStream> getEntryStream(const CEDLString& name) = 0;
+    // The bytes as they are stored, for addRawEntry.
+    virtual shared_ptr<IInputStream> getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
+                                                       int64_t& uncompressedSize, uint32_t& crc) = 0;
+    virtual shared_ptr<IInputStream> getPartStream(const CEDLString& name) = 0;
+    // The uncompressed size that the directory declares.
+    virtual uint64_t getPartSize(const CEDLString& name) = 0;
+
+    // False too when a piece is missing.
+    virtual bool partExists(const CEDLString& name, uint32_t& pieceCount) = 0;
+    bool partExists(const CEDLString& name) {
+        uint32_t pieceCount = 0;
+        return partExists(name, pieceCount);
+    }
+    // The entries that hold a part, in the order of its bytes; empty when it doesn't exist.
+    virtual CEDLVector<CEDLString> getPartEntryNames(const CEDLString& name) = 0;
+    // In the order of the directory, without a leading "/".
+    virtual CEDLVector<CEDLString> getEntryNames() = 0;
+
+    // The streams handed out from now on report each read, with its position in the entry or part.
+    virtual void setReadNotification(ReadNotification notification, void* context) = 0;
+
+    // An entry of the same name is replaced. Unless it is copied or compressed first, the stream's bytes must stay
+    // readable until the entry is written.
+    virtual void addStream(const CEDLString& name, const shared_ptr<IInputStream>& stream, bool copyFirst,
+                           bool compress) = 0;
+    virtual void addRawEntry(const CEDLString& name, const shared_ptr<IInputStream>& stream, bool copyFirst,
+                             bool compressed, int64_t uncompressedSize, uint32_t crc) = 0;
+    virtual void replacePart(const CEDLString& name, const shared_ptr<IInputStream>& stream, bool copyFirst,
+                             bool compress) = 0;
+    virtual void removeEntry(const CEDLString& name) = 0;
+    virtual void removePart(const CEDLString& name) = 0;
+
+    // The directory and the end records take their 64-bit forms even if they needn't.
+    virtual void forceZip64() = 0;
+    // Writes the pending entries and the directory; does nothing when nothing was added or removed.
+    virtual void commit() = 0;
+};
+
+} // namespace DIZ

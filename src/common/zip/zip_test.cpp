@@ -1,0 +1,188 @@
+#include "common/zip/zip.h"
+
+#include "common/zip/zipsequence.h"
+
+#include "controller/session.h"
+#include "controller/teststreams.h"
+#include "platform/paths.h"
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <unistd.h>
+
+namespace DIZ {
+
+namespace {
+
+using Members = std::vector<std::pair<CEDLString, CEDLString>>;
+
+class ZipTest : public StreamTest {
+protected:
+    ZipTest() {
+        session->setFactory(factory);
+        session->setTempDirectory(platform::temp_folder());
+        std::filesystem::create_directories(folder);
+    }
+    ~ZipTest() override { std::filesystem::remove_all(folder); }
+
+    shared_ptr<IOutputStream> pipeTo(CEDLString& bytes) {
+        auto output = IOutputStream::createFromCallback(
+            factory,
+            [](void* context, const void* buffer, uint32_t count) {
+                static_cast<CEDLString*>(context)->append(static_cast<const char*>(buffer), count);
+                return 0;
+            },
+            &bytes);
+        output->open();
+        return output;
+    }
+    CEDLString pack(const Members& members, bool compress = false, bool zip64 = false) {
+        CEDLString bytes;
+        const auto zip = IZip::create(session, pipeTo(bytes));
+        for (const auto& [name, content] : members)
+            zip->addStream(name, memory(content), false, compress);
+        if (zip64)
+            zip->forceZip64();
+        zip->commit();
+        return bytes;
+    }
+    shared_ptr<IZip> open(const CEDLString& bytes) { return IZip::open(session, memory(bytes)); }
+    static CEDLString contentOf(const shared_ptr<IInputStream>& stream) {
+        stream->open();
+        return readOn(*stream);
+    }
+    Members readInSequence(const CEDLString& bytes) {
+        const auto source = sequential(bytes);
+        source->open();
+        CZipSequence sequence(session, source);
+        Members members;
+        while (const auto member = sequence.next())
+            members.emplace_back(member->entry.name, contentOf(member->createStream(factory)));
+        return members;
+    }
+
+    void save(const CEDLString& name, const CEDLString& bytes) { std::ofstream(folder + name) << bytes; }
+    CEDLString load(const CEDLString& name) {
+        return (std::ostringstream() << std::ifstream(folder + name).rdbuf()).str();
+    }
+    bool run(const CEDLString& command) { return std::system(("cd " + folder + " && " + command).c_str()) == 0; }
+
+    shared_ptr<CSession> session = new CRCObjectSingle<CSession>;
+    const CEDLString folder = platform::temp_folder() + "/vexa-zip-" + std::to_string(getpid()) + "/";
+    // The second holds what looks like a data descriptor, and then one within that.
+    const Members sample = {{"empty", ""}, {"tricky", "abcPK\7\bxPK\7\b"}, {"large", randomBytes(70000, 1, 16)}};
+};
+
+} // namespace
+
+TEST_F(ZipTest, whatIsWrittenIsReadByUsAndByUnzip) {
+    for (bool compress : {false, true})
+        for (bool zip64 : {false, true}) {
+            const CEDLString bytes = pack(sample, compress, zip64);
+            const auto zip = open(bytes + CEDLString(20000, 'x'));
+            for (const auto& [name, content] : sample)
+                EXPECT_EQ(contentOf(zip->getEntryStream("/" + name)), content);
+            EXPECT_EQ(bool(dynamicCast<IRAInputStream>(zip->getEntryStream("LARGE"))), !compress);
+            EXPECT_EQ(readInSequence(bytes), sample);
+            save("a.zip", bytes);
+            EXPECT_TRUE(run("unzip -tqq a.zip")) << compress << zip64;
+        }
+}
+
+TEST_F(ZipTest, theArchivesOfAnotherWriterAreRead) {
+    for (const auto& [name, content] : sample)
+        save(name, content);
+    for (const char* command :
+         {"zip -q a.zip empty tricky large", "zip -q -fz a.zip empty tricky large",
+          "zip -q - empty tricky large | cat > a.zip", "zip -q -0 - empty tricky large | cat > a.zip"}) {
+        ASSERT_TRUE(run(CEDLString("rm -f a.zip && ") + command));
+        const CEDLString bytes = load("a.zip");
+        for (const auto& [name, content] : sample)
+            EXPECT_EQ(contentOf(open(bytes)->getPartStream(name)), content) << command;
+        EXPECT_EQ(readInSequence(bytes), sample) << command;
+    }
+}
+
+TEST_F(ZipTest, aCountThatEqualsTheMarkerTakesTheLongForm) {
+    Members members;
+    for (int i = 0; i < 65535; ++i)
+        members.emplace_back(std::to_string(i), "");
+    const CEDLString bytes = pack(members);
+    EXPECT_NE(bytes.find("PK\6\6"), CEDLString::npos);
+    EXPECT_EQ(open(bytes)->getEntryNames().size(), 65535u);
+    save("a.zip", bytes);
+    EXPECT_TRUE(run("unzip -tqq a.zip"));
+}
+
+TEST_F(ZipTest, piecesMakeAPartOnlyWhenNoneIsMissing) {
+    const struct {
+        std::vector<const char*> endings;
+        const char* content;
+    } cases[] = {
+        {{"/[2].last.piece", "/[0].PIECE", "/[1].piece"}, "120"},
+        {{"/[0].last.piece"}, "0"},
+        {{"/[0].piece", "/[1].last.piece", ""}, "2"},
+        {{"/[0].piece", "/[2].piece", "/[3].last.piece", "x"}, nullptr},
+        {{"/[0].piece", "/[1].last.piece", "/[2].piece"}, nullptr},
+        {{"/[0].piece", "/[1].piece"}, nullptr},
+        {{"/[0].piece", "/[2000000000].last.piece"}, nullptr},
+    };
+    for (const auto& [endings, content] : cases) {
+        Members members;
+        for (const char* ending : endings)
+            members.emplace_back(CEDLString("x.last/a") + ending, std::to_string(members.size()));
+        const auto zip = open(pack(members));
+        ASSERT_EQ(zip->partExists("/X.last/A"), content != nullptr) << endings.back();
+        if (content)
+            EXPECT_EQ(contentOf(zip->getPartStream("x.last/a")), content);
+        else
+            EXPECT_EQ(errorOf([&] { zip->getPartStream("x.last/a"); }), errZipEntryNotFound);
+    }
+}
+
+TEST_F(ZipTest, anArchiveIsContinuedAndCopiedFrom) {
+    CEDLString bytes;
+    const auto output = pipeTo(bytes);
+    output->completeWriteStringOrThrow(pack({{"a/[0].piece", "0"}, {"a/[1].last.piece", "1"}, {"b", "kept"}}, true));
+    output->flush();
+    const auto zip = IZip::open(session, memory(bytes), output);
+    zip->replacePart("/A", memory("new"), true, false);
+    EXPECT_EQ(errorOf([&] { zip->getEntryStream("a"); }), errZipWriteOnly);
+    EXPECT_EQ(errorOf([&] { zip->setIncremental(false); }), errBadArguments);
+
+    bool compressed = false;
+    int64_t storedSize = 0, size = 0;
+    uint32_t crc = 0;
+    const auto raw = zip->getRawEntryStream("b", compressed, storedSize, size, crc);
+    zip->addRawEntry("c", raw, false, compressed, size, crc);
+    zip->commit();
+
+    const auto result = open(bytes);
+    EXPECT_EQ(result->getEntryNames(), (CEDLVector<CEDLString>{"b", "A", "c"}));
+    EXPECT_EQ(contentOf(result->getPartStream("a")) + contentOf(result->getPartStream("c")), "newkept");
+    EXPECT_EQ(errorOf([&] { result->removeEntry("b"); }), errUndefined);
+}
+
+TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
+    const CEDLString good = pack({{"a", "content"}, {"b", "other"}});
+    const size_t header = good.find("PK\1\2");
+    const struct {
+        size_t offset;
+        const char* what;
+    } cases[] = {{0, "local signature"},           {31, "data"},
+                 {header + 8, "encrypted"},        {header + 10, "method"},
+                 {header + 23, "the stored size"}, {header + 45, "the offset"}};
+    for (const auto& [offset, what] : cases) {
+        CEDLString bytes = good;
+        bytes[offset] ^= 0x41;
+        const auto zip = open(bytes);
+        EXPECT_EQ(errorOf([&] { contentOf(zip->getEntryStream("a")); }), errInvalidZip) << what;
+        EXPECT_EQ(contentOf(zip->getEntryStream("b")), "other") << what;
+    }
+    for (size_t length = 0; length < good.size(); ++length)
+        EXPECT_EQ(errorOf([&] { open(good.substr(0, length)); }), errInvalidZip) << length;
+    EXPECT_EQ(errorOf([&] { readInSequence(good.substr(0, 34)); }), errInvalidZip);
+}
+
+} // namespace DIZ

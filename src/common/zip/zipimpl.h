@@ -1,0 +1,78 @@
+// CZip, whose reading half is zip.cpp and whose writing half is zipwriter.cpp. For this folder's sources.
+#pragma once
+
+#include "common/zip/zip.h"
+#include "common/zip/ziprecords.h"
+
+#include "controller/isession.h"
+
+#include <list>
+#include <map>
+#include <vector>
+
+namespace DIZ {
+
+class CZip : public IZip {
+public:
+    CZip(const shared_ptr<ISession>& session, const shared_ptr<IOutputStream>& output);
+    void readDirectory(const shared_ptr<IRAInputStream>& source);
+
+    shared_ptr<IInputStream> getEntryStream(const CEDLString& name) override;
+    shared_ptr<IInputStream> getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
+                                               int64_t& uncompressedSize, uint32_t& crc) override;
+    shared_ptr<IInputStream> getPartStream(const CEDLString& name) override;
+    uint64_t getPartSize(const CEDLString& name) override;
+    bool partExists(const CEDLString& name, uint32_t& pieceCount) override;
+    CEDLVector<CEDLString> getPartEntryNames(const CEDLString& name) override;
+    CEDLVector<CEDLString> getEntryNames() override;
+    void setReadNotification(ReadNotification notification, void* context) override;
+
+    void setIncremental(bool on) override;
+    void addStream(const CEDLString& name, const shared_ptr<IInputStream>& stream, bool copyFirst,
+                   bool compress) override;
+    void addRawEntry(const CEDLString& name, const shared_ptr<IInputStream>& stream, bool copyFirst, bool compressed,
+                     int64_t uncompressedSize, uint32_t crc) override;
+    void replacePart(const CEDLString& name, const shared_ptr<IInputStream>& stream, bool copyFirst,
+                     bool compress) override;
+    void removeEntry(const CEDLString& name) override;
+    void removePart(const CEDLString& name) override;
+    void forceZip64() override { m_zip64 = true; }
+    void commit() override;
+
+private:
+    struct Entry : ZipEntryInfo {
+        shared_ptr<IInputStream> stream; // the stored bytes of an entry that was added, while they are kept
+        bool inSource = false;
+        bool written = false;
+    };
+    using Entries = std::list<Entry>;
+
+    void checkOpen() const;
+    void checkWritable() const;
+    const Entry& findEntry(const CEDLString& name) const;
+    std::vector<const Entry*> findPart(const CEDLString& name) const; // empty when absent
+    std::vector<const Entry*> findPartOrThrow(const CEDLString& name) const;
+    shared_ptr<IInputStream> getStoredBytes(const Entry& entry) const;
+
+    void erase(const CEDLString& key);
+    bool writesAtOnce() const;
+    void writeEntry(Entry& entry);
+    void writeDirectory();
+
+    shared_ptr<ISession> m_session;
+    IEDLClassFactory* m_factory;
+    shared_ptr<IRAInputStream> m_source; // null for a new archive; only its clones are opened
+    shared_ptr<IOutputStream> m_output;  // null for a read-only archive
+    ReadNotification m_notification = nullptr;
+    void* m_notificationContext = nullptr;
+
+    Entries m_entries;                               // in the order of the directory
+    std::map<CEDLString, Entries::iterator> m_index; // by zipKey; ordered, so a part's pieces are neighbours
+    bool m_open = true;
+    bool m_modified = false; // since the last commit
+    bool m_started = false;  // some bytes have been written
+    bool m_incremental = false;
+    bool m_zip64 = false;
+};
+
+} // namespace DIZ

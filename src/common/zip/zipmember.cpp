@@ -1,0 +1,141 @@
+#include "common/zip/zipmember.h"
+
+#include "controller/sourcestream.h"
+
+#include <zlib.h>
+
+namespace DIZ {
+
+namespace {
+
+struct MemberFacts {
+    int64_t size = 0;
+    uint32_t crc = 0;
+    ReadNotification notification = nullptr;
+    void* context = nullptr;
+};
+
+shared_ptr<IInputStream> makeMember(const shared_ptr<IInputStream>& data, const MemberFacts& facts);
+
+class CZipMemberStream : public CSourceInputStream {
+public:
+    static constexpr CClassID classID{0x50930e72, 0x42426670, 0x9a3ac055, 0x88873e61};
+
+    CZipMemberStream(const shared_ptr<IInputStream>& data, const MemberFacts& facts) : m_facts(facts) {
+        m_source = data;
+    }
+    ~CZipMemberStream() override { closeQuietly(*this); }
+
+    const CClassID& getClassID() const override { return classID; }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        const shared_ptr<IInputStream> data = cloneInputStream(m_source, factory);
+        if (!data)
+            throwError(errUndefined);
+        copy = makeMember(data, m_facts);
+        return true;
+    }
+
+    bool isOpen() override { return m_open; }
+    void open() override {
+        if (m_open)
+            throwError(errOpenForRead, "Stream already open");
+        m_source->open();
+        m_open = true;
+        m_ended = false;
+        m_position = m_summed = 0;
+        m_crc = 0;
+    }
+    void close() override {
+        if (std::exchange(m_open, false))
+            m_source->close();
+    }
+    int64_t tell() override { return m_open ? m_position : -1; }
+
+    uint8_t getByte() override {
+        uint8_t byte = 0;
+        return read(&byte, 1) == 1 ? byte : 0;
+    }
+    int32_t read(void* buffer, int32_t count) override {
+        if (!m_open || count < 0)
+            return -1;
+        if (count == 0 || isAtEnd())
+            return 0;
+        const int32_t delivered = m_source->read(buffer, int32_t(std::min<int64_t>(count, m_facts.size - m_position)));
+        if (delivered < 0)
+            return -1;
+        const int64_t start = m_position;
+        m_position += delivered;
+        m_ended = delivered == 0;
+        if (start == m_summed)
+            addToSum(buffer, delivered);
+        if (m_facts.notification)
+            m_facts.notification(m_facts.context, start, delivered);
+        return delivered;
+    }
+    bool isAtEnd() override { return m_ended || m_position >= m_facts.size; }
+
+protected:
+    const MemberFacts m_facts;
+    int64_t m_position = 0;
+    bool m_open = false;
+    bool m_ended = false; // the data ran out before the declared size
+
+private:
+    void addToSum(const void* bytes, int32_t count) {
+        m_crc = uint32_t(crc32(m_crc, static_cast<const Bytef*>(bytes), uInt(count)));
+        m_summed += count;
+        if (isAtEnd() && m_crc != m_facts.crc)
+            throwError(errInvalidZip);
+    }
+
+    int64_t m_summed = 0; // the CRC covers the bytes before this position
+    uint32_t m_crc = 0;
+};
+
+class CRAZipMemberStream : public CZipMemberStream, public virtual IRAInputStream {
+public:
+    static constexpr CClassID classID{0xdb1580c7, 0x421e69db, 0xbd51a6ad, 0xb892bcf6};
+
+    CRAZipMemberStream(const shared_ptr<IRAInputStream>& data, const MemberFacts& facts)
+        : CZipMemberStream(data, facts), m_data(*data) {}
+
+    const CClassID& getClassID() const override { return classID; }
+    int64_t getLength() override { return m_open ? m_facts.size : -1; }
+    bool seek(int64_t position) override {
+        if (!m_open || position < 0 || position > m_facts.size || !m_data.seek(position))
+            return false;
+        m_position = position;
+        m_ended = false;
+        return true;
+    }
+
+private:
+    IRAInputStream& m_data; // the source again
+};
+
+shared_ptr<IInputStream> makeMember(const shared_ptr<IInputStream>& data, const MemberFacts& facts) {
+    if (const auto randomAccess = dynamicCast<IRAInputStream>(data))
+        return new CRCObjectSingle<CRAZipMemberStream>(randomAccess, facts);
+    return new CRCObjectSingle<CZipMemberStream>(data, facts);
+}
+
+} // namespace
+
+void checkZipEntryReadable(const ZipEntryInfo& entry) {
+    const bool knownMethod = entry.method == zipStored || entry.method == zipDeflated;
+    if (!knownMethod || entry.flags & zipEncrypted || entry.size > INT64_MAX)
+        throwError(errInvalidZip);
+}
+
+shared_ptr<IInputStream> createZipMember(IEDLClassFactory* factory, const shared_ptr<IInputStream>& storedBytes,
+                                         const ZipEntryInfo& entry, ReadNotification notification, void* context) {
+    checkZipEntryReadable(entry);
+    MemberFacts facts{int64_t(entry.size), entry.crc, notification, context};
+    if (entry.method == zipDeflated)
+        return makeMember(IInputStream::createFlateDecoder(factory, storedBytes, true), facts);
+    // Readers allocate by the length of a stream, so it must be one that the file can back.
+    facts.size = int64_t(std::min(entry.size, entry.storedSize));
+    return makeMember(storedBytes, facts);
+}
+
+} // namespace DIZ

@@ -1,0 +1,19 @@
+// The stream over the bytes of one member of an archive.
+#pragma once
+
+#include "common/zip/ziprecords.h"
+
+#include "controller/streamclasses.h"
+
+namespace DIZ {
+
+// Throws errInvalidZip for an entry that is encrypted, packed by an unknown method or of an impossible size.
+void checkZipEntryReadable(const ZipEntryInfo& entry);
+
+// Inflates the stored bytes if need be, stops at the declared size, and throws errInvalidZip when it was read from
+// start to end and the CRC is wrong. It has random access when the member is stored and its bytes have.
+shared_ptr<IInputStream> createZipMember(IEDLClassFactory* factory, const shared_ptr<IInputStream>& storedBytes,
+                                         const ZipEntryInfo& entry, ReadNotification notification = nullptr,
+                                         void* context = nullptr);
+
+} // namespace DIZ

@@ -1,0 +1,89 @@
+#include "common/zip/zipsequence.h"
+
+#include "common/zip/zipmember.h"
+
+#include "controller/isession.h"
+#include "controller/tempstore.h"
+
+namespace DIZ {
+
+shared_ptr<IInputStream> ZipSpooledMember::createStream(IEDLClassFactory* factory) const {
+    return createZipMember(factory, storedBytes->createReader(false), entry);
+}
+
+CZipSequence::CZipSequence(const shared_ptr<ISession>& session, const shared_ptr<IInputStream>& source)
+    : m_session(session), m_source(source) {}
+
+CZipSequence::~CZipSequence() = default;
+
+// All the bytes at hand, which are at least count.
+std::string_view CZipSequence::peek(size_t count) {
+    while (m_ahead.size() - m_next < count) {
+        m_ahead.erase(0, std::exchange(m_next, 0));
+        char block[4096];
+        const int32_t arrived = m_source->read(block, sizeof block);
+        if (arrived <= 0)
+            throwError(errInvalidZip);
+        m_ahead.append(block, size_t(arrived));
+    }
+    return std::string_view(m_ahead).substr(m_next);
+}
+
+CEDLString CZipSequence::take(size_t count) {
+    CEDLString bytes(peek(count).substr(0, count));
+    m_next += count;
+    return bytes;
+}
+
+void CZipSequence::spool(IOutputStream& target, size_t count) {
+    while (count) {
+        const std::string_view bytes = peek(1).substr(0, count);
+        target.completeWriteStringOrThrow(bytes);
+        m_next += bytes.size();
+        count -= bytes.size();
+    }
+}
+
+// The data end at the first descriptor that states their length. Its signature may also occur within them.
+void CZipSequence::spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry, bool zip64) {
+    constexpr std::string_view signature = "PK\7\b";
+    const size_t descriptorSize = zip64 ? 24 : 16;
+    for (uint64_t length = 0;;) {
+        const std::string_view bytes = peek(descriptorSize);
+        if (bytes.starts_with(signature)) {
+            ZipFieldReader descriptor(bytes.substr(signature.size()));
+            entry.crc = descriptor.u32();
+            entry.storedSize = zip64 ? descriptor.u64() : descriptor.u32();
+            entry.size = zip64 ? descriptor.u64() : descriptor.u32();
+            if (entry.storedSize == length) {
+                m_next += descriptorSize;
+                return;
+            }
+        }
+        const size_t dataBytes = std::min(bytes.find(signature, 1), bytes.size() - (signature.size() - 1));
+        spool(target, dataBytes);
+        length += dataBytes;
+    }
+}
+
+std::optional<ZipSpooledMember> CZipSequence::next() {
+    if (ZipFieldReader(peek(4)).u32() != zipLocalHeader)
+        return std::nullopt;
+    const ZipLocalHeader header = readZipLocalHeader(take(zipLocalHeaderSize));
+    ZipSpooledMember member{header.entry, m_session->getTempStore()->createTempObject()};
+    member.entry.name = take(header.nameLength);
+    const bool zip64 = applyZip64Field(take(header.extraLength), member.entry) || header.versionNeeded == zip64Version;
+
+    const shared_ptr<IRAOutputStream> writer = member.storedBytes->createWriter();
+    writer->open();
+    if (member.entry.flags & zipHasDescriptor)
+        spoolToDescriptor(*writer, member.entry, zip64);
+    else
+        spool(*writer, member.entry.storedSize);
+    if (!writer->flush())
+        throwError(errWrite);
+    writer->close();
+    return member;
+}
+
+} // namespace DIZ

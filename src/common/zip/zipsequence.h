@@ -1,0 +1,43 @@
+// CZipSequence: reads an archive from a stream that can't seek, by its local headers.
+#pragma once
+
+#include "common/zip/ziprecords.h"
+
+#include "controller/edlstream.h"
+
+namespace DIZ {
+
+class IEDLTempStoreObject;
+class ISession;
+
+// A member whose stored bytes wait in the temporary store.
+struct ZipSpooledMember {
+    ZipEntryInfo entry;
+    shared_ptr<IEDLTempStoreObject> storedBytes;
+
+    // A new, closed stream of its content; see createZipMember.
+    shared_ptr<IInputStream> createStream(IEDLClassFactory* factory) const;
+};
+
+class CZipSequence {
+public:
+    // The source must be open.
+    CZipSequence(const shared_ptr<ISession>& session, const shared_ptr<IInputStream>& source);
+    ~CZipSequence();
+
+    // Nothing at the first record that is no local header. A source that ends before that is errInvalidZip.
+    std::optional<ZipSpooledMember> next();
+
+private:
+    std::string_view peek(size_t count);
+    CEDLString take(size_t count);
+    void spool(IOutputStream& target, size_t count);
+    void spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry, bool zip64);
+
+    shared_ptr<ISession> m_session;
+    shared_ptr<IInputStream> m_source;
+    CEDLString m_ahead; // read from the source, and from m_next on not yet used
+    size_t m_next = 0;
+};
+
+} // namespace DIZ

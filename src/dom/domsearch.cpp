@@ -1,0 +1,32 @@
+#include "dom/domsearch.h"
+
+#include "dom/domfonttype3.h"
+#include "dom/domglyphs.h"
+
+#include <unordered_set>
+
+namespace DIZ {
+
+bool containsNode(IDOMNode& root, const std::function<bool(IDOMNode&)>& test) {
+    std::vector<shared_ptr<IDOMNode>> trees{&root};
+    std::unordered_set<const IDOMFont*> fontsSeen;
+    bool found = false;
+    const auto visit = [&](const shared_ptr<IDOMNode>& node) {
+        found = test(*node);
+        if (node->getNodeType() == eNodeGlyphs) {
+            const shared_ptr<IDOMFont> font = static_cast<IDOMGlyphs&>(*node).getFont();
+            if (font->getFontType() == eFontType3 && fontsSeen.insert(font.get()).second)
+                for (const shared_ptr<IDOMGlyph>& glyph : static_cast<IDOMType3Font&>(*font).getGlyphs())
+                    trees.push_back(glyph);
+        }
+        return !found;
+    };
+    while (!found && !trees.empty()) {
+        const shared_ptr<IDOMNode> tree = std::move(trees.back());
+        trees.pop_back();
+        tree->walkTree(visit, true, true);
+    }
+    return found;
+}
+
+} // namespace DIZ

@@ -1,0 +1,82 @@
+// What a node says to the output device: transfer functions, undercolour removal and black generation.
+#include "dom/devicefunctions.h"
+
+#include "dom/domfunction.h"
+#include "dom/domglyphs.h"
+#include "dom/dompath.h"
+#include "drun/domadapter/functions.h"
+#include "drun/domadapter/painter.h"
+#include "rip/kernel/exec.h"
+#include "controller/pvalue.h"
+
+#include <array>
+
+namespace DIZ::domadapter {
+namespace {
+
+using CFunctions = std::array<shared_ptr<IDOMFunction>, std::size(nodekey::deviceFunctions)>;
+
+CFunctions functionsOf(const IDOMNode& node, bool withTransfer) {
+    CFunctions functions;
+    for (size_t i = 0; i < functions.size(); ++i) {
+        const bool transfer = i < nodekey::transferFunctionCount;
+        if (transfer && (!withTransfer || (i > 0 && !functions[i - 1])))
+            continue;
+        if (PValue value; node.getProperty(nodekey::deviceFunctions[i], value))
+            functions[i] = dynamicCast<IDOMFunction>(value.getObject());
+    }
+    return functions;
+}
+
+} // namespace
+
+bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
+    if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_keepsColor)
+        return false;
+    const auto has = [&node](std::string_view key) {
+        PValue value;
+        return node.getProperty(key, value);
+    };
+    const auto& [first, second, third, fourth, removal, generation] = nodekey::deviceFunctions;
+    return has(first) || has(removal) || has(generation);
+}
+
+void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
+    // The engine keeps what it has sampled of a procedure, so each function becomes one procedure for the page.
+    auto& [kept, procedure] = m_page.procedures[function.get()];
+    if (!kept) {
+        procedure = functionProcedure(m_ctx, function);
+        kept = function;
+    }
+    check(ps_push_ref(m_ctx, procedure));
+}
+
+CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node) {
+    // Archives and files for print exchange may hold no transfer functions.
+    const CFunctions functions = functionsOf(node, !(m_page.job_flags & (dom_pdf_a | dom_pdf_x)));
+    const auto& [red, green, blue, gray, removal, generation] = functions;
+    check(gs_push(m_ctx));
+    if (gray && !(red == green && red == blue && red == gray)) {
+        for (size_t i = 0; i < nodekey::transferFunctionCount; ++i)
+            pushProcedure(functions[i]);
+        co_await engine(ps_exec(m_ctx, "setcolortransfer"_xn));
+    } else if (red) {
+        pushProcedure(red);
+        co_await engine(ps_exec(m_ctx, "settransfer"_xn));
+    }
+    if (removal) {
+        pushProcedure(removal);
+        co_await engine(ps_exec(m_ctx, "setundercolorremoval"_xn));
+    }
+    if (generation) {
+        pushProcedure(generation);
+        co_await engine(ps_exec(m_ctx, "setblackgeneration"_xn));
+    }
+    if (node.getNodeType() == eNodePath)
+        co_await paintPath(static_cast<IDOMPathNode&>(node));
+    else
+        co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));
+    co_await engine(gs_pop(m_ctx));
+}
+
+} // namespace DIZ::domadapter

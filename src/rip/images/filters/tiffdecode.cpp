@@ -1,0 +1,336 @@
+// TIFFDecode: the samples of a TIFF file's first image. Each strip is read whole and goes through the filter that its
+// compression stands for; the planes of a planar image are interleaved byte by byte.
+#include "rip/images/filters/filter.h"
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/dict.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <numeric>
+#include <string>
+
+namespace rip {
+
+namespace {
+
+enum tiff_tag : uint32_t {
+    tag_width = 256,
+    tag_height = 257,
+    tag_bits_per_sample = 258,
+    tag_compression = 259,
+    tag_photometric = 262,
+    tag_strip_offsets = 273,
+    tag_samples_per_pixel = 277,
+    tag_rows_per_strip = 278,
+    tag_strip_sizes = 279,
+    tag_planar = 284,
+    tag_t4_options = 292,
+    tag_predictor = 317,
+    tag_colour_map = 320,
+};
+enum tiff_type : uint32_t { type_short = 3, type_long = 4 };
+enum tiff_compression : uint32_t { fax_runs = 2, fax_t4 = 3, fax_t6 = 4, lzw = 5, old_jpeg = 6, pack_bits = 32773 };
+enum t4_option : uint32_t { t4_two_dimensional = 1, t4_fill_bits = 4 };
+
+constexpr size_t most_planes = 4;
+constexpr uint32_t largest_side = INT32_MAX;
+
+struct tiff_image {
+    uint32_t width = 0, height = 0, rows_per_strip = 0;
+    uint32_t compression = 1, photometric = 0, samples_per_pixel = 1, planar = 1, predictor = 1, t4_options = 0;
+    std::vector<uint32_t> bits{1}, strip_offsets, strip_sizes, colour_map;
+
+    // Zero for a kind of image that isn't read.
+    size_t samples() const { return photometric == 2 ? 3 : photometric == 5 ? 4 : photometric <= 3; }
+    size_t planes() const { return planar == 1 || samples() == 1 ? 1 : samples_per_pixel; }
+    uint64_t row_bytes() const {
+        const auto count = static_cast<ptrdiff_t>(std::min(samples(), bits.size()));
+        return (std::accumulate(bits.begin(), bits.begin() + count, uint64_t{0}) * width + 7) / 8;
+    }
+};
+
+// Reads the header and the first directory. Every count is checked against the file's length before it sizes anything.
+class tiff_header_reader {
+public:
+    tiff_header_reader(rip_context* context, ps_file* source)
+        : ctx(context), file(source), length(std::max<int64_t>(ps_file_length(context, source), 0)) {}
+
+    bool read(tiff_image& image) {
+        std::vector<uint8_t> head, count, entries;
+        if (!bytes_at(0, 8, head) || head[0] != head[1] || (head[0] != 'I' && head[0] != 'M'))
+            return false;
+        big_endian = head[0] == 'M';
+        const uint64_t directory = number(&head[4], 4);
+        if (number(&head[2], 2) != 42 || !bytes_at(directory, 2, count) ||
+            !bytes_at(directory + 2, number(count.data(), 2) * entry_size, entries))
+            return false;
+        for (size_t at = 0; at < entries.size(); at += entry_size)
+            if (!read_entry(&entries[at], image))
+                return false;
+        return is_sound(image);
+    }
+
+private:
+    static constexpr uint64_t entry_size = 12;
+
+    bool is_sound(const tiff_image& image) const {
+        if (!image.samples() || image.bits.size() > most_planes || std::ranges::max(image.bits) > 64 ||
+            image.planes() < 1 || image.planes() > most_planes || image.width > largest_side ||
+            image.height > largest_side || image.strip_offsets.size() != image.strip_sizes.size())
+            return false;
+        return std::ranges::all_of(image.strip_sizes, [this](uint32_t size) { return size <= length; });
+    }
+
+    bool read_entry(const uint8_t* entry, tiff_image& image) {
+        switch (number(entry, 2)) {
+        case tag_width:
+            return single(entry, image.width);
+        case tag_height:
+            return single(entry, image.height);
+        case tag_rows_per_strip:
+            return single(entry, image.rows_per_strip);
+        case tag_compression:
+            return single(entry, image.compression);
+        case tag_photometric:
+            return single(entry, image.photometric);
+        case tag_samples_per_pixel:
+            return single(entry, image.samples_per_pixel);
+        case tag_planar:
+            return single(entry, image.planar);
+        case tag_t4_options:
+            return single(entry, image.t4_options);
+        case tag_predictor:
+            return single(entry, image.predictor);
+        case tag_bits_per_sample:
+            return values(entry, image.bits);
+        case tag_strip_offsets:
+            return values(entry, image.strip_offsets);
+        case tag_strip_sizes:
+            return values(entry, image.strip_sizes);
+        case tag_colour_map:
+            return values(entry, image.colour_map);
+        default:
+            return true;
+        }
+    }
+
+    bool single(const uint8_t* entry, uint32_t& value) {
+        std::vector<uint32_t> all;
+        if (!values(entry, all))
+            return false;
+        value = all[0];
+        return true;
+    }
+
+    // Up to four bytes of values stand in the entry itself; otherwise their offset does.
+    bool values(const uint8_t* entry, std::vector<uint32_t>& result) {
+        const uint32_t type = number(entry + 2, 2);
+        const uint64_t size = type == type_short ? 2 : 4, count = number(entry + 4, 4);
+        if ((type != type_short && type != type_long) || count == 0)
+            return false;
+        std::vector<uint8_t> bytes(entry + 8, entry + entry_size);
+        if (size * count > 4 && !bytes_at(number(entry + 8, 4), size * count, bytes))
+            return false;
+        result.resize(count);
+        for (size_t i = 0; i < count; ++i)
+            result[i] = number(&bytes[i * size], size);
+        return true;
+    }
+
+    bool bytes_at(uint64_t position, uint64_t size, std::vector<uint8_t>& bytes) {
+        if (position + size > static_cast<uint64_t>(length))
+            return false;
+        bytes.resize(size);
+        return ps_file_seek_read(ctx, file, static_cast<int64_t>(position), bytes.data(), std::ssize(bytes)) ==
+               rip_status::ok;
+    }
+
+    uint32_t number(const uint8_t* bytes, size_t size) const {
+        uint32_t value = 0;
+        for (size_t i = 0; i < size; ++i)
+            value = value << 8 | bytes[big_endian ? i : size - 1 - i];
+        return value;
+    }
+
+    rip_context* ctx;
+    ps_file* file;
+    int64_t length;
+    bool big_endian = false;
+};
+
+struct strip_filter {
+    ps_value name; // none: the strip is stored as it is
+    std::vector<std::pair<ps_value, ps_value>> params;
+};
+
+strip_filter filter_for(const tiff_image& image) {
+    const std::pair columns{"Columns"_n, ps_value::of_int(image.width)}, black{"BlackIs1"_n, ps_true};
+    switch (image.compression) {
+    case fax_runs: // each row begins with a byte
+        return {"CCITTFaxDecode"_n,
+                {columns,
+                 black,
+                 {"Rows"_n, ps_value::of_int(image.rows_per_strip)},
+                 {"EndOfBlock"_n, ps_false},
+                 {"EncodedByteAlign"_n, ps_true}}};
+    case fax_t4:
+        return {"CCITTFaxDecode"_n,
+                {columns,
+                 black,
+                 {"K"_n, ps_value::of_int(image.t4_options & t4_two_dimensional ? 4 : 0)},
+                 {"EncodedByteAlign"_n, ps_value::of_bool(image.t4_options & t4_fill_bits)}}};
+    case fax_t6:
+        return {"CCITTFaxDecode"_n, {columns, black, {"K"_n, ps_value::of_int(-1)}}};
+    case lzw:
+        if (image.predictor != 2)
+            return {"LZWDecode"_n, {}};
+        return {"LZWDecode"_n,
+                {columns,
+                 {"Predictor"_n, ps_value::of_int(2)},
+                 {"Colors"_n, ps_value::of_int(image.planes() > 1 ? 1 : image.samples_per_pixel)},
+                 {"BitsPerComponent"_n, ps_value::of_int(image.bits[0])}}};
+    case pack_bits:
+        return {"RunLengthDecode"_n, {}};
+    default:
+        return {};
+    }
+}
+
+class tiff_decoder final : public decode_filter {
+public:
+    explicit tiff_decoder(tiff_image description) : image(std::move(description)), rows_left(image.height) {}
+
+    file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
+        const size_t planes = image.planes();
+        if (pixels_left == 0) {
+            release_readers(ctx);
+            if (rows_left == 0 || next_strip == image.strip_offsets.size() / planes || image.row_bytes() < planes)
+                return file_step::end;
+            if (!open_strips(ctx))
+                return fail(ctx, "Bad strip");
+        }
+        const size_t wanted = std::min<uint64_t>(pixels_left, room.size() / planes);
+        size_t count = wanted;
+        plane_bytes.resize(wanted);
+        for (size_t plane = 0; plane < planes; ++plane) {
+            const int64_t got =
+                ps_file_read_some(ctx, ps_as_file(readers[plane]), plane_bytes.data(), static_cast<int64_t>(wanted));
+            if (got < 0)
+                return fail(ctx, "Bad strip");
+            count = std::min(count, static_cast<size_t>(got));
+            for (size_t i = 0; i < count; ++i)
+                room[i * planes + plane] = plane_bytes[i];
+        }
+        made = count * planes;
+        pixels_left -= count;
+        return count < wanted ? file_step::end : file_step::ready;
+    }
+
+    file_step close(rip_context* ctx, bool abandon) override {
+        release_readers(ctx);
+        return decode_filter::close(ctx, abandon);
+    }
+
+private:
+    bool open_strips(rip_context* ctx) {
+        const size_t planes = image.planes(), strips_per_plane = image.strip_offsets.size() / planes;
+        for (size_t plane = 0; plane < planes; ++plane) {
+            const ps_value reader = open_strip(ctx, plane * strips_per_plane + next_strip);
+            if (!ps_is_file(reader))
+                return false;
+            readers.push_back(reader);
+        }
+        ++next_strip;
+        const uint32_t rows = std::min(rows_left, image.rows_per_strip);
+        rows_left -= rows;
+        pixels_left = image.row_bytes() / planes * rows;
+        return true;
+    }
+
+    ps_value open_strip(rip_context* ctx, size_t strip) {
+        std::vector<uint8_t> bytes(image.strip_sizes[strip]);
+        if (ps_file_seek_read(ctx, source_file(), image.strip_offsets[strip], bytes.data(), std::ssize(bytes)) !=
+            rip_status::ok)
+            return rip_status::ioerror;
+        const ps_value stored = ps_file_of_bytes(ctx, std::move(bytes));
+        const strip_filter filter = filter_for(image);
+        if (!filter.name || !ps_is_file(stored))
+            return stored;
+        const ps_holder held_strip(ctx, stored);
+        ps_dict* params = ps_dict_new(ctx, 8, 0);
+        if (!params)
+            return rip_status::VMerror;
+        const ps_holder held_params(ctx, params);
+        for (const auto& [key, value] : filter.params)
+            if (rip_status status = ps_dict_put(ctx, params, key, value); failed(status))
+                return status;
+        const ps_value reader = filter_create_by_name(ctx, stored, filter.name, params);
+        if (ps_is_file(reader))
+            ps_ref(stored); // the filter's own
+        return reader;
+    }
+
+    void release_readers(rip_context* ctx) {
+        for (ps_value reader : readers)
+            ps_unref(ctx, reader);
+        readers.clear();
+    }
+
+    const tiff_image image;
+    std::vector<ps_value> readers; // one for each plane; counted
+    std::vector<uint8_t> plane_bytes;
+    size_t next_strip = 0;
+    uint32_t rows_left;       // behind the open strips
+    uint64_t pixels_left = 0; // bytes that each of the open strips still has to give
+};
+
+// The colour map has all reds, then all greens, then all blues, in 16 bits.
+std::string palette_of(const tiff_image& image) {
+    const size_t entries = image.colour_map.size() / 3;
+    std::string palette(entries * 3, 0);
+    for (size_t i = 0; i < entries * 3; ++i)
+        palette[i % entries * 3 + i / entries] = static_cast<char>(image.colour_map[i] >> 8);
+    return palette;
+}
+
+rip_status describe(rip_context* ctx, const tiff_image& image, ps_dict* params) {
+    const auto put = [&](std::string_view text, ps_value value) {
+        const ps_value key = ps_name_intern(ctx, text);
+        return key.is_error() ? key.status() : ps_dict_put(ctx, params, key, value);
+    };
+    for (const auto& [key, value] : {std::pair{"Width", image.width},
+                                     {"Height", image.height},
+                                     {"BitsPerComponent", image.bits[0]},
+                                     {"Photometric", image.photometric}})
+        if (rip_status status = put(key, ps_value::of_int(value)); failed(status))
+            return status;
+    if (image.colour_map.empty())
+        return rip_status::ok;
+    ps_string* palette = ps_string_from(ctx, palette_of(image), params->attributes & attr_global);
+    return palette ? put("Palette", palette) : rip_status::VMerror;
+}
+
+} // namespace
+
+ps_value tiff_decode_create(rip_context* ctx, ps_value source, ps_value params) {
+    if (!ps_is_dict(params) || !ps_is_file(source) || !ps_as_file(source)->body->can_seek)
+        return rip_status::rangecheck;
+    tiff_image image;
+    if (!tiff_header_reader(ctx, ps_as_file(source)).read(image)) {
+        ps_set_errorinfo(ctx, "TIFFDecode"_n, "Invalid TIFF header");
+        return rip_status::ioerror;
+    }
+    if (image.rows_per_strip == 0 && image.strip_offsets.size() != image.planes())
+        return rip_status::ioerror;
+    if (image.rows_per_strip == 0 || image.rows_per_strip > image.height)
+        image.rows_per_strip = image.height;
+    if (image.compression == old_jpeg)
+        return rip_status::limitcheck;
+    if (rip_status status = describe(ctx, image, params.as<ps_dict>()); failed(status))
+        return status;
+    return filter_decode_new(ctx, std::make_unique<tiff_decoder>(std::move(image)), "TIFFDecode"_n, 16384, source,
+                             params);
+}
+
+} // namespace rip

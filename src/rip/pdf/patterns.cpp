@@ -1,0 +1,137 @@
+// Patterns are made when content first paints with them. Each lies in the space of the stream that names it, whatever
+// has been done to the CTM since, so every stream has its own.
+#include "rip/displaylist/pattern.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+#include "rip/graphics/pagedevice.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rip {
+namespace {
+
+// Takes over the reference.
+rip_status put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
+    if (value == ps_no_value)
+        return rip_status::undefined;
+    if (value.is_error())
+        return value.status();
+    const rip_status status = ps_dict_put(ctx, dict, key, value);
+    if (failed(status))
+        ps_unref(ctx, value);
+    return status;
+}
+
+// What writers leave out has an obvious meaning.
+rip_status complete_tiling(rip_context* ctx, pdf_document* doc, ps_dict* dict) {
+    for (ps_value key : {"TilingType"_n, "PaintType"_n})
+        if (const ps_value given = ps_dict_get(dict, key); !given.is_int() || given.integer() < 1)
+            RETURN_IF_FAILED(put(ctx, dict, key, ps_value::of_int(1)));
+    float box[4];
+    if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "BBox"_n), box))
+        return rip_status::typecheck;
+    const std::pair<ps_value, float> steps[] = {{"XStep"_n, box[2] - box[0]}, {"YStep"_n, box[3] - box[1]}};
+    for (const auto& [key, usual] : steps)
+        if (float step; !ps_get_float(ps_dict_get(dict, key), &step) || step == 0)
+            RETURN_IF_FAILED(put(ctx, dict, key, ps_value::of_real(usual)));
+    return rip_status::ok;
+}
+
+// Fills the dictionary that makepattern wants.
+rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, ps_dict* dict) {
+    pdf_document* doc = state.document;
+    RETURN_IF_FAILED(ps_dict_copy_into(ctx, pdf_dict_of(pattern), dict));
+    for (ps_value key : {"PatternType"_n, "XStep"_n, "YStep"_n, "BBox"_n, "Matrix"_n, "TilingType"_n, "PaintType"_n})
+        static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
+    const ps_value type = ps_dict_get(dict, "PatternType"_n);
+    if (type == ps_value::of_int(2))
+        return put(ctx, dict, "Shading"_n, pdf_shading_prepare(ctx, state, ps_dict_get(dict, "Shading"_n)));
+    if (!(type == ps_value::of_int(1)) || !pdf_is_stream(pattern))
+        return rip_status::typecheck;
+    auto* stream = pattern.as<pdf_stream>();
+    if (pdf_runs_itself(ctx, state, *stream))
+        return rip_status::limitcheck;
+    if (ctx->params.repair_broken_pdf)
+        RETURN_IF_FAILED(complete_tiling(ctx, doc, dict));
+    const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
+    return put(ctx, dict, "PaintProc"_n, pdf_form_paintproc_new(ctx, doc, stream, resources, ps_null, true));
+}
+
+// The name of the pattern lies on the operand stack.
+struct make_pattern_frame {
+    pdf_exec_state* state;
+    ps_value description; // counted
+    ps_value instance;    // counted
+    bool begun;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (!std::exchange(begun, true))
+            if (rip_status status = begin(ctx); status != rip_status::ok)
+                return status;
+        RETURN_IF_FAILED(gs_pop(ctx));
+        if (!ps_is_dict(instance))
+            return rip_status::typecheck;
+        RETURN_IF_FAILED(put(ctx, state->patterns.as<ps_dict>(), *ctx->op, ps_ref(instance)));
+        *ctx->op = ps_ref(instance);
+        return rip_status::ok;
+    }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore) {
+            ps_unref(frame.ctx, std::exchange(description, rip_status::ok));
+            ps_unref(frame.ctx, std::exchange(instance, rip_status::ok));
+        }
+        return true;
+    }
+
+private:
+    // A cell begins with the graphics state that the stream began with.
+    rip_status begin(rip_context* ctx) {
+        auto* dict = description.as<ps_dict>();
+        RETURN_IF_FAILED(gs_push(ctx));
+        pdf_plain_lines(ctx);
+        rip_matrix space = state->pattern_ctm;
+        if (float m[6]; ps_get_float_array(ps_dict_get(dict, "Matrix"_n), m, 6))
+            mtx_concat(space, {m[0], m[1], m[2], m[3], m[4], m[5]}, space);
+        gs_set_ctm(ctx, space);
+        return pattern_make(ctx, dict, ps_no_value, instance);
+    }
+};
+
+} // namespace
+
+rip_status pdf_pattern_find(rip_context* ctx, pdf_exec_state& state) {
+    const vm_mode_guard mode(ctx, 0);
+    if (!state.patterns) {
+        ps_dict* none = ps_dict_new(ctx, 4, 0);
+        if (!none)
+            return rip_status::VMerror;
+        state.patterns = none;
+    }
+    const ps_value name = *ctx->op;
+    if (const ps_value known = ps_dict_get(state.patterns.as<ps_dict>(), name); known != ps_no_value) {
+        *ctx->op = ps_ref(known);
+        return rip_status::ok;
+    }
+    const ps_value named = pdf_resource_lookup(state.resources, resource_category::pattern, name);
+    const ps_holder pattern(ctx, pdf_resolve(ctx, state.document, named));
+    if (!pdf_dict_of(pattern.get()))
+        return pattern.get() == ps_no_value ? rip_status::undefined : rip_status::typecheck;
+    ps_dict* dict = ps_dict_new(ctx, 12, 0);
+    if (!dict)
+        return rip_status::VMerror;
+    ps_holder held(ctx, dict);
+    RETURN_IF_FAILED(describe(ctx, state, pattern.get(), dict));
+    auto* frame = ps_push_frame<make_pattern_frame>(ctx, 0, "@PDFopexec"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->state = &state;
+    frame->description = held.release();
+    return rip_status::again;
+}
+
+} // namespace rip

@@ -1,0 +1,63 @@
+#include "transforms/formunpacker.h"
+
+#include "transforms/transformcommon.h"
+
+#include "controller/edlerror.h"
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+class CFormUnpackerTransform : public CTransform<IFormUnpackerTransform> {
+public:
+    CFormUnpackerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort) : CTransform(root, abort, {.type3Fonts = true}) {}
+
+    Node transformFormInstance(Ref<IDOMFormInstance> instance, bool& changed, const State& state) override {
+        // The instances within the form and the mask are unpacked first, once for all who use them.
+        const auto copy = staticCast<IDOMFormInstance>(instance->cloneNode(getFactory()));
+        if (!CTransform::transformFormInstance(copy, changed, state))
+            return nullptr;
+        changed = true;
+        return unpackFormInstance(getFactory(), *copy);
+    }
+};
+
+} // namespace
+
+shared_ptr<IDOMGroup> createGroupFor(IEDLClassFactory* factory, const Matrix& transform,
+                                     const shared_ptr<IDOMPathGeometry>& clip, float opacity, int32_t blendMode,
+                                     const shared_ptr<IDOMBrush>& opacityMask) {
+    if (opacity == 1 && blendMode == eBlendNormal && !opacityMask)
+        return IDOMGroup::create(factory, transform, clip);
+    return IDOMTransparencyGroup::create(factory, transform, clip, opacity, opacityMask, blendMode, nullptr, false,
+                                         false);
+}
+
+shared_ptr<IDOMGroup> unpackFormInstance(IEDLClassFactory* factory, const IDOMFormInstance& instance) {
+    const shared_ptr<IDOMGroup> outer =
+        createGroupFor(factory, instance.getRenderTransform(), nullptr, instance.getOpacity(), instance.getBlendMode(),
+                       instance.getOpacityMask());
+    outer->copyNodeData(&instance);
+    const shared_ptr<IDOMForm> form = instance.getForm();
+    const Rect box = form ? form->getBounds(false, true) : emptyRect;
+    if (box.isEmpty())
+        return outer;
+    const shared_ptr<IDOMGroup> inner =
+        IDOMGroup::create(factory, form->getMatrix(), IDOMPathGeometry::createFromRect(factory, box));
+    for (IDOMNode* child = form->firstChild(); child; child = child->nextSibling())
+        child->cloneTreeInto(factory, inner);
+    outer->appendChild(inner);
+    return outer;
+}
+
+shared_ptr<IFormUnpackerTransform> IFormUnpackerTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                  const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CFormUnpackerTransform>(root, abort);
+}
+
+} // namespace DrunVexa

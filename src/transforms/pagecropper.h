@@ -1,0 +1,23 @@
+// Makes one of a page's boxes the page.
+#pragma once
+
+#include "transforms/transform.h"
+
+namespace DrunVexa {
+
+// The content moves with the box's corner to the origin, and so do the annotations. All boxes are cleared. Nodes other
+// than pages pass unchanged.
+class IPageCropperTransform : public ITransform {
+public:
+    enum eBoxType : int32_t { eCropBox = 0, eContentBox, eTrimBox, eBleedBox };
+
+    static shared_ptr<IPageCropperTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                    const shared_ptr<IAbort>& abort = nullptr);
+
+    // The crop box at first, and for pages that lack the chosen one. An unknown type is errUndefined.
+    virtual void setCropBoxType(int32_t type) = 0;
+    // Whether the content is clipped to the box. True at first.
+    virtual void setClip(bool clip) = 0;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,68 @@
+// What surrounds a node or a brush while a transform walks a page.
+#pragma once
+
+#include "dom/domtypes.h"
+
+namespace DrunVexa {
+
+enum eBrushUse : int32_t { eBrushUseNone = 0, eBrushUseFill = 2, eBrushUseStroke = 3, eBrushUseOpacityMask = 4 };
+
+// The parts of the state that a walk keeps up to date, and that its cached results depend on.
+struct CTransformTracking {
+    bool linearPart = false; // of the matrix
+    bool translation = false;
+    bool clipBounds = false;
+    bool clip = false;
+    bool renderingIntent = false; // with the black point compensation
+    bool edgeMode = false;
+    bool brushUse = false;
+    bool uncoloredPattern = false;
+
+    bool needsMatrix() const { return linearPart || translation || clipBounds || clip; }
+    static constexpr CTransformTracking all() { return {true, true, true, true, true, true, true, true}; }
+};
+
+// A plain record that counts nothing: what it points to lives further up the walk. The default is what surrounds a
+// page.
+struct CTransformState {
+    // One of the forms and Type 3 fonts whose content the walk is in, the innermost first.
+    struct CEnclosing {
+        const void* object;
+        const CEnclosing* next;
+    };
+
+    DIZ::Matrix matrix; // to the page
+    bool hasBounds = false;
+    DIZ::Rect bounds = DIZ::emptyRect;           // on the page: outside them nothing is seen
+    const DIZ::IDOMPathGeometry* clip = nullptr; // the innermost; good until its node gets another
+    bool hasRenderingIntent = false;
+    int32_t renderingIntent = DIZ::eIntentPerceptual;
+    int32_t blackPointCompensation = DIZ::eBPCDefault;
+    uint32_t edgeMode = DIZ::eEdgeNormal;
+    eBrushUse brushUse = eBrushUseNone;
+    bool uncoloredPattern = false; // the content is a stencil: its own colours don't show
+    uint32_t depth = 0;            // the nodes above
+    const CEnclosing* enclosing = nullptr;
+    void* extra = nullptr; // a record of the transform's own
+
+    // Inside a node that nothing surrounds.
+    static CTransformState initRoot(const DIZ::IDOMNode& node);
+    // Inside a node: under its transform and within its clip. A page clips to its rectangle. A form instance has its
+    // own transform only; the matrix and the box follow with its form. Throws errNode below 1,000 nodes.
+    CTransformState forNode(const DIZ::IDOMNode& node,
+                            const CTransformTracking& tracking = CTransformTracking::all()) const;
+    // For the content of a brush. A masked brush keeps the matrix, since its sub-brush lies in the node's space.
+    // Content that is repeated in tiles has no bounds.
+    CTransformState forBrush(const DIZ::IDOMBrush& brush, eBrushUse use) const;
+
+    // The nearest node's, else the one that colours of the space come with.
+    int32_t getRenderingIntent(const DIZ::IDOMColorSpace& space) const;
+    bool isWithin(const void* formOrFont) const;
+    // Folds the tracked parts into a cache key.
+    void hash(const CTransformTracking& tracking, uint64_t& key) const;
+};
+
+// Maps the viewbox of a visual or image brush onto its viewport. A side without length isn't scaled.
+DIZ::Matrix mapViewboxToViewport(const DIZ::Rect& viewbox, const DIZ::Rect& viewport);
+
+} // namespace DrunVexa

@@ -1,0 +1,91 @@
+#include "transforms/type3unpacker.h"
+
+#include "transforms/colourapplicator.h"
+#include "transforms/formunpacker.h"
+#include "transforms/transformcommon.h"
+
+#include "dom/domfonttype3.h"
+#include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
+#include "dom/domglyphsutil.h"
+#include "dom/domgroup.h"
+#include "dom/dompath.h"
+#include "dom/domproperties.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Marks that are painted with the run's fill treat that colour as the run does.
+void passOnColorSettings(const IDOMGlyphs& run, IDOMNode& content) {
+    const auto passOn = [&run](const shared_ptr<IDOMNode>& node) {
+        if (node->getNodeType() == eNodePath) {
+            auto& path = static_cast<IDOMPathNode&>(*node);
+            path.setFillOverprint(run.getOverprint());
+            path.setStrokeOverprint(run.getOverprint());
+            path.setOverprintMode(run.getOverprintMode());
+            path.setRenderingIntent(run.getRenderingIntent());
+            path.setBlackPointCompensation(run.getBlackPointCompensation());
+        }
+        return true;
+    };
+    content.walkTree(passOn, false, false);
+}
+
+class CType3UnpackerTransform : public CTransform<IType3UnpackerTransform> {
+public:
+    using CTransform::CTransform;
+
+    Node transformGlyphs(Ref<IDOMGlyphs> run, bool& changed, const State& state) override {
+        const Font font = run->getFont();
+        if (font->getFontType() != eFontType3 || run->getCharPathMode())
+            return CTransform::transformGlyphs(run, changed, state);
+        changed = true;
+        if (run->isInvisible() || !run->getFill())
+            return IDOMGroup::create(getFactory());
+        const shared_ptr<IDOMGroup> group =
+            createGroupFor(getFactory(), run->getRenderTransform(), run->getClip(), run->getOpacity(),
+                           run->getBlendMode(), run->getOpacityMask());
+        group->copyNodeData(run.get());
+        appendGlyphs(*run, static_cast<IDOMType3Font&>(*font), *group);
+        // Glyphs and brushes may hold further Type 3 text.
+        bool changedWithin = false;
+        return CTransform::transform(group, changedWithin, true, state);
+    }
+
+private:
+    void appendGlyphs(const IDOMGlyphs& run, const IDOMType3Font& font, IDOMGroup& parent) {
+        const shared_ptr<ITransform> applicator =
+            IUncolouredTilingColourApplicator::createForBrush(getRoot(), run.getFill());
+        const double size = run.getFontRenderingEmSize();
+        Point pen{run.getOriginX(), run.getOriginY()};
+        for (const IDOMGlyph::Data& placed : run.getGlyphData()) {
+            const Matrix matrix = getGlyphMatrix(placed, pen, size, run.isSideways(), run.getStyleSimulations());
+            pen.x += size * placed.advance;
+            pen.y += size * placed.yAdvance;
+            if (!font.hasGlyphForID(placed.glyphIndex))
+                continue;
+            const shared_ptr<IDOMGlyph> glyph = font.getGlyphForID(placed.glyphIndex);
+            const Node group = IDOMGroup::create(getFactory(), matrix);
+            for (IDOMNode* child = glyph->firstChild(); child; child = child->nextSibling())
+                child->cloneTreeInto(getFactory(), group);
+            if (!glyph->isColored()) {
+                bool colored = false;
+                applicator->transform(group, colored);
+                passOnColorSettings(run, *group);
+            }
+            parent.appendChild(group);
+        }
+    }
+};
+
+} // namespace
+
+shared_ptr<IType3UnpackerTransform> IType3UnpackerTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                    const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CType3UnpackerTransform>(root, abort);
+}
+
+} // namespace DrunVexa

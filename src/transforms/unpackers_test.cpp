@@ -1,0 +1,43 @@
+// Forms, Type 3 glyphs and uncoloured patterns, turned into plain content.
+#include "transforms/formunpacker.h"
+#include "transforms/transformtest.h"
+#include "transforms/type3unpacker.h"
+
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+#include "dom/domsearch.h"
+#include "dom/domtilingbrush.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+using Unpackers = TransformTest;
+
+TEST_F(Unpackers, keepTheLook) {
+    const std::pair<shared_ptr<ITransform>, eDOMNodeType> cases[] = {
+        {IFormUnpackerTransform::create(root), eNodeFormInstance}, {IType3UnpackerTransform::create(root), eNodeGlyph}};
+    for (const auto& [transform, gone] : cases) {
+        const shared_ptr<IPage> page = openVariedPDF()->getPage(0);
+        const CPicture before = render(page->getContent(), 3);
+        ASSERT_TRUE(contains(page->getContent(), gone));
+        transform->transformPage(page);
+        EXPECT_FALSE(contains(page->getContent(), gone));
+        EXPECT_EQ(render(page->getContent(), 3).countDifferences(before, 2), 0u) << gone;
+    }
+}
+
+TEST_F(Unpackers, anUncoloredPatternTakesItsColor) {
+    const shared_ptr<IDOMFixedPage> page = openVariedPDF()->getPage(0)->editContent();
+    const CPicture before = render(page, 3);
+    const auto applyColor = [&](IDOMNode& node) {
+        auto* path = dynamic_cast<IDOMPathNode*>(&node);
+        const auto pattern = dynamicCast<IDOMTilingPatternBrush>(path ? path->getFill() : nullptr);
+        if (!pattern || pattern->getPaintType() != IDOMTilingPatternBrush::eUncolored)
+            return false;
+        path->setFill(pattern->getColoredTilingBrush(factory, false));
+        return true;
+    };
+    ASSERT_TRUE(containsNode(*page, applyColor));
+    EXPECT_FALSE(containsNode(*page, applyColor));
+    EXPECT_EQ(render(page, 3).countDifferences(before, 2), 0u);
+}

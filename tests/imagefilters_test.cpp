@@ -1,0 +1,161 @@
+// Image filters as PostScript programs use them: over procedures that cut the data anywhere, and over TIFF files.
+#include "psinstance.h"
+
+#include <gtest/gtest.h>
+#include <tiffio.h>
+
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+namespace {
+
+std::string hexString(const std::string& bytes) {
+    std::string text = "<";
+    for (const unsigned char byte : bytes)
+        text += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+    return text + ">";
+}
+
+const std::string tools = R"(
+    /readall { 60000 string readstring pop } def
+    /encoded { % samples params filter encoded string
+        (%ram%data) (w) file dup 4 2 roll filter dup 4 -1 roll writestring closefile closefile
+        (%ram%data) (r) file readall
+    } def
+    /pieces { % string size pieces procedure
+        /size exch def /rest exch def
+        { rest length size lt { /size rest length def } if
+          rest 0 size getinterval /rest rest size rest length size sub getinterval def }
+    } def
+    /flat 57600 string def
+    /busy 57600 string def 0 1 57599 { busy exch dup 999 mod dup mul 97 idiv 255 and put } for
+)";
+
+TEST(ImageFilters, rowsDoNotDependOnHowTheInputIsCut) {
+    const char* const codecs[] = {
+        "/params << /Columns 160 /Rows 120 /Colors 3 >> def /encoder /DCTEncode def /decoder /DCTDecode def",
+        "/params << /Columns 480 /Rows 960 /K -1 >> def /encoder /CCITTFaxEncode def /decoder /CCITTFaxDecode def",
+        "/params << /Columns 4800 /Rows 96 /K 2 /EndOfLine true >> def "
+        "/encoder /CCITTFaxEncode def /decoder /CCITTFaxDecode def",
+    };
+    PsInstance instance("");
+    for (const char* codec : codecs) {
+        instance.runJob(tools + codec + R"(
+            [ flat busy 0 57600 getinterval ] {
+                params encoder encoded /data exch def
+                data params decoder filter readall /whole exch def
+                [ 1 7 4096 ] { data exch pieces params decoder filter readall whole eq =print } forall
+            } forall)");
+        EXPECT_EQ(instance.takeOutput(), "truetruetruetruetruetrue") << codec;
+    }
+}
+
+TEST(ImageFilters, onlyAPickyJPEGDecoderRefusesOddSegments) {
+    const struct {
+        const char *segment, *message;
+    } cases[] = {
+        {"<ffe0 0010 4a46494600 0200 00 0001 0001 0000>", "Wrong JPEG major version number"},
+        {"<ffee 000e 41646f6265 0064 0000 0001 00>", "Non-zero flags1 in Adobe APPE marker"},
+        {"<ffee 000e 41646f6265 0064 0000 0000 02>", "Bad color transform code in Adobe APPE marker"},
+    };
+    PsInstance instance("");
+    for (const auto& c : cases) {
+        instance.runJob(tools + "/segment " + c.segment + R"( def
+            /plain 64 string << /Columns 8 /Rows 8 /Colors 1 >> /DCTEncode encoded def
+            /data plain length segment length add string def
+            data 0 <ffd8> putinterval data 2 segment putinterval
+            data segment length 2 add plain 2 plain length 2 sub getinterval putinterval
+            data /DCTDecode filter readall length =
+            { data << /Picky 1 >> /DCTDecode filter readall } stopped pop $error /errorinfo get 1 get =)");
+        EXPECT_EQ(instance.takeOutput(), std::string("64\n") + c.message + "\n");
+    }
+}
+
+struct TIFFLayout {
+    const char* mode; // of libtiff: the byte order
+    uint16_t compression, photometric, samples, bits, planar;
+    uint32_t rowsPerStrip;
+    uint16_t predictor = 1;
+};
+constexpr uint32_t width = 24, height = 5;
+
+std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
+    const std::string path = std::filesystem::temp_directory_path() / ("vexa-tiff-" + std::to_string(getpid()));
+    TIFF* tiff = TIFFOpen(path.c_str(), layout.mode);
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, layout.bits);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, layout.samples);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, layout.compression);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, layout.photometric);
+    TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, layout.planar);
+    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, layout.rowsPerStrip);
+    if (layout.predictor != 1)
+        TIFFSetField(tiff, TIFFTAG_PREDICTOR, layout.predictor);
+    if (layout.photometric == PHOTOMETRIC_PALETTE) {
+        uint16_t red[] = {0x1100, 0x4400}, green[] = {0x2200, 0x5500}, blue[] = {0x3300, 0x6600};
+        TIFFSetField(tiff, TIFFTAG_COLORMAP, red, green, blue);
+    }
+    const size_t planes = layout.planar == PLANARCONFIG_SEPARATE ? layout.samples : 1;
+    const size_t rowBytes = samples.size() / height;
+    for (size_t plane = 0; plane < planes; ++plane) {
+        for (uint32_t y = 0; y < height; ++y) {
+            std::string row;
+            for (size_t i = plane; i < rowBytes; i += planes)
+                row += samples[y * rowBytes + i];
+            TIFFWriteScanline(tiff, row.data(), y, uint16_t(plane));
+        }
+    }
+    TIFFClose(tiff);
+    std::ifstream file(path, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    std::filesystem::remove(path);
+    return bytes;
+}
+
+std::string openTIFF(const std::string& bytes) {
+    return "/params 8 dict def " + hexString(bytes) + " << >> /ReusableStreamDecode filter params /TIFFDecode filter ";
+}
+
+TEST(ImageFilters, tiffFilesGiveTheirSamples) {
+    const TIFFLayout layouts[] = {
+        {"wl", COMPRESSION_NONE, PHOTOMETRIC_MINISBLACK, 1, 8, PLANARCONFIG_CONTIG, 2},
+        {"wb", COMPRESSION_PACKBITS, PHOTOMETRIC_SEPARATED, 4, 8, PLANARCONFIG_CONTIG, 3},
+        {"wl", COMPRESSION_LZW, PHOTOMETRIC_RGB, 3, 8, PLANARCONFIG_CONTIG, 5, 2},
+        {"wb", COMPRESSION_LZW, PHOTOMETRIC_RGB, 3, 8, PLANARCONFIG_SEPARATE, 2, 2},
+        {"wl", COMPRESSION_CCITTRLE, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5},
+        {"wl", COMPRESSION_CCITTFAX3, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5},
+        {"wl", COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 2},
+        {"wl", COMPRESSION_NONE, PHOTOMETRIC_PALETTE, 1, 1, PLANARCONFIG_CONTIG, 5},
+    };
+    PsInstance instance("");
+    for (const TIFFLayout& layout : layouts) {
+        std::string samples(width * height * layout.samples * layout.bits / 8, 0);
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] = char(i * i / 3);
+        const std::string file = makeTIFF(layout, samples);
+        instance.runJob(tools + openTIFF(file) + "readall " + hexString(samples) +
+                        " eq = params begin Width = Photometric = /Palette where { pop Palette = } if");
+        EXPECT_EQ(instance.takeOutput(),
+                  "true\n24\n" + std::to_string(layout.photometric) + "\n" +
+                      (layout.photometric == PHOTOMETRIC_PALETTE ? "\x11\x22\x33\x44\x55\x66\n" : ""))
+            << "compression " << layout.compression;
+    }
+}
+
+TEST(ImageFilters, damagedTIFFFilesEnd) {
+    const std::string file = makeTIFF({"wl", COMPRESSION_LZW, PHOTOMETRIC_RGB, 3, 8, PLANARCONFIG_SEPARATE, 2, 2},
+                                      std::string(width * height * 3, 'x'));
+    PsInstance instance("");
+    for (size_t i = 0; i < file.size(); ++i) {
+        for (const char byte : {'\0', '\xff'}) {
+            std::string damaged = file;
+            damaged[i] = byte;
+            instance.runJob("{ " + openTIFF(damaged) + "999 string readstring } stopped (ended) =");
+            ASSERT_EQ(instance.takeOutput(), "ended\n") << "byte " << i;
+        }
+    }
+}
+
+} // namespace

@@ -1,0 +1,244 @@
+// The procedures of the start-up library and the resources behind them, under the start-up that the program uses.
+#include "psinstance.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+
+struct Case {
+    const char *job, *output;
+};
+
+// Lines of the output are joined by blanks. Every job must leave the operand stack empty.
+void check(std::initializer_list<Case> cases, const std::string& prologue = {}) {
+    PsInstance instance("");
+    for (const Case& c : cases) {
+        instance.runJob(prologue + "\n" + c.job + "\n count 0 ne { (left:) = pstack } if\n");
+        std::string output = instance.takeOutput();
+        std::ranges::replace(output, '\n', ' ');
+        output.erase(output.find_last_not_of(' ') + 1);
+        EXPECT_EQ(output, c.output) << c.job;
+    }
+}
+
+// A page of 8 x 8 pixels, and a procedure that ends it and prints the samples of its last pixel.
+const std::string smallPage = R"(
+    /device { % (bits and format) device -
+        (filepage;dpi=72;width=8p;height=8p;filename=%%ram%%page;) exch .join
+        << /OutputDevice 3 -1 roll /PageSize [ 8 8 ] >> setpagedevice
+    } def
+    /lastbytes { % count lastbytes string
+        showpage (%ram%page) (r) file 9999 string readstring pop dup length 2 index sub 3 -1 roll getinterval
+    } def
+    /pixel { lastbytes { = } forall } def
+    /dark { 1 lastbytes 0 get 9 lt = } def
+    /ramp << /FunctionType 2 /N 1 /Domain [ 0 1 ] /C0 [ 0.2 ] /C1 [ 0.2 ] >> def
+    (bits=8;format=tiff) device
+)";
+
+TEST(Library, paintingProcedures) {
+    check(
+        {{"<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function ramp >> shfill 1 pixel", "51"},
+         {"0 0 0 0 rectclip << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function ramp >> shfill "
+          "1 pixel",
+          "255"},
+         {"{ << /ShadingType 9 >> shfill } stopped { pop $error /command get = } if", "shfill"},
+         {"0 0 0 1 (Ink) findcmykcustomcolor 1 setcustomcolor clippath fill 1 pixel", "0"},
+         {"0 0 0 1 (Ink) findcmykcustomcolor setcustomcolorspace currentcolorspace 1 get =", "Ink"},
+         {"1 1 8 [ .1 0 0 .1 0 0 ] { <00> } 0 0 0 1 (Ink) findcmykcustomcolor customcolorimage dark", "true"},
+         {"0 setseparationgray clippath fill 1 pixel", "0"},
+         {"[ /Indexed /DeviceGray 1 <0033> ] setcolorspace 0.9 setcolor clippath fill 1 pixel", "51"},
+         {"/FreeHandDict 0 def [ 0 0 0 1 ] setcolor clippath fill 1 pixel", "0"},
+         {"/FreeHandDict 0 def /setspotcolor { == } def [ 0.5 3 true ] setcolor currentoverprint =", "[ 0.5 3 ]  true"},
+         {"1 0 [ (Hexachrome Black) (Cyan) ] { pop 0 0 0 4 -1 roll } sethificolor currentcolorspace 0 get =",
+          "DeviceN"},
+         {"1 0 [ (Black) (Orange) ] { pop 0 0 0 4 -1 roll } sethificolor currentcolorspace 0 get = "
+          "clippath fill 1 pixel",
+          "DeviceCMYK 0"},
+         {"<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [ 0 1 0 1 ] /ImageMatrix [ .1 0 0 .1 0 0 ] "
+          "/DataSource <ff00> >> [ (Black) (Orange) ] { pop 0 0 0 4 -1 roll } hificolorimage dark",
+          "true"}},
+        smallPage);
+}
+
+TEST(Library, rasterDevices) {
+    check({{"(bits=32;format=tiff) device 0 1 0 0 setcmykcolor clippath fill 4 pixel", "0 255 0 0"},
+           {"(bits=64;format=tiff) device 0 0 1 0 setcmykcolor clippath fill 8 pixel", "0 0 0 0 255 255 0 0"},
+           {"(bits=24;format=tiff) device 1 0 1 setrgbcolor clippath fill 3 pixel", "255 0 255"},
+           {"(bits=32;format=jfif) device 0 1 0 0 setcmykcolor clippath fill showpage "
+            "(%ram%page) (r) file /DCTDecode filter 4 string readstring pop { 128 gt = } forall",
+            "false true false false"},
+           // The default halftone screens a grey: some pixels of the eight rows are set, some are not.
+           {"(bits=1;format=tiff) device 0.5 setgray clippath fill 0 8 lastbytes { add } forall "
+            "dup 0 gt exch 2040 lt and =",
+            "true"},
+           {"(bits=4;format=tiff) device 0.4 setgray clippath fill 1 pixel", "102"}},
+          smallPage);
+}
+
+TEST(Library, accurateScreensFollowTheirParameters) {
+    const std::string screen = R"(
+        /screened { % params angle screened bytes
+            << /AccurateScreensDetails 4 -1 roll >> setuserparams (bits=1;format=tiff) device
+            << /HalftoneType 1 /Frequency 9 /Angle 7 -1 roll /AccurateScreens true /ActualFrequency 0
+               /SpotFunction { dup mul exch dup mul add 1 exch sub } >> dup sethalftone /ActualFrequency get
+            0.5 setgray clippath fill 8 lastbytes
+        } def)";
+    check({{"<< /Multiply90 2 >> 0 screened pop round =", "18"},
+           {"<< /Offset45 0 >> 45 screened exch pop << /Offset45 0.1 >> 45 screened exch pop eq =", "false"}},
+          smallPage + screen);
+}
+
+TEST(Library, bindLeavesBoundProceduresAlone) {
+    check({{"/p { { M } } bind def /M /pop load def { //p } bind pop /p load ==", "{ { M } }"},
+           {"{ { 1 } } bind dup wcheck = 0 get wcheck =", "true false"}});
+}
+
+TEST(Library, statusdictWorksWithoutBeingCurrent) {
+    check({{"true /setduplexmode s /duplexmode s type = true /settumble s /tumble s type =", "booleantype booleantype"},
+           {"false /setduplexmode s currentpagedevice /Duplex known =", "false"},
+           {"300 400 0 1 /setpageparams s /pageparams s 4 { = } repeat", "1 0 400 300"},
+           {"300 400 0 setpage size", "400 300"},
+           {"[ /lettertray /legaltray /ledgertray /11x17tray /a3tray /a4tray /b5tray ] { s size } forall",
+            "792 612 1008 612 792 1224 1224 792 1191 842 842 595 709 499"},
+           {"3 4 /setmargins s 5 /setpagemargin s /pagemargin s =", "5"},
+           {"true /setmirrorprint s /mirrorprint s = true /setpagestackorder s /pagestackorder s pop", "true"},
+           {"true /setaccuratescreens s /accuratescreens s = 60 45 {} /checkscreen s = = =", "true 0 45 60"},
+           {"20 /setresolution s /resolution s 0 gt = /processcolors s = /pagecount s =", "true 1 0"},
+           {"(Ours) /setprintername s 40 string /printername s =", "Ours"},
+           {"[ /realformat /byteorder /buildtime /firstside ] { s pop } forall /newsheet s /measure s "
+            "9 /setjobtimeout s 9 /setuserdiskpercent s () /checkpassword s =",
+            "true"},
+           {"(%disk12%) /is_disk_device s = (%diskette%) /is_disk_device s = /diskonline s = /diskstatus s = = "
+            "0 0 /initializedisk s",
+            "true false false 0 0"},
+           {"[ /A3 /A4 /A5 /B4 /B5 /Legal /Letter /Note /c5 /com10 /dl /execu /monarch /11x17 /a4small /lettersmall ] "
+            "{ load exec } forall size",
+            "792 612"}},
+          "/s { statusdict exch get exec } def /size { currentpagedevice /PageSize get aload pop = = } def");
+}
+
+TEST(Library, resources) {
+    check({{"(Times-Bold*) { = } 200 string /Font resourceforall", "Times-Bold Times-BoldItalic"},
+           {"(NimbusSansFallback-Japan1-90ms-RKSJ-H) { = } 200 string /Font resourceforall",
+            "NimbusSansFallback-Japan1-90ms-RKSJ-H"},
+           {"0 (*) { pop 1 add exit } 200 string /CMap resourceforall =", "1"},
+           {"(*-Korea1) { cvn /CIDFont findresource /CIDSystemInfo get /Ordering get = } 200 string /CIDFont "
+            "resourceforall",
+            "Korea1"},
+           {"/X /90ms-RKSJ-H [ /Ryumin-Light ] composefont 10 scalefont setfont <82a0> stringwidth pop =",
+            "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 10"},
+           {"/NimbusSansFallback-GB1--GBK-EUC-H findfont /FMapType get =", "9"},
+           {"/NimbusSansFallback dup /CIDFont findresource pop /CIDFont undefineresource", ""},
+           {"/Perceptual findcolorrendering = =", "false DefaultColorRendering"},
+           {"/Mine /Times-Roman << /Index 1 >> SubstituteResource /Mine findfont /FontName get =", "Mine"},
+           {"/Mine /Times-Roman << /a 1 >> SubstituteResourceMetrics /Mine findfont /VexaMetrics get /a get =", "1"},
+           {"/S 1 dict /CharStrings defineresource pop /S findcharstrings length = /S /CharStrings undefineresource",
+            "0"},
+           {"/PDFSpotFunctions /ProcSet findresource { 0.3 -0.6 3 -1 roll exec abs 1 gt { = } { pop } ifelse } forall",
+            ""},
+           {"(*) { cvn /Category findresource pop } 99 string /Category resourceforall "
+            "[ /Encoding /CharSet /ProcSet /Halftone /ColorSpace /ColorRendering ] "
+            "{ /c exch def (*) { cvn c findresource pop } 99 string c resourceforall } forall",
+            ""}});
+}
+
+TEST(Library, selfContainedProcedures) {
+    PsInstance instance("");
+    // The file belongs to the translator's start-up, where systemdict can still be written.
+    instance.runJob("/systemdict 9 dict def (%lib%fnutil.ps) run systemdict begin "
+                    "[ { 1 add { dup } bind } { 2 mul } bind { mine } { { moveto } } bind [ save ] ] "
+                    "{ fn_check_for_self_contained_function = } forall");
+    EXPECT_EQ(instance.takeOutput(), "true\ntrue\nfalse\nfalse\nfalse\n");
+}
+
+TEST(Library, colourSpacesForTheDocumentSide) {
+    check({{"2.2 white dommakecalgraycsa setcolorspace 1 setcolor light", "true"},
+           {"1 1 1 .4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505 white dommakecalrgbcsa setcolorspace "
+            "1 1 1 setcolor light",
+            "true"},
+           {"-100 100 -100 100 white dommakelabcsa setcolorspace 100 0 0 setcolor light", "true"},
+           {"sGrayCSA setcolorspace 0 setcolor light", "false"},
+           {"1 [ [ 1 2 ] [ 3 4 ] ] dommakelookupproc exec = =", "4 3"},
+           {"/icc [ /Indexed [ /DeviceRGB << /ICCIndex 7 >> ] 0 <000000> ] def icc getDOMICCIndexParam = = "
+            "/CSAHashMap << 1 icc 2 /DeviceRGB >> def domclearcachediccspaces CSAHashMap { pop = } forall",
+            "7 ICCBased 2"},
+           {"true true setoverprintandmode currentoverprint =", "true"}},
+          smallPage + "/white { .9505 1 1.089 0 0 0 } def /light { clippath fill 1 lastbytes 0 get 200 gt = } def");
+}
+
+TEST(Library, paintForTheDocumentSide) {
+    // A node stands for a grey square here.
+    const std::string operands = R"(
+        /VexaDOMPaintNode { dup 0 ge { setgray } { pop } ifelse 0 0 8 8 rectfill } def
+        /unit { 1 0 0 1 0 0 } def /cell { unit 0 0 8 8 8 8 } def
+        /common { false unit 0 false /DeviceGray } def
+        clippath)";
+    check({{"cell 0.2 setdomvisualbrushpattern fill 1 pixel", "51"},
+           {"1 cell 0.2 null 5 setDOMColoredTilingPatternBrush 1 cell 0 null 5 setDOMColoredTilingPatternBrush "
+            "fill 1 pixel domcleartilingbrushcache 5 lookupDOMTilingBrushCache =",
+            "51 false"},
+           {"0.2 setgray 1 cell -1 null 5 setDOMUncoloredTilingPatternBrush fill 1 pixel", "51"},
+           {"1 common 0 8 0 8 unit << /FunctionType 0 /Domain [ 0 8 0 8 ] /Range [ 0 1 ] /Size [ 2 2 ] "
+            "/BitsPerSample 8 >> <33333333> domfinishtype0function null setDOMType1ShadingPatternBrush 1 pixel",
+            "51"},
+           {"2 common 0 0 8 0 0 1 true true ramp 5 setDOMType2ShadingPatternBrush 1 pixel "
+            "clippath unit 5 setDOMShading = 1 pixel domclearshadingbrushcache unit 5 setDOMShading =",
+            "51 true 51 false"},
+           {"3 0 0 8 8 true unit 1 1 false /DeviceGray 4 4 0 4 4 9 0 1 true true ramp null "
+            "setDOMType3ShadingPatternBrush 1 pixel",
+            "51"},
+           {"5 common false [ 0 0 .2 9 0 .2 0 9 .2 9 9 .2 ] false 2 true null null setDOMType4567ShadingPatternBrush "
+            "1 pixel",
+            "51"},
+           {"4 common 8 8 8 0 255 0 255 0 1 6 true <00000033 00630033 00006333> false 0 false null null "
+            "setDOMType4567ShadingPatternBrush 1 pixel",
+            "51"},
+           {"/DeviceGray 0 0 8 8 true false 0.2 dompainttransparencygroup 1 pixel", "51"},
+           {"/execform { begin SMask = BC == TR type = end } def /distmakeTTfunctionfordict { pop pop } def "
+            "/Alpha 0 0 8 8 0.5 1 true false 0.2 ramp null 9 domsetsoftmask",
+            "2 [ 0.5 ]  integertype"},
+           {"<< /FormType 1 /BBox [ 0 0 1 1 ] /Matrix matrix /PaintProc { pop 0.2 VexaDOMPaintNode } >> 8 0 0 8 0 0 "
+            "domexectransformedform 1 pixel",
+            "51"},
+           {"2 2 0 0 2 0 0 domCharPathStroke 1 pixel", "0"}},
+          smallPage + operands);
+}
+
+TEST(Library, textForTheDocumentSide) {
+    const std::string operands = R"(
+        /program { (%ttfont%n019002g_V8_1.ttf) (r) file } def
+        /inked { false 64 lastbytes { 128 lt or } forall = } def
+        /Helvetica 8 selectfont 0 0 moveto)";
+    check({{"false [ 1 2 ] false 0 1 program (k) domdefinesimplefont 0 FontPtrMap (k) get 10 2 domsetfont "
+            "domcurrentfontiscid = FontPtrMap (k) get 0 get =",
+            "false 2"},
+           {"/Resident [ 1 2 ] false 0 1 program (k) domdefineresidentfont FontPtrMap (k) get 1 get /Embedded get =",
+            "false"},
+           {"null -1 null false false false true [ 1 2 ] false 0 1 program (k) domdefinecidfont "
+            "1 FontPtrMap (k) get 10 2 domsetfont currentfont /WMode get = <00010002> domsplitshowstring length =",
+            "1 2"},
+           {"<< /Registry (Adobe) /Ordering (Japan1) /Supplement 2 /InvCIDMap << 5 34 >> /UnencodedRanges [ 6 9 ] >> "
+            "4 (0123456789ab) true /Resident true false false [ [ 1 2 ] [ 1 3 ] ] false 0 1 "
+            "program << >> /ReusableStreamDecode filter (k) "
+            "domdefinecidfont 0 FontPtrMap (k) get 10 2 domsetfont currentfont /FDepVector get length = "
+            "<00050007> stringwidth pop 0 gt =",
+            "2 true"},
+           {"/VexaDOMLookupGlyph { pop } def /VexaDOMGetGlyphMetrics { pop 1 0 0 0 1 1 } def "
+            "/VexaDOMGetGlyphColoredFlag { pop false } def /VexaDOMPaintNode { pop 0 0 1 1 rectfill } def "
+            "null false 0 1 (<< /FontType 3 /FontMatrix matrix /OrigFontMatrix matrix /FontBBox [ 0 0 1 1 ] "
+            "/InternalFont 1 /BuildGlyph { dombuildglyph } >>) (k) domdefinetype3font "
+            "0 FontPtrMap (k) get 8 2 domsetfont 0 8 moveto (a) show 1 pixel",
+            "0"},
+           {"(ab) 8 true true false domfauxshow inked", "true"},
+           {"(ab) [ 4 0 4 0 ] 8 true true true domfauxxyshow inked", "true"},
+           {"/dist_settextrendermode { = } def (a) 8 domdistdvfauxboldshow = (a) [ 1 0 ] 8 domdistdvfauxboldxyshow =",
+            "2 0 true 2 0 true"},
+           {"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
+           {"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"}},
+          smallPage + operands);
+}
+
+} // namespace
