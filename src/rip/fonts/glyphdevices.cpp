@@ -224,7 +224,7 @@ void sample_run(const glyph_device_state& state, int32_t row, int32_t from, int3
     }
 }
 
-rip_status mask_row(rip_context*, image_record* image, dev_node* node) {
+rip_status mask_data(rip_context*, image_record* image, dev_node* node) {
     glyph_device_state& state = state_of(node);
     if (!image->has_mask_row || !state.capture->entry)
         return rip_status::ok;
@@ -256,7 +256,7 @@ rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> cap
     device.stroke = [](rip_context* c, dev_node* node) { return paint_kept(c, node, fill_rule::stroke); };
     device.glyphs = paint_glyphs;
     device.image_begin = mask_begin;
-    device.image_data = mask_row;
+    device.image_data = mask_data;
     device.image_end = mask_end;
     if (rip_status status = dev_push(ctx, device); failed(status))
         return status;
