@@ -35,7 +35,7 @@ public:
     };
     std::vector<range> codespace, cids, notdefs;
     std::shared_ptr<const code_map> parent; // what this one adds to
-    bool rearranged = false; // a code that no range holds is for font 0 to read
+    bool rearranged = false;                // a code that no range holds is for font 0 to read
     bool vertical = false, has_wmode = false;
 
     // Brings the ranges into order, once they are all there.

@@ -180,8 +180,8 @@ private:
         return rip_status::ok;
     }
 
-    // An escape goes up one level, unless the last one has just chosen a font with escapes of its own; the byte after it
-    // chooses a descendant there, or is another escape.
+    // An escape goes up one level, unless the last one has just chosen a font with escapes of its own; the byte after
+    // it chooses a descendant there, or is another escape.
     rip_status escape(const composite_record& root, text_bytes& text) {
         take(text);
         if (!(just_chosen && levels.back().is_modal()) && levels.size() > 1)

@@ -421,7 +421,41 @@ bool font_is_embedded(const ps_dict* font) {
 }
 
 bool font_is_base35(std::string_view name) {
-    constexpr std::string_view names[] = {"AvantGarde-Book", "AvantGarde-BookOblique", "AvantGarde-Demi", "AvantGarde-DemiOblique", "Bookman-Demi", "Bookman-DemiItalic", "Bookman-Light", "Bookman-LightItalic", "Courier", "Courier-Bold", "Courier-BoldOblique", "Courier-Oblique", "Helvetica", "Helvetica-Bold", "Helvetica-BoldOblique", "Helvetica-Narrow", "Helvetica-Narrow-Bold", "Helvetica-Narrow-BoldOblique", "Helvetica-Narrow-Oblique", "Helvetica-Oblique", "NewCenturySchlbk-Bold", "NewCenturySchlbk-BoldItalic", "NewCenturySchlbk-Italic", "NewCenturySchlbk-Roman", "Palatino-Bold", "Palatino-BoldItalic", "Palatino-Italic", "Palatino-Roman", "Symbol", "Times-Bold", "Times-BoldItalic", "Times-Italic", "Times-Roman", "ZapfChancery-MediumItalic", "ZapfDingbats"};
+    constexpr std::string_view names[] = {"AvantGarde-Book",
+                                          "AvantGarde-BookOblique",
+                                          "AvantGarde-Demi",
+                                          "AvantGarde-DemiOblique",
+                                          "Bookman-Demi",
+                                          "Bookman-DemiItalic",
+                                          "Bookman-Light",
+                                          "Bookman-LightItalic",
+                                          "Courier",
+                                          "Courier-Bold",
+                                          "Courier-BoldOblique",
+                                          "Courier-Oblique",
+                                          "Helvetica",
+                                          "Helvetica-Bold",
+                                          "Helvetica-BoldOblique",
+                                          "Helvetica-Narrow",
+                                          "Helvetica-Narrow-Bold",
+                                          "Helvetica-Narrow-BoldOblique",
+                                          "Helvetica-Narrow-Oblique",
+                                          "Helvetica-Oblique",
+                                          "NewCenturySchlbk-Bold",
+                                          "NewCenturySchlbk-BoldItalic",
+                                          "NewCenturySchlbk-Italic",
+                                          "NewCenturySchlbk-Roman",
+                                          "Palatino-Bold",
+                                          "Palatino-BoldItalic",
+                                          "Palatino-Italic",
+                                          "Palatino-Roman",
+                                          "Symbol",
+                                          "Times-Bold",
+                                          "Times-BoldItalic",
+                                          "Times-Italic",
+                                          "Times-Roman",
+                                          "ZapfChancery-MediumItalic",
+                                          "ZapfDingbats"};
     return std::ranges::binary_search(names, name);
 }
 

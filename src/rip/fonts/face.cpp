@@ -150,8 +150,7 @@ bool face_program::state::start_hinter(rip_context* ctx) {
         return true;
     hinter = std::make_unique<tt_hinter>(*truetype);
     return hinter->usable() ||
-           overlook_broken_hints(ctx,
-                                 "Invalid TrueType Font Program: Hinting disabled for current font");
+           overlook_broken_hints(ctx, "Invalid TrueType Font Program: Hinting disabled for current font");
 }
 
 bool face_program::prepare_hints(rip_context* ctx) { return !s->truetype || s->start_hinter(ctx); }
@@ -166,14 +165,13 @@ bool face_program::state::fit_truetype(rip_context* ctx, uint32_t glyph, outline
     const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
     hinter->set_size(x, y);
     if (!hinter->usable()) {
-        device.refused = !overlook_broken_hints(
-            ctx, "Invalid TrueType CVT Program: Hinting disabled for current font");
+        device.refused = !overlook_broken_hints(ctx, "Invalid TrueType CVT Program: Hinting disabled for current font");
         return false;
     }
     if (!hinter->draw(glyph, shape)) {
         shape.clear();
-        device.refused = !overlook_broken_hints(
-            ctx, "Invalid TrueType Font Program: Hinting ignored for current glyph");
+        device.refused =
+            !overlook_broken_hints(ctx, "Invalid TrueType Font Program: Hinting ignored for current glyph");
         return false;
     }
     through({m.a / x, m.b / x, m.c / y, m.d / y, m.tx, m.ty});

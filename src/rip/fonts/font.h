@@ -51,9 +51,9 @@ struct font_record : ps_object { // type_font
     float unit;             // glyph space per unit of the program
     glyph_program* program; // counted; null: procedures draw the glyphs, or descendants
     ps_value encoding, char_strings, metrics, metrics2, cdevproc, build_char, build_glyph;
-    ps_value cid_map;            // CIDMap of cid_truetype, or 0
-    uint8_t cid_map_width;       // GDBytes
-    bool usual_cdevproc;         // CDevProc only sets `vertical_advance` and an origin above the glyph's middle
+    ps_value cid_map;      // CIDMap of cid_truetype, or 0
+    uint8_t cid_map_width; // GDBytes
+    bool usual_cdevproc;   // CDevProc only sets `vertical_advance` and an origin above the glyph's middle
     float vertical_advance, vertical_origin;
     glyph_layouts* layouts;      // what any other CDevProc has answered so far; owned, or null
     composite_record* composite; // owned
@@ -113,7 +113,7 @@ struct font_globals {
     std::map<std::pair<const font_record*, std::array<uint32_t, 6>>, ps_dict*> scaled;
 
     const told_glyph* telling = nullptr; // of the innermost cshow whose procedure runs
-    show_job* showing = nullptr; // the innermost text operator that runs procedures
+    show_job* showing = nullptr;         // the innermost text operator that runs procedures
 
     // What was read of the resource files
     std::unordered_map<uint64_t, std::unique_ptr<encoding>> encodings;

@@ -218,7 +218,7 @@ rip_status op_setcacheparams(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, n + 1))
         return rip_status::unmatchedmark;
     int32_t &largest = ctx->params.max_font_item, &smallest_packed = ctx->params.min_font_compress,
- &cache_size = ctx->system->max_font_cache;
+            &cache_size = ctx->system->max_font_cache;
     int32_t values[] = {largest, smallest_packed, cache_size}; // from the top down
     for (int i = 0; i < std::min(n, 3); ++i)
         if (!ps_get_int(ctx->op[-i], &values[i]))

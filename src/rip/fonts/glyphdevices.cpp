@@ -48,7 +48,8 @@ rip_status open_glyph_device(rip_context*, dev_node* node) {
 }
 
 rip_status close_glyph_device(rip_context* ctx, dev_node* node) {
-    const std::unique_ptr<glyph_device_state> state(static_cast<glyph_device_state*>(std::exchange(node->data, nullptr)));
+    const std::unique_ptr<glyph_device_state> state(
+        static_cast<glyph_device_state*>(std::exchange(node->data, nullptr)));
     if (state) {
         ps_unref(ctx, state->path);
         ps_unref(ctx, state->shape);
@@ -93,7 +94,8 @@ rip_status glyph_device_control(rip_context* ctx, control code, void* data, int6
     }
 }
 
-// Whatever these devices don't keep is dropped. What the procedure told the page's devices before is undone at grestore.
+// Whatever these devices don't keep is dropped. What the procedure told the page's devices before is undone at
+// grestore.
 dev_class glyph_device(const char* name, uint32_t flags) {
     dev_class device = null_device;
     device.name = name;
@@ -164,8 +166,8 @@ rip_status paint_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
 }
 
 // Bitmap fonts are image masks, made for one resolution and shown at any. Where a sample is about a pixel or more, a
-// pixel takes the sample at its centre. Smaller samples add their area to the pixel that they lie in, and a pixel is set
-// when enough of it is covered: its centre alone would miss thin strokes.
+// pixel takes the sample at its centre. Smaller samples add their area to the pixel that they lie in, and a pixel is
+// set when enough of it is covered: its centre alone would miss thin strokes.
 constexpr float smallest_whole_sample = 0.7F, least_coverage = 0.35F;
 
 rip_status mask_begin(rip_context*, image_record* image, dev_node* node) {

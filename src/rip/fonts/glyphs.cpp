@@ -389,8 +389,7 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs) {
             if (rip_status status = fill_outlines(ctx, {&g, 1}); failed(status))
                 return status;
         } else if (entry->width && entry->height) {
-            run.push_back({pixel(g.at.x) + entry->x0, pixel(g.at.y) + entry->y0 + entry->height,
-                           entry});
+            run.push_back({pixel(g.at.x) + entry->x0, pixel(g.at.y) + entry->y0 + entry->height, entry});
         }
     }
     return run.empty() ? rip_status::ok : dev_fwd_slot9_current(ctx, run);

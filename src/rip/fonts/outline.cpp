@@ -38,11 +38,11 @@ void outline_builder::segment(device_point to) {
     if (!target) {
         include(at);
         include(to);
-    } else if (path_slot* slot = path_seg_append_to(context, target, path_op::line))
-{
+    } else if (path_slot* slot = path_seg_append_to(context, target, path_op::line)) {
         *slot = {at.x, at.y, to.x, to.y};
     } else {
-        failed = true;}
+        failed = true;
+    }
     at = to;
 }
 

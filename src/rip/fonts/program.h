@@ -151,13 +151,13 @@ public:
     uint32_t glyph_of_builtin_code(uint32_t code) const; // by a Type 1 or CFF font's own encoding
     uint32_t glyph_of_unicode(rip_context* ctx, uint32_t character);
     bool is_sfnt() const;
-    bool is_cid_keyed() const; // glyphs are numbered by CID
-    const char* name() const;  // may be null
+    bool is_cid_keyed() const;   // glyphs are numbered by CID
+    const char* name() const;    // may be null
     const cff_font* cff() const; // null: its outlines are of another kind
     // Reads DisableType42Hints, for good, and runs a TrueType font's own program. False: that is broken, and
     // SkipBrokenType42Hints is off.
     bool prepare_hints(rip_context* ctx);
-    tt_font* truetype() const;   // null: its outlines are of another kind
+    tt_font* truetype() const; // null: its outlines are of another kind
 
 protected:
     face_program();

@@ -34,13 +34,14 @@ bool is_hidden_notdef(const rip_context* ctx, const text_code& c) {
     return record.by_cid() ? c.selector != ps_value::of_int(0) : c.code != 0;
 }
 
-// Inside the procedure of cshow, or of a composite font's descendant, a string of one byte stands for the glyph at hand.
+// Inside the procedure of cshow, or of a composite font's descendant, a string of one byte stands for the glyph at
+// hand.
 const text_code* inherited_glyph(const rip_context* ctx, std::span<const uint8_t> text) {
     if (text.size() != 1)
         return nullptr;
     const font_record* record = font_of_dict(ctx->gs->font)->record;
-    if (const told_glyph* told = ctx->fonts->telling; told && text[0] == static_cast<uint8_t>(told->code.code) &&
-                                                      (record == told->code.record() || record->by_cid()))
+    if (const told_glyph* told = ctx->fonts->telling;
+        told && text[0] == static_cast<uint8_t>(told->code.code) && (record == told->code.record() || record->by_cid()))
         return &told->code;
     if (const show_job* job = ctx->fonts->showing; job && record->by_cid() && ctx->params.composite_font_bug)
         if (const text_code& c = job->current(); text[0] == static_cast<uint8_t>(c.code) && c.selector.is_int())
@@ -473,8 +474,9 @@ rip_status show_job::begin_mask(const glyph_box& box) {
     const auto whole = [](float v) { return static_cast<int32_t>(std::clamp(v, -2 * farthest, 2 * farthest)); };
     const int32_t x = whole(std::round(origin.x)), y = whole(std::round(origin.y));
     if (!c.record()->program)
-        if (glyph_entry* entry = glyph_entry_new(ctx, whole(std::floor(pixels.x0)) - x, whole(std::floor(pixels.y0)) - y,
-                                                 whole(std::ceil(pixels.x1)) - x, whole(std::ceil(pixels.y1)) - y)) {
+        if (glyph_entry* entry =
+                glyph_entry_new(ctx, whole(std::floor(pixels.x0)) - x, whole(std::floor(pixels.y0)) - y,
+                                whole(std::ceil(pixels.x1)) - x, whole(std::ceil(pixels.y1)) - y)) {
             drawn.capture = std::make_shared<mask_capture>(ctx, entry, x, y);
             return push_cache_device(ctx, drawn.capture);
         }
@@ -503,9 +505,8 @@ rip_status show_job::leave_glyph_state(bool failure) {
     for (int i = 0; drawn.has_dictionaries && i < 2; ++i)
         static_cast<void>(ps_dstack_pop(ctx));
     drawn.bracket.failed = failure;
-    const rip_status kept = drawn.bracketed
-                                ? dev_control(ctx, control::glyph_end, &drawn.bracket, sizeof drawn.bracket)
-                                : rip_status::ok;
+    const rip_status kept =
+        drawn.bracketed ? dev_control(ctx, control::glyph_end, &drawn.bracket, sizeof drawn.bracket) : rip_status::ok;
     // The procedure may have left states on the stack, or taken ours away with a restore.
     gstate* saved = ctx->gs->saved;
     while (saved && saved != drawn.saved)

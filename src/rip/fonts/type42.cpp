@@ -1,8 +1,8 @@
 // TrueType fonts in dictionaries: FontType 42 and CIDFontType 2.
 //
 // Drivers download such a font in one of two ways. Either its glyphs go into GlyphDirectory, or `sfnts` begins with
-// empty `glyf`, `loca` and `hmtx` tables that they write into later. The strings of `sfnts` are joined once, so the bytes
-// of a glyph are copied from them again whenever the glyph is asked for.
+// empty `glyf`, `loca` and `hmtx` tables that they write into later. The strings of `sfnts` are joined once, so the
+// bytes of a glyph are copied from them again whenever the glyph is asked for.
 #include "rip/fonts/dictprograms.h"
 #include "rip/fonts/entries.h"
 #include "rip/fonts/truetype/font.h"
@@ -130,7 +130,8 @@ private:
         const size_t begin = offset(0), end = offset(1);
         const font_bytes data = refreshed(part_of(glyf, begin, end > begin ? end - begin : 0));
         // Where the offsets are as they came, the font knows best: they may be out of order.
-        const bool changed = !std::equal(offsets.begin(), offsets.end(), first_loca.begin() + static_cast<ptrdiff_t>(at));
+        const bool changed =
+            !std::equal(offsets.begin(), offsets.end(), first_loca.begin() + static_cast<ptrdiff_t>(at));
         return changed ? std::optional(data) : std::nullopt;
     }
 

@@ -31,7 +31,7 @@ public:
     // The program of a DICT's values; tells how many bytes it took.
     size_t blend(font_bytes program, const cff_record& record, double* operands, int& count, int most);
 
-    float advance = 0; // in the font's units
+    float advance = 0;               // in the font's units
     t2_listener* listener = nullptr; // is told of the glyph in place of the shape (flatten.h)
 
 private:
