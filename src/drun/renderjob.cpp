@@ -2,6 +2,7 @@
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/domadapter/transparencycheck.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
@@ -80,8 +81,8 @@ CProcess getProcess(const CRenderParameters& parameters) {
 }
 
 void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParameters& parameters) {
-    if (!page || !(page->getWidth() > 0 && page->getHeight() > 0) || !parameters.colorSpace || !parameters.width ||
-        !parameters.height)
+    if (!page || !parameters.colorSpace || !parameters.width || !parameters.height ||
+        uint64_t(parameters.firstRow) + parameters.bandRows > parameters.height)
         throwError(errBadArguments);
     if (parameters.antiAliasing > 15 || (parameters.depth != 8 && parameters.depth != 16))
         throwError(errBadArguments);
@@ -94,15 +95,23 @@ void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParamet
     }
 }
 
-// Scales the page to the pixels that it fills: at 96 dots per inch one unit is one pixel.
-void scalePage(IDOMFixedPage& page, const CRenderParameters& parameters, IEDLClassFactory* factory) {
-    const Matrix scale(parameters.width / page.getWidth(), 0, 0, parameters.height / page.getHeight(), 0, 0);
-    page.setWidth(parameters.width);
-    page.setHeight(parameters.height);
-    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, scale);
-    while (page.hasChildren())
-        group->appendChild(page.extractChild(nullptr));
-    page.insertChild(nullptr, group, false);
+// Scales the rectangle to the pixels that it fills: at 96 dots per inch one unit is one pixel.
+CPageView getView(const IDOMFixedPage& page, const CRenderParameters& parameters) {
+    Rect shown = parameters.rectangle;
+    if (shown.width < 0 || shown.height < 0)
+        shown = {0, 0, page.getWidth(), page.getHeight()};
+    if (!(shown.width > 0 && shown.height > 0))
+        throwError(errBadArguments);
+    const double x = parameters.width / shown.width, y = parameters.height / shown.height;
+    CPageView view{
+        Matrix(x, 0, 0, y, -shown.x * x, -shown.y * y), double(parameters.width), double(parameters.height), {}};
+    if (parameters.bandRows) {
+        // The clip only spares work. It stays clear of the band, so that it changes none of its pixels.
+        constexpr double margin = 2;
+        view.window =
+            Rect{-margin, parameters.firstRow - margin, view.width + 2 * margin, parameters.bandRows + 2 * margin};
+    }
+    return view;
 }
 
 } // namespace
@@ -248,13 +257,16 @@ void CRenderJob::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IP
 
     const auto diz = [](const CEDLString& name) { return "%diz%" + name; };
     CEDLString device = "filebandseparation";
-    device += parameters.antiAliasing ? "aa" : "";
+    const bool averages = parameters.antiAliasing || parameters.bandRows;
+    device += averages ? "aa" : "";
     device += ";cc;bits=" + std::to_string(parameters.depth) + ";totalsize=0;bandsize=0;parallel;format=mem";
     device += ";buffers=" + buffers + ";strides=" + strides + ";pstrides=" + pixelStrides + ";inverts=" + inverts;
     device +=
         ";dpi=96;width=" + std::to_string(parameters.width) + "p;height=" + std::to_string(parameters.height) + "p";
-    if (parameters.antiAliasing)
-        device += ";aafactor=" + std::to_string(parameters.antiAliasing);
+    if (averages)
+        device += ";aafactor=" + std::to_string(std::max<int>(parameters.antiAliasing, 1));
+    if (parameters.bandRows)
+        device += ";firstrow=" + std::to_string(parameters.firstRow) + ";rows=" + std::to_string(parameters.bandRows);
     device += isOtherModel ? ";dn" : "";
     device += parameters.depth == 16 && !parameters.machineByteOrder ? ";bswap" : "";
 
@@ -275,7 +287,12 @@ void CRenderJob::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IP
         (ignoresGroupSpace ? "true" : "false") + " /Threshold 0 /MaxBlendSteps " +
         (parameters.depth == 16 ? "65535" : "1024") + " >> setuserparams\n");
 
-    scalePage(*page, parameters, m_factory);
+    context.view = getView(*page, parameters);
+    context.hasTransparency = -1;
+    if (CPageFacts* facts = parameters.pageFacts.get()) {
+        std::call_once(facts->found, [&] { facts->hasTransparency = hasTransparency(m_factory, *page); });
+        context.hasTransparency = facts->hasTransparency;
+    }
     if (failed(pushSDKObject(m_engine.getContext(), page.get())))
         throwError(errOutOfMemory);
     m_engine.runPostScript("domprocesspage\n");

@@ -17,7 +17,7 @@ public:
     // Throws errRIP when anything failed during the job.
     void endJob() { m_engine.endJob(); }
 
-    // Draws into the caller's planes, one for each colorant. The page is used up.
+    // Draws into the caller's planes, one for each colorant. The page is only read.
     void renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
                                            const shared_ptr<IDOMFixedPage>& page,
                                            const std::vector<CFrameBufferInfo>& planes,

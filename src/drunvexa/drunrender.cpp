@@ -36,7 +36,11 @@ public:
         own.preserveBlackText = m_preserveBlackText;
         own.preserveBlackGraphics = m_preserveBlackGraphics;
         own.processColorPassThrough = m_processColorPassThrough;
-        const shared_ptr<IDOMFixedPage> page = makeRenderPage(content, parameters.rectangle);
+        shared_ptr<IDOMFixedPage> page = dynamicCast<IDOMFixedPage>(content);
+        if (own.rectangle.width < 0 || own.rectangle.height < 0)
+            own.rectangle = page ? Rect{0, 0, page->getWidth(), page->getHeight()} : content->getBounds(true, true);
+        if (!page)
+            page = makeRenderPage(*content, own.rectangle);
         try {
             m_instance->renderSeparatedPageToFrameBuffers(m_monitor, page, planes, own);
         } catch (const IEDLError& error) {
@@ -85,25 +89,10 @@ private:
         m_instance.reset();
     }
 
-    // A page of the rectangle's size with copies of what is drawn.
-    shared_ptr<IDOMFixedPage> makeRenderPage(const shared_ptr<IDOMNode>& content, Rect rectangle) {
-        const shared_ptr<IDOMFixedPage> source = dynamicCast<IDOMFixedPage>(content);
-        if (rectangle.width < 0 || rectangle.height < 0)
-            rectangle = source ? Rect{0, 0, source->getWidth(), source->getHeight()} : content->getBounds(true, true);
+    // A page with a copy of a node that is drawn by itself.
+    shared_ptr<IDOMFixedPage> makeRenderPage(IDOMNode& content, const Rect& rectangle) {
         const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(m_root.get(), rectangle.width, rectangle.height);
-        if (source)
-            page->setPageGroup(source->getPageGroup());
-        shared_ptr<IDOMNode> parent = page;
-        if (rectangle.x != 0 || rectangle.y != 0) {
-            parent = IDOMGroup::create(m_root.get(), Matrix(1, 0, 0, 1, -rectangle.x, -rectangle.y));
-            page->appendChild(parent);
-        }
-        if (source) {
-            for (const IDOMNode* child = source->firstChild(); child; child = child->nextSibling())
-                const_cast<IDOMNode*>(child)->cloneTreeInto(m_root.get(), parent);
-        } else {
-            content->cloneTreeInto(m_root.get(), parent);
-        }
+        content.cloneTreeInto(m_root.get(), page);
         page->markTreeComplete();
         return page;
     }
