@@ -96,7 +96,7 @@ protected:
     std::string told(const std::string& job) {
         own.log.str("");
         instance.runJob(R"(gsave listen 0 0 moveto /Courier 10 selectfont
-            /type3 { /T << /BuildGlyph 4 index /FontType 3 /FontMatrix [ 1 0 0 1 0 0 ] /FontBBox [ 0 0 1 1 ]
+            /type3 { /T << /BuildGlyph 3 index /FontType 3 /FontMatrix [ 1 0 0 1 0 0 ] /FontBBox [ 0 0 1 1 ]
                 /Encoding StandardEncoding >> definefont setfont pop } def
             /reencoded { dup length dict copy dup /Encoding ISOLatin1Encoding put /R exch definefont } def )" +
                         job + " grestore\n");

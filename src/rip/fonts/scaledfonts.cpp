@@ -1,6 +1,7 @@
 // The dictionaries that scalefont and makefont answer. Jobs ask for the same few again and again, so they are kept.
 #include "rip/fonts/operators.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace rip {
@@ -79,7 +80,7 @@ ps_value transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m, int l
 
 ps_value font_transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m) { return transformed(ctx, dict, m, 0); }
 
-void font_restore_notice(rip_context* ctx, bool) {
+void font_restore_notice(rip_context* ctx, bool global) {
     if (!ctx->fonts)
         return;
     std::erase_if(ctx->fonts->scaled, [ctx](const auto& item) {
@@ -88,6 +89,13 @@ void font_restore_notice(rip_context* ctx, bool) {
         ps_unref(ctx, item.second);
         return true;
     });
+    // The outermost restore also takes names away.
+    const auto survives = [ctx](ps_value name) { return vm_object_survives_restore(ctx, name); };
+    if (global)
+        std::erase_if(ctx->fonts->encodings, [&](const auto& item) {
+            return !survives(ps_value::from_bits(item.first)) ||
+                   (item.second && !std::ranges::all_of(*item.second, survives));
+        });
 }
 
 } // namespace rip

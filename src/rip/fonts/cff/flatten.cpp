@@ -67,7 +67,7 @@ void t2_writer::mask(bool counter, font_bytes bits) {
     if (own.empty() || (counter && own == last_counter_mask))
         return;
     end_operator();
-    masked = true;
+    masked = masked || !counter;
     body.push_back(counter ? cntrmask : hintmask);
     body.insert(body.end(), own.begin(), own.end());
     if (counter)

@@ -68,7 +68,7 @@ private:
     int open_op = 0;  // whose operands are being written
     int next_op = 0;  // the kind of segment that can be added to it
     int operands = 0; // that it has so far
-    bool masked = false;
+    bool masked = false; // there is a hintmask
 };
 
 } // namespace rip
