@@ -1,7 +1,11 @@
 #include "drunvexa/input.h"
 
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/pcl5in/pcl5input.h"
+#include "drunvexa/pclxlin/pxlinput.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/prnin/prninput.h"
+#include "drunvexa/psin/psinput.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "controller/edlerror.h"
@@ -17,16 +21,28 @@ shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IP
     return T::create(root, monitor);
 }
 
+template<bool isEPS>
+shared_ptr<IInput> createPSInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
+    return IPSInput::create(root, isEPS, monitor);
+}
+
 template<eFormat format>
 shared_ptr<IInput> createXPS(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
     return IXPSInput::create(root, format, monitor);
 }
 
+// clang-format off
 constexpr CInputRow inputs[] = {
-    {eFormatPDF, create<IPDFInput>},
-    {eFormatXPS, createXPS<eFormatXPS>},
+    {eFormatEPS, createPSInput<true>},
     {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
+    {eFormatPCL5, create<IPCL5Input>},
+    {eFormatPCLXL, create<IPCLXLInput>},
+    {eFormatPDF, create<IPDFInput>},
+    {eFormatPRN, create<IPRNInput>},
+    {eFormatPostScript, createPSInput<false>},
+    {eFormatXPS, createXPS<eFormatXPS>},
 };
+// clang-format on
 
 } // namespace
 

@@ -157,8 +157,7 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
     }
 }
 
-void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice,
-                                    int32_t signature) {
+void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature) {
     if (!mask || !signature)
         throwError(errBadArguments);
     m_softMasks[signature] = {mask, signature, toDevice};
