@@ -3,6 +3,7 @@
 
 #include "common/libcmm/complexcolor.h"
 #include "dom/domcanvas.h"
+#include "dom/domclone.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domgradient.h"
@@ -101,13 +102,14 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
         break;
     case eLinearGradientBrush: {
-        // What stands for it carries the same opacity, which must count only once.
-        const shared_ptr<IDOMBrush> other =
-            static_cast<IDOMLinearGradientBrush&>(brush).getEquivalentBrush(m_page.factory, false);
-        if (other && other->getBrushType() == eTilingPatternBrush)
-            co_await setTiling(static_cast<IDOMTilingPatternBrush&>(*other), management, use);
-        else if (other)
-            co_await setShading(static_cast<IDOMShadingPatternBrush&>(*other), management);
+        // What stands for it would bring the opacity in a second time.
+        shared_ptr<IDOMLinearGradientBrush> opaque = static_cast<IDOMLinearGradientBrush*>(&brush);
+        if (opaque->getOpacity() != 1) {
+            opaque = cloneObject(*opaque, m_page.factory);
+            opaque->setOpacity(1);
+        }
+        if (const shared_ptr<IDOMBrush> shading = opaque->getEquivalentBrush(m_page.factory, false))
+            co_await setBrush(*shading, management, use);
         break;
     }
     case eRadialGradientBrush: {
@@ -173,6 +175,8 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     }
     const CEngineColorSpace engineSpace = *known;
     if (engineSpace.space.is_name()) {
+        if (state().colour.icc_index > 0) // a colour with as many components would keep that profile
+            co_await setColorSpace(space);
         co_await engine(colour_set_device(m_ctx, values));
         co_return;
     }

@@ -59,6 +59,7 @@ private:
 
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
+    void setTolerances(const IDOMNode& node); // flatness and smoothness
     CPaintTask paintWithDeviceFunctions(IDOMNode& node);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
 
@@ -127,6 +128,7 @@ private:
     rip_context* m_ctx;
     CPageContext& m_page;
     int32_t m_defaultCompensation;
+    const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;         // within a glyph that is drawn in the text's colour
     bool m_onlyNormalBlending = false; // within a canvas that was looked through
     std::vector<const char*> m_missing;
