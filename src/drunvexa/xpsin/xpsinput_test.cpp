@@ -5,6 +5,7 @@
 
 #include "controller/edltime.h"
 #include "controller/litemessage.h"
+#include "dom/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/domdocument.h"
 #include "dom/domoutline.h"
@@ -231,7 +232,8 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
         path = static_cast<IDOMPathNode*>(path->nextSibling());
     }
 
-    const auto a = assembly->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0);
+    const auto outline = assembly->getDocument(0)->getOutline();
+    const auto a = outline->getTree()->getRoot()->getChild(0);
     EXPECT_EQ(placeOf(a->getValue()->getTarget()), "0.1");
     EXPECT_FALSE(a->getChild(0)->getValue());
     EXPECT_EQ(a->getChild(0)->getChild(0)->getValue()->getTitle(), u"B");
@@ -253,7 +255,7 @@ TEST_F(XPSInput, theFilterWritesThePagesOfItsRange) {
         EXPECT_TRUE(output->root->isComplete());
     }
     EXPECT_FALSE(startFilter(package, {{"xpsprovider", u"other"}}));
-    const auto empty = startFilter(TestPackage({{}}), {{"xpsprovider", u"xps"}});
+    const auto empty = startFilter(TestPackage(std::vector<TestPackage::Pages>(1)), {{"xpsprovider", u"xps"}});
     EXPECT_FALSE(empty->execute());
     EXPECT_EQ(empty->getStatus(), errXPSProvider);
 }
