@@ -104,7 +104,7 @@ TEST_F(Pcl5Layout, macrosRunInPlaceAsCallsAndAsOverlays) {
         {spaced + "\033&f10X\033E\033&f5y2X", "M@0,900"},
         {"\033&f1y0XR\033&f2X\033&f1X\033&f2X", "R@0,900 R@720,900 R@1440,900"},
         {"\033&f1y0XA\033E\033&f1y2XB", "B@0,900"},
-        {"\033&f1y0X\033E\033&f1y0x2YA\033&f1y1x2X", "A@0,900"},
+        {"\033&f1y0X\033E\033&f1y0x2YA\033&f1x1y2X", "A@0,900"},
         {"\033&f1y0X" + withData("&p", "\033&f1X", 'X') + "\033&f1XA", "A@0,900"},
         {spaced + "\033&f6y0X\033&f5y3XO\033&f1X\033&f4XA", "A@0,900 M@0,900 O@1440,900"},
         {"\033&f0X\033&l1E\033&a90P\033&f1XA\033&f3XB", "A@0,900 B@720,900"},

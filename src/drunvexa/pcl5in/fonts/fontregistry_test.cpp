@@ -60,7 +60,7 @@ protected:
 };
 
 TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
-    const std::string soft = "\033*c1D" + header({.typeface = 4101}) + character('A', hook);
+    const std::string soft = "\033*c1D" + header({.typeface = 4500}) + character('A', hook);
     const std::string oddSet = "\033*c1D" + header({.symbolSet = 3210}) + character('A', hook);
     const struct {
         std::string job;
@@ -69,22 +69,22 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
         {"", "NimbusMonoPS-Regular 1195"},
         {"\033(s20h3b1S", "NimbusMonoPS-BoldItalic 598"},
         {"\033(s1p10v4101T", "PrintRoman-Regular 1000"},
-        {"\033(s1p10v1b4148T", "PrintGrotesque-Bold 1000"},
+        {"\033(s1p10v3b4148T", "PrintGrotesque-Bold 1000"},
         {"\033(s1p10v8244T", "PrintGrotesque-Regular 1000"}, // the same family of another vendor
         {"\033(s1p10v4s4101T", "PrintGrotesqueNarrow-Regular 1000"},
         {"\033(s16.67h8.5v0T", "drawn 850"},
         {"\033(19U\033(s16.67h8.5v0T", "NimbusMonoPS-Regular 717"},
-        {"\033(19M\033(s1P", "StandardSymbolsPS 1200"},
+        {"\033(19M\033(s1p16686T", "StandardSymbolsPS 1200"},
         {"\033(579L", "PrintSigns-Regular 1200"},
         {"\033(999Z\033(s1p4101T", "PrintRoman-Regular 1200"},
         {"\033)s1p4101T\x0e", "PrintRoman-Regular 1200"},
         {"\033(s1p4101T\033(3@", "NimbusMonoPS-Regular 1195"},
         {"\033(s1p4101T\033*c4d6F\033(3@\033(4X\033(s20V", "PrintRoman-Regular 2000"},
-        {soft + "\033(s1p4101T", "drawn 1200"},
-        {soft + "\033(s1p13v4101T", "PrintRoman-Regular 1300"},
+        {soft + "\033(s1p4500T", "drawn 1200"},
+        {soft + "\033(s1p13v4500T", "PrintRoman-Regular 1300"},
         {soft + "\033(1X", "drawn 1200"},
         {soft + "\033(1X\033*c2F", "PrintRoman-Regular 1200"},
-        {soft + "\033*c6F\033(s1p4101T", "PrintRoman-Regular 1200"},
+        {soft + "\033*c6F\033(s1p4500T", "PrintRoman-Regular 1200"},
         {soft + "\033E\033(1X", "NimbusMonoPS-Regular 1195"},
         {soft + "\033*c5F\033E\033(1X", "drawn 1200"},
         {oddSet + "\033(100J", "drawn 1200"},
