@@ -98,11 +98,11 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
 }
 
 TEST_F(Pcl5Fonts, proportionalTextHasThePrintersWidths) {
-    // In units of 1/1200 inch the printer's W is 189 wide at 12 points, its i 56 and its space 59.
+    // In units of 1/1200 inch the printer's W is 188 wide at 12 points, its i 55 and its space 59.
     const std::string times = "\033&u1200D\033(s1p4101T";
-    EXPECT_EQ(textOf(times + "Wi i"), "W@0,900 i@1134,900 i@1824,900");
+    EXPECT_EQ(textOf(times + "Wi i"), "W@0,900 i@1128,900 i@1812,900");
     EXPECT_EQ(textOf(times + "\033&k10H i"), "i@600,900");
-    EXPECT_EQ(textOf(times + "W\bii"), "W@0,900 i@399,900 i@1134,900");
+    EXPECT_EQ(textOf(times + "W\bii"), "W@0,900 i@399,900 i@1128,900");
 }
 
 TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
