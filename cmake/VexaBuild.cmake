@@ -72,20 +72,20 @@ if(VEXA_PCH)
   endif()
 endif()
 
-# The engine's kernel headers take half of the time of compiling a source that includes them. Their text is that of their
-# precompiled header's checksum.
+# The engine's kernel headers take much of the time of compiling a source that includes them. For ccache their
+# preprocessed text stands for their precompiled header.
 if(VEXA_PCH)
-  set(kernel "${CMAKE_SOURCE_DIR}/src/rip/kernel")
   vexa_pch_target(vexa_rip_pch ${standard_headers} <optional> <span> <rip/kernel/context.h> <rip/kernel/memory.h>)
-  file(GLOB kernel_headers "${kernel}/names/*.inc")
-  foreach(header config context dict frame memory names params value)
-    list(APPEND kernel_headers "${kernel}/${header}.h")
-  endforeach()
-  set(kernel_sum "${CMAKE_BINARY_DIR}/CMakeFiles/vexa_rip_pch.dir/cmake_pch.hxx.gch.sum")
-  file(REMOVE "${kernel_sum}")
-  add_custom_command(OUTPUT "${kernel_sum}" COMMAND "${CMAKE_COMMAND}" -E cat ${kernel_headers} > "${kernel_sum}"
-    DEPENDS ${kernel_headers} VERBATIM)
-  target_sources(vexa_rip_pch PRIVATE "${kernel_sum}")
+  file(GLOB kernel_headers "${CMAKE_SOURCE_DIR}/src/rip/kernel/*.h" "${CMAKE_SOURCE_DIR}/src/rip/kernel/names/*.inc")
+  set(header "${CMAKE_BINARY_DIR}/CMakeFiles/vexa_rip_pch.dir/cmake_pch.hxx")
+  file(REMOVE "${header}.gch.sum")
+  add_custom_command(
+    OUTPUT "${header}.gch.sum"
+    COMMAND "${CMAKE_CXX_COMPILER}" -std=c++20 -w -E -P -I. -x c++ "${header}" -o "${header}.gch.sum"
+    WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}/src"
+    DEPENDS ${kernel_headers}
+    VERBATIM)
+  target_sources(vexa_rip_pch PRIVATE "${header}.gch.sum")
 endif()
 
 function(vexa_folders)
