@@ -20,9 +20,6 @@ namespace DrunVexa {
 
 namespace {
 
-// Transforms recurse, and the page model nests without limit.
-constexpr uint32_t deepestNesting = 1000;
-
 void limitBounds(CTransformState& state, Rect area) {
     transformRectBounds(state.matrix, area);
     if (state.hasBounds)
