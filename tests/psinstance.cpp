@@ -34,6 +34,10 @@ void configure(rip::rip_config& config, void* instance) {
     config.reserve_size = [] { return uint64_t{256} << 20; };
     if (!static_cast<PsInstance*>(instance)->library.empty())
         config.start_file = [](rip::rip_context*) { return "%lib%kernel.ps"; };
+    else
+        config.start_file = [](rip::rip_context* ctx) {
+            return static_cast<PsInstance*>(ctx->config->host)->startFile;
+        };
 }
 
 // The folder of the start file, read only.
@@ -71,7 +75,7 @@ constexpr rip::fs_device devices[] = {
 
 } // namespace
 
-PsInstance::PsInstance(const std::string& folder) : library(folder) {
+PsInstance::PsInstance(const std::string& folder, const char* start_file) : library(folder), startFile(start_file) {
     static std::once_flag once;
     std::call_once(once, [] {
         rip::rip_start_record record;
@@ -92,6 +96,7 @@ bool PsInstance::start() {
         {.name = "%os%", .mount = rip::os_mount, .parameter = "", .searchable = false},
         {.name = "%ram%", .mount = rip::ram_mount},
         {.name = "%temp%", .mount = rip::ram_mount},
+        {.name = "%diz%", .mount = rip::ram_mount, .searchable = false},
         {},
     };
     if (context && rip::rip_start(context, library.empty() ? product_devices : devices) != 0)
@@ -109,6 +114,14 @@ bool PsInstance::runJob(const std::string& text) {
     feed(text);
     rip::rip_end_input(context);
     return isAlive();
+}
+
+std::string PsInstance::readFile(const char* name) {
+    const rip::ps_holder file(context, rip::ps_file_open(context, name, rip::mode_read));
+    std::vector<uint8_t> bytes;
+    if (rip::ps_is_file(file.get()))
+        static_cast<void>(rip::ps_file_gather(context, rip::ps_as_file(file.get()), bytes));
+    return {bytes.begin(), bytes.end()};
 }
 
 std::string PsInstance::takeOutput() { return std::exchange(output, {}); }

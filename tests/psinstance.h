@@ -12,7 +12,7 @@ class PsInstance {
 public:
     // `folder` holds the start file; an empty name stands for the product's own library. Starts the engine with the
     // first instance.
-    explicit PsInstance(const std::string& folder);
+    explicit PsInstance(const std::string& folder, const char* startFile = nullptr);
     ~PsInstance();
     PsInstance(const PsInstance&) = delete;
     PsInstance& operator=(const PsInstance&) = delete;
@@ -27,7 +27,11 @@ public:
     // What was written since the last call.
     std::string takeOutput();
 
+    // The bytes of one of the engine's files, such as the distiller's "%diz%out.pdf"; empty when there is none.
+    std::string readFile(const char* name);
+
     const std::string library;
+    const char* const startFile; // null: the usual one
     std::string output;
     bool echo = false; // writes at once to the standard output instead
     rip::rip_context* context = nullptr;

@@ -10,6 +10,7 @@
 #include "platform/file.h"
 #include "platform/paths.h"
 
+#include <algorithm>
 #include <cerrno>
 
 using namespace DIZ;
@@ -18,6 +19,16 @@ using namespace DrunVexa;
 namespace {
 
 constexpr int32_t jpegQuality = 3;
+// Of the bands that wait for one page's encoder.
+constexpr size_t mostWaitingBytes = 8 << 20;
+
+// Bands end where strips do.
+uint32_t getRowsPerStrip(uint32_t bandHeight) {
+    uint32_t rows = 32;
+    while (bandHeight % rows)
+        --rows;
+    return rows;
+}
 
 // Writes to a file of another name, which takes the final one when it is whole.
 class CFileEncoder : public CEncoder {
@@ -50,16 +61,29 @@ protected:
             IDOMJPEGImage::createWriterAndImage(m_root.get(), m_writer, m_image.colorSpace, m_image.width,
                                                 m_image.height, 8, m_image.xres, m_image.yres, jpegQuality, input,
                                                 m_output);
-            m_inverted.resize(m_image.colorSpace->getNumComponents() == 4 ? size_t(m_image.width) * 4 : 0);
             break;
         }
     }
 
-    void writeRow(const uint8_t* pixels) override {
+    CPackedRows pack(const CPlanarRows& rows) const override {
+        const bool isInk = m_image.colorSpace->getNumComponents() == 4;
+        if (m_type == OutputType::png)
+            return packRowsForPNG(rows);
+        if (m_type == OutputType::tiff)
+            return packRowsForTIFF(rows, getRowsPerStrip(m_image.bandHeight), isInk ? 0 : 255);
+        CPackedRows band = packRowsPlainly(rows);
         // Readers of JPEG files expect inks the other way round.
-        for (size_t i = 0; i < m_inverted.size(); ++i)
-            m_inverted[i] = uint8_t(~pixels[i]);
-        m_writer->writeScanLine(m_inverted.empty() ? pixels : m_inverted.data(), 0);
+        if (isInk)
+            std::ranges::transform(band.bytes, band.bytes.begin(), [](uint8_t sample) { return uint8_t(~sample); });
+        return band;
+    }
+
+    void writeBand(CPackedRows& band) override {
+        if (m_type != OutputType::jpeg)
+            return dynamic_cast<IPackedRowsWriter&>(*m_writer).writePackedRows(band);
+        const size_t rowBytes = band.bytes.size() / band.rows;
+        for (uint32_t row = 0; row < band.rows; ++row)
+            m_writer->writeScanLine(&band.bytes[row * rowBytes], rowBytes);
     }
 
     void end() override {
@@ -93,7 +117,6 @@ private:
     std::string m_temporary;
     shared_ptr<IOutputStream> m_output;
     shared_ptr<IImageFrameWriter> m_writer;
-    std::vector<uint8_t> m_inverted;
 };
 
 // For timing: takes the bands and drops them.
@@ -103,7 +126,12 @@ public:
 
 protected:
     const char* getFailureLine() const override { return "Exception in null encoding thread"; }
-    bool wantsRows() const override { return false; }
+    const char* getTimerName() const override { return "Null encoding..."; }
+    CPackedRows pack(const CPlanarRows& rows) const override {
+        CPackedRows band;
+        band.rows = rows.rows;
+        return band;
+    }
 };
 
 } // namespace
@@ -126,16 +154,18 @@ CEncoder::~CEncoder() {
         m_thread.join();
 }
 
-void CEncoder::pushBuffer(std::unique_ptr<CRenderedBuffer> buffer) {
-    std::lock_guard lock(m_mutex);
+void CEncoder::pushBuffer(uint32_t firstRow, const CPlanarRows& rows) {
+    CPackedRows band = pack(rows);
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [&] { return m_failure || firstRow <= m_nextRow || m_waitingBytes < mostWaitingBytes; });
     if (m_failure)
         return;
     if (!m_started) {
         m_thread = std::thread(&CEncoder::run, this);
         m_started = true;
     }
-    const uint32_t firstRow = buffer->firstRow;
-    if (!m_bands.emplace(firstRow, std::move(buffer)).second)
+    m_waitingBytes += band.bytes.size();
+    if (!m_bands.emplace(firstRow, std::move(band)).second)
         throwError(errGeneral, "Outstanding buffer already exists");
     m_changed.notify_all();
 }
@@ -165,34 +195,27 @@ std::optional<CPageFailure> CEncoder::finish() {
     return m_failure;
 }
 
-// Null when the page has failed.
-std::unique_ptr<CRenderedBuffer> CEncoder::waitForBuffer(uint32_t firstRow) {
+// Empty when the page has failed or is whole.
+std::optional<CPackedRows> CEncoder::waitForNextBand() {
     std::unique_lock lock(m_mutex);
-    auto band = m_bands.end();
-    m_changed.wait(lock, [&] { return m_failure || (band = m_bands.find(firstRow)) != m_bands.end(); });
-    if (m_failure)
-        return nullptr;
-    std::unique_ptr<CRenderedBuffer> buffer = std::move(band->second);
-    m_bands.erase(band);
-    return buffer;
+    m_changed.wait(lock, [this] { return m_failure || m_nextRow >= m_image.height || m_bands.contains(m_nextRow); });
+    if (m_failure || m_nextRow >= m_image.height)
+        return std::nullopt;
+    CPackedRows band = std::move(m_bands.extract(m_nextRow).mapped());
+    m_waitingBytes -= band.bytes.size();
+    m_nextRow += band.rows;
+    m_changed.notify_all();
+    return band;
 }
 
 void CEncoder::run() {
-    CElapsedTimer timer(wantsRows() ? "Encoding..." : "Null encoding...");
+    CElapsedTimer timer(getTimerName());
     bool written = false;
     try {
         begin();
-        std::vector<uint8_t> row;
-        uint32_t nextRow = 0;
-        while (nextRow < m_image.height) {
-            const std::unique_ptr<CRenderedBuffer> buffer = waitForBuffer(nextRow);
-            if (!buffer)
-                break;
-            if (wantsRows())
-                writeBand(*buffer, row);
-            nextRow += buffer->rows;
-        }
-        if (nextRow >= m_image.height) {
+        while (std::optional<CPackedRows> band = waitForNextBand())
+            writeBand(*band);
+        if (!hasFailed()) {
             end();
             written = true;
             timer.stop();
@@ -205,31 +228,4 @@ void CEncoder::run() {
     std::lock_guard lock(m_mutex);
     m_done = true;
     m_changed.notify_all();
-}
-
-void CEncoder::writeBand(const CRenderedBuffer& buffer, std::vector<uint8_t>& row) {
-    const uint32_t planes = buffer.planes, width = buffer.width;
-    row.resize(size_t(width) * planes);
-    for (uint32_t y = 0; y < buffer.rows; ++y) {
-        if (planes == 3) {
-            // Nearly every page; the compiler interleaves in registers.
-            const uint8_t* a = buffer.plane(0) + size_t(y) * width;
-            const uint8_t* b = buffer.plane(1) + size_t(y) * width;
-            const uint8_t* c = buffer.plane(2) + size_t(y) * width;
-            uint8_t* out = row.data();
-            for (uint32_t x = 0; x < width; ++x, out += 3) {
-                out[0] = a[x];
-                out[1] = b[x];
-                out[2] = c[x];
-            }
-        } else {
-            for (uint32_t plane = 0; plane < planes; ++plane) {
-                const uint8_t* in = buffer.plane(plane) + size_t(y) * width;
-                uint8_t* out = row.data() + plane;
-                for (uint32_t x = 0; x < width; ++x, out += planes)
-                    *out = in[x];
-            }
-        }
-        writeRow(row.data());
-    }
 }

@@ -237,6 +237,7 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     image.alpha = m_options.alpha && m_options.outputType != OutputType::jpeg;
     image.colorSpace = m_target;
     image.bigtiff = m_options.bigtiff;
+    image.bandHeight = m_options.bandheight;
     if (m_options.outputType != OutputType::none)
         image.fileName = m_options.outputPattern.getFileName(number);
 
@@ -244,7 +245,10 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     job.page = content;
     job.losses = losses;
     job.encoder = CEncoder::create(m_root, m_options.outputType, image);
+    job.parameters.rectangle = box;
     job.parameters.width = image.width;
+    job.parameters.height = image.height;
+    job.parameters.pageFacts = std::make_shared<CPageFacts>();
     job.parameters.antiAliasing = uint8_t(m_options.aafactor);
     job.parameters.colorSpace = m_target;
     job.parameters.alpha = image.alpha;
@@ -262,11 +266,8 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     }
     m_pending.push_back({number, job.encoder, losses});
     for (uint32_t row = 0; row < image.height; row += m_options.bandheight) {
-        const uint32_t rows = std::min(m_options.bandheight, image.height - row);
-        job.firstRow = row;
-        job.parameters.height = rows;
-        job.parameters.rectangle = {box.x, box.y + box.height * row / image.height, box.width,
-                                    box.height * rows / image.height};
+        job.parameters.firstRow = row;
+        job.parameters.bandRows = std::min(m_options.bandheight, image.height - row);
         m_threads->push(job);
     }
 }

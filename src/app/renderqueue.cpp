@@ -9,9 +9,20 @@
 using namespace DIZ;
 using namespace DrunVexa;
 
+void CRenderedBuffer::resize(uint32_t width, uint32_t rows, uint32_t planes, uint32_t spotPlanes) {
+    const size_t size = size_t(width) * rows * (planes + spotPlanes);
+    if (size > m_capacity) {
+        m_data.reset();
+        m_capacity = 0;
+        m_data = std::make_unique_for_overwrite<uint8_t[]>(size);
+        m_capacity = size;
+    }
+    m_rows = {m_data.get(), width, rows, planes};
+}
+
 void overprintSpot(CRenderedBuffer& buffer, uint32_t spotPlane, const std::array<float, 4>& color) {
     const uint8_t* spot = buffer.plane(spotPlane);
-    const size_t count = size_t(buffer.width) * buffer.rows;
+    const size_t count = size_t(buffer.getRows().width) * buffer.getRows().rows;
     for (uint32_t component = 0; component < 4; ++component) {
         if (color[component] == 0)
             continue;
@@ -66,8 +77,25 @@ CRenderThreads::~CRenderThreads() {
         thread.join();
 }
 
+void CRenderThreads::renderBand(IDrunRenderer& renderer, const CBandJob& job, CRenderedBuffer& buffer) {
+    const CRenderParameters& parameters = job.parameters;
+    const uint32_t planes = parameters.colorSpace->getNumComponents() + parameters.alpha;
+    const uint32_t spots = uint32_t(job.spotColors.size());
+    buffer.resize(parameters.width, parameters.bandRows, planes, spots);
+    std::vector<CFrameBufferInfo> frameBuffers(planes + spots);
+    for (uint32_t i = 0; i < planes + spots; ++i) {
+        frameBuffers[i].buffer = buffer.plane(i);
+        frameBuffers[i].rowStride = int32_t(parameters.width);
+    }
+    renderer.renderToFrameBuffers(job.page, parameters, frameBuffers);
+    for (uint32_t i = 0; i < spots; ++i)
+        overprintSpot(buffer, planes + i, job.spotColors[i]);
+    job.encoder->pushBuffer(parameters.firstRow, buffer.getRows());
+}
+
 void CRenderThreads::run() {
     shared_ptr<IDrunRenderer> renderer;
+    CRenderedBuffer buffer;
     CBandJob job;
     while (m_queue.pop(job)) {
         // The other bands of a failed page aren't worth the time.
@@ -76,20 +104,7 @@ void CRenderThreads::run() {
                 const CLossScope scope(job.losses.get());
                 if (!renderer)
                     renderer = IDrunRenderer::create(m_root);
-                const CRenderParameters& parameters = job.parameters;
-                const uint32_t planes = parameters.colorSpace->getNumComponents() + parameters.alpha;
-                const uint32_t spots = uint32_t(job.spotColors.size());
-                auto buffer =
-                    std::make_unique<CRenderedBuffer>(job.firstRow, parameters.width, parameters.height, planes, spots);
-                std::vector<CFrameBufferInfo> frameBuffers(planes + spots);
-                for (uint32_t i = 0; i < planes + spots; ++i) {
-                    frameBuffers[i].buffer = buffer->plane(i);
-                    frameBuffers[i].rowStride = int32_t(parameters.width);
-                }
-                renderer->renderToFrameBuffers(job.page, parameters, frameBuffers);
-                for (uint32_t i = 0; i < spots; ++i)
-                    overprintSpot(*buffer, planes + i, job.spotColors[i]);
-                job.encoder->pushBuffer(std::move(buffer));
+                renderBand(*renderer, job, buffer);
             } catch (const IEDLError&) {
                 job.encoder->fail({"Exception IError in thread", describeException()});
                 renderer.reset(); // its engine may be in any state

@@ -4,6 +4,7 @@
 #include "drunvexa/drunrender.h"
 
 #include "dom/domnode.h"
+#include "common/libpack/packedrows.h"
 #include "controller/losses.h"
 
 #include <array>
@@ -16,26 +17,24 @@
 
 class CEncoder;
 
-// The pixels of a band: a plane for each colour component, then alpha when it is drawn. Spot inks lie behind them.
+// The pixels of a band: a plane for each colour component, then alpha when it is drawn. Spot inks lie behind them. A
+// render thread keeps one for all its bands, since fresh memory costs more than drawing into it.
 class CRenderedBuffer {
 public:
-    CRenderedBuffer(uint32_t firstRow, uint32_t width, uint32_t rows, uint32_t planes, uint32_t spotPlanes)
-        : firstRow(firstRow), width(width), rows(rows), planes(planes),
-          m_data(size_t(width) * rows * (planes + spotPlanes)) {}
+    void resize(uint32_t width, uint32_t rows, uint32_t planes, uint32_t spotPlanes);
 
-    uint8_t* plane(uint32_t index) { return m_data.data() + size_t(width) * rows * index; }
-    const uint8_t* plane(uint32_t index) const { return m_data.data() + size_t(width) * rows * index; }
-
-    const uint32_t firstRow, width, rows, planes;
+    uint8_t* plane(uint32_t index) { return m_data.get() + size_t(m_rows.width) * m_rows.rows * index; }
+    const DIZ::CPlanarRows& getRows() const { return m_rows; } // without the spot inks
 
 private:
-    std::vector<uint8_t> m_data;
+    DIZ::CPlanarRows m_rows;
+    std::unique_ptr<uint8_t[]> m_data;
+    size_t m_capacity = 0;
 };
 
 struct CBandJob {
     DIZ::shared_ptr<DIZ::IDOMNode> page;
-    DIZ::CRenderParameters parameters; // the band's part of the page, and its pixels
-    uint32_t firstRow = 0;
+    DIZ::CRenderParameters parameters; // of the whole page, with the band's rows
     std::shared_ptr<CEncoder> encoder;
     std::shared_ptr<DIZ::CLossReport> losses; // of the page
     // For overprint preview: the CMYK colours of parameters.retainedSpots.
@@ -74,6 +73,7 @@ public:
 
 private:
     void run();
+    static void renderBand(DrunVexa::IDrunRenderer& renderer, const CBandJob& job, CRenderedBuffer& buffer);
 
     DIZ::shared_ptr<DrunVexa::IDrunVexa> m_root;
     CRenderQueue m_queue;

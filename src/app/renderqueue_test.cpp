@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {
-    CRenderedBuffer buffer(0, 4, 1, 4, 1);
+    CRenderedBuffer buffer;
+    buffer.resize(4, 1, 4, 1);
+    std::fill_n(buffer.plane(0), 4 * 4, 0);
     const uint8_t magenta[] = {0, 0, 128, 255}, spot[] = {0, 255, 128, 255};
     std::copy(std::begin(magenta), std::end(magenta), buffer.plane(1));
     std::copy(std::begin(spot), std::end(spot), buffer.plane(4));

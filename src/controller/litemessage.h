@@ -4,6 +4,7 @@
 #include "controller/edlvector.h"
 #include "controller/message.h"
 
+#include <exception>
 #include <map>
 #include <vector>
 
@@ -94,8 +95,7 @@ struct CTSCGetMessageClassParams : CClassParams {
 };
 class CTSCGetMessage : public CLiteMessageWithParams<1005, CTSCGetMessageClassParams> {
 public:
-    // Any further value is a failure.
-    enum Status { pending = 0, done = 1, notPresent = 2, refused = 3 };
+    enum Status { pending = 0, done = 1, notPresent = 2, refused = 3, failed = 4 };
 
     bool init(CClassParams* params) override {
         bool accepted = CLiteMessageWithParams::init(params);
@@ -106,6 +106,7 @@ public:
     // Set by the producer, the status last.
     shared_ptr<IEDLObject> result;
     CEDLVector<uint64_t> values; // DOMids
+    std::exception_ptr error;    // why it failed
     std::atomic<int32_t> status{pending};
 };
 
@@ -125,6 +126,8 @@ public:
     bool subscribe(uint32_t type, LiteMessageCallback callback, void* context);
     // With a null context, the callback's first subscription.
     void unsubscribe(uint32_t type, LiteMessageCallback callback, void* context);
+    // Saves making a message that nobody would see.
+    bool hasSubscribers(uint32_t type) const { return m_subscribers.contains(type) && !m_subscribers.at(type).empty(); }
     void postMessage(const shared_ptr<CLiteMessage>& message);
 
 private:

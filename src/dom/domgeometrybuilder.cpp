@@ -4,8 +4,8 @@
 #include "dom/domcompactgeometry.h"
 #include "dom/domregister.h"
 
+#include "common/support/xmlattributes.h"
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
 
 #include <cstring>
 
@@ -78,6 +78,8 @@ public:
     }
 
     const Point& getCurrent() const { return m_current; }
+    bool hasCurrent() const { return m_hasCurrent; }
+    void reserve(uint32_t elements) { m_elements.reserve(elements); }
 
 private:
     Point fromCurrent(const Point& offset) const {
@@ -112,10 +114,16 @@ namespace {
 // Reads XPS's path syntax into a builder.
 class PathTextParser {
 public:
-    PathTextParser(const CEDLString& text, CDOMPathGeometryBuilder& path) : m_next(text.c_str()), m_path(path) {}
+    PathTextParser(const char* text, CDOMPathGeometryBuilder& path) : m_next(text), m_path(path) {
+        constexpr size_t charactersPerPoint = 12;
+        path.reserve(uint32_t(std::strlen(text) / charactersPerPoint + 4));
+    }
+
+    // In a page's markup the first move may be relative: to the origin.
+    void startAtOrigin() { m_startsAtOrigin = true; }
 
     // Answers the fill rule.
-    int32_t parse() {
+    int32_t parse(bool allowFillRule) {
         skipSpace();
         for (char previous = 0; *m_next; skipSpace()) {
             char command = *m_next;
@@ -127,7 +135,7 @@ public:
             } else {
                 throwBadText();
             }
-            if (command == 'F' && previous)
+            if (command == 'F' && (previous || !allowFillRule))
                 throwBadText();
             run(command);
             previous = command;
@@ -144,7 +152,7 @@ private:
             m_fillRule = readFlag() ? eFillNonZero : eFillEvenOdd;
             break;
         case 'M':
-            m_path.moveTo(readPoint(), absolute);
+            m_path.moveTo(readPoint(), absolute || (m_startsAtOrigin && !m_path.hasCurrent()));
             break;
         case 'L':
             m_path.lineTo(readPoint(), absolute, true);
@@ -189,18 +197,11 @@ private:
         m_lastWasCubic = curve;
     }
 
-    void skipSpace() {
-        while (*m_next == ' ' || (*m_next >= 9 && *m_next <= 13 && *m_next != 11 && *m_next != 12))
-            ++m_next;
-    }
+    void skipSpace() { skip_white_space(m_next); }
     double readNumber() {
-        if (*m_next == 11 || *m_next == 12)
-            throwBadText();
-        char* end;
-        double value = dizStrtod(m_next, &end);
-        if (end == m_next)
+        double value = 0;
+        if (!read_number(m_next, value))
             throwError(errBadPath, "Failed to convert coordinate");
-        m_next = end;
         skipSpace();
         return value;
     }
@@ -225,6 +226,7 @@ private:
     CDOMPathGeometryBuilder& m_path;
     Point m_control; // the second one of the last cubic curve
     bool m_lastWasCubic = false;
+    bool m_startsAtOrigin = false;
     int32_t m_fillRule = eFillEvenOdd;
 };
 
@@ -236,8 +238,21 @@ shared_ptr<IDOMPathGeometry> IDOMPathGeometry::createFromAbbreviatedString(IEDLC
     if (!factory)
         throwError(errBadArguments);
     CRCObjectSingle<CDOMPathGeometryBuilder> builder;
-    int32_t fillRule = PathTextParser(text, builder).parse();
+    int32_t fillRule = PathTextParser(text.c_str(), builder).parse(true);
     return builder.createGeometry(factory, fillRule, false, transform);
+}
+
+shared_ptr<IDOMPathGeometry> convert_abbreviated_geometry_str(IEDLClassFactory* factory, const char* text,
+                                                              bool allowFillRule) try {
+    CRCObjectSingle<CDOMPathGeometryBuilder> builder;
+    PathTextParser parser(text, builder);
+    parser.startAtOrigin();
+    const int32_t fillRule = parser.parse(allowFillRule);
+    return builder.createGeometry(factory, fillRule, false, Matrix());
+} catch (const IEDLError& error) {
+    if (error.getErrorCode() != errBadPath && error.getErrorCode() != errUndefined)
+        throw;
+    return nullptr;
 }
 
 CDOMClasses geometryBuilderClasses() {

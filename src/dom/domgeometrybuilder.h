@@ -25,4 +25,8 @@ public:
     virtual Point getLastSubpathStart() const = 0;
 };
 
+// From XPS's path syntax; null for a text that isn't. The fill rule is the command "F".
+shared_ptr<IDOMPathGeometry> convert_abbreviated_geometry_str(IEDLClassFactory* factory, const char* text,
+                                                              bool allowFillRule);
+
 } // namespace DIZ

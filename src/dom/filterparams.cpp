@@ -112,13 +112,8 @@ CEDLWString CFilterParams::getWideString(const CEDLString& name, const CEDLWStri
 
 void* CFilterParams::getPointer(const CEDLString& name, void* defaultValue) const {
     PValue value = find(name);
-    if (value.kind() == PValue::pointer)
-        return value.getPointer();
-    if (value.kind() != PValue::text)
-        return defaultValue;
-    // As getString writes it.
-    CEDLString text = dizWideToUtf8String(value.getWideString());
-    return reinterpret_cast<void*>(uintptr_t(std::strtoull(text.c_str(), nullptr, 16)));
+    // Never from a text: a ticket can come from a file.
+    return value.kind() == PValue::pointer ? value.getPointer() : defaultValue;
 }
 
 shared_ptr<IEDLObject> CFilterParams::getObject(const CEDLString& name,

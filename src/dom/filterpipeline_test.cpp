@@ -71,7 +71,7 @@ TEST_F(FilterParams, readWhatTheTicketSays) {
     EXPECT_EQ(params.getString("feature", ""), "Chosen");
     EXPECT_EQ(params.getPointer("pointer", nullptr), &target);
     add(init, u"text", "own", value(PValue(dizUtf8ToWideString(params.getString("pointer", "")))));
-    EXPECT_EQ(params.getPointer("text", nullptr), &target);
+    EXPECT_EQ(params.getPointer("text", nullptr), nullptr);
     EXPECT_FALSE(params.hasParameter("none"));
     EXPECT_FALSE(params.hasParameter("absent"));
     EXPECT_EQ(params.getWideString("absent", u"default"), u"default");

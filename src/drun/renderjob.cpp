@@ -2,6 +2,7 @@
 
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "drun/halftones.h"
 #include "drun/storedimage.h"
 
@@ -87,8 +88,8 @@ CProcess getProcess(const CRenderParameters& parameters) {
 }
 
 void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParameters& parameters) {
-    if (!page || !(page->getWidth() > 0 && page->getHeight() > 0) || !parameters.colorSpace || !parameters.width ||
-        !parameters.height)
+    if (!page || !parameters.colorSpace || !parameters.width || !parameters.height ||
+        uint64_t(parameters.firstRow) + parameters.bandRows > parameters.height)
         throwError(errBadArguments);
     if (parameters.antiAliasing > 15 || (parameters.depth != 8 && parameters.depth != 16))
         throwError(errBadArguments);
@@ -101,24 +102,37 @@ void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParamet
     }
 }
 
-// Scales the page to the pixels that it fills. At 96 dots per inch one unit is one pixel.
-void scalePage(IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution,
-               IEDLClassFactory* factory) {
-    const double width = parameters.width * 96.0 / resolution, height = parameters.height * 96.0 / resolution;
-    const Matrix scale(width / page.getWidth(), 0, 0, height / page.getHeight(), 0, 0);
-    page.setWidth(width);
-    page.setHeight(height);
-    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, scale);
-    while (page.hasChildren())
-        group->appendChild(page.extractChild(nullptr));
-    page.insertChild(nullptr, group, false);
+Rect getShownRectangle(const IDOMFixedPage& page, const CRenderParameters& parameters) {
+    const Rect shown =
+        parameters.rectangle.isEmpty() ? Rect{0, 0, page.getWidth(), page.getHeight()} : parameters.rectangle;
+    if (!(shown.width > 0 && shown.height > 0))
+        throwError(errBadArguments);
+    return shown;
+}
+
+// Scales the rectangle to the pixels that it fills. At 96 dots per inch one unit is one pixel.
+CPageView getView(const IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution) {
+    const Rect shown = getShownRectangle(page, parameters);
+    const double pixel = 96.0 / resolution, width = parameters.width * pixel, height = parameters.height * pixel;
+    const double x = width / shown.width, y = height / shown.height;
+    CPageView view{Matrix(x, 0, 0, y, -shown.x * x, -shown.y * y), width, height, {}};
+    if (parameters.bandRows) {
+        // The clip only spares work. It stays clear of the band, so that it changes none of its pixels.
+        const double margin = 2 * pixel;
+        view.window = Rect{-margin, parameters.firstRow * pixel - margin, width + 2 * margin,
+                           parameters.bandRows * pixel + 2 * margin};
+    }
+    return view;
 }
 
 CEDLString getSeparationOptions(const CRenderParameters& parameters) {
-    CEDLString options = parameters.antiAliasing ? "filebandseparationaa" : "filebandseparation";
+    const bool averages = parameters.antiAliasing || parameters.bandRows;
+    CEDLString options = averages ? "filebandseparationaa" : "filebandseparation";
     options += ";bits=" + std::to_string(parameters.depth) + ";totalsize=0;bandsize=0;parallel";
-    if (parameters.antiAliasing)
-        options += ";aafactor=" + std::to_string(parameters.antiAliasing);
+    if (averages)
+        options += ";aafactor=" + std::to_string(std::max<int>(parameters.antiAliasing, 1));
+    if (parameters.bandRows)
+        options += ";firstrow=" + std::to_string(parameters.firstRow) + ";rows=" + std::to_string(parameters.bandRows);
     return options;
 }
 
@@ -192,8 +206,9 @@ void setSizeForResolution(CRenderParameters& parameters, const IDOMFixedPage& pa
             throwError(errBadArguments);
         return uint32_t(std::max(count, 1.0));
     };
-    parameters.width = pixels(page.getWidth());
-    parameters.height = pixels(page.getHeight());
+    const Rect shown = getShownRectangle(page, parameters);
+    parameters.width = pixels(shown.width);
+    parameters.height = pixels(shown.height);
 }
 
 shared_ptr<CRenderJob> CRenderJob::beginRenderJob(const shared_ptr<ISession>& session) {
@@ -312,8 +327,15 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     return plates;
 }
 
-void CRenderJob::setUpContext(const CRenderParameters& parameters, const CPlates& plates) {
+void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, const CPlates& plates,
+                              uint32_t resolution) {
     CPageContext& context = *m_pageContext;
+    context.view = getView(page, parameters, resolution);
+    context.hasTransparency = -1;
+    if (CPageFacts* facts = parameters.pageFacts.get()) {
+        std::call_once(facts->found, [&] { facts->hasTransparency = hasTransparency(m_factory, page); });
+        context.hasTransparency = facts->hasTransparency;
+    }
     context.preserveBlackText = parameters.preserveBlackText;
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;
@@ -333,7 +355,7 @@ void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderPar
     m_engine.claim();
     m_engine.forgetMessages();
     m_engine.setProgressMonitor(monitor);
-    setUpContext(parameters, plates);
+    setUpContext(*page, parameters, plates, device.resolution);
 
     CEDLString entries = "/OutputDevice (" + device.options + (colorManaged ? ";cc" : "") +
                          (plates.process.isDeviceN() ? ";dn" : "") + ";dpi=" + std::to_string(device.resolution) +
@@ -361,7 +383,6 @@ void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderPar
     if (device.screening)
         m_engine.runPostScript("<< /IgnoreCriticalDpiForDefaultSpot true >> setuserparams\n" + halftone);
 
-    scalePage(*page, parameters, device.resolution, m_factory);
     if (failed(pushSDKObject(m_engine.getContext(), page.get())))
         throwError(errOutOfMemory);
     m_engine.runPostScript("domprocesspage\n");
@@ -408,13 +429,16 @@ void CRenderJob::renderScreenedPageToBuffers(const Monitor& monitor, const Page&
                                              const CRenderParameters& parameters, const CScreening& screening) {
     checkParameters(page, parameters);
     requireProcessOnly(parameters);
+    if (parameters.bandRows)
+        throwError(errBadArguments);
     const DrunVexa::CEDSHalftone* const diffusion = asErrorDiffusion(screening);
     const int64_t bits = diffusion && diffusion->dropSizes > 1 ? 4 : 1;
     for (const CFrameBufferInfo& plane : planes)
         if (plane.rowStride < (parameters.width * bits + 7) / 8)
             throwError(errGeneral, "Strides too small for rendered result");
     // Frequencies count lines per inch of the page.
-    const double resolution = std::clamp(std::round(parameters.width * 96 / page->getWidth()), 1.0, 10'000.0);
+    const double resolution =
+        std::clamp(std::round(parameters.width * 96.0 / getShownRectangle(*page, parameters).width), 1.0, 10'000.0);
     const CPlates plates = choosePlates(parameters);
     draw(monitor, page, parameters, plates,
          {getScreenedOptions(screening) + plates.getMemoryOptions(planes), uint32_t(resolution), true, &screening});
@@ -431,6 +455,8 @@ CStoredStreams CRenderJob::bindOutput(const CEDLString& name) {
 CRenderJob::Images CRenderJob::drawIntoImages(const Monitor& monitor, const Page& page,
                                               const CRenderParameters& parameters, const CPlates& plates,
                                               CDevice device) {
+    if (parameters.bandRows)
+        throwError(errBadArguments);
     std::vector<CStoredStreams> files;
     for (const CEDLString& plate : plates.order)
         files.push_back(bindOutput("out" + plate + ".raw"));

@@ -12,7 +12,8 @@ namespace DIZ {
 class IColorManager;
 struct CStoredStreams;
 
-// Every operation uses its page up, draws all of it, and scales it to the width and height of the parameters.
+// Every operation only reads its page, and scales the rectangle of the parameters to their width and height. Those that
+// draw unscreened into the caller's memory can draw a band.
 class CRenderJob : public IRCObject {
 public:
     using Monitor = shared_ptr<DrunVexa::IProgressMonitor>;
@@ -74,7 +75,8 @@ private:
                           const CPlates& plates, CDevice device);
     void draw(const Monitor& monitor, const Page& page, const CRenderParameters& parameters, const CPlates& plates,
               const CDevice& device);
-    void setUpContext(const CRenderParameters& parameters, const CPlates& plates);
+    void setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, const CPlates& plates,
+                      uint32_t resolution);
     CStoredStreams bindOutput(const CEDLString& name);
 
     CProfileFile getProfileFile(const shared_ptr<IDOMICCProfile>& profile);
@@ -92,7 +94,7 @@ private:
     const bool m_wrapRenderedImages;
 };
 
-// Gives the parameters the pixels that a page has at a resolution: one at least.
+// Gives the parameters the pixels that their rectangle has at a resolution: one at least.
 void setSizeForResolution(CRenderParameters& parameters, const IDOMFixedPage& page, uint32_t resolution);
 
 } // namespace DIZ

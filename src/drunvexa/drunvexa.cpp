@@ -2,6 +2,7 @@
 
 #include "drunvexa/imagecache.h"
 #include "drunvexa/page.h"
+#include "drunvexa/xpsin/xpsinput.h"
 
 #include "common/support/fontmap.h"
 #include "controller/edlerror.h"
@@ -98,6 +99,7 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     if (!m_classFactory)
         throwError(errUndefined);
     registerGenericFilter(*m_classFactory);
+    registerXPSinClasses(*m_classFactory);
     static std::once_flag hooksSet;
     std::call_once(hooksSet, [] { domHooks = {applyPatternColor, checkBrushForTransparency, findInstalledFont}; });
     chooseTempDirectory(tempDirectory);

@@ -5,6 +5,8 @@
 #include "controller/geometry.h"
 #include "dom/domtypes.h"
 
+#include <memory>
+#include <mutex>
 #include <vector>
 
 namespace DrunVexa {
@@ -21,6 +23,15 @@ struct CFrameBufferInfo {
     int32_t pixelStride = 0; // bytes; 0: samples lie side by side
 };
 
+// The bit of a node's flags that asks for it to be in the mask of a rendered image.
+constexpr uint32_t nodeFlagMasked = 11;
+
+// What holds for all of a page. The first of its bands finds it out for the others.
+struct CPageFacts {
+    std::once_flag found;
+    bool hasTransparency = false;
+};
+
 struct CRenderParameters {
     CRenderParameters();
     CRenderParameters(const CRenderParameters&);
@@ -30,8 +41,12 @@ struct CRenderParameters {
     // The part of the page that is drawn, in 1/96 inch, and the pixels that it fills. A negative size: all of it.
     Rect rectangle{0, 0, -1, -1};
     uint32_t width = 0, height = 0;
-    uint8_t depth = 8;            // bits of a sample: 8 or 16
-    bool machineByteOrder = true; // of 16-bit samples; else their bytes are exchanged
+    // With bandRows only these rows of the picture are drawn, and the planes hold them alone. Bands give the same
+    // pixels as the whole picture does.
+    uint32_t firstRow = 0, bandRows = 0;
+    std::shared_ptr<CPageFacts> pageFacts; // shared by the bands of one page; may be null
+    uint8_t depth = 8;                     // bits of a sample: 8 or 16
+    bool machineByteOrder = true;          // of 16-bit samples; else their bytes are exchanged
     // Every pixel is the mean of this many by this many.
     uint8_t antiAliasing = 1;
 

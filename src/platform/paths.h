@@ -19,6 +19,8 @@ std::string program_folder(); // where the running program's file lies
 // Files lie in their sub-folders too: see find_files.
 std::vector<std::string> font_folders();
 std::vector<std::string> profile_folders();
+// Where the package fonts-urw-base35 puts the 35 standard fonts.
+inline constexpr const char* base_font_folder = "/usr/share/fonts/opentype/urw-base35";
 // All files below the folder, sorted; links in a circle are followed once.
 std::vector<std::string> find_files(const std::string& folder);
 

@@ -6,6 +6,7 @@
 #include "rip/colour/operators.h"
 #include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
+#include "rip/distiller/device/device.h"
 #include "rip/fonts/operators.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
@@ -117,6 +118,7 @@ const output_type* const output_type_tables[] = {
     reduced_output_types,
     dither_output_types,
     plates_output_types,
+    distiller_output_types,
     nullptr,
 };
 

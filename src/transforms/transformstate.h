@@ -58,6 +58,8 @@ struct CTransformState {
     // Content that is repeated in tiles has no bounds.
     CTransformState forBrush(const DIZ::IDOMBrush& brush, eBrushUse use) const;
 
+    // To an area in the space that the matrix maps from.
+    void limitBounds(DIZ::Rect area);
     // The nearest node's, else the one that colours of the space come with.
     int32_t getRenderingIntent(const DIZ::IDOMColorSpace& space) const;
     bool isWithin(const void* formOrFont) const;
@@ -67,5 +69,7 @@ struct CTransformState {
 
 // Maps the viewbox of a visual or image brush onto its viewport. A side without length isn't scaled.
 DIZ::Matrix mapViewboxToViewport(const DIZ::Rect& viewbox, const DIZ::Rect& viewport);
+// The same from the pixels of an image brush's image.
+DIZ::Matrix mapPixelsToViewport(const DIZ::IDOMImageBrush& brush, DIZ::IImageFrame& frame);
 
 } // namespace DrunVexa

@@ -2,7 +2,9 @@
 #include "common/font/otffont.h"
 
 #include "common/libfont/glyphnames.h"
+#include "common/libfont/namerecords.h"
 #include "controller/edlerror.h"
+#include "controller/textencoding.h"
 
 #include <algorithm>
 #include <set>
@@ -356,13 +358,8 @@ void COTFFont::setFontName(const CEDLString& name) {
         m_cff->setFontName(name);
     auto table = std::make_unique<Font::TTNameTable>();
     const CEDLString texts[] = {name, "Regular", name, name, "Version 1.00", name};
-    for (uint16_t i = 0; i < std::size(texts); ++i) {
-        CEDLString wide;
-        for (char c : texts[i])
-            wide += {'\0', c};
-        table->records.push_back({3, 1, 0x409, uint16_t(i + 1), wide});
-        table->records.push_back({1, 0, 0, uint16_t(i + 1), texts[i]});
-    }
+    for (uint16_t i = 0; i < std::size(texts); ++i)
+        DrunVexa::addNameRecords(*table, i + 1, dizIsValidUtf8(name) ? texts[i] : DrunVexa::macRomanToUtf8(texts[i]));
     m_name = std::move(table);
     markModified();
 }

@@ -1,5 +1,6 @@
 // What is written comes back: pixels, resolution, alpha and profile, for every format.
 #include "common/libpack/imagecodec.h"
+#include "common/libpack/packedrows.h"
 
 #include "common/libcmm/builtinprofiles.h"
 #include "controller/edlbuffer.h"
@@ -450,6 +451,49 @@ TEST_F(ImagePacks, domImagesWriteAndRead) {
     EXPECT_EQ(read(*copy->getImageFrame(factory)).rows[0], "abcdef");
     EXPECT_EQ(image->getImageType(), eImagePNG);
     EXPECT_EQ(errorOf([&] { createJPEGOptions(6); }), errEncoderRange);
+}
+
+// Paper, text-like specks, a gradient and noise, so that every filter is chosen and the LZW table fills up.
+TEST_F(ImagePacks, bandsPackedApartMakeOneFile) {
+    constexpr uint32_t width = 701, height = 150, bandHeight = 64;
+    const auto sample = [](uint32_t x, uint32_t y, uint32_t plane) {
+        const uint32_t noise = (x * 7919 + y * 104729 + plane) * 2654435761u >> 24;
+        if (y < 30)
+            return uint8_t(x % 97 < 3 && y > 9 ? noise : 255);
+        return uint8_t(y < 110 ? x / 2 + y * (plane + 1) + noise / 100 : noise);
+    };
+    for (const bool isPNG : {true, false}) {
+        for (const uint32_t planes : {1, 2, 3, 4}) {
+            const shared_ptr<IDOMColorSpace> space =
+                planes < 3 ? shared_ptr<IDOMColorSpace>(IDOMColorSpaceDeviceGray::create(factory))
+                           : shared_ptr<IDOMColorSpace>(IDOMColorSpaceDeviceRGB::create(factory));
+            const auto file = memory();
+            shared_ptr<IImageFrameWriter> writer;
+            shared_ptr<IDOMImage> image;
+            if (isPNG)
+                image = IDOMPNGImage::createWriterAndImage(factory, writer, space, width, height, 8, 96, 96,
+                                                           planes % 2 == 0, file, file);
+            else
+                image = IDOMTIFFImage::createWriterAndImage(factory, writer, space, width, height, 8, 96, 96,
+                                                            IDOMTIFFImage::eCompressionAutomatic, 0, planes % 2 == 0,
+                                                            false, file, file);
+            for (uint32_t first = 0; first < height; first += bandHeight) {
+                const uint32_t rows = std::min(bandHeight, height - first);
+                std::vector<uint8_t> samples(width * rows * planes);
+                for (uint32_t i = 0; i < samples.size(); ++i)
+                    samples[i] = sample(i % width, first + i / width % rows, i / width / rows);
+                const CPlanarRows band{samples.data(), width, rows, planes};
+                dynamic_cast<IPackedRowsWriter&>(*writer).writePackedRows(isPNG ? packRowsForPNG(band)
+                                                                                : packRowsForTIFF(band, 16, 255));
+            }
+            writer->flush();
+            const auto rows = read(*image->getImageFrame(factory)).rows;
+            for (uint32_t i = 0; i < width * height * planes; ++i)
+                ASSERT_EQ(uint8_t(rows.at(i / planes / width).at(i % (width * planes))),
+                          sample(i / planes % width, i / planes / width, i % planes))
+                    << (isPNG ? "PNG" : "TIFF") << " with " << planes << " planes, sample " << i;
+        }
+    }
 }
 
 } // namespace

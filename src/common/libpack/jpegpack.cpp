@@ -117,6 +117,9 @@ public:
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         checkBuffer(buffer, size);
         checkRow(m_jpeg.output_scanline);
+        // Starting reads all of a progressive file, and many who open a frame only ask for its description.
+        if (!std::exchange(m_started, true))
+            jpeg_start_decompress(&m_jpeg);
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
             throwError(errImageDecode);
         if (m_inverted)
@@ -133,7 +136,7 @@ private:
         unsigned int profileLength = 0;
         jpeg_read_icc_profile(&m_jpeg, &profile, &profileLength);
         std::unique_ptr<JOCTET, void (*)(void*)> profileOwner(profile, std::free);
-        jpeg_start_decompress(&m_jpeg);
+        jpeg_calc_output_dimensions(&m_jpeg);
 
         m_info.width = m_jpeg.output_width;
         m_info.height = m_jpeg.output_height;
@@ -202,6 +205,7 @@ private:
     jpeg_error_mgr m_errors;
     jpeg_decompress_struct m_jpeg = {};
     bool m_inverted = false;
+    bool m_started = false;
 };
 
 class CJPEGImageFrameWriter : public CImageFrameWriter {

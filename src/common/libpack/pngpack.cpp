@@ -1,5 +1,6 @@
 // PNG files through libpng. They are delivered as 8-bit gray or RGB, or as 1-bit gray where the file is that plain.
 #include "common/libpack/imageframe.h"
+#include "common/libpack/packedrows.h"
 #include "controller/edlbuffer.h"
 #include "dom/domfunction.h"
 #include "dom/domimage.h"
@@ -8,6 +9,8 @@
 #include <cmath>
 #include <cstdlib>
 #include <png.h>
+#include <optional>
+#include <span>
 
 namespace DIZ {
 
@@ -293,7 +296,7 @@ private:
     CEDLBuffer m_scratch;
 };
 
-class CPNGImageFrameWriter : public CImageFrameWriter {
+class CPNGImageFrameWriter : public CImageFrameWriter, public IPackedRowsWriter {
 public:
     using CImageFrameWriter::CImageFrameWriter;
 
@@ -340,14 +343,35 @@ public:
         png_write_row(m_state.png, buffer);
         ++m_row;
     }
+    void writePackedRows(const CPackedRows& piece) override {
+        checkWrite(piece.bytes.data());
+        if (m_row == 0) {
+            m_joiner.emplace();
+            writeChunk("IDAT", CZlibJoiner::head);
+        }
+        if (!m_joiner || piece.rows > m_info.height - m_row)
+            throwError(errBadArguments);
+        m_joiner->add(piece);
+        writeChunk("IDAT", piece.bytes);
+        m_row += piece.rows;
+    }
     void flush() override {
         checkFlush();
-        png_write_end(m_state.png, m_state.info);
+        if (m_joiner) {
+            writeChunk("IDAT", m_joiner->getTail());
+            writeChunk("IEND", {});
+        } else {
+            png_write_end(m_state.png, m_state.info);
+        }
         if (!m_output->flush())
             throwError(errWrite);
     }
 
 private:
+    void writeChunk(const char* type, std::span<const uint8_t> data) {
+        png_write_chunk(m_state.png, reinterpret_cast<png_const_bytep>(type), data.data(), data.size());
+    }
+
     int directColorType() const {
         int components = m_info.space->getNumComponents();
         switch (m_info.space->getColorSpaceType()) {
@@ -406,6 +430,7 @@ private:
     PNGWriteState m_state;
     CPNGFilterChooser m_filters;
     bool m_choosesFilters = false;
+    std::optional<CZlibJoiner> m_joiner; // when the rows come packed
 };
 
 } // namespace

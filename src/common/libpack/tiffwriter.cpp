@@ -1,5 +1,6 @@
 // Writes one image as a TIFF file through libtiff.
 #include "common/libpack/imageframe.h"
+#include "common/libpack/packedrows.h"
 #include "common/libpack/tifffile.h"
 #include "controller/byteorder.h"
 #include "controller/edlbuffer.h"
@@ -70,7 +71,7 @@ struct CTIFFOptions {
     }
 };
 
-class CTIFFImageFrameWriter : public CImageFrameWriter {
+class CTIFFImageFrameWriter : public CImageFrameWriter, public IPackedRowsWriter {
 public:
     // libtiff goes back to what it wrote: where the output can't, the file is made in the temporary store.
     CTIFFImageFrameWriter(const shared_ptr<ISession>& session, const shared_ptr<IOutputStream>& output,
@@ -179,6 +180,24 @@ public:
         if (TIFFWriteScanline(m_file->get(), row, m_row, 0) != 1)
             throwError(errImageEncode, "Error writing TIFF scanline");
         ++m_row;
+    }
+
+    void writePackedRows(const CPackedRows& piece) override {
+        checkWrite(piece.bytes.data());
+        if (m_options.compression != COMPRESSION_LZW || m_options.predictor != PREDICTOR_NONE || !piece.rowsPerStrip ||
+            m_row % piece.rowsPerStrip || piece.rows > m_info.height - m_row)
+            throwError(errBadArguments);
+        if (m_row == 0)
+            TIFFSetField(m_file->get(), TIFFTAG_ROWSPERSTRIP, piece.rowsPerStrip);
+        uint32_t strip = m_row / piece.rowsPerStrip;
+        size_t start = 0;
+        for (const size_t end : piece.stripEnds) {
+            if (TIFFWriteRawStrip(m_file->get(), strip++, const_cast<uint8_t*>(&piece.bytes[start]),
+                                  tmsize_t(end - start)) < 0)
+                throwError(errImageEncode, "Error writing TIFF scanline");
+            start = end;
+        }
+        m_row += piece.rows;
     }
 
     void flush() override {

@@ -151,11 +151,11 @@ void DizXMLParser::parse_stream(const shared_ptr<IInputStream>& stream, const CE
     }
 }
 
-void DizXMLParser::parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name) {
+void DizXMLParser::parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final) {
     stream->open();
     try {
         parse_stream(stream, name, false);
-        if (!m_stopped && XML_GetBuffer(m_parser, 1))
+        if (final && !m_stopped && XML_GetBuffer(m_parser, 1))
             parseBlock(0, true, name);
     } catch (...) {
         stream->close();
@@ -205,6 +205,11 @@ void DizXMLParser::startElement(const char* name, const char** attributes) {
             const auto at = std::find_if(m_attributes.begin(), m_attributes.end(), isXMLSpaceOrLang);
             if (at != m_attributes.end())
                 throwError(errInvalidAttribute, at->localName->text, element.localName->text);
+            // Its children count as those of its parent.
+            if (!m_childScopes.empty() && m_childScopes.back().depth + 1 == m_depth) {
+                m_childScopes.push_back(m_childScopes.back());
+                ++m_childScopes.back().depth;
+            }
             m_unwrapped.push_back(m_depth++);
             return;
         }
@@ -234,6 +239,8 @@ void DizXMLParser::endElement(const char* name) {
     }
     if (!m_unwrapped.empty() && m_unwrapped.back() == m_depth) {
         m_unwrapped.pop_back();
+        if (!m_childScopes.empty() && m_childScopes.back().depth == m_depth)
+            m_childScopes.pop_back();
         return;
     }
     if (!m_childScopes.empty() && m_childScopes.back().depth == m_depth) {

@@ -83,8 +83,9 @@ public:
 
     // Reads a document, or a piece of one: final is set with the last. The name is for messages.
     void parse_stream(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final);
-    // Opens the stream, reads a whole document from it and closes it. An empty stream is an error here.
-    void parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name);
+    // The same for a closed stream, which it opens and closes. Here a document that ends too early is an error even
+    // when its last piece is empty.
+    void parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final = true);
     // From a function: nothing more of the document is wanted, and parse_stream returns.
     void stop();
     // Makes the reader ready for the next document.

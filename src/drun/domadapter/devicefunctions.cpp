@@ -8,6 +8,7 @@
 #include "drun/domadapter/painter.h"
 #include "rip/kernel/exec.h"
 #include "controller/pvalue.h"
+#include "rip/images/image.h"
 
 #include <array>
 
@@ -31,7 +32,7 @@ CFunctions functionsOf(const IDOMNode& node, bool withTransfer) {
 } // namespace
 
 bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
-    if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_keepsColor)
+    if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_keepsColor || m_page.softMaskDepth > 0)
         return false;
     const auto has = [&node](std::string_view key) {
         PValue value;
@@ -72,6 +73,8 @@ CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node) {
         pushProcedure(generation);
         co_await engine(ps_exec(m_ctx, "setblackgeneration"_xn));
     }
+    // Colours that are converted by profiles go through the sampled functions, as images do.
+    co_await engine(image_colour_install(m_ctx, state().colour));
     if (node.getNodeType() == eNodePath)
         co_await paintPath(static_cast<IDOMPathNode&>(node));
     else

@@ -144,6 +144,22 @@ void CPainter::clip(rip_path* path, int32_t fillRule) {
         check(dev_fwd_shape_current(m_ctx, path, rule));
 }
 
+void CPainter::clipAround(const Rect& bounds) {
+    if (bounds.isEmpty())
+        return;
+    const rip_matrix& m = state().ctm;
+    Rect box = bounds;
+    transformRectBounds(Matrix{m.a, m.b, m.c, m.d, m.tx, m.ty}, box);
+    static constexpr double margin = 3, farthest = 1 << 23;
+    const auto edge = [](double v) { return static_cast<float>(std::clamp(std::round(v), -farthest, farthest)); };
+    rip_path* path = path_seg_alloc(m_ctx, edge(box.x - margin), edge(box.y - margin), edge(box.x + box.width + margin),
+                                    edge(box.y + box.height + margin));
+    if (!path)
+        throw CEngineFailure{rip_status::VMerror};
+    const ps_holder held(m_ctx, path);
+    clip(path, eFillNonZero);
+}
+
 bool CPainter::isOutsideClip(const Rect& bounds) const {
     if (bounds.isEmpty())
         return true;

@@ -11,6 +11,8 @@
 #include "drun/domadapter/painter.h"
 #include "rip/images/image.h"
 #include "controller/losses.h"
+#include "drun/domadapter/reducedmask.h"
+#include "controller/edlhash.h"
 
 #include <algorithm>
 #include <cmath>
@@ -326,6 +328,32 @@ struct CImageParts {
     }
 };
 
+// Office programs draw formulas as a few coloured samples through a mask of many millions.
+void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m) {
+    constexpr double samplesPerPixel = 2, fewest = 1e6, worthwhile = 4;
+    if (!(page.job_flags & dom_render) || !parts.picture || !parts.mask || parts.mask->getBitsPerComponent() != 1 ||
+        parts.mask->getNumChannels() != 1 ||
+        (parts.mask->getWidth() == parts.picture->getWidth() && parts.mask->getHeight() == parts.picture->getHeight()))
+        return;
+    const auto needed = [](double pixels, int32_t samples) {
+        return static_cast<int32_t>(std::clamp<double>(std::ceil(pixels * samplesPerPixel), 1, samples));
+    };
+    const int32_t width = needed(std::hypot(m.a, m.b) * parts.width, parts.maskWidth);
+    const int32_t height = needed(std::hypot(m.c, m.d) * parts.height, parts.maskHeight);
+    const double samples = double(parts.maskWidth) * parts.maskHeight;
+    uint64_t key = 0;
+    if (samples < fewest || samples < worthwhile * width * height || !parts.source->hash(key))
+        return;
+    hashValue(width, key);
+    hashValue(height, key);
+    shared_ptr<IRCObject>& reduced = page.reducedMasks[key];
+    if (!reduced)
+        reduced = reduceMask(page.factory, *parts.mask, uint32_t(width), uint32_t(height));
+    parts.mask = dynamicCast<IDOMImage>(reduced)->getImageFrame(page.factory);
+    parts.maskWidth = width;
+    parts.maskHeight = height;
+}
+
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
     std::optional<CRowReader> picture, mask;
@@ -391,6 +419,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     const ps_holder outline(m_ctx, image.outline);
     if (!shows)
         co_return;
+    reduceFineMask(m_page, parts, image.matrix);
 
     std::optional<CSampleWriter> writer;
     if (parts.picture) {

@@ -158,6 +158,12 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
                preservesGraphics = std::exchange(m_page.preserveBlackGraphics, false);
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
+    clipAround(area);
+
+    if (!(state().transfer[0] == ps_no_value)) { // that of the mark: a mask has none
+        check(ps_push(m_ctx, ps_null));
+        co_await engine(ps_exec(m_ctx, "settransfer"_xn));
+    }
 
     // The group is drawn aside...
     tr_group_params params{-1, -1, 8 | (group->getIsolated() ? 2 : 0) | (group->getKnockout() ? 1 : 0)};
@@ -187,9 +193,9 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
         }
         check(dev_control(m_ctx, control::softmask_transfer, table, sizeof table));
     }
-    if (luminosity) {
-        if (const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor(); backdrop && ownSpace)
-            co_await engine(colour_set_components(m_ctx, componentsOf(*backdrop, *space)));
+    // The engine composites the finished group with black, so only another backdrop is painted.
+    if (const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor(); backdrop && ownSpace) {
+        co_await engine(colour_set_components(m_ctx, componentsOf(*backdrop, *space)));
         co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
     }
     concatTransform(mask->getTransform());

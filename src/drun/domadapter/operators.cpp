@@ -64,6 +64,7 @@ struct paint_frame {
                 ps_unref(frame.ctx, pattern);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
+            page->reducedMasks.clear();
             page->blendingSpace = nullptr;
         }
         return true;
@@ -106,7 +107,10 @@ rip_status op_page_size(rip_context* ctx, ps_object*) {
     if (!page)
         return rip_status::typecheck;
     const auto points = [](double length) { return ps_value::of_real(static_cast<float>(length * 72 / 96)); };
-    const ps_value width = points(page->getWidth()), height = points(page->getHeight());
+    const CPageContext* context = getPageContext(ctx);
+    const CPageView* view = context && context->view ? &*context->view : nullptr;
+    const ps_value width = points(view ? view->width : page->getWidth());
+    const ps_value height = points(view ? view->height : page->getHeight());
     ps_pop(ctx);
     const rip_status status = ps_push(ctx, width);
     return failed(status) ? status : ps_push(ctx, height);

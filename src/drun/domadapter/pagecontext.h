@@ -11,6 +11,7 @@
 #include <functional>
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -30,6 +31,13 @@ struct CEngineFont {
     rip::font_record* record; // counted
 };
 
+// How a page lies in the picture that is made of it. Lengths are pixels.
+struct CPageView {
+    Matrix matrix;
+    double width, height;
+    std::optional<Rect> window; // nothing outside it will be seen
+};
+
 struct CPageContext : rip::dom_globals {
     CPageContext();
     ~CPageContext();
@@ -43,6 +51,7 @@ struct CPageContext : rip::dom_globals {
     bool preserveBlackText = false, preserveBlackGraphics = false;
     shared_ptr<IDOMColorSpace> defaultBlendingSpace; // of pages whose group has none
     std::vector<CEDLString> spotNamesToRename;       // they clash with process colorants
+    std::optional<CPageView> view;                   // none: the page has its own size
     bool grossClipImages = true;
     int32_t patternListLimit = 10 << 20; // bytes
     int8_t hasTransparency = -1;         // of the page, when somebody knows; -1: look
@@ -64,6 +73,7 @@ struct CPageContext : rip::dom_globals {
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
     std::unordered_map<std::string, rip::ps_value> patterns; // by what they were made of; counted
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures; // counted
+    std::unordered_map<uint64_t, shared_ptr<IRCObject>> reducedMasks; // images, by their source's hash and their size
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }

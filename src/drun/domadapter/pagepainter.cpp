@@ -45,9 +45,13 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     }
     beginGroup(params);
     resetTransparency();
-    const rip_matrix before = state().user_ctm;
+    const CPageView* view = m_page.view ? &*m_page.view : nullptr;
+    const CPlace place = enter(
+        Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
+    if (view)
+        concatTransform(view->matrix);
     co_await paintNodes(page.firstChild());
-    setTransform(before);
+    co_await leave(place);
     co_await endGroup();
 }
 

@@ -109,6 +109,7 @@ private:
     bool clipChanges(const rip_path& path) const;
     void clip(rip_path* path, int32_t fillRule);
     bool clipIsEmpty() const;
+    void clipAround(const Rect& bounds);          // to some pixels more than a box in user space
     bool isOutsideClip(const Rect& bounds) const; // in user space
     Rect clipBounds() const;                      // too
 

@@ -119,6 +119,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     key.add(uncolored);
     key.add(matrix);
     key.add(state().ctm);
+    key.add(state().transfer);
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
         check(ps_ostack_reserve(m_ctx, 1));
         *++m_ctx->op = ps_ref(known->second);
@@ -142,7 +143,14 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         procedure.array->attributes |= attr_exec | attr_procedure;
         pattern.put("PaintProc"_n, procedure.release());
         ps_value made{rip_status::ok};
+        // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
+        const tr_params ofMark = std::exchange(m_page.transparency, {});
+        const tr_params sent = std::exchange(m_page.sentTransparency, {});
+        const bool knockout = std::exchange(m_page.knockout, false);
         co_await setPattern(pattern.dict, matrix, &made);
+        m_page.transparency = ofMark;
+        m_page.sentTransparency = sent;
+        m_page.knockout = knockout;
         m_page.patterns.emplace(key.bytes, made);
     }
     if (!uncolored) {
@@ -155,9 +163,11 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     array.set(0, "Pattern"_n);
     array.set(1, ps_ref(colorSpace.space));
     co_await engine(colour_set_space(m_ctx, array.array));
+    state().colour.icc_index = colorSpace.profile;
+    const bool indexed = state().colour.flags & cspace_indexed;
     check(ps_ostack_reserve(m_ctx, static_cast<int>(color.size()) + 1));
     for (const float v : color)
-        *++m_ctx->op = ps_value::of_real(v);
+        *++m_ctx->op = indexed ? ps_value::of_int(std::lround(v)) : ps_value::of_real(v);
     *++m_ctx->op = ps_ref(pattern);
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));
 }

@@ -12,6 +12,7 @@
 #include "dom/domtilingbrush.h"
 #include "dom/domvisualbrush.h"
 #include "drun/domadapter/painter.h"
+#include "dom/domcolorspace.h"
 
 #include <algorithm>
 
@@ -62,6 +63,9 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
     case eNodeTransparencyGroup:
     case eNodeCanvas: {
         auto& group = static_cast<IDOMTransparencyGroup&>(node);
+        // A group that is composited in gray turns even opaque colours gray.
+        if (const auto space = group.getColorSpace(); space && group.getIsolated() && space->getNumComponents() == 1)
+            return true;
         return isComposited(group.getOpacity(), group.getBlendMode(), group.getOpacityMask());
     }
     case eNodeFormInstance: {

@@ -613,19 +613,16 @@ shared_ptr<IDOMSolidColorBrush> CDomDevice::getBrush(const rip::colour_record& c
 
 uint64_t CDomDevice::hashColour(const rip::colour_record& colour) {
     const rip::pattern_record* pattern = colour.is_pattern() ? colour.pattern : nullptr;
-    const bool painted =
-        pattern && !(pattern->pattern_type == 1 && pattern->tiling && pattern->tiling->paint_type != 1);
-    uint64_t state = 0;
-    if (painted) {
-        hashValue(pattern->id, state);
-    } else {
+    const bool uncoloured = pattern && pattern->tiling && pattern->tiling->paint_type != 1;
+    uint64_t state = pattern ? pattern->id : 0;
+    if (!colour.is_pattern() || uncoloured) {
         const shared_ptr<IDOMColorSpace> space = getColourSpaceForColour(colour);
         const CValues values = getColourValues(*space, colour);
         if (!space->hash(state))
             throwError(errUndefined);
         hashBytes(values.values, values.count * uint32_t(sizeof(float)), state);
     }
-    hashValue(uint8_t(painted), state);
+    hashValue(colour.is_pattern(), state);
     return state;
 }
 

@@ -109,6 +109,7 @@ void CDomDevice::resetTransparency() {
     m_textKnockout = true;
     m_blendMode = eBlendNormal;
     m_fillAlpha = m_strokeAlpha = 1;
+    m_softMasks.clear();
     m_softMask = {};
 }
 
@@ -148,11 +149,6 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
     m_alphaIsShape = state.alpha_is_shape;
     if (!state.soft_mask) {
         m_softMask = {};
-    } else if (m_pendingSoftMask.brush) {
-        if (!m_pendingSignature)
-            throwError(errGeneral, "Invalid soft mask signature");
-        m_softMask = m_softMasks[m_pendingSignature] = std::exchange(m_pendingSoftMask, {});
-        m_pendingSignature = 0;
     } else {
         const auto known = m_softMasks.find(state.soft_mask);
         if (known == m_softMasks.end())
@@ -161,12 +157,10 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
     }
 }
 
-void CDomDevice::setPendingSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice,
-                                    int32_t signature) {
+void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature) {
     if (!mask || !signature)
         throwError(errBadArguments);
-    m_pendingSoftMask = {mask, toDevice};
-    m_pendingSignature = signature;
+    m_softMasks[signature] = {mask, signature, toDevice};
 }
 
 void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {
@@ -293,7 +287,7 @@ uint64_t CDomDevice::hashGStateForForm() {
         hashBytes(gs.dash->lengths, uint32_t(gs.dash->count) * uint32_t(sizeof(float)), state);
     }
     hashValue(m_blendMode, state);
-    hashValue(reinterpret_cast<uintptr_t>(m_softMask.brush.get()), state);
+    hashValue(m_softMask.signature, state);
     hashValue(gs.rendering_intent.bits, state);
     hashValue(m_alphaIsShape, state);
     m_deviceFunctions.hash(*this, state);

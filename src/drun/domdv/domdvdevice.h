@@ -54,9 +54,10 @@ public:
     float getPdfVersion() const;
 
     // ----- transparency, as the next marks have it
-    void resetTransparency();
+    void resetTransparency(); // for a new page
     void setTransparencyState(const rip::tr_params& state);
-    void setPendingSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature);
+    // A finished mask, which transparency states name by its signature from now on.
+    void addSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature);
     void setBlackPointCompensation(rip::ps_value mode);
     bool hasTransparency() const;
     float getFillAlpha() const { return m_fillAlpha; }
@@ -157,11 +158,10 @@ private:
     int32_t m_blackPointCompensation = DIZ::eBPCDefault;
     struct CSoftMask {
         shared_ptr<DIZ::IDOMSoftMaskBrush> brush;
+        int32_t signature = 0;
         Matrix toDevice; // from the space of the marks among which it was made
     };
     CSoftMask m_softMask;
-    CSoftMask m_pendingSoftMask; // made since the last transparency state
-    int32_t m_pendingSignature = 0;
     std::map<int32_t, CSoftMask> m_softMasks; // by signature
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;

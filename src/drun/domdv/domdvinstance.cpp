@@ -59,6 +59,7 @@ shared_ptr<CDomDvInstance> CDomDvInstance::createPageInstance(const shared_ptr<C
     if (!gs->page_device)
         throwError(errUndefined);
     shared_ptr<CDomDvInstance> instance = new CRCObjectSingle<CDomDvInstance>(device);
+    device->resetTransparency();
     instance->setDefaultMatrix(gs->page_device->default_matrix);
     const double width = gs->page_device->requested_size[0] * unitsPerPoint;
     const double height = gs->page_device->requested_size[1] * unitsPerPoint;

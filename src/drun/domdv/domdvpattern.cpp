@@ -192,7 +192,7 @@ private:
         data.antiAlias = m_record.anti_alias;
         data.colorSpace = m_device.getColourSpaceForColour(m_record.start_colour);
         if (m_record.background)
-            data.background = m_device.getBrush(m_record.start_colour)->getColor();
+            data.background = m_device.getBrush(m_record.colour)->getColor();
         data.transform = m_matrix;
     }
 

@@ -66,7 +66,7 @@ void CDomDvTransGroupState::popState() {
         else if (m_byLuminosity && !m_group->getColorSpace())
             m_group->setColorSpace(m_instance.getBlendingSpace());
         // What lies outside the mask's marks shows its backdrop.
-        m_instance.getDevice()->setPendingSoftMask(
+        m_instance.getDevice()->addSoftMask(
             IDOMSoftMaskBrush::create(m_instance.getDevice()->getClassFactory(), m_group,
                                       m_byLuminosity ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha,
                                       Matrix(), m_byLuminosity ? m_backdrop : nullptr, m_transfer),

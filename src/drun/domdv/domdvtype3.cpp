@@ -22,6 +22,8 @@ shared_ptr<CDomType3GlyphDvInstance> CDomType3GlyphDvInstance::create(const shar
 }
 
 void CDomType3GlyphDvInstance::setMetrics(std::span<const float> numbers) {
+    if (std::exchange(m_measured, true)) // they are those of a glyph inside this one
+        return;
     m_coloured = numbers.size() < 6;
     const Matrix& m = m_font->getFontMatrix();
     m_glyph.advance = m.a * numbers[0];

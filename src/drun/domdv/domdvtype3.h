@@ -28,6 +28,7 @@ public:
 private:
     shared_ptr<CDomDvFont> m_font;
     uint32_t m_code = 0;
+    bool m_measured = false;
     bool m_coloured = true;
     DIZ::IDOMGlyph::Data m_glyph;
 };

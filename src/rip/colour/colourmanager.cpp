@@ -179,6 +179,20 @@ uint16_t rounded_to_byte(uint16_t level) {
     return static_cast<uint16_t>(byte * 257 - (byte >= 128));
 }
 
+bool has_transfer_tables(const gstate& gs) {
+    for (int table = param_transfer_red; gs.params && table <= param_transfer_black; ++table)
+        if (gs.params->valid & 1U << table && gs.params->entries[table])
+            return true;
+    return false;
+}
+
+uint16_t transferred(const gstate& gs, int colorant, uint16_t level) {
+    const slot_table* table = gs.params->entries[param_transfer_red + colorant];
+    if (!table || level == level_unpainted)
+        return level;
+    return static_cast<uint16_t>(table->bytes()[level >> 8] * level_full_light / 255);
+}
+
 constexpr uint32_t kept_flags = colour_composited | colour_overprint_mask | colour_cyan_untouched |
                                 colour_magenta_untouched | colour_yellow_untouched | colour_black_untouched |
                                 colour_has_spots | colour_marked;
@@ -203,8 +217,10 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
     int32_t profile = -1;
     if (map.family) {
         std::fill(std::begin(in), std::end(in), level_full_light);
+        // Transfer functions are meant for the output's colorants, so they follow the conversion.
+        const bool transfers = map.place.empty() && has_transfer_tables(*gs);
         if (map.place.empty())
-            std::copy_n(c.derived + first_of(map.family), map.family, in);
+            std::copy_n(transfers ? c.levels : c.derived + first_of(map.family), map.family, in);
         for (size_t i = 0; i < map.place.size(); ++i)
             if (const int at = map.place[i]; at >= 0 && at != colorant_map::nowhere)
                 in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : c.sep_level;
@@ -226,6 +242,8 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
         cms_run(ctx, route, request);
         profile = route.output_profile;
         for (int i = 0; i < output; ++i) {
+            if (transfers && i < 4)
+                out[i] = transferred(*gs, first_of(output) + i, out[i]);
             if (is8 && route.kind == cms_route::through_profiles)
                 out[i] = rounded_to_byte(out[i]);
             // What overprinting leaves alone stays so, unless the other inks need it now.

@@ -66,19 +66,19 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
     ps_ref(pattern); // that to the dictionary is the stack's
     pattern_unref(ctx, std::exchange(c.pattern, pattern));
 
-    if (pattern->pattern_type == 2) {
+    if (pattern->pattern_type == 2)
         if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))
             return status;
-        const rip_status prepared = image_colour_install(ctx, pattern->shading->colour);
-        if (prepared != rip_status::ok)
-            return prepared;
-    }
     const bool uncoloured = pattern->pattern_type == 1 && pattern->tiling->paint_type == 2;
     if (uncoloured)
         if (const ps_value profile = ps_dict_get(dict, "ICCBased"_n); profile.is_int())
             c.icc_index = static_cast<int32_t>(profile.integer());
     if (&c == &ctx->gs->colour)
         if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, pattern); failed(status))
+            return status;
+    // Last, as transfer functions may have to run for it.
+    if (pattern->pattern_type == 2)
+        if (rip_status status = image_colour_install(ctx, pattern->shading->colour); status != rip_status::ok)
             return status;
     return uncoloured ? rip_status::ok : rip_status::handled;
 }

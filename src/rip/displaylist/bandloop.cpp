@@ -244,6 +244,10 @@ rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copi
     const dl_store& s = *list->store;
     band.memory = std::max(s.band_size, s.total_budget > s.budget.used ? s.total_budget - s.budget.used : 0);
     band.area = rendered_area(ctx, list);
+    if (output->rows > 0) {
+        band.area.y1 = std::max(band.area.y1 - output->first_row, band.area.y0);
+        band.area.y0 = std::max(band.area.y1 - output->rows, band.area.y0);
+    }
     band.x0 = band.area.x0;
     const rip_status status = dev_control(ctx, control::band_setup, &band);
     if (failed(status)) {
@@ -307,8 +311,11 @@ rip_status dl_replay_begin(rip_context* ctx) {
             return rip_status::VMerror;
         gs_free(ctx, std::exchange(gs->params, params));
         gs->params_serial = params->serial;
-        if (gs->colour.is_pattern())
+        // The page's last colour may have left the pattern device in the chain, where it would take the first marks.
+        if (gs->colour.is_pattern()) {
+            RETURN_IF_FAILED(dev_fwd_slot19(ctx, reason_setup, nullptr, node->next));
             RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
+        }
         RETURN_IF_FAILED(dev_fwd_slot15(ctx, node->next));
         return dev_fwd_slot8(ctx, reason_setgstate, node->next);
     };

@@ -133,6 +133,7 @@ bool passes_on(control request) {
     case control::pattern_list_begin:
     case control::pattern_shrink_box:
     case control::pattern_cie_colour:
+    case control::raster_page: // so that CIE-based samples are converted before they are recorded
     case control::icc_register:
     case control::icc_make_default:
     case control::colorant_painted:

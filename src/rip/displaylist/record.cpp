@@ -285,8 +285,20 @@ void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const co
     }
 }
 
+rip_status put_params(dl_store& s) {
+    param_cache* params = s.ctx->gs->params;
+    if (!params || (!s.kept_params.empty() && s.kept_params.back() == params))
+        return rip_status::ok;
+    ++params->refs;
+    s.kept_params.push_back(params);
+    return put_object(s, item_params, params);
+}
+
 rip_status need_params(dl_store& s) {
     const gstate* gs = s.ctx->gs;
+    // Colours that are converted behind the list go through the sampled transfer functions there.
+    if (!(gs->state_flags & state_default_transfer) || !s.kept_params.empty())
+        return put_params(s);
     if (!gs->params || s.params_asked == gs->params->serial)
         return rip_status::ok;
     s.params_asked = gs->params->serial;
@@ -294,9 +306,7 @@ rip_status need_params(dl_store& s) {
     const rip_status status = dev_control(s.ctx, control::replay_elements, &wanted);
     if (failed(status) || !wanted)
         return failed(status) ? status : rip_status::ok;
-    ++gs->params->refs;
-    s.kept_params.push_back(gs->params);
-    return put_object(s, item_params, gs->params);
+    return put_params(s);
 }
 
 rip_status need_colour(dl_store& s) {
@@ -465,6 +475,8 @@ rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run)
 rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped) {
     dl_store& s = *list->store;
     s.colour_due |= !s.items[item_colour];
+    if (rip_status status = need_params(s); status != rip_status::ok)
+        return status;
     if (rip_status status = need_state(s, list, true); status != rip_status::ok)
         return status;
     colour_record c = *params.colour;
@@ -573,15 +585,7 @@ rip_status dl_record_second_colour(rip_context*, display_list* list, const void*
     return rip_status::ok;
 }
 
-rip_status dl_record_params(rip_context* ctx, display_list* list) {
-    dl_store& s = *list->store;
-    param_cache* params = ctx->gs->params;
-    if (!params || (!s.kept_params.empty() && s.kept_params.back() == params))
-        return rip_status::ok;
-    ++params->refs;
-    s.kept_params.push_back(params);
-    return put_object(s, item_params, params);
-}
+rip_status dl_record_params(rip_context*, display_list* list) { return put_params(*list->store); }
 
 // ----- images
 

@@ -4,7 +4,9 @@
 #include "rip/graphics/page.h"
 #include "rip/kernel/memory.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -39,6 +41,98 @@ void set_clip_rule(gstate* gs, fill_rule rule) {
         gs->state_flags |= state_clip_evenodd;
 }
 
+// ----- clips that keep their history
+
+bool inside(const device_box& inner, const device_box& outer) {
+    return inner.x0 >= outer.x0 && inner.x1 <= outer.x1 && inner.y0 >= outer.y0 && inner.y1 <= outer.y1;
+}
+
+// path_is_rect is content with edges that fall on the same pixels.
+bool is_exact_rect(const rip_path* path) {
+    if (path->empty())
+        return path->region && path->region->single_rect;
+    return path_is_rect(path) &&
+           std::ranges::all_of(path->all_slots(), [](const path_slot& s) { return s.x0 == s.x1 || s.y0 == s.y1; });
+}
+
+rip_status clip_with_history(rip_context* ctx, rip_path* path, fill_rule rule) {
+    gstate* gs = ctx->gs;
+    rip_path* outer = gs->clip;
+    if (!path->empty())
+        path_stroke_outline(ctx, path);
+    else
+        path->box = path->region ? box_of(path->region) : device_box{};
+    if ((outer->region && outer->region->empty()) || (is_exact_rect(path) && inside(outer->box, path->box)))
+        return rip_status::handled;
+
+    rip_path* clip = path_new(ctx, 0);
+    if (!clip)
+        return rip_status::VMerror;
+    ps_holder held(ctx, clip);
+    const device_box box{std::max(path->box.x0, outer->box.x0), std::min(path->box.x1, outer->box.x1),
+                         std::max(path->box.y0, outer->box.y0), std::min(path->box.y1, outer->box.y1)};
+    if (box.x0 > box.x1 || box.y0 > box.y1 || (path->empty() && (!path->region || path->region->empty()))) {
+        clip->region = region_empty(ctx);
+    } else {
+        const auto pixel = [](float v) { return static_cast<int32_t>(std::clamp(std::floor(v), -1e9F, 1e9F)); };
+        clip->box = box;
+        clip->region = region_new_rect(ctx, pixel(box.x0), pixel(box.y0), pixel(box.x1) + 1, pixel(box.y1) + 1);
+        if (clip->region)
+            clip->region->rule = fill_rule::any;
+    }
+    clip->flags |= path_box_valid;
+    clip->clip_shape = path_copy(ctx, path, path->empty());
+    if (!clip->region || !clip->clip_shape)
+        return rip_status::VMerror;
+    clip->clip_shape_rule = rule;
+    clip->clip_outer = outer; // with the state's reference
+    gs->clip = held.release().as<rip_path>();
+    set_clip_rule(gs, fill_rule::nonzero);
+    return rip_status::ok;
+}
+
+// The pixels that all shapes of the history have in common, as a path without segments. Null: out of memory.
+rip_path* history_as_region(rip_context* ctx, const rip_path* clip) {
+    rip_path* result = path_copy(ctx, clip, true);
+    for (; result && clip && !result->region->empty(); clip = clip->clip_outer) {
+        rip_path* shape = path_copy(ctx, clip->clip_shape ? clip->clip_shape : clip, true);
+        ps_holder held_shape(ctx, shape);
+        region *pixels = nullptr, *common = nullptr;
+        if (shape &&
+            path_to_region(ctx, shape, clip->clip_shape_rule, result->region, result->region, pixels) == rip_status::ok)
+            common = region_intersect(ctx, pixels, result->region, region_result::borrowed);
+        if (common)
+            common = common->empty() ? region_empty(ctx) : region_copy(ctx, common);
+        ps_unref(ctx, pixels);
+        if (!common) {
+            ps_unref(ctx, result);
+            return nullptr;
+        }
+        if (!common->empty())
+            common->rule = fill_rule::any;
+        ps_unref(ctx, std::exchange(result->region, common));
+        result->box = box_of(common);
+    }
+    return result;
+}
+
+// A rectangle, or the one shape that all rectangles leave whole, is exact; only the rest needs pixels.
+rip_path* history_as_path(rip_context* ctx, const rip_path* clip) {
+    if (clip->region->empty())
+        return path_copy(ctx, clip, true);
+    const rip_path* only = nullptr;
+    for (const rip_path* step = clip; step; step = step->clip_outer) {
+        const rip_path* shape = step->clip_shape ? step->clip_shape : step;
+        if (is_exact_rect(shape))
+            continue;
+        if (only || step->clip_shape_rule != fill_rule::nonzero || !inside(shape->box, clip->box))
+            return history_as_region(ctx, clip);
+        only = shape;
+    }
+    return only ? path_copy(ctx, only, true)
+                : path_seg_alloc(ctx, clip->box.x0, clip->box.y0, clip->box.x1, clip->box.y1);
+}
+
 } // namespace
 
 rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule) {
@@ -64,6 +158,8 @@ rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule) {
 
 rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     gstate* gs = ctx->gs;
+    if (gs->device_flags & dev_keeps_geometry && rule != fill_rule::stroke)
+        return clip_with_history(ctx, path, rule);
     rip_path* clip = gs->clip;
     region* shape = fits(path->region, rule) ? path->region : nullptr;
     if ((clip->region && clip->region->empty()) || (shape && shape == clip->region))
@@ -173,7 +269,7 @@ rip_status gs_initclip(rip_context* ctx) {
 
 rip_status gs_clippath(rip_context* ctx) {
     gstate* gs = ctx->gs;
-    rip_path* path = path_copy(ctx, gs->clip, true);
+    rip_path* path = gs->clip->clip_shape ? history_as_path(ctx, gs->clip) : path_copy(ctx, gs->clip, true);
     if (!path)
         return rip_status::VMerror;
     ps_unref(ctx, gs->path);

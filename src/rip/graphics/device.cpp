@@ -171,7 +171,8 @@ rip_status release_overrides(rip_context* ctx, dev_node* node) {
     dev_override* table = std::exchange(node->overrides, nullptr);
     if (!table)
         return rip_status::ok;
-    const rip_status status = table->applied ? exchange(ctx, table) : rip_status::ok;
+    // When the whole context ends, systemdict has gone before the devices.
+    const rip_status status = table->applied && ctx->systemdict ? exchange(ctx, table) : rip_status::ok;
     for (int i = 0; i < table->count; ++i)
         ps_unref(ctx, table->pairs[i].value);
     mem_free(ctx, table);

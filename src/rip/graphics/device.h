@@ -62,7 +62,9 @@ enum dev_flags : uint32_t {
     dev_filter = 0x10000000,        // never inherited
     dev_gstate_events = 0x20000000, // wants gstate_event around gsave, grestore and setgstate
     dev_flag_passed_on = 0x40000000,
-    dev_inherited = 0xF91A2FCF, // what a filter takes over from the chain that it is pushed on
+    dev_keeps_geometry = 0x80000000, // shapes are written down, not painted: nothing moves to pixels, and clips keep
+                                     // their history (rip_path::clip_shape)
+    dev_inherited = 0xF91A2FCF,      // what a filter takes over from the chain that it is pushed on
 };
 
 // Of dev_class::state.

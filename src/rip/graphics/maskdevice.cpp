@@ -1,5 +1,5 @@
-// "@mask": draws an image with a mask as devices can that know none. It stands in the chain for one image, either cutting
-// its rows into the runs that the mask shows, or drawing them through clips made of such runs.
+// "@mask": draws an image with a mask as devices can that know none. It stands in the chain for one image, either
+// cutting its rows into the runs that the mask shows, or drawing them through clips made of such runs.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
@@ -52,7 +52,9 @@ struct mask_state {
     float rows_per_bit = 1;
     rip_path* saved_path = nullptr; // counted
     std::vector<uint8_t> row;       // samples that wait for their mask rows
+    std::vector<uint8_t> mask_row;  // bits that wait for their first image row
     bool row_waits = false;
+    int32_t first_mask_row = 0, next_mask_row = 0; // of those that it has got so far
 };
 
 size_t sample_bytes(const image_record& image) {
@@ -81,8 +83,7 @@ rip_status begin_piece(rip_context* ctx, mask_state& state, dev_node* next) {
 }
 
 rip_status end_piece(rip_context* ctx, mask_state& state, dev_node* next) {
-    const rip_status status =
-        std::exchange(state.piece_open, false) ? dev_fwd_slot11(ctx, next) : rip_status::ok;
+    const rip_status status = std::exchange(state.piece_open, false) ? dev_fwd_slot11(ctx, next) : rip_status::ok;
     const rip_status undone = undo_clip(ctx, state, next);
     return failed(status) ? status : undone;
 }
@@ -94,6 +95,14 @@ rip_status draw_waiting_row(rip_context* ctx, mask_state& state, dev_node* next)
     image_record& image = state.image;
     if (ctx->gs->has_current_point()) {
         RETURN_IF_FAILED(clip_with_runs(ctx, next));
+        // A mask row may reach into the next image row. This one is made to fit its mask rows, so that no gap is left.
+        const rip_matrix& m = state.mask_matrix;
+        const auto first = static_cast<float>(state.first_mask_row);
+        const auto count = static_cast<float>(state.next_mask_row - state.first_mask_row);
+        image.matrix.c = m.c * count;
+        image.matrix.d = m.d * count;
+        image.matrix.tx = m.tx + first * m.c;
+        image.matrix.ty = m.ty + first * m.d;
         image.height = image.height0 = 1;
         image.row = 0;
         rip_path* outline = path_make_device_rect(ctx, image.matrix, 0, 0, image.width, 1);
@@ -201,21 +210,26 @@ rip_status draw_runs(rip_context* ctx, mask_state& state, const image_record& gi
 
 rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
     image_record& image = state.image;
-    if (given.has_mask_row) {
+    if (given.has_mask_row)
+        state.mask_row.assign(given.mask_row_data, given.mask_row_data + (given.mask_width + 7) / 8);
+    if (given.has_row && !state.mask_row.empty()) {
         RETURN_IF_FAILED(end_piece(ctx, state, next));
         RETURN_IF_FAILED(gs_clipsave_core(ctx));
         state.clip_saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));
-        RETURN_IF_FAILED(
-            path_add_mask_row(ctx, given.mask_row_data, given.mask_width, given.mask_row, state.mask_matrix));
+        // The mask row holds for the image rows that come before the next one, which are whole rows.
+        const auto first = static_cast<float>(given.row), most = std::ceil(state.rows_per_bit) + 1;
+        rip_matrix runs = state.mask_matrix;
+        runs.c = state.image_matrix.c * most;
+        runs.d = state.image_matrix.d * most;
+        image.matrix.tx = runs.tx = state.image_matrix.tx + first * state.image_matrix.c;
+        image.matrix.ty = runs.ty = state.image_matrix.ty + first * state.image_matrix.d;
+        RETURN_IF_FAILED(path_add_mask_row(ctx, state.mask_row.data(), given.mask_width, 0, runs));
+        state.mask_row.clear();
         state.skips = !ctx->gs->has_current_point();
         if (!state.skips) {
             RETURN_IF_FAILED(clip_with_runs(ctx, next));
-            const auto first = std::floor(static_cast<float>(given.mask_row) * state.rows_per_bit);
-            const auto end = std::ceil(static_cast<float>(given.mask_row + 1) * state.rows_per_bit);
-            image.matrix.tx = state.image_matrix.tx + first * state.image_matrix.c;
-            image.matrix.ty = state.image_matrix.ty + first * state.image_matrix.d;
-            image.height = image.height0 = static_cast<int32_t>(end - first);
+            image.height = image.height0 = static_cast<int32_t>(most);
             image.row = 0;
             RETURN_IF_FAILED(begin_piece(ctx, state, next));
         }
@@ -240,21 +254,23 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
         state.row.assign(given.row_data, given.row_data + static_cast<size_t>(given.width) * sample_bytes(given));
         image.row_data = state.row.data();
         state.row_waits = true;
-        const auto row = static_cast<float>(given.row);
-        image.matrix.tx = state.image_matrix.tx + row * state.image_matrix.c;
-        image.matrix.ty = state.image_matrix.ty + row * state.image_matrix.d;
+        state.first_mask_row = state.next_mask_row;
         RETURN_IF_FAILED(gs_clipsave_core(ctx));
         state.clip_saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));
     }
-    return given.has_mask_row
-               ? path_add_mask_row(ctx, given.mask_row_data, given.mask_width, given.mask_row, state.mask_matrix)
-               : rip_status::ok;
+    if (!given.has_mask_row)
+        return rip_status::ok;
+    if (state.first_mask_row == state.next_mask_row)
+        state.first_mask_row = given.mask_row;
+    state.next_mask_row = given.mask_row + 1;
+    return path_add_mask_row(ctx, given.mask_row_data, given.mask_width, given.mask_row, state.mask_matrix);
 }
 
 rip_status image_data(rip_context* ctx, image_record* given, dev_node* node) {
     auto& state = node->state<mask_state>();
-    state.image.colour = given->colour;
+    if (given->has_row) // devices in front convert the colour with the samples
+        state.image.colour = given->colour;
     switch (state.mode) {
     case mask_state::runs:
         return draw_runs(ctx, state, *given, node->next);

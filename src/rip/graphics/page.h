@@ -172,7 +172,8 @@ struct page_output {
     std::vector<uint8_t> plate_masks;  // one for each writer
     uint8_t plate_mask = 0;            // plates that the next marks go to; 0: all
     int32_t band_multiple = 1;
-    bool recorded = false; // the page is kept in a display list
+    int32_t first_row = 0, rows = 0; // of a recorded page, from its top: only these are rendered; no rows: all
+    bool recorded = false;           // the page is kept in a display list
     bool allows_parallel_bands = true;
     bool setup_needed = true; // the writers must be built again before the next erase
 

@@ -468,7 +468,8 @@ rip_status device_frame::settle_state(rip_context* ctx) {
 rip_status merge_request(rip_context* ctx, ps_object* argument) {
     auto* request = static_cast<ps_dict*>(argument);
     gstate* gs = ctx->gs;
-    if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value))
+    // A job can't leave the distiller: the file that it is writing would be lost.
+    if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
         RETURN_IF_FAILED(pd_install_device(ctx, request));
     ps_dict* dict = page_dict_copy(ctx, gs->page_dict);
     if (!dict)

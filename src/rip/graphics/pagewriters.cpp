@@ -1,5 +1,6 @@
 // Which band writers a page has, and where their pixels lie.
 #include "rip/displaylist/list.h"
+#include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/graphics/pagerender.h"
@@ -10,7 +11,6 @@
 namespace rip {
 namespace {
 
-constexpr int64_t transparent_band_pixels = 1 << 20;
 constexpr uint32_t one_per_plate = 0x10; // the entries of these formats are the plates
 constexpr uint32_t model_of_page = 15;
 constexpr uint32_t index_field(uint32_t format) { return (format & bw_colorant_index) >> 19; }
@@ -109,6 +109,16 @@ int64_t place_rows(std::vector<plane_plan>& planes, int64_t width, int32_t rows)
 
 int64_t row_cost(std::vector<plane_plan> planes, int64_t width) { return place_rows(planes, width, 0); }
 
+// The rows that are painted at a time. They should stay in the processor's cache; but each strip plays the list again,
+// so a long list gets higher ones.
+int64_t strip_rows(const display_list& list, int64_t row_bytes) {
+    constexpr int64_t strip_bytes = 1 << 20, least_rows = 16, list_bytes_per_row = 16 << 10;
+    constexpr int64_t group_factor = 4; // each open group has deep planes of the strip's size
+    const int64_t bytes = list.flags & dl_has_transparency ? strip_bytes / group_factor : strip_bytes;
+    return std::max(
+        {bytes / row_bytes, least_rows, static_cast<int64_t>(list.store->budget.used) / list_bytes_per_row});
+}
+
 bool reserve_pixels(rip_context* ctx, page_state& page, int64_t bytes) {
     if (bytes <= page.pixel_bytes)
         return true;
@@ -148,8 +158,8 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
         int64_t rows = cost > 0 ? static_cast<int64_t>(std::min<uint64_t>(band->memory, INT64_MAX)) / cost : height;
         if (rows == 0 && height > 0)
             return rip_status::configurationerror;
-        if (band->list->flags & dl_has_transparency) // each open group has planes of the band's size
-            rows = std::clamp<int64_t>(transparent_band_pixels / std::max<int64_t>(width, 1), 1, rows);
+        if (cost > 0)
+            rows = std::min(rows, strip_rows(*band->list, cost));
         if (const int32_t granule = params->band_granule; granule > 0)
             rows = std::max<int64_t>(rows / granule, 1) * granule;
         rows = std::min(rows, height);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <cstring>
 
 namespace rip {
@@ -130,6 +131,12 @@ bool path_release(rip_context* ctx, ps_object* object) {
     mem_free(ctx, path->glyphs);
     mem_free(ctx, path->slots);
     ps_unref(ctx, path->region);
+    ps_unref(ctx, path->clip_shape);
+    // A clip's history can be too long to be released by recursion.
+    rip_path* outer = path->clip_outer;
+    while (outer && outer->refs == 1)
+        ps_unref(ctx, std::exchange(outer, std::exchange(outer->clip_outer, nullptr)));
+    ps_unref(ctx, outer);
     return true;
 }
 

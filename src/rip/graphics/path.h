@@ -65,6 +65,11 @@ struct rip_path : ps_object {
     uint32_t glyph_count, glyph_capacity;
     path_glyph* glyphs;
 
+    // A clip made under dev_keeps_geometry is `clip_outer` narrowed by `clip_shape`; both are counted. It has no
+    // segments, and its box and region only enclose it. Copies of a path have no such history.
+    rip_path *clip_shape, *clip_outer;
+    fill_rule clip_shape_rule;
+
     bool empty() const { return count == 0; }
     path_op last_op() const { return ops[count - 1]; } // only when not empty
     std::span<path_slot> all_slots() const { return {slots, count}; }

@@ -20,14 +20,14 @@ namespace {
 // ----- options
 
 struct length_option {
-    double job_options::* member;
+    double job_options::*member;
 };
 struct address_option {
-    uintptr_t job_options::* member;
+    uintptr_t job_options::*member;
 };
-using option_member = std::variant<bool job_options::*, double job_options::*, length_option, int32_t job_options::*,
-                                   int64_t job_options::*, uint32_t job_options::*, std::string job_options::*,
-                                   address_option>;
+using option_member =
+    std::variant<bool job_options::*, double job_options::*, length_option, int32_t job_options::*,
+                 int64_t job_options::*, uint32_t job_options::*, std::string job_options::*, address_option>;
 struct option_row {
     const char* key;
     option_member member;
@@ -47,6 +47,8 @@ const option_row option_rows[] = {
     {"dpi=", &job_options::dpi},
     {"bits=", &job_options::bits},
     {"granularity=", &job_options::granularity},
+    {"firstrow=", &job_options::first_row},
+    {"rows=", &job_options::rows},
     {"aafactor=", &job_options::aa_factor},
     {"supersample=", &job_options::supersample},
     {"writewhite=", &job_options::write_white},
@@ -70,18 +72,16 @@ const option_row option_rows[] = {
 
 template<class Int> Int whole_number(double v) {
     return std::fabs(v) < static_cast<double>(std::numeric_limits<Int>::max()) ? static_cast<Int>(v)
-                                                                                : std::numeric_limits<Int>::min();
+                                                                               : std::numeric_limits<Int>::min();
 }
 
-template<class... Cases> struct overloaded : Cases... {
-    using Cases::operator()...;
-};
+template<class... Cases> struct overloaded : Cases... { using Cases::operator()...; };
 template<class... Cases> overloaded(Cases...) -> overloaded<Cases...>;
 
 void read_option(rip_context* ctx, const option_row& row, const char* value, job_options& options) {
     double number = 0;
-    std::visit(overloaded{[&](bool job_options::* m) { options.*m = true; },
-                          [&](double job_options::* m) {
+    std::visit(overloaded{[&](bool job_options::*m) { options.*m = true; },
+                          [&](double job_options::*m) {
                               if (ps_parse_option_number(ctx, value, &number))
                                   options.*m = number;
                           },
@@ -89,18 +89,18 @@ void read_option(rip_context* ctx, const option_row& row, const char* value, job
                               if (ps_parse_option_length(ctx, value, &number))
                                   options.*length.member = number;
                           },
-                          [&](int32_t job_options::* m) {
+                          [&](int32_t job_options::*m) {
                               if (ps_parse_option_number(ctx, value, &number))
                                   options.*m = whole_number<int32_t>(number);
                           },
-                          [&](int64_t job_options::* m) {
+                          [&](int64_t job_options::*m) {
                               if (ps_parse_option_number(ctx, value, &number))
                                   options.*m = std::max<int64_t>(whole_number<int64_t>(number), 0);
                           },
-                          [&](uint32_t job_options::* m) {
+                          [&](uint32_t job_options::*m) {
                               options.*m = static_cast<uint32_t>(std::strtoul(value, nullptr, 10));
                           },
-                          [&](std::string job_options::* m) {
+                          [&](std::string job_options::*m) {
                               options.*m = std::string(value, std::min<size_t>(std::strcspn(value, ";"), 255));
                           },
                           [&](address_option address) { options.*address.member = std::strtoull(value, nullptr, 16); }},
@@ -183,6 +183,10 @@ rip_status next_band(rip_context* ctx, band_frame* frame) {
 }
 
 rip_status output_page(rip_context* ctx, page_output* output, int32_t copies, bool erase, int32_t page) {
+    const raster_job& job = job_of(output);
+    const auto painted = [&job](int32_t rows) { return std::clamp(rows, 0, std::max(job.height, 0)) * job.scale; };
+    output->first_row = painted(job.options.first_row);
+    output->rows = painted(job.options.rows);
     if (output->recorded)
         return dl_render_prepare(ctx, output, copies, erase, page, next_band);
     const pixel_box& area = ctx->gs->page_device->device_box;

@@ -20,6 +20,7 @@ struct job_options {
     bool manages_colour = false, error_diffusion = false, devicen = false, mask = false;
     double width = 0, height = 0, dpi = 300;
     int32_t bits = 1, granularity = 0, aa_factor = 0, supersample = 4;
+    int32_t first_row = 0, rows = 0; // output rows from the top: the only ones that are made; no rows: all
     int64_t band_size = 0, buffer_size = 0, total_size = 0;
     std::string file_name, format, temp, filter;
     double write_white = 0, threshold_low = 16384, threshold_high = 49150;
@@ -88,6 +89,5 @@ private:
 // null: none but the colour management that the options ask for.
 rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job, std::vector<plane_format> planes,
                               bool whole_page, const char* filter = nullptr);
-
 
 } // namespace rip

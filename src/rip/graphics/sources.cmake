@@ -2,6 +2,7 @@ rip_folder(graphics
   SOURCES
     arc.cpp
     clip.cpp
+    clipfollower.cpp
     ctm.cpp
     device.cpp
     devinsert.cpp

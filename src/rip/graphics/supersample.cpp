@@ -4,6 +4,7 @@
 #include "rip/graphics/pagedevice.h"
 #include "rip/graphics/rasterjob.h"
 #include "rip/kernel/numbers.h"
+#include "rip/raster/average.h"
 #include "rip/raster/levels.h"
 
 #include <algorithm>
@@ -32,42 +33,6 @@ struct reduction_filter {
     }
     int32_t after() const { return window - scale - before; }
 };
-
-// The usual case, made for speed: single channels of 8 bits, and blocks without overlap.
-template<int32_t scale> void average_bytes(const std::array<const uint8_t*, 4>& rows, int32_t width, uint8_t* out) {
-    if constexpr (scale == 1) {
-        std::memcpy(out, rows[0], static_cast<size_t>(width));
-        return;
-    }
-    constexpr int32_t longest = 128 * scale;
-    constexpr float inverse = 1.0F / (scale * scale);
-    std::array<uint16_t, longest> columns;
-    for (int32_t x0 = 0; x0 < width; x0 += longest, out += longest / scale) {
-        const int32_t length = std::min(longest, width - x0);
-        const auto n = static_cast<size_t>(length);
-        // Most of most pages is empty.
-        const uint8_t* first = rows[0] + x0;
-        bool plain = std::memcmp(first, first + 1, n - 1) == 0;
-        for (int32_t i = 1; i < scale && plain; ++i)
-            plain = std::memcmp(first, rows[static_cast<size_t>(i)] + x0, n) == 0;
-        if (plain) {
-            std::memset(out, *first, n / scale);
-            continue;
-        }
-        std::copy_n(first, n, columns.data());
-        for (size_t i = 1; i < scale; ++i) {
-            const uint8_t* row = rows[i] + x0;
-            for (size_t x = 0; x < n; ++x)
-                columns[x] = static_cast<uint16_t>(columns[x] + row[x]);
-        }
-        for (size_t x = 0; x < n / scale; ++x) {
-            int32_t sum = 0;
-            for (size_t i = 0; i < scale; ++i)
-                sum += columns[x * scale + i];
-            out[x] = static_cast<uint8_t>((static_cast<float>(sum) + 0.5F) * inverse);
-        }
-    }
-}
 
 class reduced_job final : public plane_job {
 public:
@@ -117,10 +82,12 @@ public:
 
 protected:
     rip_status make_planes(rip_context* ctx, page_output& output) override {
-        const int32_t w = (area.x1 - area.x0) / scale, h = (area.y1 - area.y0) / scale;
+        const int32_t w = (area.x1 - area.x0) / scale;
         if ((area.y1 - area.y0) % scale)
             return rip_status::rangecheck;
         for (const band_writer* painted : output.writers) {
+            // What one strip gives, and rows that had to wait for it.
+            const int32_t h = (painted->y1 - painted->y0 + filter.window) / scale + 1;
             band_writer* made = nullptr;
             RETURN_IF_FAILED(
                 bw_create(ctx, {painted->format | bw_alloc, painted->colorant, nullptr, 0, 0, 0, w, 0, h}, made));
@@ -148,7 +115,7 @@ protected:
                 return kept[i].data() + static_cast<size_t>(row % filter.window) * static_cast<size_t>(painted.stride);
             };
             for (int32_t row = from; row < emitted; ++row) {
-                uint8_t* out = written[i]->buffer + written[i]->stride * row;
+                uint8_t* out = written[i]->buffer + written[i]->stride * (row - from);
                 if (painted.bpp == 8 || painted.bpp == 24 || painted.bpp == 32)
                     reduce<uint8_t>(row, painted.bpp == 8 ? 1 : 4, row_of, out);
                 else
@@ -169,7 +136,7 @@ protected:
             for (band_writer* w : written)
                 if (w != *opacity)
                     for (int32_t row = from; row < emitted; ++row) {
-                        const int64_t at = w->stride * row;
+                        const int64_t at = w->stride * (row - from);
                         if (w->bpp == 8)
                             take_paper_out<uint8_t>(w->buffer + at, (*opacity)->buffer + at);
                         else
@@ -177,6 +144,10 @@ protected:
                     }
         y1 = rows - from;
         y0 = rows - emitted;
+        for (band_writer* w : written) {
+            w->y0 += y1 - w->y1;
+            w->y1 = y1;
+        }
         return rip_status::ok;
     }
 
@@ -200,9 +171,7 @@ private:
                 std::array<const uint8_t*, 4> rows{};
                 for (int32_t i = 0; i < scale; ++i)
                     rows[static_cast<size_t>(i)] = row_of(row * scale + i);
-                constexpr decltype(&average_bytes<1>) averages[] = {average_bytes<1>, average_bytes<2>,
-                                                                    average_bytes<3>, average_bytes<4>};
-                averages[scale - 1](rows, width / scale * scale, target);
+                average_rows(std::span(rows).first(static_cast<size_t>(scale)), width / scale, target);
                 return;
             }
         sums.assign(static_cast<size_t>(samples), 0);
@@ -244,7 +213,7 @@ rip_status open_averaged(rip_context* ctx, const char* text) {
     job_options o;
     if (!job_options_parse(ctx, text,
                            "roll ignorebbox autobbox width= height= dpi= bits= bandsize= bufsize= totalsize= "
-                           "filename= format= parallel temp= cc dn aafactor= ",
+                           "filename= format= parallel temp= cc dn aafactor= firstrow= rows= ",
                            false, o) ||
         o.aa_factor < 1 || o.aa_factor > 64 || (o.bits != 8 && o.bits != 16))
         return rip_status::configurationerror;

@@ -167,6 +167,24 @@ void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n) {
         target[i] = static_cast<uint8_t>(~source[i]);
 }
 
+char* format_scaled(char* out, int64_t scaled, int digits) {
+    uint64_t rest = scaled < 0 ? 0 - static_cast<uint64_t>(scaled) : static_cast<uint64_t>(scaled);
+    for (; digits > 0 && rest % 10 == 0; --digits)
+        rest /= 10;
+    char backwards[24];
+    int n = 0;
+    for (; rest > 0 || digits >= 0; rest /= 10, --digits) {
+        backwards[n++] = static_cast<char>('0' + rest % 10);
+        if (digits == 1)
+            backwards[n++] = '.';
+    }
+    if (scaled < 0)
+        *out++ = '-';
+    while (n > 0)
+        *out++ = backwards[--n];
+    return out;
+}
+
 rip_status rip_vsnprintf(char* buffer, size_t size, const char* format, va_list args) {
     static const locale_t c_locale = newlocale(LC_ALL_MASK, "C", nullptr);
     locale_t before = uselocale(c_locale);

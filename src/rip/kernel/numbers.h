@@ -56,6 +56,9 @@ void vec_lerp(float* out, const float* a, float t, const float* b, int n);      
 void bytes_invert(uint8_t* bytes, size_t n);
 void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n);
 
+// Writes scaled / 10^digits in decimal, without trailing zeros, and answers the end. It takes at most 24 characters.
+char* format_scaled(char* out, int64_t scaled, int digits); // digits: 0 to 18
+
 // printf in the "C" locale whatever the program's is. ok; rangecheck: cut; ioerror.
 [[gnu::format(printf, 3, 4)]] rip_status rip_snprintf(char* buffer, size_t size, const char* format, ...);
 rip_status rip_vsnprintf(char* buffer, size_t size, const char* format, va_list args);

@@ -2,6 +2,7 @@
 
 #include "platform/embed.h"
 #include "platform/file.h"
+#include "platform/paths.h"
 #include "rip/images/filters/inflate.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
@@ -114,8 +115,6 @@ protected:
 
 // ----- base fonts
 
-constexpr const char* base_font_folder = "/usr/share/fonts/opentype/urw-base35";
-
 // The outlines of an OpenType font as a program that defines them; null when the file isn't one.
 bytes_ptr read_base_font(const std::string& path, std::string_view name) {
     platform::file file;
@@ -152,7 +151,7 @@ bytes_ptr read_base_font(const std::string& path, std::string_view name) {
 class font_volume final : public rom_volume {
 public:
     font_volume(std::string_view name, const char* folder)
-        : rom_volume(name), folder(folder ? folder : base_font_folder) {}
+        : rom_volume(name), folder(folder ? folder : platform::base_font_folder) {}
 
     ps_value open(rip_context* ctx, std::string_view name, std::string_view full_name, uint32_t mode) override {
         if (find(name))

@@ -72,6 +72,12 @@ struct pdf_document : ps_object { // type_pdf_file
     std::vector<xref_entry> xref;
     int64_t xref_start; // of the newest section
     pdf_security security;
+    // Where the last page was found, so that a long list of kids isn't walked from its start for each page.
+    struct {
+        const ps_dict* node = nullptr; // held by the tree
+        int64_t node_first = 0, page = 0;
+        uint32_t kid = 0;
+    } last_found;
     ps_value pages;                     // the catalog's /Pages; this and all below counted
     std::array<ps_value, 1024> objects; // dictionaries by object number, bucketed by its low bits
     ps_value page_resources;            // page number to inherited resources

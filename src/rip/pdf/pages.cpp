@@ -73,8 +73,14 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
         if (!ps_is_array(kids))
             return rip_status::typecheck;
         auto* array = kids.as<ps_array>();
-        node = nullptr;
-        for (uint32_t i = 0; i < array->length && !node; ++i) {
+        const ps_dict* const parent = std::exchange(node, nullptr);
+        const int64_t parent_first = first;
+        uint32_t start = 0;
+        if (const auto& last = doc->last_found; last.node == parent && last.node_first == first && last.page <= page) {
+            start = last.kid;
+            first = last.page;
+        }
+        for (uint32_t i = start; i < array->length && !node; ++i) {
             const ps_value reference = ps_ref(array->items[i]);
             const ps_holder held(ctx, reference);
             const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, i);
@@ -93,8 +99,10 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
                     node = dict;
                 else
                     first += count;
-            } else if (first++ == page)
+            } else if (first++ == page) {
+                doc->last_found = {parent, parent_first, page, i};
                 return ps_ref(kid);
+            }
         }
     }
     return rip_status::rangecheck;

@@ -1,6 +1,7 @@
 find_package(TIFF REQUIRED)
 rip_folder(raster
   SOURCES
+    average.cpp
     backends.cpp
     band_writer.cpp
     composite.cpp
@@ -18,6 +19,7 @@ rip_folder(raster
     separation.cpp
     tiffoutput.cpp
   TESTS
+    average_test.cpp
     backends_test.cpp
     band_writer_test.cpp
     region_test.cpp

@@ -70,7 +70,7 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, i
         frame = IDOMImageColorConverterFilter::create(m_factory, m_space, intent, eBPCDefault)
                     ->createFilteredFrame(m_factory, frame);
     const CUnpackedImage image(m_factory, frame);
-    if (Matrix toImage; invertMatrix(concat(image.getPlacement(brush), matrix), toImage))
+    if (Matrix toImage; invertMatrix(concat(mapPixelsToViewport(brush, *frame), matrix), toImage))
         image.blit(*area, toImage, m_buffer);
 }
 
@@ -81,9 +81,10 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
         createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
     if (area->isEmpty())
         return;
-    const CUnpackedImage mask(m_factory, brush.getImageSource()->getImageFrame(m_factory));
+    const shared_ptr<IImageFrame> frame = brush.getImageSource()->getImageFrame(m_factory);
+    const CUnpackedImage mask(m_factory, frame);
     Matrix toMask;
-    if (!invertMatrix(concat(mask.getPlacement(brush), matrix), toMask))
+    if (!invertMatrix(concat(mapPixelsToViewport(brush, *frame), matrix), toMask))
         return;
 
     // The sub-brush paints over a copy of the area, from which the mask takes its pixels.

@@ -1,10 +1,7 @@
 #include "transforms/rop/buffer.h"
 
-#include "transforms/transformstate.h"
-
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
-#include "dom/domimagebrush.h"
 #include "dom/domimagefilter.h"
 
 #include <cstring>
@@ -84,18 +81,11 @@ CUnpackedImage::CUnpackedImage(IEDLClassFactory* factory, shared_ptr<IImageFrame
     m_numChannels = frame->getNumChannels();
     m_bytesPerRow = frame->getRowBytes();
     m_hasMask = frame->hasExtraChannel() && !frame->hasAlpha();
-    m_xResolution = frame->getXResolution();
-    m_yResolution = frame->getYResolution();
     if (m_bytesPerRow < uint64_t(m_numChannels) * m_width)
         throwError(errGeneral, "Unexpected raw bytes per row in image");
     m_pixels = allocate(m_bytesPerRow, m_height, 0);
     for (size_t y = 0; y < m_height; ++y)
         frame->readScanLine(&m_pixels[y * m_bytesPerRow], m_bytesPerRow);
-}
-
-Matrix CUnpackedImage::getPlacement(const IDOMImageBrush& brush) const {
-    return concat(Matrix{96 / m_xResolution, 0, 0, 96 / m_yResolution, 0, 0},
-                  mapViewboxToViewport(brush.getViewbox(), brush.getViewport()));
 }
 
 const uint8_t* CUnpackedImage::sample(const Point& point) const {

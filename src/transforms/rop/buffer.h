@@ -63,8 +63,6 @@ class CUnpackedImage {
 public:
     CUnpackedImage(DIZ::IEDLClassFactory* factory, DIZ::shared_ptr<DIZ::IImageFrame> frame);
 
-    // From the image's pixels to the space of a brush that shows it.
-    DIZ::Matrix getPlacement(const DIZ::IDOMImageBrush& brush) const;
     // Null outside.
     const uint8_t* sample(const DIZ::Point& point) const;
     // Copies the image's pixels into the shape. The matrix leads from the device to the image.
@@ -76,7 +74,6 @@ private:
 
     uint32_t m_width, m_height, m_numChannels, m_bytesPerRow;
     bool m_hasMask; // as its last channel
-    double m_xResolution, m_yResolution;
     std::vector<uint8_t> m_pixels;
 };
 

@@ -7,6 +7,7 @@ namespace rip {
 
 struct dist_area;
 struct dist_content;
+struct dist_state;
 
 enum class dist_side : uint8_t { fill, stroke };
 

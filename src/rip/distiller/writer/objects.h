@@ -59,6 +59,8 @@ rip_status dist_obj_write_keep(dist_state& state, dist_object& object);
 // Like dist_obj_write, but when an equal object (value and data) was written in this way before, `object` becomes that
 // one. Nothing may refer to the object yet.
 rip_status dist_obj_write_shared(dist_state& state, dist_object*& object);
+// The written object of this value, which has no stream; it is made when there is none yet.
+rip_status dist_obj_shared(dist_state& state, dist_value value, dist_object*& object);
 // Releases the value and data of an object that is not needed after all.
 void dist_obj_discard(dist_object& object);
 

@@ -91,6 +91,13 @@ public:
     dist_value(dist_object* v) : held(v ? content(v) : content()) {}
     dist_value(dist_old_reference v) : held(v) {}
 
+    // Out of line: inlined, they make every user slow to compile and mislead the compiler's warnings.
+    dist_value(const dist_value&);
+    dist_value(dist_value&&) noexcept;
+    dist_value& operator=(const dist_value&);
+    dist_value& operator=(dist_value&&) noexcept;
+    ~dist_value();
+
     bool is_null() const { return held.index() == 0; }
     // Null when the value is of another type.
     template<class T> T* as() { return std::get_if<T>(&held); }

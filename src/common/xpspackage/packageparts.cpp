@@ -1,0 +1,265 @@
+#include "common/xpspackage/packageparts.h"
+
+#include "common/xpspackage/xpsnames.h"
+
+#include "common/support/uri.h"
+#include "common/support/xmlattributes.h"
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/numbertext.h"
+
+#include <charconv>
+#include <cstring>
+
+namespace DIZ {
+
+namespace {
+
+// The byte that "%XX" at the start of the text stands for, or -1.
+int percentEncodedByte(std::string_view text) {
+    uint8_t byte = 0;
+    const bool encoded = text.size() >= 3 && text[0] == '%' &&
+                         std::from_chars(text.data() + 1, text.data() + 3, byte, 16).ptr == text.data() + 3;
+    return encoded ? byte : -1;
+}
+
+CEDLString encodeForUri(std::string_view text) {
+    CEDLString encoded;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto byte = uint8_t(text[i]);
+        const bool allowed = byte > ' ' && byte < 0x7f && !std::strchr("\"<>[\\]^`{|}", byte) &&
+                             (byte != '%' || percentEncodedByte(text.substr(i)) >= 0);
+        char escape[4];
+        if (allowed)
+            encoded += char(byte);
+        else
+            encoded.append(escape, size_t(dizSnprintf(escape, sizeof escape, "%%%02X", byte)));
+    }
+    return encoded;
+}
+
+int32_t acceptElement(DizXMLParser&, DizName, DizName, const DizXMLAttributes&) { return 0; }
+
+void addContentType(std::unordered_map<CEDLString, CEDLString>& types, const CEDLString& key,
+                    CAttributeReader& attributes) {
+    const char* contentType = attributes.requiredText(xpsNames().ContentType);
+    attributes.finish();
+    if (!types.emplace(key, contentType).second)
+        throwError(errDuplicateKey, key);
+}
+
+CNameSpaceTbl tableOf(DizName namespaceUri, std::vector<DizElmFunc> elements) {
+    CNameSpaceTbl table;
+    elements.emplace_back();
+    table.addElements(namespaceUri, elements.data());
+    return table;
+}
+
+} // namespace
+
+// ---- Names and types
+
+CEDLString xpsRelsPartName(std::string_view partName) {
+    return CEDLString(partName).insert(partName.rfind('/') + 1, "_rels/") + ".rels";
+}
+
+CEDLString xpsResolvePartName(const CEDLString& basePartName, std::string_view reference) {
+    CEDLString name = encodeForUri(reference);
+    const CUri uri(name, CUri(basePartName));
+    if (CEDLString scheme; uri.getScheme(scheme))
+        return CEDLString(reference);
+    uri.getPath(name);
+    return name.starts_with('/') ? name : "/" + name;
+}
+
+CEDLString xpsDecodePercents(std::string_view text) {
+    CEDLString decoded;
+    while (!text.empty()) {
+        const int byte = percentEncodedByte(text);
+        decoded += byte < 0 ? text[0] : char(byte);
+        text.remove_prefix(byte < 0 ? 1 : 3);
+    }
+    return decoded;
+}
+
+CEDLString xpsPartKey(std::string_view partName) {
+    CEDLString key = (partName.starts_with('/') ? "" : "/") + xpsDecodePercents(partName);
+    stringToLower(key);
+    return key;
+}
+
+eXPSPartType xpsPartTypeOf(std::string_view contentType) {
+    using namespace xpscontenttype;
+    static constexpr std::pair<std::string_view, eXPSPartType> types[] = {
+        {"", ePartUntyped},
+        {relationships, ePartRelationships},
+        {fixedDocumentSequence, ePartFixedDocumentSequence},
+        {fixedDocument, ePartFixedDocument},
+        {fixedPage, ePartFixedPage},
+        {printTicket, ePartPrintTicket},
+        {font, ePartFont},
+        {obfuscatedFont, ePartFont},
+        {jpeg, ePartImage},
+        {png, ePartImage},
+        {gif, ePartImage},
+        {tiff, ePartImage},
+        {hdPhoto, ePartImage},
+        {jpegXR, ePartImage},
+        {colorProfile, ePartColorProfile},
+        {resourceDictionary, ePartResourceDictionary},
+        {documentStructure, ePartDocumentStructure},
+        {coreProperties, ePartCoreProperties},
+    };
+    for (const auto& [text, type] : types)
+        if (text == contentType)
+            return type;
+    return ePartOther;
+}
+
+// ---- Parsing
+
+CXPSPackageParser::CXPSPackageParser(const CEDLString& partName, const CNameSpaceTbl& elements)
+    : m_partName(partName), m_parser(std::make_unique<DizXMLParser>()) {
+    m_parser->m_context = this;
+    m_parser->m_nameSpaceTbl = &elements;
+}
+
+CXPSPackageParser::~CXPSPackageParser() = default;
+
+void CXPSPackageParser::parsePiece(const shared_ptr<IInputStream>& stream, bool last) {
+    if (!stream || m_complete)
+        throwError(errBadArguments);
+    std::unique_ptr<DizXMLParser> parser = std::move(m_parser); // gone after an error
+    if (!parser)
+        throwError(errPart, m_partName);
+    parser->parse_document(stream, m_partName, last);
+    ++m_pieceCount;
+    m_complete = last;
+    if (!last)
+        m_parser = std::move(parser);
+}
+
+// ---- Content types
+
+CXPSContentTypes::CXPSContentTypes() : CXPSPackageParser(xpsContentTypesPartName, elements()) {}
+
+const CNameSpaceTbl& CXPSContentTypes::elements() {
+    const auto startDefault = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
+        CAttributeReader attributes(name, ns, list);
+        CEDLString extension = attributes.requiredText(xpsNames().Extension);
+        stringToLower(extension);
+        addContentType(readerOf<CXPSContentTypes>(parser).m_defaults, extension, attributes);
+        return 0;
+    };
+    const auto startOverride = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
+        CAttributeReader attributes(name, ns, list);
+        const CEDLString key = xpsPartKey(attributes.requiredText(xpsNames().PartName));
+        addContentType(readerOf<CXPSContentTypes>(parser).m_overrides, key, attributes);
+        return 0;
+    };
+    const XPSNames& names = xpsNames();
+    static const CNameSpaceTbl table =
+        tableOf(dizInternName(xpsnamespace::contentTypes),
+                {{names.Types, acceptElement}, {names.Default, startDefault}, {names.Override, startOverride}});
+    return table;
+}
+
+CEDLString CXPSContentTypes::findContentType(std::string_view partName) const {
+    const CEDLString key = xpsPartKey(partName);
+    if (const auto own = m_overrides.find(key); own != m_overrides.end())
+        return own->second;
+    const size_t dot = key.rfind('.');
+    const auto byExtension = dot == key.npos ? m_defaults.end() : m_defaults.find(key.substr(dot + 1));
+    return byExtension == m_defaults.end() ? CEDLString() : byExtension->second;
+}
+
+CEDLString CXPSContentTypes::getContentType(std::string_view partName) const {
+    CEDLString contentType = findContentType(partName);
+    if (contentType.empty())
+        throwError(errContentType, partName);
+    return contentType;
+}
+
+// ---- Relationships
+
+CXPSParsedRels::CXPSParsedRels(const CEDLString& sourceName)
+    : CXPSPackageParser(xpsRelsPartName(sourceName), elements()), m_sourceName(sourceName) {}
+
+const CNameSpaceTbl& CXPSParsedRels::elements() {
+    const auto startRelationship = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
+        const XPSNames& names = xpsNames();
+        CAttributeReader attributes(name, ns, list);
+        CRel relationship;
+        relationship.type = attributes.requiredText(names.Type);
+        relationship.target = attributes.requiredText(names.Target);
+        attributes.requiredText(names.Id);
+        const char* mode = attributes.text(names.TargetMode);
+        attributes.finish();
+
+        auto& self = readerOf<CXPSParsedRels>(parser);
+        relationship.external = mode && std::string_view(mode) == "External";
+        if (!relationship.external)
+            relationship.target = xpsResolvePartName(self.m_sourceName, relationship.target);
+        self.m_relationships.push_back(std::move(relationship));
+        return 0;
+    };
+    static const CNameSpaceTbl table =
+        tableOf(dizInternName(xpsnamespace::relationships),
+                {{xpsNames().Relationships, acceptElement}, {xpsNames().Relationship, startRelationship}});
+    return table;
+}
+
+// ---- Documents and pages
+
+CXPSParsedReferences::CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps)
+    : CXPSPackageParser(partName, elements(kind, openXps)) {}
+
+CNameSpaceTbl CXPSParsedReferences::makeElements(Kind kind, bool openXps) {
+    const auto startReference = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
+        const XPSNames& names = xpsNames();
+        CAttributeReader attributes(name, ns, list);
+        const char* source = attributes.requiredText(names.Source);
+        if (name == names.PageContent) {
+            double hint = 0; // the page itself has the last word
+            attributes.optional(names.Width, attr_double, hint);
+            attributes.optional(names.Height, attr_double, hint);
+        }
+        attributes.finish();
+        auto& self = readerOf<CXPSParsedReferences>(parser);
+        self.m_open = {xpsResolvePartName(self.m_partName, source), {}};
+        return 0;
+    };
+    const auto endReference = [](DizXMLParser& parser, DizName, DizName) {
+        auto& self = readerOf<CXPSParsedReferences>(parser);
+        if (!self.m_open.name.empty())
+            self.m_references.push_back(std::exchange(self.m_open, {}));
+    };
+    const auto startLinkTargets = [](DizXMLParser& parser, DizName name, DizName, const DizXMLAttributes&) {
+        static const DizChildRules rules{.group = {xpsNames().LinkTarget}, .count = DizChildRules::Count::oneOrMore};
+        parser.pushChildValidation(name, rules);
+        return 0;
+    };
+    const auto startLinkTarget = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
+        CAttributeReader attributes(name, ns, list);
+        readerOf<CXPSParsedReferences>(parser).m_open.linkTargets.push_back(attributes.requiredText(xpsNames().Name));
+        attributes.finish();
+        return 0;
+    };
+    const XPSNames& names = xpsNames();
+    const DizName ns = xpsFlavour(openXps).documentNamespace;
+    if (kind == documents)
+        return tableOf(ns, {{names.FixedDocumentSequence, acceptElement},
+                            {names.DocumentReference, startReference, endReference}});
+    return tableOf(ns, {{names.FixedDocument, acceptElement},
+                        {names.PageContent, startReference, endReference},
+                        {names.PageContent_LinkTargets, startLinkTargets},
+                        {names.LinkTarget, startLinkTarget}});
+}
+
+const CNameSpaceTbl& CXPSParsedReferences::elements(Kind kind, bool openXps) {
+    static const CNameSpaceTbl tables[2][2] = {{makeElements(documents, false), makeElements(documents, true)},
+                                               {makeElements(pages, false), makeElements(pages, true)}};
+    return tables[kind][openXps];
+}
+
+} // namespace DIZ

@@ -1,0 +1,37 @@
+#include "drun/domadapter/reducedmask.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlstream.h"
+#include "dom/domcolorspace.h"
+#include "dom/domimage.h"
+#include "rip/raster/marks.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace DIZ::domadapter {
+
+shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, uint32_t width, uint32_t height) {
+    const uint64_t fineWidth = mask.getWidth(), fineHeight = mask.getHeight();
+    const size_t rowBytes = (size_t{width} + 7) / 8, words = mask.getRowBytes() / 8 + 2;
+    std::vector<uint8_t> reduced(rowBytes * height);
+    std::vector<uint64_t> row(words), joined(words);
+    for (uint64_t y = 0, fineRow = 0; y < height; ++y) {
+        std::fill(joined.begin(), joined.end(), 0);
+        for (; fineRow < (y + 1) * fineHeight / height; ++fineRow) {
+            mask.readScanLine(reinterpret_cast<uint8_t*>(row.data()), words * 8);
+            for (size_t i = 0; i < words; ++i)
+                joined[i] |= row[i];
+        }
+        uint8_t* out = reduced.data() + y * rowBytes;
+        int32_t from, to = 0;
+        while (rip::bitrow_find_run(reinterpret_cast<const uint8_t*>(joined.data()), to, int32_t(fineWidth), from, to))
+            for (uint64_t x = uint64_t(from) * width / fineWidth; x <= uint64_t(to - 1) * width / fineWidth; ++x)
+                out[x / 8] |= uint8_t(0x80 >> x % 8);
+    }
+    return IDOMPDFImage::create(
+        factory, IInputStream::createFromMemory(factory, reduced.data(), int64_t(reduced.size()), true, false), {}, {},
+        IDOMColorSpaceDeviceGray::create(factory), int32_t(width), int32_t(height), 1, {}, {}, 0, false, 0);
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,19 @@
+// Hard masks that are much finer than the pixels they cover are made coarser before the engine gets them.
+#pragma once
+
+#include "dom/domtypes.h"
+
+#include <cstdint>
+
+namespace DIZ {
+class IEDLClassFactory;
+class IImageFrame;
+} // namespace DIZ
+
+namespace DIZ::domadapter {
+
+// The frame has one channel of one bit, and is read to its end. The new size is no larger than its own. A sample of the
+// result is set when any of those that it covers is, as a clip shows every pixel that it touches.
+shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, uint32_t width, uint32_t height);
+
+} // namespace DIZ::domadapter

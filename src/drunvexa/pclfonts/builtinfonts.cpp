@@ -1,0 +1,97 @@
+#include "drunvexa/pclfonts/builtinfonts.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "controller/edlerror.h"
+#include "dom/domfontopentype.h"
+#include "platform/embed.h"
+#include "platform/paths.h"
+
+#include <mutex>
+
+EMBED_FILE(printerFaces, "faces.bin")
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Each is packed by zlib.
+constexpr struct {
+    std::string_view file;
+    uint32_t offset, length;
+} ownFaces[] = {
+#include "../data/pcl/faces.inc"
+};
+
+shared_ptr<IInputStream> openFaceFile(IEDLClassFactory* factory, std::string_view file) {
+    for (const auto& face : ownFaces) {
+        if (face.file != file)
+            continue;
+        const uint8_t* packed = embedded_printerFaces().data() + face.offset;
+        return IInputStream::createFlateDecoder(
+            factory, IInputStream::createFromMemory(factory, packed, face.length, false, false), false);
+    }
+    return IInputStream::createFromFile(factory,
+                                        platform::join_path(platform::base_font_folder, CEDLString(file) + ".otf"));
+}
+
+// A file is read once in a process, and then stays.
+const CEDLString& getFaceBytes(IEDLClassFactory* factory, std::string_view file) {
+    static std::mutex lock;
+    static std::map<std::string_view, CEDLString> files;
+    const std::lock_guard guard(lock);
+    CEDLString& bytes = files[file];
+    if (bytes.empty()) {
+        const shared_ptr<IInputStream> stream = openFaceFile(factory, file);
+        CEDLString read;
+        if (!stream->tryOpen() || !IInputStream::readAllToString(stream, read) || read.empty())
+            throwError(errFontNotFound);
+        bytes = std::move(read);
+    }
+    return bytes;
+}
+
+} // namespace
+
+shared_ptr<IInputStream> findBuiltInPclFontByName(IEDLClassFactory* factory, std::string_view name) {
+    const CBuiltInFontRow* row = findBuiltInFontRow(name);
+    if (!row)
+        throwError(errFontNotFound);
+    const CEDLString& bytes = getFaceBytes(factory, row->file);
+    return IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), false, false);
+}
+
+CBuiltInFace::CBuiltInFace(IEDLClassFactory* factory, const CBuiltInFontRow& row)
+    : m_row(row), m_font(IDOMFontOpenType::create(factory, findBuiltInPclFontByName(factory, row.name))),
+      m_library(IFontLibrary::create(factory)), m_encoding(IBuiltInSymbolSet::find(row.symbolSet)) {
+    m_font->setNotdef(true);
+}
+
+CBuiltInFace::~CBuiltInFace() = default;
+
+const CBuiltInFace::CGlyph& CBuiltInFace::findGlyph(uint16_t character) {
+    const auto known = m_glyphs.find(character);
+    return known != m_glyphs.end() ? known->second : m_glyphs.emplace(character, lookUp(character)).first->second;
+}
+
+CBuiltInFace::CGlyph CBuiltInFace::lookUp(uint16_t character) const {
+    constexpr uint16_t codeCount = 256;
+    if (character == 0 || character == undefinedCharacter)
+        return {};
+    // The files of fonts with their own encoding map its codes.
+    uint16_t code = character;
+    if (m_encoding && character < codeCount) {
+        character = m_encoding->mapToUnicode(code);
+    } else if (m_encoding) {
+        code = 0;
+        while (code < codeCount && m_encoding->mapToUnicode(code) != character)
+            ++code;
+    }
+    const uint16_t index = m_library->getGlyphForUnicode(m_font, 0, code);
+    if (index == 0)
+        return {};
+    return {index, toTextCharacter(character), m_library->getGlyphMetrics(m_font, 0, index).advance};
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,68 @@
+// The 80 scalable fonts that a printer has without any download.
+#pragma once
+
+#include "drunvexa/pclfonts/symbolsets.h"
+
+#include "controller/edlstream.h"
+
+#include <map>
+#include <span>
+
+namespace DIZ {
+class IDOMFontOpenType;
+class IFontLibrary;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+// What font selection knows of a font.
+struct CBuiltInFontRow {
+    std::string_view name;
+    std::string_view faceName; // a second name
+    std::string_view file;     // one of our own faces, or else of the installed base fonts
+    bool proportional;
+    double width; // of the space in ems; with a fixed pitch, of every character
+    uint16_t style;
+    uint16_t typeface;
+    int8_t strokeWeight;
+    uint16_t symbolSet; // of a font with its own encoding; 0 for text fonts
+    uint64_t complement;
+};
+
+// Selection prefers the earlier row among equals.
+std::span<const CBuiltInFontRow> getBuiltInFontTable();
+// By any of its names, which must match exactly; null for none.
+const CBuiltInFontRow* findBuiltInFontRow(std::string_view name);
+
+// The font file, with TrueType or CFF outlines. Throws errFontNotFound.
+shared_ptr<DIZ::IInputStream> findBuiltInPclFontByName(DIZ::IEDLClassFactory* factory, std::string_view name);
+
+// A row's font, opened. No lock.
+class CBuiltInFace {
+public:
+    // Throws errFontNotFound when the base fonts aren't installed.
+    CBuiltInFace(DIZ::IEDLClassFactory* factory, const CBuiltInFontRow& row);
+    ~CBuiltInFace();
+
+    const CBuiltInFontRow& getRow() const { return m_row; }
+    const shared_ptr<DIZ::IDOMFontOpenType>& getDOMFont() const { return m_font; }
+
+    struct CGlyph {
+        uint16_t index = 0;       // 0: the font lacks the character; its glyph 0 must not be drawn
+        char32_t character = ' '; // as the text of a run
+        double advance = 0;       // in ems
+    };
+    // By Unicode value. A font with its own encoding also takes its codes, which are those below 256.
+    const CGlyph& findGlyph(uint16_t character);
+
+private:
+    CGlyph lookUp(uint16_t character) const;
+
+    const CBuiltInFontRow& m_row;
+    shared_ptr<DIZ::IDOMFontOpenType> m_font;
+    shared_ptr<DIZ::IFontLibrary> m_library;
+    shared_ptr<IBuiltInSymbolSet> m_encoding; // null for text fonts
+    std::map<uint16_t, CGlyph> m_glyphs;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,96 @@
+// A downloaded TrueType font: the tables of its header and the glyphs that follow, as OpenType fonts of the page model.
+#pragma once
+
+#include "drunvexa/idrunvexa.h"
+
+#include "common/libfont/tttables.h"
+#include "dom/domfontopentype.h"
+#include "dom/domsfnt.h"
+
+#include <optional>
+#include <span>
+
+namespace DrunVexa {
+
+// The identifier of a segment in a font header.
+constexpr uint16_t fontSegmentId(const char (&letters)[3]) { return uint16_t(letters[0] << 8 | letters[1]); }
+inline constexpr uint16_t lastFontSegmentId = 0xFFFF;
+
+// getDOMFont gives a font that has no data until `complete`, and takes new glyphs until then. After that, and when a
+// glyph or code is replaced or removed, the next getDOMFont starts another. Bad data throws errFontProcessing. No lock.
+class CSoftTrueTypeFont {
+public:
+    // PCL5 wants "hhea" and "hmtx" and takes glyphs from downloads only. PCL XL may leave both tables out, or bring
+    // glyphs in its header.
+    enum class eLanguage { pcl5, pclxl };
+
+    CSoftTrueTypeFont(const shared_ptr<IDrunVexa>& root, eLanguage language, const CEDLString& name);
+    // Shares no font of the page model.
+    CSoftTrueTypeFont(const CSoftTrueTypeFont& other) : m_root(other.m_root), m_content(other.m_content) {}
+    CSoftTrueTypeFont& operator=(const CSoftTrueTypeFont&) = delete;
+
+    // Takes "GT", "GC" and "VT", and ignores the others. All below needs the tables of "GT".
+    void readSegment(uint16_t id, std::span<const uint8_t> data);
+    bool hasTables() const { return m_content.hasTables; }
+
+    // Without a code the glyph is reached through others only; without a metric it keeps that of the header.
+    void setGlyph(uint16_t glyph, std::span<const uint8_t> outline, std::optional<uint16_t> code,
+                  std::optional<DIZ::Font::TTMetric> metric = {});
+    void removeCharacter(uint16_t code);
+
+    std::optional<uint16_t> findGlyph(uint16_t code) const;
+    // The glyph of the character that stands in for a code that the font lacks.
+    std::optional<uint16_t> findGalleyGlyph(uint16_t code) const;
+    bool hasGalleyTable() const { return m_content.defaultGalleyCharacter.has_value(); }
+    std::optional<uint16_t> findVerticalGlyph(uint16_t glyph) const;
+
+    // Whether the job has sent the glyph, be it empty.
+    bool isDefined(uint16_t glyph) const { return m_content.outlines.contains(glyph); }
+    // In ems with y up; emptyRect for a glyph without contours.
+    DIZ::Rect getBounds(uint16_t glyph) const;
+    uint16_t getGlyphCount() const { return m_content.maxp.numGlyphs; }
+    // These three in font units.
+    uint16_t getAdvance(uint16_t glyph) const;
+    uint16_t getUnitsPerEm() const { return m_content.head.unitsPerEm; } // never 0
+    int16_t getTypoDescender() const { return m_content.os2.sTypoDescender; }
+
+    const shared_ptr<DIZ::IDOMFontOpenType>& getDOMFont();
+    // Call it before anything reads the font's data, and before a page that uses the font is handed out.
+    void complete();
+
+private:
+    using CTableData = std::map<uint32_t, std::span<const uint8_t>>; // by tag
+    void readTables(std::span<const uint8_t> data);
+    void readMetrics(const CTableData& tables);
+    void readOutlines(std::span<const uint8_t> locations, std::span<const uint8_t> outlines);
+    void readGalleyCharacters(std::span<const uint8_t> data);
+    void readVerticalGlyphs(std::span<const uint8_t> data);
+    void retireDOMFont();
+
+    struct CGalleyRegion {
+        uint16_t first, last, character;
+    };
+    struct CContent {
+        eLanguage language = eLanguage::pcl5;
+        CEDLString name;
+        bool hasTables = false;
+        DIZ::Font::TTHeadTable head;
+        DIZ::Font::TTMaxpTable maxp;
+        DIZ::Font::TTHheaTable hhea;
+        DIZ::Font::TTOS2Table os2;
+        DIZ::Font::TTCmapTable cmap;
+        std::vector<DIZ::Font::TTMetric> metrics; // one for each glyph
+        std::map<uint32_t, std::vector<uint8_t>> otherTables;
+        std::map<uint16_t, std::vector<uint8_t>> outlines;
+        std::optional<uint16_t> defaultGalleyCharacter;
+        std::vector<CGalleyRegion> galleyRegions;
+        std::map<uint16_t, uint16_t> verticalGlyphs;
+    };
+
+    shared_ptr<IDrunVexa> m_root;
+    CContent m_content;
+    shared_ptr<DIZ::IDOMFontOpenType> m_font; // null until somebody asks
+    bool m_complete = false;                  // m_font has its data
+};
+
+} // namespace DrunVexa

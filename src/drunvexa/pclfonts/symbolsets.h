@@ -1,0 +1,42 @@
+// The symbol sets that a printer knows: which character each code of a text stands for.
+#pragma once
+
+#include "controller/ircobject.h"
+
+#include <optional>
+
+namespace DrunVexa {
+
+using DIZ::shared_ptr;
+
+// The value of a set that jobs name by a number and a letter, such as 8U.
+constexpr int32_t symbolSetValue(int32_t number, char letter) { return number * 32 + letter - 64; }
+inline constexpr int32_t symbolSetRoman8 = symbolSetValue(8, 'U');
+inline constexpr int32_t symbolSetUnicode = symbolSetValue(18, 'N'); // every code is its own character
+inline constexpr int32_t symbolSetSymbol = symbolSetValue(19, 'M');
+
+// What a code maps to that lies in a set's range but has no character. Codes outside the range map to 0.
+inline constexpr uint16_t undefinedCharacter = 0xFFFF;
+
+// Never changes. MSL is the master symbol list, the numbering of characters that older fonts use.
+class IBuiltInSymbolSet : public DIZ::IRCObject {
+public:
+    static shared_ptr<IBuiltInSymbolSet> create(int32_t value); // throws errSymbolSetNotFound
+    static shared_ptr<IBuiltInSymbolSet> find(int32_t value);   // null for an unknown one
+
+    virtual int32_t getValue() const = 0; // 0 for 18N
+    virtual int32_t getType() const = 0;  // 0: 7 bits, 1: 8 bits, 2: PC-8, 3: 16 bits
+    // Without it the two operations for MSL throw.
+    virtual bool supportsMSL() const = 0;
+    virtual uint64_t getUnicodeRequirements() const = 0;
+    virtual uint64_t getMSLRequirements() const = 0;
+    virtual uint16_t mapToUnicode(uint16_t code) const = 0;
+    virtual uint16_t mapToMSL(uint16_t code) const = 0;
+};
+
+std::optional<uint16_t> mslToUnicode(uint16_t msl);
+
+// The character as the text of a glyph run: a space for control codes, surrogates and what else a text can't hold.
+char32_t toTextCharacter(char32_t character);
+
+} // namespace DrunVexa

@@ -1,0 +1,73 @@
+// Fonts whose glyphs are bitmaps or other drawings, as Type 3 fonts of the page model.
+#pragma once
+
+#include "drunvexa/idrunvexa.h"
+
+#include "dom/domfonttype3.h"
+#include "dom/domglyph.h"
+
+#include <map>
+#include <span>
+
+namespace DrunVexa {
+
+// In dots, as the job gives it.
+struct CCharacterBitmap {
+    int32_t left = 0; // from the origin to the first column
+    int32_t top = 0;  // from the origin up to the first row
+    uint16_t width = 0;
+    uint16_t height = 0;
+    std::span<const uint8_t> rows; // from the top, each whole bytes, 1 for ink; borrowed
+
+    size_t getRowBytes() const { return (width + 7u) / 8; }
+    size_t getByteCount() const { return getRowBytes() * height; }
+};
+
+struct CGlyphIdentity {
+    uint16_t index = 0;
+    char32_t character = ' ';
+    CEDLString name = {}; // empty: "id" and the index
+};
+
+// The content, which may be null, is in ems with y up and takes the colour of the text.
+shared_ptr<DIZ::IDOMGlyph> createDrawnGlyph(DIZ::IEDLClassFactory* factory, const CGlyphIdentity& identity,
+                                            double advance, const shared_ptr<DIZ::IDOMNode>& content);
+// The orientation is that of the font's header, 0 to 3. A dot measures dotSize ems. Throws errFontProcessing when the
+// bitmap has too few bytes.
+shared_ptr<DIZ::IDOMGlyph> createBitmapGlyph(DIZ::IEDLClassFactory* factory, const CGlyphIdentity& identity,
+                                             double advance, const CCharacterBitmap& bitmap, uint8_t orientation = 0,
+                                             DIZ::Point dotSize = {1, 1});
+
+// The glyphs of a font by their indices. getDOMFont gives a font of the glyphs that are there; it takes new glyphs
+// until `complete` freezes it. After that, and when a glyph is replaced or removed, the next getDOMFont starts another.
+// Such a font always has a glyph 0, an empty one if none was set. No lock.
+class CType3Builder {
+public:
+    explicit CType3Builder(const shared_ptr<IDrunVexa>& root) : m_root(root) {}
+    // Shares the glyphs, and no font.
+    CType3Builder(const CType3Builder& other) : m_root(other.m_root), m_glyphs(other.m_glyphs), m_box(other.m_box) {}
+    CType3Builder& operator=(const CType3Builder&) = delete;
+
+    void setGlyph(const shared_ptr<DIZ::IDOMGlyph>& glyph);
+    void removeGlyph(uint16_t index);
+    // Null for none.
+    DIZ::IDOMGlyph* findGlyph(uint16_t index) const;
+
+    const shared_ptr<DIZ::IDOMType3Font>& getDOMFont();
+    // Call it before a page that uses the font is handed out.
+    void complete() { m_frozen = true; }
+
+private:
+    void addToDOMFont(shared_ptr<DIZ::IDOMGlyph> glyph);
+    void writeBox();
+
+    shared_ptr<IDrunVexa> m_root;
+    std::map<uint16_t, shared_ptr<DIZ::IDOMGlyph>> m_glyphs;
+    DIZ::Rect m_box = DIZ::emptyRect; // of all glyphs that were ever set
+
+    shared_ptr<DIZ::IDOMType3Font> m_font; // null until somebody asks
+    bool m_frozen = false;
+    std::map<CEDLString, uint32_t> m_nameCounts; // of the glyphs in m_font
+};
+
+} // namespace DrunVexa

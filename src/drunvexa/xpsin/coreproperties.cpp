@@ -1,0 +1,71 @@
+// The core properties of a package: title, creator, dates and their like.
+#include "drunvexa/xpsin/documentparts.h"
+#include "drunvexa/xpsin/xpsprovider.h"
+
+#include "controller/edltime.h"
+#include "controller/pvalue.h"
+#include "controller/textencoding.h"
+#include "dom/dommetadata.h"
+
+namespace DIZ {
+
+namespace {
+
+struct CorePropertiesReader {
+    IEDLClassFactory* factory;
+    shared_ptr<IDOMMetadata> metadata;
+    CEDLWString text; // of the open property
+
+    static CorePropertiesReader& of(DizXMLParser& parser) {
+        return *static_cast<CorePropertiesReader*>(parser.m_context);
+    }
+};
+
+int32_t startProperty(DizXMLParser& parser, DizName, DizName, const DizXMLAttributes&) {
+    CorePropertiesReader::of(parser).text.clear();
+    return 0;
+}
+
+void addText(DizXMLParser& parser, CEDLWString text, uint32_t) { CorePropertiesReader::of(parser).text += text; }
+
+void endProperty(DizXMLParser& parser, DizName name, DizName) {
+    CorePropertiesReader& reader = CorePropertiesReader::of(parser);
+    PValue value(reader.text);
+    if (name->text == "created" || name->text == "modified" || name->text == "lastPrinted") {
+        const auto time = makeObject<IEDLTime>(reader.factory, IEDLTime::classID);
+        if (time->fromISOString(CEDLString(trimXMLSpace(dizWideToUtf8String(reader.text)))))
+            value = PValue(shared_ptr<IRCObject>(time));
+    }
+    reader.metadata->setValue(IDOMMetadata::eCoreProperties, name->text, value);
+}
+
+CNameSpaceTbl makeCorePropertyElements() {
+    CNameSpaceTbl table;
+    const auto add = [&](const char* namespaceUri, std::initializer_list<const char*> names) {
+        for (const char* name : names) {
+            const DizElmFunc rows[] = {{dizInternName(name), startProperty, endProperty, addText}, {}};
+            table.addElements(dizInternName(namespaceUri), rows);
+        }
+    };
+    const DizElmFunc root[] = {{dizInternName("coreProperties"), startProperty}, {}};
+    table.addElements(dizInternName(xpsnamespace::coreProperties), root);
+    add(xpsnamespace::coreProperties, {"category", "contentStatus", "contentType", "keywords", "lastModifiedBy",
+                                       "lastPrinted", "revision", "version"});
+    add(xpsnamespace::dublinCoreElements, {"creator", "description", "identifier", "language", "subject", "title"});
+    add(xpsnamespace::dublinCoreTerms, {"created", "modified"});
+    return table;
+}
+
+} // namespace
+
+shared_ptr<IDOMMetadata> readCoreProperties(IEDLClassFactory* factory, const CXPSInputPart& part) {
+    static const CNameSpaceTbl elements = makeCorePropertyElements();
+    CorePropertiesReader reader{factory, makeObject<IDOMMetadata>(factory, classid::CDOMMetadata), {}};
+    DizXMLParser parser;
+    parser.m_context = &reader;
+    parser.m_nameSpaceTbl = &elements;
+    parser.parse_document(part.stream, part.name);
+    return reader.metadata;
+}
+
+} // namespace DIZ

@@ -1,0 +1,61 @@
+// CDOMWriter puts what the reader makes below the content root of a pipeline stage, a step at a time: everything, or
+// the pages that messages ask for.
+#pragma once
+
+#include "drunvexa/xpsin/xpsreader.h"
+
+#include "controller/litemessage.h"
+
+#include <deque>
+
+namespace DIZ {
+
+class CDOMWriter {
+public:
+    enum class PageMode {
+        all,          // every page, in order
+        pageRequests, // all documents, then the pages that CEDLXPSGetPageEvent asks for, until it asks for page -1
+        getMessages,  // what CTSCGetMessage asks for; pages go to the asker instead of into the tree. It never ends.
+    };
+    struct Options {
+        PageMode pageMode = PageMode::all;
+        bool processAnnotations = false;
+        bool needsPages = false; // a package without any is errXPSProvider
+    };
+
+    // Messages must be posted by the thread that takes the steps.
+    CDOMWriter(const shared_ptr<ISession>& session, std::unique_ptr<CXPSReader> reader,
+               const shared_ptr<IDOMContentRoot>& output, const Options& options);
+    ~CDOMWriter();
+
+    // One step; false when the job has ended.
+    bool step();
+
+private:
+    static int32_t onGetPageEvent(CLiteMessage& message);
+    static int32_t onGetMessage(CLiteMessage& message);
+
+    void writeSequence();
+    bool writeNextDocument();
+    shared_ptr<IDOMFixedPage> readPage(uint32_t document, uint32_t page, bool headerOnly);
+    void completeTree();
+
+    bool run();
+    bool runPageRequests();
+    void writeRequestedPage(uint32_t number, bool headerOnly);
+    void runGetMessages();
+    CTSCGetMessage::Status answer(CTSCGetMessage& message);
+
+    const shared_ptr<CLiteMessageHandler> m_messages;
+    const std::unique_ptr<CXPSReader> m_reader;
+    const shared_ptr<IDOMContentRoot> m_output;
+    const Options m_options;
+
+    shared_ptr<IDOMDocumentSequence> m_sequence;
+    std::vector<shared_ptr<IDOMFixedDocument>> m_documents;
+    uint32_t m_nextPage = 0; // of the last document, when all are written
+    std::deque<CEDLXPSGetPageEventParams> m_pageRequests;
+    shared_ptr<CTSCGetMessage> m_pendingMessage;
+};
+
+} // namespace DIZ

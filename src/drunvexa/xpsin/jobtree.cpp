@@ -1,0 +1,134 @@
+#include "drunvexa/xpsin/jobtree.h"
+
+#include "common/xpspackage/xpsnames.h"
+
+namespace DIZ {
+
+namespace {
+
+constexpr eXPSPartType thePackage = ePartUntyped; // as the source of relationships
+
+void relateOnce(CEDLString& field, const CEDLString& target, EDLErrorCode error, const CEDLString& source) {
+    if (!field.empty())
+        throwError(error, source);
+    field = target;
+}
+
+} // namespace
+
+CXPSJobTree::CXPSJobTree(IXPSDocProvider& provider, bool openXps, const std::optional<XPSPageRange>& range)
+    : m_provider(provider), m_openXps(openXps), m_range(range) {}
+
+XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPartType type) {
+    const CEDLString relsName = xpsRelsPartName(partName);
+    const CXPSInputPart part = m_provider.getPart(relsName);
+    if (!part && type == thePackage)
+        m_provider.throwMissing(errMissingPart, relsName);
+    if (!part)
+        return {};
+    if (part.type != ePartRelationships)
+        throwError(errContentType, relsName);
+    CXPSParsedRels rels(partName);
+    rels.parsePiece(part.stream, true);
+
+    const XPSFlavour& flavour = xpsFlavour(m_openXps);
+    const bool isPackage = type == thePackage, isDocument = type == ePartFixedDocument;
+    XPSRelatedParts related;
+    for (const auto& [target, kind, external] : rels.getRelationships()) {
+        if (external)
+            continue;
+        if (isPackage && kind == flavour.startPart->text)
+            relateOnce(related.startPart, target, errMultipleStartParts, partName);
+        else if (isPackage && kind == xpsrelationship::coreProperties)
+            relateOnce(related.coreProperties, target, errMultipleCoreProperties, partName);
+        else if ((isPackage || type == ePartFixedPage) && kind == xpsrelationship::thumbnail)
+            relateOnce(related.thumbnail, target, errMultipleThumbnails, partName);
+        else if (!isPackage && kind == flavour.printTicket->text)
+            relateOnce(related.printTicket, target, errDuplicatePrintTicket, partName);
+        else if (isDocument && kind == flavour.documentStructure->text)
+            relateOnce(related.documentStructure, target, errMultipleCorePropertyParts, partName);
+        else if (isDocument && kind == flavour.annotations->text)
+            related.annotations = target;
+        else if (isDocument && kind == xpsrelationship::ownAnnotations)
+            related.ownAnnotations = target;
+    }
+    return related;
+}
+
+const XPSRelatedParts& CXPSJobTree::getPackage() {
+    if (!m_package) {
+        XPSRelatedParts package = readRelatedParts("/", thePackage);
+        if (package.startPart.empty())
+            throwError(errMissingPart, m_openXps ? "(the start part of an OpenXPS package)"
+                                                 : "(the start part of an XPS package; is it OpenXPS?)");
+        m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
+        m_package = std::move(package);
+    }
+    return *m_package;
+}
+
+bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPackageParser& reader) {
+    if (reader.isComplete())
+        return false;
+    if (m_provider.getPartType(partName) != type && m_provider.getPart(partName))
+        throwError(errContentType, partName);
+    if (!m_provider.parseNextPiece(partName, reader))
+        m_provider.throwMissing(errMissingPart, partName);
+    return true;
+}
+
+CXPSJobTree::Document* CXPSJobTree::findDocument(uint32_t index) {
+    const CEDLString& sequenceName = getPackage().startPart;
+    const auto& references = m_sequence->getReferences();
+    while (index >= references.size())
+        if (!readMore(sequenceName, ePartFixedDocumentSequence, *m_sequence))
+            return nullptr;
+    while (index >= m_documents.size())
+        m_documents.emplace_back(references[m_documents.size()].name, m_openXps);
+    return &m_documents[index];
+}
+
+std::optional<CEDLString> CXPSJobTree::getDocumentName(uint32_t document) {
+    const Document* found = findDocument(document);
+    return found ? std::optional(found->name) : std::nullopt;
+}
+
+// Those outside the range too.
+uint32_t CXPSJobTree::countPagesBefore(uint32_t document) {
+    size_t count = 0;
+    for (uint32_t i = 0; i < document; ++i) {
+        Document& earlier = m_documents[i];
+        while (readMore(earlier.name, ePartFixedDocument, earlier.pages)) {
+        }
+        count += earlier.pages.getReferences().size();
+    }
+    return uint32_t(count);
+}
+
+std::optional<CXPSJobTree::Page> CXPSJobTree::getPage(uint32_t document, uint32_t page) {
+    Document* found = findDocument(document);
+    if (!found)
+        return std::nullopt;
+    const std::vector<Page>& pages = found->pages.getReferences();
+    while (page >= found->kept.size()) {
+        if (found->examined == pages.size() && !readMore(found->name, ePartFixedDocument, found->pages))
+            return std::nullopt;
+        const uint32_t firstNumber = m_range ? countPagesBefore(document) + 1 : 1;
+        for (; found->examined < pages.size(); ++found->examined)
+            if (!m_range || m_range->keeps(firstNumber + found->examined))
+                found->kept.push_back(found->examined);
+    }
+    return pages[found->kept[page]];
+}
+
+uint32_t CXPSJobTree::countDocuments() {
+    findDocument(UINT32_MAX);
+    return uint32_t(m_sequence->getReferences().size());
+}
+
+uint32_t CXPSJobTree::countPages(uint32_t document) {
+    getPage(document, UINT32_MAX);
+    return uint32_t(m_documents.at(document).kept.size());
+}
+
+} // namespace DIZ

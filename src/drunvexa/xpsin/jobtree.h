@@ -1,0 +1,68 @@
+// CXPSJobTree: which documents and pages a package has, and which parts belong to each. It reads the package only as
+// far as each question needs.
+#pragma once
+
+#include "drunvexa/xpsin/xpsprovider.h"
+
+#include <deque>
+#include <optional>
+
+namespace DIZ {
+
+// Pages are numbered from 1, through all documents.
+struct XPSPageRange {
+    bool include = true; // otherwise the range is what is left out
+    uint32_t first = 1;
+    uint32_t last = UINT32_MAX;
+
+    bool keeps(uint32_t number) const { return (number >= first && number <= last) == include; }
+};
+
+// The names of the parts that another is related to; empty where there is none.
+struct XPSRelatedParts {
+    CEDLString startPart, coreProperties;                      // of the package
+    CEDLString thumbnail;                                      // of the package or a page
+    CEDLString printTicket;                                    // of the sequence, a document or a page
+    CEDLString documentStructure, annotations, ownAnnotations; // of a document
+};
+
+class CXPSJobTree {
+public:
+    using Page = CXPSParsedReferences::CReference;
+
+    CXPSJobTree(IXPSDocProvider& provider, bool openXps, const std::optional<XPSPageRange>& range);
+
+    const XPSRelatedParts& getPackage();
+    // For the sequence, a document or a page, by its type. Read anew by each call.
+    XPSRelatedParts readRelatedParts(const CEDLString& partName, eXPSPartType type);
+
+    // Nothing beyond the last. Pages outside the range aren't counted.
+    std::optional<CEDLString> getDocumentName(uint32_t document);
+    std::optional<Page> getPage(uint32_t document, uint32_t page);
+    uint32_t countDocuments();
+    uint32_t countPages(uint32_t document);
+
+private:
+    struct Document {
+        Document(const CEDLString& name, bool openXps)
+            : name(name), pages(name, CXPSParsedReferences::pages, openXps) {}
+        const CEDLString name;
+        CXPSParsedReferences pages;
+        std::vector<uint32_t> kept; // the indexes of the pages within the range
+        uint32_t examined = 0;      // how many pages were compared with it
+    };
+
+    Document* findDocument(uint32_t index);
+    // False when the part was complete already.
+    bool readMore(const CEDLString& partName, eXPSPartType type, CXPSPackageParser& reader);
+    uint32_t countPagesBefore(uint32_t document);
+
+    IXPSDocProvider& m_provider;
+    const bool m_openXps;
+    const std::optional<XPSPageRange> m_range;
+    std::optional<XPSRelatedParts> m_package;
+    std::optional<CXPSParsedReferences> m_sequence;
+    std::deque<Document> m_documents;
+};
+
+} // namespace DIZ

@@ -1,0 +1,87 @@
+#include "drunvexa/xpsin/links.h"
+
+#include "drunvexa/xpsin/jobtree.h"
+#include "drunvexa/xpsin/makeobject.h"
+
+#include "common/support/uri.h"
+#include "common/support/xmlattributes.h"
+#include "dom/domcatalog.h"
+#include "dom/domtarget.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+// Characters beyond ASCII may stand in a link as they are.
+bool isUriReference(CEDLString text) {
+    std::ranges::replace_if(
+        text, [](char c) { return uint8_t(c) >= 0x80; }, 'x');
+    return !text.empty() && CUri(text).isValid();
+}
+
+} // namespace
+
+CXPSLinks::CXPSLinks(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog, IXPSDocProvider& provider,
+                     CXPSJobTree& tree)
+    : m_factory(factory), m_catalog(catalog), m_provider(provider), m_tree(tree) {}
+
+CXPSLinks::~CXPSLinks() = default;
+
+DOMid CXPSLinks::registerName(const CEDLString& documentName, std::string_view name) {
+    return m_catalog->registerURI(xpsPartKey(documentName).append("#").append(name));
+}
+
+CEDLString CXPSLinks::findDocumentOf(const CEDLString& key, const CEDLString& otherwise) {
+    for (; !m_documentOf.contains(key); ++m_indexedDocuments) {
+        const std::optional<CEDLString> document = m_tree.getDocumentName(m_indexedDocuments);
+        if (!document)
+            return otherwise;
+        for (uint32_t i = 0; const auto page = m_tree.getPage(m_indexedDocuments, i); ++i) {
+            m_documentOf.emplace(xpsPartKey(page->name), *document);
+            for (const CEDLString& target : page->linkTargets)
+                m_documentOf.emplace("#" + target, *document);
+        }
+    }
+    return m_documentOf.at(key);
+}
+
+shared_ptr<IDOMTarget> CXPSLinks::makeInternalTarget(DOMid id) const {
+    const auto target = makeObject<IDOMInternalTarget>(m_factory, classid::CDOMInternalTarget);
+    target->setTargetID(id);
+    return target;
+}
+
+shared_ptr<IDOMTarget> CXPSLinks::resolveNavigateUri(const CEDLString& text, const CEDLString& partName,
+                                                     const CEDLString& documentName) {
+    if (!isUriReference(text))
+        return nullptr;
+    const size_t hash = text.find('#');
+    const CEDLString name = hash == text.npos ? CEDLString() : xpsDecodePercents(text.substr(hash + 1));
+    if (hash == 0 && !name.empty())
+        return makeInternalTarget(registerName(documentName, name));
+
+    const CEDLString path = xpsResolvePartName(partName, text);
+    const bool inPackage = path.starts_with('/') && !text.starts_with("//");
+    const eXPSPartType type = inPackage ? m_provider.getPartType(path) : ePartUntyped;
+    if (int32_t number = 0; type == ePartFixedDocumentSequence && attr_positive_int(name.c_str(), number)) {
+        const auto target = makeObject<IDOMPageTarget>(m_factory, classid::CDOMPageTarget);
+        target->setPageNumber(uint32_t(number));
+        return target;
+    }
+    if ((type == ePartFixedDocumentSequence || type == ePartFixedDocument) && name.empty())
+        return makeInternalTarget(m_catalog->registerURI(xpsPartKey(path)));
+    if (type == ePartFixedDocumentSequence)
+        return makeInternalTarget(registerName(findDocumentOf("#" + name, documentName), name));
+    if (type == ePartFixedDocument)
+        return makeInternalTarget(registerName(path, name));
+    if (type == ePartFixedPage && !name.empty())
+        return makeInternalTarget(registerName(findDocumentOf(xpsPartKey(path), documentName), name));
+
+    const auto target = makeObject<IDOMExternalTarget>(m_factory, classid::CDOMExternalTarget);
+    target->setURI(text);
+    return target;
+}
+
+} // namespace DIZ

@@ -1,0 +1,112 @@
+#include "drunvexa/xpsin/resources.h"
+
+#include "drunvexa/xpsin/makeobject.h"
+
+#include "common/xpspackage/xpsnames.h"
+#include "controller/hostservices.h"
+#include "controller/tempstore.h"
+#include "dom/domcolorspace.h"
+#include "dom/domfontopentype.h"
+#include "dom/domiccprofile.h"
+#include "dom/domimage.h"
+#include "dom/domresources.h"
+
+namespace DIZ {
+
+namespace {
+
+// Enough for the fonts and pictures that pages share, and no more however many pages there are.
+constexpr uint64_t cacheBytes = 32 << 20, cacheEntries = 512;
+
+} // namespace
+
+CXPSResources::CXPSResources(const shared_ptr<ISession>& session, IXPSDocProvider& provider)
+    : m_session(session), m_factory(session->getFactory()), m_provider(provider), m_cache(cacheBytes, cacheEntries) {}
+
+shared_ptr<IRCObject> CXPSResources::getCached(std::string_view use, const CEDLString& partName, const Read& read) {
+    const CEDLString key = CEDLString(use) + xpsPartKey(partName);
+    const uint64_t hash = std::hash<CEDLString>()(key);
+    if (const Entry entry = m_cache.get(hash); entry.key == key)
+        return entry.object;
+    const CXPSInputPart part = m_provider.getPart(partName);
+    if (!part)
+        return nullptr;
+    shared_ptr<IRCObject> object = read(part);
+    // Even a huge part is kept for a while: a page may name it many times.
+    m_cache.insert(hash, {key, object}, std::min(part.size, cacheBytes / 4));
+    return object;
+}
+
+// Decoders and the font library move about in their data, and do so again for every band.
+shared_ptr<IInputStream> CXPSResources::withRandomAccess(const shared_ptr<IInputStream>& stream) const {
+    if (dynamicCast<IRAInputStream>(stream))
+        return stream;
+    return m_session->getTempStore()->createReaderFromStream(stream);
+}
+
+shared_ptr<IDOMImage> CXPSResources::createImage(const CXPSInputPart& part,
+                                                 const shared_ptr<IInputStream>& stream) const {
+    shared_ptr<IDOMImage> image;
+    if (part.contentType == xpscontenttype::png)
+        image = IDOMPNGImage::create(m_factory, stream);
+    else if (part.contentType == xpscontenttype::jpeg)
+        image = IDOMJPEGImage::create(m_factory, stream, true);
+    else if (part.contentType == xpscontenttype::tiff)
+        image = IDOMTIFFImage::create(m_factory, stream);
+    else if (part.contentType == xpscontenttype::hdPhoto || part.contentType == xpscontenttype::jpegXR)
+        image = IDOMWMPImage::create(m_factory, stream);
+    else
+        dizDebugMessage("DIZ::CXPSResources::createImage", "xps_in: unknown image. ingoring ...");
+    if (image)
+        image->setName(part.name);
+    return image;
+}
+
+shared_ptr<IRCObject> CXPSResources::createResourceObject(const CXPSInputPart& part) const {
+    switch (part.type) {
+    case ePartImage:
+        return createImage(part, withRandomAccess(part.stream));
+    case ePartColorProfile:
+        return IDOMICCProfile::create(m_factory, withRandomAccess(part.stream), 0, part.name);
+    case ePartFont: {
+        IDOMFontOpenType::Data data;
+        data.fontSource = IDOMFontSourceFromStream::create(m_factory, withRandomAccess(part.stream), part.name);
+        data.embedded = true;
+        data.obfuscated = part.contentType == xpscontenttype::obfuscatedFont;
+        return IDOMFontOpenType::createFromData(m_factory, data);
+    }
+    case ePartOther: {
+        IDOMRawDataFile::Data data;
+        data.name = part.name;
+        data.stream = part.stream;
+        data.length = int64_t(part.size);
+        data.contentType = part.contentType;
+        return makeObject<IDOMRawDataFile>(m_factory, classid::CDOMRawDataFile, &data);
+    }
+    default:
+        return nullptr;
+    }
+}
+
+shared_ptr<IRCObject> CXPSResources::getObject(const CEDLString& partName) {
+    return getCached("object", partName, [this](const CXPSInputPart& part) { return createResourceObject(part); });
+}
+
+shared_ptr<IDOMColorSpace> CXPSResources::getColorSpace(const CEDLString& profileName) {
+    const auto makeSpace = [&](const CXPSInputPart&) -> shared_ptr<IRCObject> {
+        const auto profile = dynamicCast<IDOMICCProfile>(getObject(profileName));
+        return profile ? IDOMColorSpaceICCBased::create(m_factory, profile) : nullptr;
+    };
+    return dynamicCast<IDOMColorSpace>(getCached("space", profileName, makeSpace));
+}
+
+shared_ptr<IDOMImage> CXPSResources::getThumbnail(const CEDLString& partName) {
+    const CXPSInputPart part = m_provider.getPart(partName);
+    if (!part)
+        return nullptr;
+    if (part.contentType != xpscontenttype::jpeg && part.contentType != xpscontenttype::png)
+        throwError(errThumbnailType, part.contentType);
+    return createImage(part, part.stream);
+}
+
+} // namespace DIZ

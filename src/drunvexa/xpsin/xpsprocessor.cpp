@@ -1,0 +1,144 @@
+#include "drunvexa/xpsin/xpsprocessor.h"
+
+#include "drunvexa/xpsin/xpsprovider.h"
+
+#include "dom/dombrush.h"
+
+#include <ranges>
+
+namespace DIZ {
+
+namespace {
+
+constexpr CLossKind lossElement{"element is faulty and was left out", "elements are faulty and were left out"};
+
+struct Vocabulary {
+    CNameSpaceTbl elements;
+    std::vector<DizName> understoodNamespaces; // ends with null
+};
+
+Vocabulary makeVocabulary(const XPSFlavour& flavour) {
+    const DizName compatibility = dizInternName(xpsnamespace::markupCompatibility);
+    Vocabulary vocabulary;
+    const auto add = [&](DizName namespaceUri, XPSElements elements) {
+        elements.emplace_back();
+        vocabulary.elements.addElements(namespaceUri, elements.data());
+    };
+    for (const auto family : {fixedPageElements, dictionaryElements, canvasElements, pathElements, glyphsElements,
+                              geometryElements, brushElements, gradientElements, visualBrushElements})
+        add(flavour.documentNamespace, family());
+    add(flavour.documentStructure, documentStructureElements());
+    add(compatibility, versioningElements());
+    vocabulary.understoodNamespaces = {flavour.documentNamespace,    xmlNamespace(),
+                                       flavour.resourceKeyNamespace, compatibility,
+                                       flavour.documentStructure,    flavour.signatureDefinitions,
+                                       flavour.storyFragments,       nullptr};
+    return vocabulary;
+}
+
+const Vocabulary& vocabularyOf(bool openXps) {
+    static const Vocabulary both[] = {makeVocabulary(xpsFlavour(false)), makeVocabulary(xpsFlavour(true))};
+    return both[openXps];
+}
+
+class CFinishedContext : public CXPSProcContext {
+public:
+    explicit CFinishedContext(const shared_ptr<IEDLObject>& object) : CXPSProcContext(noChildren), m_object(object) {}
+    shared_ptr<IEDLObject> finish(CXPSProcessor&) override { return m_object; }
+
+private:
+    static inline const DizChildRules noChildren{};
+    const shared_ptr<IEDLObject> m_object;
+};
+
+} // namespace
+
+void XPSComplexity::add(const XPSComplexity& other) {
+    visualDepth = std::max(visualDepth, other.visualDepth);
+    elements += other.elements;
+}
+
+XPSContext finishedWith(const shared_ptr<IEDLObject>& object) { return std::make_unique<CFinishedContext>(object); }
+
+CXPSProcessor::CXPSProcessor(const XPSJobServices& job, const CEDLString& documentName)
+    : job(job), flavour(xpsFlavour(job.openXps)), documentName(documentName) {
+    m_parser.m_context = this;
+    m_parser.m_nameSpaceTbl = &vocabularyOf(job.openXps).elements;
+}
+
+CXPSProcessor::~CXPSProcessor() = default;
+
+void CXPSProcessor::processPart(const CXPSInputPart& part, CXPSProcContext& root) {
+    m_partName = part.name;
+    m_contexts = {&root};
+    if (root.scope)
+        m_scopes = {&root};
+    // What a document's structure says in other namespaces changes no picture.
+    if (part.type != ePartDocumentStructure)
+        m_parser.m_understoodNamespaces = vocabularyOf(job.openXps).understoodNamespaces.data();
+    m_parser.parse_document(part.stream, part.name);
+}
+
+int32_t CXPSProcessor::startElement(DizName name, XPSContext context) {
+    if (!context) {
+        reportLoss(lossElement);
+        return -1;
+    }
+    ++m_elementsRead;
+    m_parser.pushChildValidation(name, context->childRules);
+    m_contexts.push_back(context.get());
+    m_owned.push_back(std::move(context));
+    return 0;
+}
+
+void CXPSProcessor::endElement() {
+    const XPSContext context = std::move(m_owned.back());
+    m_owned.pop_back();
+    m_contexts.pop_back();
+    if (context->scope)
+        m_scopes.pop_back();
+    const shared_ptr<IEDLObject> object = context->finish(*this);
+
+    CXPSProcContext& parent = *m_contexts.back();
+    CXPSDictionary* dictionary = parent.getDictionary();
+    if (!dictionary)
+        parent.complexity.add(context->complexity);
+    if (!object)
+        return;
+    if (!dictionary)
+        parent.accept(object);
+    else if (!dictionary->entries.try_emplace(context->key, CXPSDictionary::Entry{object, context->complexity}).second)
+        throwError(errDuplicateKey, context->key);
+}
+
+void CXPSProcessor::finishKeyedAttributes(CAttributeReader& attributes, CXPSProcContext& context) const {
+    const char* key = attributes.text(xpsNames().Key, flavour.resourceKeyNamespace);
+    attributes.finish();
+    const bool inDictionary = m_contexts.back()->getDictionary();
+    if (key && !inDictionary)
+        throwError(errMisplacedKey);
+    if (!key && inDictionary)
+        throwError(errMissingKey);
+    if (key)
+        context.key = key;
+}
+
+shared_ptr<IEDLObject> CXPSProcessor::findResource(const CEDLString& key, CXPSProcContext& user) const {
+    for (const CXPSProcContext* owner : m_scopes | std::views::reverse) {
+        const auto found = owner->scope->entries.find(key);
+        if (found != owner->scope->entries.end()) {
+            user.complexity.add(found->second.complexity);
+            return found->second.object;
+        }
+    }
+    return nullptr;
+}
+
+void CXPSProcessor::openScope(CXPSProcContext& owner, const shared_ptr<CXPSDictionary>& dictionary) {
+    if (!owner.scope)
+        m_scopes.push_back(&owner);
+    owner.scope = dictionary;
+    m_elementsRead += dictionary->elementsRead;
+}
+
+} // namespace DIZ

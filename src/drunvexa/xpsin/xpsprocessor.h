@@ -1,0 +1,149 @@
+// CXPSProcessor parses one part of markup. Every element has a start function, which reads its attributes into a
+// context. The context collects what the element's children make; at the element's end it makes the element's own
+// object and hands that to the context of the parent. So nothing unfinished can be found by name or be left behind.
+#pragma once
+
+#include "drunvexa/xpsin/makeobject.h"
+
+#include "common/support/xmlattributes.h"
+#include "common/xpspackage/xpsnames.h"
+#include "controller/losses.h"
+#include "dom/domtypes.h"
+
+#include <memory>
+
+namespace DIZ {
+
+class CXPSLinks;
+class CXPSProcessor;
+class CXPSResources;
+struct CXPSInputPart;
+
+// What the parts of one job share.
+struct XPSJobServices {
+    IEDLClassFactory* factory;
+    bool openXps;
+    CXPSResources& resources;
+    CXPSLinks& links;
+};
+
+// What it takes to draw an element, with everything that it refers to written out.
+struct XPSComplexity {
+    uint32_t visualDepth = 0; // of visual brushes within each other
+    uint64_t elements = 0;
+
+    void add(const XPSComplexity& other);
+};
+
+class CXPSDictionary : public IRCObject {
+public:
+    struct Entry {
+        shared_ptr<IEDLObject> object;
+        XPSComplexity complexity;
+    };
+    std::unordered_map<CEDLString, Entry> entries;
+    uint64_t elementsRead = 0; // of a dictionary in a part of its own
+    CLossReport losses;        // the same: they are told for every page that uses it
+};
+
+class CXPSProcContext {
+public:
+    explicit CXPSProcContext(const DizChildRules& rules) : childRules(rules) {}
+    virtual ~CXPSProcContext() = default;
+
+    // The element has ended. Gives what it has made for its parent, or null.
+    virtual shared_ptr<IEDLObject> finish(CXPSProcessor& /*processor*/) { return nullptr; }
+    // Takes what a child has made. The child rules have seen to its kind.
+    virtual void accept(const shared_ptr<IEDLObject>& /*object*/) {}
+    // Not null for the context whose children are resources.
+    virtual CXPSDictionary* getDictionary() { return nullptr; }
+
+    const DizChildRules& childRules;
+    CEDLString key; // of a resource
+    XPSComplexity complexity{0, 1};
+    shared_ptr<CXPSDictionary> scope; // the resources that the element declares for its descendants
+};
+using XPSContext = std::unique_ptr<CXPSProcContext>;
+
+// Null leaves the element out with its content; that is told as a loss.
+using XPSStartFunction = XPSContext (*)(CXPSProcessor& processor, CAttributeReader& attributes);
+
+// For an element without children whose object is made from its attributes alone.
+XPSContext finishedWith(const shared_ptr<IEDLObject>& object);
+
+class CXPSProcessor {
+public:
+    // The document is the fixed document that the part belongs to.
+    CXPSProcessor(const XPSJobServices& job, const CEDLString& documentName);
+    ~CXPSProcessor();
+
+    // Parses one part, whose root element is the child of the given context. Errors end the part.
+    void processPart(const CXPSInputPart& part, CXPSProcContext& root);
+    // Nothing more of the part is read.
+    void stop() { m_parser.stop(); }
+
+    const XPSJobServices& job;
+    const XPSFlavour& flavour;
+    const CEDLString documentName;
+    // The page's canvas with the appearances of its annotations is left out.
+    bool processAnnotations = false;
+
+    // ---- For start functions
+    const CEDLString& getPartName() const { return m_partName; }
+    template<class T> shared_ptr<T> make(const CClassID& classID, CClassParams* record = nullptr) const {
+        return makeObject<T>(job.factory, classID, record);
+    }
+    // The context of the element that the starting one stands in, if it is a T.
+    template<class T> T* getParent() const { return dynamic_cast<T*>(m_contexts.back()); }
+    bool isInRemoteDictionary() const { return m_contexts.front()->getDictionary(); }
+    // The x:Key, which an element has exactly when it stands in a dictionary. Call it after the other attributes.
+    void finishKeyedAttributes(CAttributeReader& attributes, CXPSProcContext& context) const;
+
+    // The innermost resource of that key, or null. It adds to the complexity of the element that uses it.
+    shared_ptr<IEDLObject> findResource(const CEDLString& key, CXPSProcContext& user) const;
+    void openScope(CXPSProcContext& owner, const shared_ptr<CXPSDictionary>& dictionary);
+    uint64_t getElementsRead() const { return m_elementsRead; }
+
+    // Equal colour texts in a part share a brush.
+    std::unordered_map<CEDLString, shared_ptr<IDOMSolidColorBrush>> colorBrushes;
+    // For each open AlternateContent, whether an alternative has been chosen.
+    std::vector<bool> alternativeChosen;
+
+    // The row of an element table for a start function.
+    template<XPSStartFunction start> static DizElmFunc element(DizName name) {
+        return {name,
+                [](DizXMLParser& parser, DizName localName, DizName ns, const DizXMLAttributes& list) {
+                    CAttributeReader attributes(localName, ns, list);
+                    return of(parser).startElement(localName, start(of(parser), attributes));
+                },
+                [](DizXMLParser& parser, DizName, DizName) { of(parser).endElement(); }};
+    }
+    static CXPSProcessor& of(DizXMLParser& parser) { return *static_cast<CXPSProcessor*>(parser.m_context); }
+
+private:
+    int32_t startElement(DizName name, XPSContext context);
+    void endElement();
+
+    DizXMLParser m_parser;
+    CEDLString m_partName;
+    std::vector<CXPSProcContext*> m_contexts; // the root and the open elements
+    std::vector<XPSContext> m_owned;          // the open elements
+    std::vector<CXPSProcContext*> m_scopes;   // those of them that declare resources
+    uint64_t m_elementsRead = 0;
+};
+
+// Each family of elements lists its rows; xpsprocessor.cpp joins the lists.
+using XPSElements = std::vector<DizElmFunc>;
+XPSElements fixedPageElements();
+XPSElements dictionaryElements();
+XPSElements canvasElements();
+XPSElements pathElements();
+XPSElements glyphsElements();
+XPSElements geometryElements();
+XPSElements brushElements();
+XPSElements gradientElements();
+XPSElements visualBrushElements();
+XPSElements documentStructureElements();
+XPSElements versioningElements();
+
+} // namespace DIZ

@@ -1,0 +1,183 @@
+#include "drunvexa/xpsin/xpsprovider.h"
+
+#include "common/zip/zip.h"
+#include "common/zip/zipsequence.h"
+#include "controller/tempstore.h"
+
+#include <map>
+
+namespace DIZ {
+
+// ---- What all providers do
+
+// The content types may come in pieces between the parts that they describe.
+CEDLString IXPSDocProvider::findContentType(const CEDLString& name) {
+    for (;;) {
+        CEDLString contentType = m_contentTypes.findContentType(name);
+        if (!contentType.empty() || m_contentTypes.isComplete())
+            return contentType;
+        if (!parseNextPiece(xpsContentTypesPartName, m_contentTypes))
+            throwMissing(errMissingPart, xpsContentTypesPartName);
+    }
+}
+
+CXPSInputPart IXPSDocProvider::getPart(const CEDLString& name) {
+    CXPSInputPart part;
+    part.name = name;
+    part.stream = openPart(name, part.size);
+    if (!part)
+        return part;
+    part.contentType = findContentType(name);
+    part.type = xpsPartTypeOf(part.contentType);
+    if (part.type == ePartUntyped)
+        throwError(errContentType, name);
+    return part;
+}
+
+bool IXPSDocProvider::parseNextPiece(const CEDLString& name, CXPSPackageParser& reader) {
+    const Piece piece = openPiece(name, reader.getPieceCount());
+    if (piece.stream)
+        reader.parsePiece(piece.stream, piece.last);
+    return bool(piece.stream);
+}
+
+void IXPSDocProvider::throwMissing(EDLErrorCode code, const CEDLString& name) const {
+    if (m_inputError)
+        std::rethrow_exception(m_inputError);
+    throwError(code, name);
+}
+
+IXPSDocProvider::Piece IXPSDocProvider::openPiece(const CEDLString& name, uint32_t) {
+    uint64_t size = 0;
+    return {openPart(name, size), true};
+}
+
+namespace {
+
+// ---- By the central directory
+
+class CXPSFileProvider : public IXPSDocProvider {
+public:
+    static constexpr CClassID classID{0xda4e5c45, 0x3356450a, 0xbb84d2c0, 0xa0df155d};
+    const CClassID& getClassID() const override { return classID; }
+    eProviderType getProviderType() const override { return eRandomAccess; }
+
+    bool init(CClassParams* params) override {
+        const auto* data = dynamic_cast<Data*>(params);
+        if (!data || !data->owner || !dynamicCast<IRAInputStream>(data->input) || m_data.input)
+            return false;
+        m_data = *data;
+        return true;
+    }
+
+private:
+    shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
+        if (!m_zip) {
+            m_zip = IZip::open(m_data.owner, dynamicCast<IRAInputStream>(m_data.input));
+            m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
+        }
+        // Entries should be named with percent-encoding, but not every writer knows.
+        const CEDLString entry = m_zip->partExists(name) ? name : xpsDecodePercents(name);
+        if (!m_zip->partExists(entry))
+            return nullptr;
+        size = m_zip->getPartSize(entry);
+        return m_zip->getPartStream(entry);
+    }
+
+    Data m_data;
+    shared_ptr<IZip> m_zip;
+};
+
+// The reader itself walks a package along its relationships; with this provider it insists on finding a page.
+class CXPSProvider : public CXPSFileProvider {
+public:
+    static constexpr CClassID classID{0x4fc69b4c, 0xa7264aad, 0xb4e51cd5, 0x785a9376};
+    const CClassID& getClassID() const override { return classID; }
+    eProviderType getProviderType() const override { return eRelationshipWalk; }
+};
+
+// ---- From start to end
+
+// Members are spooled to the temporary store until the one that is wanted has come, or the input has ended.
+class CXPSStreamProvider : public IXPSDocProvider {
+public:
+    static constexpr CClassID classID{0x0ef19f95, 0x52bf4448, 0x89b56cf6, 0x6150e299};
+    const CClassID& getClassID() const override { return classID; }
+    eProviderType getProviderType() const override { return eSequential; }
+
+    bool init(CClassParams* params) override {
+        const auto* data = dynamic_cast<Data*>(params);
+        if (!data || !data->owner || !data->input || m_factory)
+            return false;
+        m_factory = data->owner->getFactory();
+        m_input.emplace(data->owner, data->input);
+        return true;
+    }
+
+private:
+    struct Member {
+        ZipSpooledMember bytes;
+        bool last;
+    };
+
+    // False at the end of the input. The parts that came before a fault in it can still be used.
+    bool spoolMember() {
+        std::optional<ZipSpooledMember> member;
+        try {
+            member = m_input ? m_input->next() : std::nullopt;
+        } catch (const IEDLError&) {
+            m_inputError = std::current_exception();
+        }
+        if (!member) {
+            m_input.reset();
+            return false;
+        }
+        const CEDLString key = xpsPartKey(member->entry.name);
+        const ZipPiece piece = parseZipPiece(key).value_or(ZipPiece{key, 0, true});
+        m_members.try_emplace({CEDLString(piece.partKey), piece.number}, Member{std::move(*member), piece.last});
+        return true;
+    }
+
+    const Member* awaitMember(const CEDLString& name, uint32_t number) {
+        const std::pair key(xpsPartKey(name), number);
+        while (!m_members.contains(key))
+            if (!spoolMember())
+                return nullptr;
+        return &m_members.at(key);
+    }
+
+    Piece openPiece(const CEDLString& name, uint32_t number) override {
+        const Member* member = awaitMember(name, number);
+        return member ? Piece{member->bytes.createStream(m_factory), member->last} : Piece();
+    }
+
+    shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
+        CEDLVector<shared_ptr<IInputStream>> pieces;
+        while (const Member* member = awaitMember(name, pieces.size())) {
+            pieces.push_back(member->bytes.createStream(m_factory));
+            size += member->bytes.entry.size;
+            if (member->last)
+                return pieces.size() == 1 ? pieces[0] : IInputStream::createComposite(m_factory, pieces);
+        }
+        return nullptr;
+    }
+
+    IEDLClassFactory* m_factory = nullptr;
+    std::optional<CZipSequence> m_input;                         // until it has ended
+    std::map<std::pair<CEDLString, uint32_t>, Member> m_members; // by the part's key and the piece's number
+};
+
+template<class Provider> void registerProvider(IEDLClassFactory& factory, const char* name) {
+    factory.registerCreateFunction(Provider::classID, createClass<Provider>);
+    factory.registerClassName(name, Provider::classID, true);
+}
+
+} // namespace
+
+void registerXPSProviders(IEDLClassFactory& factory) {
+    registerProvider<CXPSProvider>(factory, "xps");
+    registerProvider<CXPSFileProvider>(factory, "xpsfile");
+    registerProvider<CXPSStreamProvider>(factory, "xpsstream");
+}
+
+} // namespace DIZ

@@ -1,0 +1,152 @@
+#include "drunvexa/xpsin/xpsreader.h"
+
+#include "drunvexa/xpsin/documentparts.h"
+#include "drunvexa/xpsin/fixedpage.h"
+
+#include "controller/litemessage.h"
+#include "dom/dombrush.h"
+#include "dom/domcolorspace.h"
+#include "dom/domdocument.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domjobtkreader.h"
+#include "dom/domoutline.h"
+#include "dom/dompage.h"
+#include "dom/domtarget.h"
+
+namespace DIZ {
+
+namespace {
+
+// A page blends in sRGB unless its ticket, or one above it, asks for scRGB.
+shared_ptr<IDOMTransparencyGroup> makePageGroup(IEDLClassFactory* factory, const IDOMJobTk& ticket,
+                                                const shared_ptr<IDOMJobTk>& documentTicket) {
+    const auto findFeature = [](const IDOMJobTk& in) {
+        return in.findNodeByName(IDOMJobTkNode::eKindFeature, u"PageBlendColorSpace", printSchemaKeywords);
+    };
+    shared_ptr<IDOMJobTkNode> feature = findFeature(ticket);
+    if (!feature && documentTicket)
+        feature = findFeature(*documentTicket);
+    IDOMTransparencyGroup::Data group;
+    group.isolated = true;
+    if (feature && feature->findChild(IDOMJobTkNode::eKindOption, u"scRGB", printSchemaKeywords))
+        group.colorSpace = IDOMColorSpacescRGB::create(factory);
+    else
+        group.colorSpace = IDOMColorSpacesRGB::create(factory);
+    return makeObject<IDOMTransparencyGroup>(factory, classid::CDOMTransparencyGroup, &group);
+}
+
+} // namespace
+
+CXPSReader::CXPSReader(const shared_ptr<ISession>& session, const shared_ptr<IXPSDocProvider>& provider,
+                       const shared_ptr<IDOMCatalog>& catalog, bool openXps, const std::optional<XPSPageRange>& range)
+    : m_session(session), m_provider(provider), m_factory(session->getFactory()), m_tree(*provider, openXps, range),
+      m_resources(session, *provider),
+      m_links(m_factory, catalog, *provider, m_tree), m_services{m_factory, openXps, m_resources, m_links} {}
+
+CXPSInputPart CXPSReader::getOptionalPart(const CEDLString& name) {
+    return name.empty() ? CXPSInputPart() : m_provider->getPart(name);
+}
+
+// Shared by all who name the same part. Null when the part is absent or sets nothing.
+shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& partName, int32_t level) {
+    const auto read = [&](const CXPSInputPart& part) -> shared_ptr<IRCObject> {
+        const auto content = makeObject<IDOMJobTkContent>(m_factory, classid::CDOMJobTkContent);
+        content->setLevel(level);
+        return readPrintTicket(*content, part.stream, part.name) && content->isValid() ? content : nullptr;
+    };
+    return partName.empty() ? nullptr : dynamicCast<IDOMJobTkContent>(m_resources.getParsed(partName, read));
+}
+
+// Every owner gets a ticket, if only an empty one. The session's subscribers are shown a copy, which takes its place
+// if they mark it as modified.
+void CXPSReader::processJobTicket(const CEDLString& partName, int32_t level, IDOMJobTkOwner& owner) {
+    constexpr uint32_t ticketMessage = 9;
+    shared_ptr<IDOMJobTkContent> content = getTicketContent(partName, level);
+    const shared_ptr<CLiteMessageHandler> messages = m_session->getLiteMessageHandler();
+    if (messages && messages->hasSubscribers(ticketMessage)) {
+        const auto copy = content ? dynamicCast<IDOMJobTkContent>(content->cloneTree(m_factory)) : nullptr;
+        CEDLConsumerEventJobTkProcessMessageClassParams params;
+        params.jobTicket = copy;
+        messages->postMessage(messages->createMessage(ticketMessage, &params));
+        if (copy && copy->isModified()) {
+            copy->setModified(false);
+            content = copy;
+        }
+    }
+    const auto ticket = makeObject<IDOMJobTk>(m_factory, classid::CDOMJobTk);
+    ticket->setContent(content);
+    owner.setJobTicket(ticket);
+}
+
+shared_ptr<IDOMDocumentSequence> CXPSReader::readSequence(uint32_t documentCount) {
+    const XPSRelatedParts& package = m_tree.getPackage();
+    m_tree.getDocumentName(0); // a sequence that is missing or faulty is an error of the whole package
+    IDOMDocumentSequence::Data data;
+    data.documentCount = documentCount;
+    if (const CXPSInputPart part = getOptionalPart(package.coreProperties))
+        data.metadata = readCoreProperties(m_factory, part);
+    if (!package.thumbnail.empty())
+        data.thumbnail = m_resources.getThumbnail(package.thumbnail);
+    const auto sequence = makeObject<IDOMDocumentSequence>(m_factory, classid::CDOMDocumentSequence, &data);
+    const XPSRelatedParts related = m_tree.readRelatedParts(package.startPart, ePartFixedDocumentSequence);
+    processJobTicket(related.printTicket, IDOMJobTkContent::eLevelJob, *sequence);
+    return sequence;
+}
+
+shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool withAnnotationsPart) {
+    const CEDLString name = m_tree.getDocumentName(document).value();
+    m_tree.getPage(document, 0); // the same holds for a document
+    const XPSRelatedParts related = m_tree.readRelatedParts(name, ePartFixedDocument);
+    const auto result = makeObject<IDOMFixedDocument>(m_factory, classid::CDOMFixedDocument);
+    processJobTicket(related.printTicket, IDOMJobTkContent::eLevelDocument, *result);
+    if (const CXPSInputPart part = getOptionalPart(related.documentStructure)) {
+        CXPSProcessor processor(m_services, name);
+        if (const shared_ptr<IDOMOutline> outline = readOutline(processor, part))
+            result->setOutline(outline);
+    }
+    if (const CXPSInputPart part = getOptionalPart(withAnnotationsPart ? related.annotations : ""))
+        result->setProperty("MSAnnotation", PValue(shared_ptr<IEDLObject>(part.stream)));
+    return result;
+}
+
+CEDLVector<DOMid> CXPSReader::getLinkTargets(uint32_t document, uint32_t page) {
+    const CEDLString documentName = m_tree.getDocumentName(document).value();
+    const CXPSJobTree::Page reference = m_tree.getPage(document, page).value();
+    CEDLVector<DOMid> ids;
+    for (const CEDLString& name : reference.linkTargets)
+        ids.push_back(m_links.registerName(documentName, name));
+    return ids;
+}
+
+CXPSInputPart CXPSReader::getPagePart(uint32_t document, uint32_t page) {
+    const CEDLString name = m_tree.getPage(document, page).value().name;
+    CXPSInputPart part = m_provider->getPart(name);
+    if (!part)
+        m_provider->throwMissing(errPart, name);
+    if (part.type != ePartFixedPage)
+        throwError(errContentType, name);
+    return part;
+}
+
+uint64_t CXPSReader::getPageSize(uint32_t document, uint32_t page) { return getPagePart(document, page).size; }
+
+shared_ptr<IDOMFixedPage> CXPSReader::readPage(const IDOMFixedDocument& parent, uint32_t document, uint32_t page,
+                                               bool headerOnly, bool processAnnotations) {
+    const CXPSInputPart part = getPagePart(document, page);
+    CXPSProcessor processor(m_services, m_tree.getDocumentName(document).value());
+    processor.processAnnotations = processAnnotations;
+    const shared_ptr<IDOMFixedPage> result = readFixedPage(processor, part, headerOnly);
+
+    for (const DOMid id : getLinkTargets(document, page))
+        result->getPageLinkManager()->addLink(id);
+    const XPSRelatedParts related = m_tree.readRelatedParts(part.name, ePartFixedPage);
+    if (!related.thumbnail.empty())
+        result->setThumbnail(m_resources.getThumbnail(related.thumbnail));
+    processJobTicket(related.printTicket, IDOMJobTkContent::eLevelPage, *result);
+    result->setPageGroup(makePageGroup(m_factory, *result->getJobTicket(), parent.getJobTicket()));
+    return result;
+}
+
+} // namespace DIZ

@@ -1,0 +1,48 @@
+// CXPSReader makes the objects of the page model for a package, each when it is asked for and from nothing but the
+// parts that it needs. It keeps none of them. An error costs only the object that was asked for.
+#pragma once
+
+#include "drunvexa/xpsin/jobtree.h"
+#include "drunvexa/xpsin/links.h"
+#include "drunvexa/xpsin/resources.h"
+#include "drunvexa/xpsin/xpsprocessor.h"
+
+namespace DIZ {
+
+// One thread at a time. Documents and pages count from 0, and must exist: ask the tree.
+class CXPSReader {
+public:
+    CXPSReader(const shared_ptr<ISession>& session, const shared_ptr<IXPSDocProvider>& provider,
+               const shared_ptr<IDOMCatalog>& catalog, bool openXps, const std::optional<XPSPageRange>& range);
+
+    CXPSJobTree& getTree() { return m_tree; }
+
+    // With core properties, thumbnail and ticket. The count is what the sequence announces.
+    shared_ptr<IDOMDocumentSequence> readSequence(uint32_t documentCount);
+    // With ticket and outline. The stream of an annotations part becomes the property "MSAnnotation" on request.
+    shared_ptr<IDOMFixedDocument> readDocument(uint32_t document, bool withAnnotationsPart);
+    // The identifiers of the names on a page that links from elsewhere may lead to.
+    CEDLVector<DOMid> getLinkTargets(uint32_t document, uint32_t page);
+    // The size of the page's markup in bytes.
+    uint64_t getPageSize(uint32_t document, uint32_t page);
+    // With ticket, thumbnail and page group. See readFixedPage and CXPSProcessor for the two flags. The page
+    // inherits settings from its parent, but isn't appended to it.
+    shared_ptr<IDOMFixedPage> readPage(const IDOMFixedDocument& parent, uint32_t document, uint32_t page,
+                                       bool headerOnly, bool processAnnotations);
+
+private:
+    CXPSInputPart getPagePart(uint32_t document, uint32_t page);
+    CXPSInputPart getOptionalPart(const CEDLString& name);
+    shared_ptr<IDOMJobTkContent> getTicketContent(const CEDLString& partName, int32_t level);
+    void processJobTicket(const CEDLString& partName, int32_t level, IDOMJobTkOwner& owner);
+
+    const shared_ptr<ISession> m_session;
+    const shared_ptr<IXPSDocProvider> m_provider;
+    IEDLClassFactory* const m_factory;
+    CXPSJobTree m_tree;
+    CXPSResources m_resources;
+    CXPSLinks m_links;
+    const XPSJobServices m_services;
+};
+
+} // namespace DIZ

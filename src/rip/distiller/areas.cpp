@@ -1,0 +1,20 @@
+#include "rip/distiller/areas.h"
+
+#include "rip/distiller/device/device.h"
+#include "rip/distiller/job/job.h"
+
+namespace rip {
+
+std::span<const dist_area* const> dist_areas() {
+    // One row a line.
+    // clang-format off
+    static const dist_area* const areas[] = {
+        &dist_job_area,
+        &dist_job_ticket_area,
+        &dist_colour_area,
+    };
+    // clang-format on
+    return areas;
+}
+
+} // namespace rip

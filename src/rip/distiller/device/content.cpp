@@ -1,0 +1,188 @@
+#include "rip/distiller/device/content.h"
+
+#include "rip/distiller/areas.h"
+#include "rip/distiller/device/device.h"
+#include "rip/distiller/writer/serialise.h"
+#include "rip/graphics/gstate.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+constexpr size_t pdfa_deepest_nesting = 28;
+constexpr float largest_coefficient = 32767; // that every reader takes
+
+const dist_emitted nothing_known = {
+    .fill = {},
+    .stroke = {},
+    .ext = {.overprint = {},
+            .overprint_mode = {},
+            .stroke_adjust = {},
+            .flatness = {},
+            .smoothness = {},
+            .transparency = {}},
+    .line = {.width = -1, .miter_limit = -1, .cap = -1, .join = -1, .dash = {}},
+    .text = {.character_spacing = {}, .word_spacing = {}, .leading = {}, .horizontal_scaling = {}, .render_mode = -1},
+};
+
+} // namespace
+
+dist_content::dist_content(dist_state& job, dist_content_kind content_kind, const rip_matrix& stream_to_device)
+    : state(job), ctx(job.ctx), kind(content_kind), to_device(stream_to_device),
+      data(std::make_unique<dist_spool>(job)), clips(ctx, kind == dist_content_kind::page ? nullptr : ctx->gs->clip) {
+    mtx_invert(from_device, to_device);
+    if (kind == dist_content_kind::page)
+        emitted.fill = emitted.stroke = dist_initial_colour(state);
+    else
+        emitted = nothing_known;
+}
+
+dist_content::~dist_content() {
+    clear_parts();
+    ps_unref(ctx, pending_fill);
+}
+
+// ----- writing
+
+void dist_emit(dist_content& content, std::string_view text) {
+    if (content.pending_fill)
+        dist_paint_pending(content);
+    if (content.text_waits) {
+        content.text_waits = false;
+        content.open_text->flush(content);
+    }
+    content.marked = true;
+    content.data->write(text);
+}
+
+void dist_emit_real(dist_content& content, double value, int digits) {
+    std::string text;
+    dist_format_number(content.state, text, value, digits);
+    text += ' ';
+    dist_emit(content, text);
+}
+
+void dist_emit_point(dist_content& content, device_point point) {
+    const rip_matrix& m = content.from_device;
+    double x = double{point.x} * m.a + double{point.y} * m.c + m.tx;
+    double y = double{point.x} * m.b + double{point.y} * m.d + m.ty;
+    if (content.ctx->dom && dist_pdfa_part(content.state)) {
+        x = std::clamp<double>(x, -largest_coefficient, largest_coefficient);
+        y = std::clamp<double>(y, -largest_coefficient, largest_coefficient);
+    }
+    dist_emit_real(content, x);
+    dist_emit_real(content, y);
+}
+
+void dist_emit_matrix(dist_content& content, const rip_matrix& m) {
+    for (float coefficient : {m.a, m.b, m.c, m.d})
+        dist_emit_real(content, coefficient, 5);
+    dist_emit_real(content, m.tx);
+    dist_emit_real(content, m.ty);
+}
+
+void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m) {
+    if (mtx_is_identity(m))
+        return;
+    const float sizes[] = {std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)};
+    const auto tiny = [](float size) { return size > 0 && size < 0.01F; };
+    const auto huge = [](float size) { return size >= largest_coefficient && std::isfinite(size); };
+    if (std::ranges::any_of(sizes, huge) && std::ranges::none_of(sizes, tiny)) {
+        dist_emit_concat_matrix(content, {m.a / 8, m.b / 8, m.c / 8, m.d / 8, m.tx, m.ty});
+        dist_emit(content, "8 0 0 8 0 0 cm\n");
+        return;
+    }
+    dist_emit_matrix(content, m);
+    dist_emit(content, "cm\n");
+}
+
+void dist_emit_value(dist_content& content, const dist_value& value) {
+    std::string text;
+    dist_write_value(content.state, text, value);
+    dist_emit(content, text);
+}
+
+void dist_emit_q(dist_content& content) {
+    dist_emit(content, "q\n");
+    content.saved.push_back(content.emitted);
+    if (content.saved.size() > pdfa_deepest_nesting && dist_pdfa_part(content.state))
+        content.state.fail(rip_status::limitcheck, "PDF/A: Graphics state nesting limit exceeded");
+}
+
+void dist_emit_Q(dist_content& content) {
+    dist_emit(content, "Q\n");
+    content.emitted = std::move(content.saved.back());
+    content.saved.pop_back();
+}
+
+void dist_flush_marks(dist_content& content) {
+    if (content.pending_fill || content.text_waits)
+        dist_emit(content, {});
+    if (dist_open_text* text = std::exchange(content.open_text, nullptr))
+        text->end(content);
+}
+
+rip_matrix dist_to_stream(const dist_content& content, const rip_matrix& to_device) {
+    rip_matrix result;
+    if (to_device != content.to_device)
+        mtx_concat(result, to_device, content.from_device);
+    return result;
+}
+
+// ----- resources
+
+const std::string& dist_resource_use(dist_content& content, dist_resource kind, dist_object& object,
+                                     std::string_view prefix) {
+    const std::string& name = dist_obj_resource_name(content.state, object, prefix);
+    content.resources[static_cast<size_t>(kind)].try_emplace(name, object);
+    return name;
+}
+
+void dist_emit_resource(dist_content& content, dist_resource kind, dist_object& object, std::string_view prefix) {
+    std::string text;
+    dist_format_name(content.state, text, dist_resource_use(content, kind, object, prefix));
+    dist_emit(content, text);
+}
+
+dist_dict dist_resources_build(dist_content& content) {
+    static constexpr const char* keys[dist_resource_kinds] = {"Font",      "XObject",    "Pattern",   "Shading",
+                                                              "ExtGState", "ColorSpace", "Properties"};
+    dist_array proc_sets{dist_name{"PDF"}};
+    if (!content.resources[static_cast<size_t>(dist_resource::font)].empty())
+        proc_sets.push_back(dist_name{"Text"});
+    for (const auto& [bit, name] :
+         {std::pair{proc_set_image_b, "ImageB"}, {proc_set_image_c, "ImageC"}, {proc_set_image_i, "ImageI"}})
+        if (content.proc_sets & bit)
+            proc_sets.push_back(dist_name{name});
+
+    dist_dict all{{"ProcSet", std::move(proc_sets)}};
+    for (size_t kind = 0; kind < dist_resource_kinds; ++kind) {
+        dist_dict of_kind;
+        for (const auto& [name, value] : content.resources[kind])
+            of_kind.append(name, value);
+        if (!of_kind.empty())
+            all.append(keys[kind], std::move(of_kind));
+    }
+    return all;
+}
+
+// ----- the end
+
+rip_status dist_content_end(dist_content& content) {
+    dist_close_levels(content);
+    for (const dist_area* area : dist_areas())
+        if (area->content_end)
+            area->content_end(content);
+    return content.state.error;
+}
+
+rip_status dist_content_into(dist_content& content, dist_object& object) {
+    RETURN_IF_FAILED(dist_content_end(content));
+    object.dict()["Resources"] = dist_resources_build(content);
+    object.stream = std::exchange(content.data, std::make_unique<dist_spool>(content.state));
+    return rip_status::ok;
+}
+
+} // namespace rip

@@ -1,0 +1,211 @@
+// "@dist" and the devices that capture marks like it: their operations and the control requests that they answer.
+#include "rip/distiller/device/device.h"
+
+#include "rip/distiller/areas.h"
+#include "rip/distiller/job/job.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+
+namespace rip {
+namespace {
+
+struct node_data {
+    std::unique_ptr<dist_state> state;     // of "@dist"
+    std::unique_ptr<dist_content> content; // of the others
+    rip_path* path = nullptr;              // that the next fill or stroke paints; counted
+    fill_rule rule = fill_rule::nonzero;
+};
+
+node_data& data_of(const dev_node* node) { return *static_cast<node_data*>(node->data); }
+
+// ----- operations
+
+rip_status ignore_change(rip_context*, int32_t, dev_node*) { return rip_status::ok; }
+
+rip_status set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+    ps_ref(path);
+    ps_unref(ctx, std::exchange(data_of(node).path, path));
+    data_of(node).rule = rule;
+    return rip_status::ok;
+}
+
+rip_status set_region(rip_context* ctx, region* shape, dev_node* node) {
+    rip_path* path = path_new(ctx, 0);
+    ps_holder held(ctx, path);
+    if (!path)
+        return rip_status::VMerror;
+    path->region = region_share(ctx, shape);
+    return path->region ? set_path(ctx, path, fill_rule::nonzero, node) : rip_status::VMerror;
+}
+
+rip_status fill(rip_context* ctx, dev_node* node) {
+    rip_path* path = data_of(node).path;
+    return path && !ctx->gs->erasing() ? dist_fill(dist_content_of(node), path, data_of(node).rule) : rip_status::ok;
+}
+
+rip_status stroke(rip_context*, dev_node* node) {
+    rip_path* path = data_of(node).path;
+    return path ? dist_stroke(dist_content_of(node), path) : rip_status::ok;
+}
+
+rip_status close_node(rip_context* ctx, dev_node* node) {
+    if (!node->data)
+        return rip_status::ok;
+    const std::unique_ptr<node_data> data(static_cast<node_data*>(std::exchange(node->data, nullptr)));
+    ps_unref(ctx, data->path);
+    return rip_status::ok;
+}
+
+// Calls `take` with the name and class of each device that stands in for one of the engine's.
+template<class F> void for_each_stand_in(F take) {
+    // Transparency is written down, not composited.
+    for (const char* name : {"@transparencyfront", "@transparencyfront2", "@transparency"})
+        take(name, nullfilter_device);
+    for (const dist_area* area : dist_areas())
+        for (const dist_device_row* row = area->devices; row && row->name; ++row)
+            take(row->name, row->make());
+}
+
+rip_status close_page_node(rip_context* ctx, dev_node* node) {
+    if (node->data) {
+        for_each_stand_in([ctx](const char* name, const dev_class&) { dev_unregister(ctx, name); });
+        if (ctx->distiller == data_of(node).state.get())
+            ctx->distiller = nullptr;
+    }
+    return close_node(ctx, node);
+}
+
+// ----- control requests
+
+// Those about the page as a whole. No answer: not one of them.
+std::optional<rip_status> page_control(dist_state& state, control code, void* data) {
+    switch (code) {
+    case control::page_output:
+        return dist_showpage(state, state.ctx->gs->page_device->page_count - 1, dist_page_reason::shown);
+    case control::page_start:
+    case control::forget_page:
+        dist_page_reset(state);
+        return rip_status::ok;
+    case control::pdf_permissions: // a document that forbids anything is not copied
+        return data && *static_cast<const int32_t*>(data) == -1 ? rip_status::ok : rip_status::invalidaccess;
+    case control::distiller_state:
+        *static_cast<dist_state**>(data) = &state;
+        return rip_status::ok;
+    case control::adapter_rotation:
+        state.part<dist_page_hints>().rotation = *static_cast<const int32_t*>(data);
+        return rip_status::ok;
+    case control::adapter_orientation:
+        state.part<dist_page_hints>().quarter_turns = *static_cast<const int32_t*>(data);
+        return rip_status::ok;
+    case control::adapter_offset:
+        return data ? dist_page_offset(state, *static_cast<const device_point*>(data)) : rip_status::typecheck;
+    default:
+        return std::nullopt;
+    }
+}
+
+std::optional<rip_status> content_control(dist_content& content, control code, void* data) {
+    switch (code) {
+    case control::operator_override:
+        return dist_request_dispatch(content, *static_cast<const ps_value*>(data));
+    case control::distiller_content:
+        *static_cast<dist_content**>(data) = &content;
+        return rip_status::ok;
+    case control::transparency_params:
+        return data ? dist_transparency_params(content, *static_cast<const tr_params*>(data)) : rip_status::typecheck;
+    case control::black_point_mode:
+        if (const ps_value name = *static_cast<const ps_value*>(data); dist_compat_level(content.state) == 20)
+            content.black_point = name == "ON"_n || name == "OFF"_n ? name : ps_value(rip_status::ok);
+        return rip_status::ok;
+    case control::adapter_synchronise:
+        return dist_mark_begin(content);
+    case control::adapter_matrix: // the stream has no matrix in force but its first one
+        return rip_status::handled;
+    case control::page_question_88:
+        *static_cast<uint8_t*>(data) = 0;
+        return rip_status::ok;
+    default:
+        return std::nullopt;
+    }
+}
+
+} // namespace
+
+dist_content& dist_innermost(dist_content& content) {
+    dist_content* inner = &content;
+    while (inner->nested)
+        inner = inner->nested.get();
+    return *inner;
+}
+
+dist_content& dist_content_of(const dev_node* node) {
+    const node_data& data = data_of(node);
+    return dist_innermost(data.content ? *data.content : *data.state->page);
+}
+
+dist_content* dist_chain_content(const dev_node* node) {
+    while (node && !(node->dev.set_path == set_path && node->data))
+        node = node->next;
+    return node ? &dist_content_of(node) : nullptr;
+}
+
+void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content) {
+    node->data = new node_data{nullptr, std::move(content)};
+}
+
+rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    if (code == control::gsaved || code == control::grestored || !node->data)
+        return dev_control_next(ctx, code, data, argument, node->next);
+    for (const dist_area* area : dist_areas())
+        if (area->control)
+            if (const std::optional<rip_status> answer = area->control(dist_content_of(node), code, data, argument))
+                return *answer;
+    std::optional<rip_status> answer = content_control(dist_content_of(node), code, data);
+    if (!answer && data_of(node).state)
+        answer = page_control(*data_of(node).state, code, data);
+    return answer ? *answer : dev_control_next(ctx, code, data, argument, node->next);
+}
+
+dev_class dist_capture_class(const char* name) {
+    dev_class device = {
+        .name = name,
+        .flags = dev_keeps_geometry | dev_interprets,
+        .state = 0,
+        // Marks read the state when they are made.
+        .colour = ignore_change,
+        .overprint = ignore_change,
+        .halftone = ignore_change,
+        .transfer = ignore_change,
+        .set_path = set_path,
+        .set_region = set_region,
+        .fill = fill,
+        .stroke = stroke,
+        .clip = ignore_change,
+        .close = close_node,
+        .control = dist_dev_control,
+    };
+    for (const dist_area* area : dist_areas())
+        if (area->fill_slots)
+            area->fill_slots(device);
+    return device;
+}
+
+rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state) {
+    dev_class device = dist_capture_class("@dist");
+    device.flags |= dev_has_page;
+    device.close = close_page_node;
+    RETURN_IF_FAILED(dev_push(ctx, device));
+    ctx->distiller = state.get();
+    ctx->gs->device_chain->data = new node_data{std::move(state), nullptr};
+    for_each_stand_in(
+        [ctx](const char* name, const dev_class& stand_in) { static_cast<void>(dev_register(ctx, name, stand_in)); });
+
+    // Programs look for these in systemdict.
+    std::vector<ps_value> operators;
+    for (const char* name : {"pdfmark", "currentdistillerparams", "setdistillerparams", "setoverprintmode"})
+        if (operators.emplace_back(ps_name_intern(ctx, name)).is_error())
+            return rip_status::VMerror;
+    return dev_override_operators(ctx, operators.data(), static_cast<int>(operators.size()));
+}
+
+} // namespace rip

@@ -1,0 +1,273 @@
+// Brings what a content stream has in force in line with the graphics state: clips, ExtGStates and the line style.
+#include "rip/distiller/device/device.h"
+
+#include "rip/distiller/writer/serialise.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/domjob.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+// ----- clips
+
+class clip_writer final : public clip_follower::writer {
+public:
+    explicit clip_writer(dist_content& target) : content(target) {}
+
+    void open_level() override {
+        dist_flush_marks(content);
+        dist_emit_q(content);
+    }
+    void close_level() override {
+        dist_flush_marks(content);
+        dist_emit_Q(content);
+    }
+    void clip(const rip_path* shape, fill_rule rule) override {
+        dist_flush_marks(content);
+        dist_emit_path(content, shape, true);
+        dist_emit(content, rule == fill_rule::evenodd ? "W* n\n" : "W n\n");
+    }
+
+private:
+    dist_content& content;
+};
+
+// ----- ExtGStates
+
+constexpr float default_smoothness = 0.01F;
+
+struct soft_masks {
+    struct mask {
+        dist_object* object;
+        rip_matrix to_device;
+    };
+    std::map<int32_t, mask> by_id;
+};
+
+ps_value intent_of(const gstate& gs) {
+    const ps_value intent = gs.rendering_intent;
+    const bool other = intent == "AbsoluteColorimetric"_n || intent == "Perceptual"_n || intent == "Saturation"_n;
+    return other ? intent : ps_value(rip_status::ok);
+}
+
+// What is not to be written is as the stream has it.
+rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
+    const gstate& gs = *content.ctx->gs;
+    const dist_params& params = content.state.params;
+    wanted = content.emitted.ext;
+    if (content.kind != dist_content_kind::glyph) {
+        wanted.stroke_adjust = gs.stroke_adjust();
+        if (gs.flatness != wanted.flatness.value_or(1))
+            wanted.flatness = gs.flatness;
+        if (gs.smoothness != wanted.smoothness.value_or(default_smoothness))
+            wanted.smoothness = gs.smoothness;
+    }
+    if (!content.colour_allowed)
+        return rip_status::ok;
+    if (params.preserve_overprint_settings) {
+        wanted.overprint = gs.overprint();
+        if (gs.overprint())
+            wanted.overprint_mode = params.overprint_mode_set || content.ctx->dom ? gs.overprint_mode() : params.opm;
+    }
+    wanted.rendering_intent = intent_of(gs);
+    wanted.black_point = content.black_point;
+    wanted.transparency = content.transparency;
+    return dist_rendering_entries(content, wanted.rendering);
+}
+
+// Whatever was set before and is not wanted any more goes back to its default.
+void put_rendering(dist_state& state, dist_dict& dict, const dist_dict* before, const dist_dict* wanted) {
+    if (wanted)
+        dict.merge(*wanted);
+    if (!before)
+        return;
+    const auto dropped = [&](const char* key, const char* second_key) {
+        return (before->has(key) || before->has(second_key)) && !dict.has(key) && !dict.has(second_key);
+    };
+    for (const auto& [key, second_key] : {std::pair{"BG", "BG2"}, {"UCR", "UCR2"}, {"TR", "TR2"}, {"HT", "HT"}})
+        if (dropped(key, second_key) && !(key[0] == 'T' && dist_pdfx_part(state)))
+            dict[second_key] = dist_name{"Default"};
+}
+
+void put_transparency(dist_state& state, dist_dict& dict, const tr_params& before, const tr_params& wanted) {
+    static constexpr const char* mode_names[] = {
+        "Normal",    "Multiply",  "Screen",  "Difference", "Darken",     "Lighten", "ColorDodge", "ColorBurn",
+        "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
+    if (wanted.fill_alpha != before.fill_alpha)
+        dict["ca"] = wanted.fill_alpha;
+    if (wanted.stroke_alpha != before.stroke_alpha)
+        dict["CA"] = wanted.stroke_alpha;
+    if (wanted.mode != before.mode)
+        dict["BM"] = dist_name{mode_names[static_cast<size_t>(wanted.mode)]};
+    if (wanted.alpha_is_shape != before.alpha_is_shape)
+        dict["AIS"] = wanted.alpha_is_shape != 0;
+    if (wanted.soft_mask != before.soft_mask)
+        dict["SMask"] =
+            wanted.soft_mask ? dist_value(state.part<soft_masks>().by_id[wanted.soft_mask].object) : dist_name{"None"};
+}
+
+bool is_opaque(const tr_params& p) {
+    return p.fill_alpha == 1 && p.stroke_alpha == 1 && p.mode == blend_mode::normal && !p.soft_mask;
+}
+
+// Empty when nothing differs.
+dist_dict ext_state_difference(dist_content& content, const dist_ext_state& wanted) {
+    const dist_ext_state& before = content.emitted.ext;
+    const auto name = [&content](ps_value value, const char* otherwise) {
+        return dist_name{value ? std::string(ps_name_chars(content.ctx, value)) : otherwise};
+    };
+    dist_dict dict;
+    if (wanted.rendering != before.rendering)
+        put_rendering(content.state, dict, before.rendering, wanted.rendering);
+    if (!(wanted.rendering_intent == before.rendering_intent))
+        dict["RI"] = name(wanted.rendering_intent, "RelativeColorimetric");
+    if (!(wanted.black_point == before.black_point))
+        dict["UseBlackPtComp"] = name(wanted.black_point, "Default");
+    if (wanted.overprint != before.overprint)
+        dict["OP"] = *wanted.overprint;
+    if (wanted.overprint_mode != before.overprint_mode)
+        dict["OPM"] = *wanted.overprint_mode ? 1 : 0;
+    if (wanted.smoothness != before.smoothness)
+        dict["SM"] = *wanted.smoothness;
+    if (wanted.flatness != before.flatness)
+        dict["FL"] = *wanted.flatness;
+    if (wanted.stroke_adjust != before.stroke_adjust)
+        dict["SA"] = *wanted.stroke_adjust;
+    put_transparency(content.state, dict, before.transparency, wanted.transparency);
+    return dict;
+}
+
+rip_status dist_extgstate_sync(dist_content& content) {
+    dist_ext_state wanted;
+    RETURN_IF_FAILED(wanted_ext_state(content, wanted));
+    dist_dict dict = ext_state_difference(content, wanted);
+    if (dict.empty())
+        return rip_status::ok;
+
+    // A soft mask lies in the coordinates that are in force when it is set.
+    rip_matrix mask_place;
+    if (dict.get("SMask").object())
+        mask_place =
+            dist_to_stream(content, content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask].to_device);
+    // Glyphs of one text object would knock each other out.
+    if (!is_opaque(wanted.transparency) || !is_opaque(content.emitted.ext.transparency)) {
+        dist_flush_marks(content);
+        content.transparency_seen = true;
+    }
+
+    dict["Type"] = dist_name{"ExtGState"};
+    dist_object* object = nullptr;
+    RETURN_IF_FAILED(dist_obj_shared(content.state, std::move(dict), object));
+    dist_emit_concat_matrix(content, mask_place);
+    dist_emit_resource(content, dist_resource::ext_gstate, *object, "GS");
+    dist_emit(content, " gs\n");
+    mtx_invert(mask_place, rip_matrix(mask_place));
+    dist_emit_concat_matrix(content, mask_place);
+    content.emitted.ext = wanted;
+    return rip_status::ok;
+}
+
+std::string dash_operands(dist_state& state, const dash_record* dash, float scale) {
+    if (!dash || dash->count == 0)
+        return "[]0";
+    std::string text = "[";
+    for (float length : dash->all()) {
+        dist_format_number(state, text, std::max(1.0, std::round(length * scale * 1e4)) / 1e4, 4);
+        text += ' ';
+    }
+    text.back() = ']';
+    dist_format_number(state, text, dash->offset * scale, 2);
+    return text;
+}
+
+} // namespace
+
+rip_status dist_text_mark_begin(dist_content& content) {
+    clip_writer writer(content);
+    content.clips.follow(content.ctx->gs->clip, writer);
+    RETURN_IF_FAILED(dist_extgstate_sync(content));
+    return content.state.error;
+}
+
+rip_status dist_mark_begin(dist_content& content) {
+    dist_flush_marks(content);
+    return dist_text_mark_begin(content);
+}
+
+bool dist_state_in_force(dist_content& content) {
+    dist_ext_state wanted;
+    return content.clips.in_force(content.ctx->gs->clip) && !failed(wanted_ext_state(content, wanted)) &&
+           ext_state_difference(content, wanted).empty();
+}
+
+void dist_close_levels(dist_content& content) {
+    dist_flush_marks(content);
+    clip_writer writer(content);
+    content.clips.close_all(writer);
+}
+
+bool dist_clipped_away(const dist_content& content, const device_box& box) {
+    const rip_path* clip = content.ctx->gs->clip;
+    if (content.state.keeps_clipped_marks || (content.kind == dist_content_kind::glyph && !clip->clip_shape))
+        return false;
+    // The page's own clip is rounded to pixels.
+    constexpr float margin = 1;
+    return (clip->region && clip->region->empty()) || box.x1 < clip->box.x0 - margin ||
+           box.x0 > clip->box.x1 + margin || box.y1 < clip->box.y0 - margin || box.y0 > clip->box.y1 + margin;
+}
+
+rip_status dist_paint_colour_sync(dist_content& content, dist_side side) {
+    if (!content.colour_allowed)
+        return rip_status::ok;
+    dist_colour colour;
+    RETURN_IF_FAILED(dist_current_colour(content, colour));
+    return dist_colour_sync(content, side, colour);
+}
+
+void dist_line_style_sync(dist_content& content, float scale) {
+    const gstate& gs = *content.ctx->gs;
+    dist_line_style& line = content.emitted.line;
+    std::string text;
+    const auto change = [&](auto& in_force, auto wanted, const char* name) {
+        // Differences that only come from the rounding of matrices don't count.
+        if (std::fabs(static_cast<double>(in_force - wanted)) <= 1e-5 * std::fabs(static_cast<double>(wanted)))
+            return;
+        in_force = wanted;
+        dist_format_number(content.state, text, static_cast<double>(wanted), 4);
+        text += name;
+    };
+    change(line.cap, static_cast<int8_t>(gs.cap()), " J ");
+    change(line.join, static_cast<int8_t>(gs.join()), " j ");
+    change(line.miter_limit, gs.miter_limit, " M ");
+    if (std::string dash = dash_operands(content.state, gs.dash, scale); dash != line.dash) {
+        text += dash + " d ";
+        line.dash = std::move(dash);
+    }
+    change(line.width, std::fabs(2 * gs.half_line_width * scale), " w ");
+    if (!text.empty()) {
+        text.back() = '\n';
+        dist_emit(content, text);
+    }
+}
+
+void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, const rip_matrix& to_device) {
+    state.part<soft_masks>().by_id[id] = {&mask, to_device};
+}
+
+rip_status dist_transparency_params(dist_content& content, const tr_params& params) {
+    dist_state& state = content.state;
+    if (!state.params.allow_transparency || dist_compat_level(state) < 14)
+        return rip_status::ok;
+    if (params.mode < blend_mode::normal || params.mode > blend_mode::color)
+        return rip_status::rangecheck;
+    if (params.soft_mask > 0 && !state.part<soft_masks>().by_id.contains(params.soft_mask))
+        return rip_status::undefined;
+    content.transparency = params;
+    content.transparency.soft_mask = std::max(params.soft_mask, 0);
+    return rip_status::ok;
+}
+
+} // namespace rip

@@ -1,0 +1,224 @@
+// The beginning and the end of a page.
+#include "rip/distiller/device/device.h"
+
+#include "rip/distiller/areas.h"
+#include "rip/distiller/job/job.h"
+#include "rip/distiller/writer/writer.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+ps_value end_page_procedure(rip_context* ctx) {
+    const ps_value found = dist_ps_get(ctx, ctx->gs->page_dict, "DistEndPage");
+    return ps_is_procedure(found) ? found : ps_no_value;
+}
+
+int32_t dist_page_rotation(dist_state& state, const page_params& page) {
+    const dist_page_hints& hints = state.part<dist_page_hints>();
+    int32_t turns = std::max(hints.rotation, 0) / 90;
+    if (state.params.auto_rotate_pages) {
+        const int32_t told =
+            state.ctx->dom ? hints.quarter_turns * 90 : dist_dsc_rotation(state, page.page_size[0], page.page_size[1]);
+        if (told >= 0)
+            return told;
+        turns = static_cast<int32_t>(std::ranges::max_element(state.text_directions) - state.text_directions.begin());
+    }
+    return (turns - page.orientation) * 90;
+}
+
+rip_status dist_page_group(dist_content& content, dist_dict& page) {
+    const ps_value group = dist_ps_get(content.ctx, content.ctx->userdict, "PageGroupDict");
+    return ps_is_dict(group) ? dist_group_value(content, *group.as<ps_dict>(), page["Group"]) : rip_status::ok;
+}
+
+rip_status dist_page_dict_fill(dist_state& state) {
+    dist_content& content = *state.page;
+    const page_params& device = *state.ctx->gs->page_device;
+    RETURN_IF_FAILED(dist_content_end(content));
+    dist_dict page{{"Type", dist_name{"Page"}}};
+
+    const device_point origin = state.part<dist_page_hints>().origin;
+    const auto unit = static_cast<float>(state.user_unit);
+    const auto placed = [&](const dist_box& box) {
+        return dist_array{(box.x0 + origin.x) / unit, (box.y0 + origin.y) / unit, (box.x1 + origin.x) / unit,
+                          (box.y1 + origin.y) / unit};
+    };
+    const dist_box media{0, 0, device.page_size[0], device.page_size[1]};
+    page["MediaBox"] = placed(media);
+    if (!state.crop_box.empty() && state.crop_box != media)
+        page["CropBox"] = placed(state.crop_box);
+    if (state.user_unit > 1)
+        page["UserUnit"] = state.user_unit;
+    if (const int32_t rotation = dist_page_rotation(state, device))
+        page["Rotate"] = rotation;
+    if (content.transparency_seen || state.params.force_emit_page_group)
+        RETURN_IF_FAILED(dist_page_group(content, page));
+    page["Resources"] = dist_resources_build(content);
+    dist_page_obj(state, state.current_page()).dict().merge(page);
+    return rip_status::ok;
+}
+
+rip_status dist_page_finish(dist_state& state) {
+    // After `copypage` the marks stay for the next page.
+    const bool marks_stay = state.ctx->gs->page_device->pd_flags & PD_COPYPAGE_OUTPUT;
+    dist_object& stream = dist_obj_new_stream(state);
+    if (marks_stay)
+        stream.stream->append(*state.page->data);
+    else
+        std::swap(stream.stream, state.page->data);
+    RETURN_IF_FAILED(dist_obj_write(state, stream));
+    dist_object& page = dist_page_obj(state, state.current_page());
+    page.dict()["Contents"] = stream;
+    for (const dist_area* area : dist_areas())
+        if (area->page_end)
+            RETURN_IF_FAILED(area->page_end(*state.page, page));
+
+    ++state.pages_done;
+    state.crop_box = state.next_crop_box;
+    if (marks_stay)
+        state.page->marked = false;
+    else
+        dist_page_reset(state);
+    return state.writer->file ? ps_file_flush(state.ctx, state.writer->file) : rip_status::ok;
+}
+
+struct showpage_frame {
+    enum class step : uint8_t { ask, answer, fill, finish };
+    step at;
+    int32_t count;
+    dist_page_reason reason;
+    ps_value page_copy; // the dictionary that dist_end_page may add to; counted
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        dist_state* state = dist_state_of(ctx);
+        if (!state)
+            return rip_status::configurationerror;
+        switch (at) {
+        case step::ask:
+            return ask(ctx);
+        case step::answer:
+            return take_answer(*state);
+        case step::fill:
+            return fill(*state);
+        case step::finish:
+            RETURN_IF_FAILED(take_additions(*state));
+            return dist_page_finish(*state);
+        }
+        return rip_status::ok;
+    }
+
+    ps_value ask(rip_context* ctx) {
+        const ps_value procedure = end_page_procedure(ctx);
+        at = procedure == ps_no_value ? step::fill : step::answer;
+        if (at == step::fill)
+            return rip_status::again;
+        RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(count)));
+        RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(static_cast<int32_t>(reason))));
+        return ps_ref(procedure);
+    }
+
+    rip_status take_answer(dist_state& state) {
+        rip_context* ctx = state.ctx;
+        if (!ps_has_operands(ctx, 1))
+            return rip_status::stackunderflow;
+        if (!ctx->op->is_bool())
+            return rip_status::typecheck;
+        const bool wanted = ctx->op->is_true();
+        ps_pop(ctx);
+        at = step::fill;
+        if (!wanted)
+            dist_page_reset(state);
+        return wanted ? rip_status::again : rip_status::ok;
+    }
+
+    ps_value fill(dist_state& state) {
+        rip_context* ctx = state.ctx;
+        at = step::finish;
+        RETURN_IF_FAILED(dist_page_dict_fill(state));
+        const ps_value procedure = dist_ps_get(ctx, dist_system_dict(ctx, "distillerstuff"), "dist_end_page");
+        if (!ps_is_procedure(procedure))
+            return rip_status::again;
+        page_copy = dist_value_to_ps(ctx, dist_page_obj(state, state.current_page()).value);
+        if (page_copy.is_error())
+            return page_copy;
+        RETURN_IF_FAILED(ps_push_ref(ctx, page_copy));
+        return ps_ref(procedure);
+    }
+
+    rip_status take_additions(dist_state& state) const {
+        if (!page_copy)
+            return rip_status::ok;
+        dist_value changed;
+        RETURN_IF_FAILED(dist_value_from(state.ctx, page_copy, changed));
+        dist_dict& page = dist_page_obj(state, state.current_page()).dict();
+        // The copy has lost the references, so only what is new, and the boxes, are taken from it.
+        for (const auto& [key, value] : *changed.as<dist_dict>())
+            if (!page.has(key) || key.ends_with("Box") || key == "Rotate")
+                page[key] = value;
+        return rip_status::ok;
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason why) {
+        if (why == cleanup_reason::restore)
+            return vm_object_survives_restore(frame.ctx, page_copy);
+        ps_unref(frame.ctx, page_copy);
+        return true;
+    }
+};
+
+} // namespace
+
+void dist_page_reset(dist_state& state) {
+    rip_matrix to_device;
+    if (const page_params* page = state.ctx->gs->page_device) {
+        const auto unit = static_cast<float>(state.user_unit);
+        to_device = {unit * page->resolution[0] / 72, 0, 0, unit * page->resolution[1] / 72, 0, 0};
+    }
+    state.page = std::make_unique<dist_content>(state, dist_content_kind::page, to_device);
+    state.text_directions = {};
+    state.part<dist_page_hints>().origin = {};
+}
+
+rip_status dist_page_offset(dist_state& state, device_point offset) {
+    dist_content& page = *state.page;
+    if (page.marked)
+        return rip_status::configurationerror;
+    // Marks are made for a page that begins at 0 0, and written for one that begins at the offset.
+    device_point& origin = state.part<dist_page_hints>().origin;
+    mtx_concat(page.to_device, {1, 0, 0, 1, origin.x - offset.x, origin.y - offset.y}, rip_matrix(page.to_device));
+    mtx_invert(page.from_device, page.to_device);
+    origin = offset;
+    return rip_status::ok;
+}
+
+rip_status dist_group_value(dist_content& content, const ps_dict& group, dist_value& result) {
+    dist_dict dict{{"S", dist_name{"Transparency"}}};
+    for (const dict_entry& entry : group) {
+        if (!entry.used() || !entry.key.is_name())
+            continue;
+        dist_value& value = dict[ps_name_chars(content.ctx, entry.key)];
+        RETURN_IF_FAILED(entry.key == "CS"_n ? dist_colour_space_value(content, entry.value, value)
+                                             : dist_value_from(content.ctx, entry.value, value));
+    }
+    result = std::move(dict);
+    return rip_status::ok;
+}
+
+bool dist_has_end_page_procedure(rip_context* ctx) { return !(end_page_procedure(ctx) == ps_no_value); }
+
+rip_status dist_showpage(dist_state& state, int32_t count, dist_page_reason reason) {
+    auto* frame = ps_push_frame<showpage_frame>(state.ctx, 0, "showpage"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->count = count;
+    frame->reason = reason;
+    return rip_status::again;
+}
+
+} // namespace rip

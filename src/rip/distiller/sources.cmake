@@ -1,0 +1,28 @@
+rip_folder(distiller
+  SOURCES
+    areas.cpp
+    colour/colour.cpp
+    device/content.cpp
+    device/device.cpp
+    device/gstate.cpp
+    device/outputtype.cpp
+    device/pageend.cpp
+    device/paths.cpp
+    job/dsc.cpp
+    job/endjob.cpp
+    job/jobticket.cpp
+    job/params.cpp
+    job/requests.cpp
+    state.cpp
+    writer/encoder.cpp
+    writer/objects.cpp
+    writer/output.cpp
+    writer/pagetree.cpp
+    writer/serialise.cpp
+    writer/spool.cpp
+    writer/textstring.cpp
+    writer/value.cpp
+    writer/xref.cpp
+  TESTS
+  LIBS
+)

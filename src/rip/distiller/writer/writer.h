@@ -1,0 +1,99 @@
+// What the files of the writer share, and how the job's end finishes the file.
+#pragma once
+
+#include "rip/distiller/state.h"
+#include "rip/distiller/writer/objects.h"
+
+#include <deque>
+#include <map>
+
+namespace rip {
+
+struct ps_file;
+
+struct dist_xref_entry {
+    enum class type : uint8_t { free, in_file, in_object_stream };
+
+    int32_t number = 0;
+    type kind = type::free;
+    int64_t place = 0;  // by kind: the next free number, the offset, or the number of the object stream
+    int32_t detail = 0; // the generation, or the index within the object stream
+};
+
+// Objects without streams, collected to be compressed together.
+struct dist_object_stream {
+    dist_object* object = nullptr;
+    std::string index, body;
+    int32_t count = 0;
+
+    void add(dist_state& state, dist_object& member);
+    // Gives the object its dictionary and data.
+    void finish(dist_state& state);
+};
+
+struct dist_writer {
+    std::deque<dist_object> objects;
+    dist_object *catalog = nullptr, *page_tree = nullptr, *info = nullptr;
+    std::map<int32_t, dist_object*> pages;
+    std::map<std::string, dist_object*, std::less<>> names;
+    std::map<std::string, int32_t, std::less<>> resource_counts;
+    std::map<dist_digest, dist_object*> shared;
+
+    int32_t last_number = 0;
+    std::vector<dist_xref_entry> xref; // in the order of writing
+    dist_object_stream object_stream;
+
+    ps_file* file = nullptr; // counted; null until the first byte is written
+    int64_t position = 0;
+    int64_t first_position = 0; // the length of the file that is updated
+    std::string identifier;
+};
+
+// ----- objects.cpp
+
+// Gives the object a number, unless it has one.
+int32_t dist_obj_number(dist_state& state, dist_object& object);
+bool dist_uses_object_streams(dist_state& state);
+// Compresses the stream and makes it ASCII, as the job and the object ask.
+rip_status dist_stream_default_filters(dist_state& state, dist_object& object);
+// The whole object, from its number to `endobj`. Its data, if it has any, are `length` bytes of the spool.
+struct dist_stream_data {
+    dist_spool* spool = nullptr;
+    int64_t from = 0, length = 0;
+};
+rip_status dist_obj_serialise(dist_state& state, dist_object& object, const dist_stream_data& data,
+                              const dist_spool::reader& out);
+// Writes the object stream that is being filled, if there is one.
+rip_status dist_objstm_flush(dist_state& state);
+
+// ----- output.cpp
+
+rip_status dist_output_open(dist_state& state); // with the header; nothing when it is open
+rip_status dist_output_write(dist_state& state, std::string_view bytes);
+// A file that has failed is taken back: a new one is deleted, an updated one gets its old length.
+rip_status dist_output_close(dist_state& state, bool keep);
+std::string dist_header_text(dist_state& state);
+// 16 bytes that tell this file from others.
+const std::string& dist_document_id_seed(dist_state& state);
+std::string dist_temp_name(const dist_state& state, std::string_view name);
+rip_status dist_temp_open(dist_state& state, ps_file*& file); // deleted when its last reference goes
+
+// ----- xref.cpp
+
+std::string dist_xref_table(std::span<const dist_xref_entry> entries); // ascending by number
+// Makes the object the cross-reference stream of these entries; `trailer` are the other keys of its dictionary.
+rip_status dist_xref_stream_fill(dist_state& state, dist_object& object, std::span<const dist_xref_entry> entries,
+                                 const dist_dict& trailer);
+// Root, Info, Encrypt and ID.
+dist_dict dist_trailer_entries(dist_state& state);
+// Writes all that is still missing: objects that were referred to, the cross-references and the trailer.
+rip_status dist_file_finish(dist_state& state);
+
+// ----- pagetree.cpp
+
+// Writes the pages and the tree over them, with dist_pages_obj as its root. A page may also be a dist_old_reference,
+// for which the caller must see to the Parent: `parents` gets each page's node.
+rip_status dist_pagetree_write(dist_state& state, const dist_array& pages,
+                               std::vector<dist_object*>* parents = nullptr);
+
+} // namespace rip
