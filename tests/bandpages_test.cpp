@@ -90,6 +90,84 @@ TEST_F(BandPages, CopiesAndPagesInTurn) {
               expected);
 }
 
+// An image dictionary of gray samples on the unit square.
+std::string grayImage(int width, int height, const std::string& data, const std::string& more = "") {
+    const std::string w = std::to_string(width), h = std::to_string(height);
+    return " << /ImageType 1 /Width " + w + " /Height " + h + " /BitsPerComponent 8 /Decode [0 1] /ImageMatrix [" + w +
+           " 0 0 " + h + " 0 0] /DataSource <" + data + "> " + more + " >> ";
+}
+
+TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
+    const std::string smooth = "/Interpolate true";
+    const Pixels ramp = page("filepage", "", "150 211 scale" + grayImage(2, 1, "00ff", smooth) + "image");
+    EXPECT_EQ(ramp[30], 0);
+    EXPECT_NEAR(ramp[56], 64, 4);
+    EXPECT_NEAR(ramp[75], 128, 4);
+    EXPECT_EQ(ramp[120], 255);
+    expectSame("150 211 scale" + grayImage(3, 14, "000000 000000 ff2080 0040ff 10ff00", smooth) + "image");
+    // A mask of another size, whose staircase becomes a slope.
+    const std::string masked = "144 208 scale << /ImageType 3 /InterleaveType 3 /DataDict" +
+                               grayImage(2, 2, "00000040", smooth) +
+                               "/MaskDict << /ImageType 1 /Width 4 /Height 4 /BitsPerComponent 1 /Decode [1 0] "
+                               "/ImageMatrix [4 0 0 4 0 0] /Interpolate true /DataSource <80c0e0f0> >> >> image";
+    expectSame(masked);
+    const Pixels slope = page("filepage", "", masked);
+    const auto painted = [&](int y) {
+        const auto row = slope.begin() + (height - 1 - y) * width;
+        return std::count_if(row, row + width, [](uint8_t v) { return v < 200; });
+    };
+    EXPECT_NEAR(static_cast<double>(painted(65)), 63, 2);
+    EXPECT_NEAR(static_cast<double>(painted(91)), 81, 2);
+}
+
+TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
+    const std::string image = "0 201 translate 10 10 scale" + grayImage(100, 100, "00ff") + "image";
+    EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + image)[width + 3], 127);
+    EXPECT_NE(page("fileband", "", "<< /GrayImageDownsampleType /Subsample >> setuserparams " + image)[width + 3], 127);
+}
+
+TEST_F(BandPages, MergedImagesLookLikeTheirPieces) {
+    const std::string pieces = "/put { gsave translate scale" + grayImage(4, 2, "00306090 c0a02000") +
+                               "image grestore } def /mask { gsave translate scale 4 2 true [4 0 0 2 0 0] <a060> "
+                               "imagemask grestore } def ";
+    for (const char* program : {
+             "40 20 0 40 put 40 20 0 0 put 40 20 0 20 put 40 20 40 0 put 40 20 20 60 put", // out of order, with holes
+             "40 20 0 0 put -40 20 40 20 put 40 -20 0 60 put 40 20 10 10 put",             // mirrored, overlapping
+             "40 20 0 0 mask -40 20 80 0 mask 0.5 setgray 40 20 0 20 mask 5 5 50 30 rectfill",
+             "save 0 0 25 99 rectclip 40 20 0 0 put restore 40 20 0 20 put {1 exch sub} settransfer 40 20 0 40 put",
+         }) {
+        const auto drawn = [&](const char* params) {
+            return page("fileband", "", std::string("<< ") + params + " >> setuserparams " + pieces + program);
+        };
+        const Pixels separate = drawn("/MaxImageMergeItem 0");
+        EXPECT_EQ(drawn("/MaxImageMergeItem 99 /MaxImageMergeCache 999"), separate) << program;
+    }
+}
+
+TEST_F(BandPages, BlendsFromOperands) {
+    const struct {
+        const char* operands;
+        int left, right;
+    } cases[] = {
+        {"[0 0.1] 6 /linear 1", 0, 128},
+        {"<ff20 00e0> 3 /custom2 1", 0x20, 0xE0},
+        {"/Transspots << /Ink [0 0 0 0.5 (Ink)] >> def <00ff> 2 /custom (Ink)", 255, 128},
+        // The job draws its magenta plate.
+        {"/setcmykcolor { pop pop exch pop 1 exch sub setgray } def [1 0 1 1 0 0.5 0 0] 2 /linear 4", 255, 127},
+    };
+    for (const auto& c : cases) {
+        const Pixels pixels = page("filepage", "",
+                                   std::string("/setcustomimagecolorspace { pop [/Separation /Ink /DeviceGray "
+                                               "{ 2 div 1 exch sub }] setcolorspace } def ") +
+                                       c.operands + " 0 [150 0 0 211 0 0] /linear ##_drunblend_##");
+        EXPECT_NEAR(pixels[width + 2], c.left, 3) << c.operands;
+        EXPECT_NEAR(pixels[2 * width - 3], c.right, 3) << c.operands;
+    }
+    instance.runJob(
+        "{ <fd20> 3 /custom2 1 0 [9 0 0 9 0 0] /linear ##_drunblend_## } stopped { $error /errorname get = } if");
+    EXPECT_EQ(instance.takeOutput(), "rangecheck\n");
+}
+
 // A form looks the same when its procedure runs each time, and when its list is drawn again.
 TEST_F(BandPages, Forms) {
     const std::string form =

@@ -4,6 +4,7 @@
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domdv/hostrecord.h"
+#include "drun/fontloaders.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
@@ -68,6 +69,14 @@ uint64_t getRasterMemorySize(rip::rip_context*, uint64_t reserved, int) {
 
 CDrunInstance& instanceOf(rip::rip_context* ctx) { return *static_cast<CDrunInstance*>(ctx->config->host); }
 
+// One of the built-in devices, under a folder of the host if there is one. The text must outlive the instance.
+rip::fs_device layOver(const CEDLString& folder, const char* name) {
+    const rip::fs_device& builtIn = rip::rom_device(name);
+    if (folder.empty())
+        return builtIn;
+    return {.name = name, .mount = rip::emulated_mount, .parameter = folder.c_str(), .data = &builtIn};
+}
+
 // The engine starts with the first instance and ends with the process.
 void startEngine() {
     static std::once_flag once;
@@ -114,6 +123,8 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
     config.raster_memory = getRasterMemorySize;
 }
 
+void* CDrunInstance::getJob(rip::rip_context* ctx) { return instanceOf(ctx).m_start.job; }
+
 void CDrunInstance::claim() {
     if (!rip::rip_bind_thread(m_context))
         throwError(errUndefined);
@@ -129,8 +140,8 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
         rip::rip_instance_reboot(m_context);
     m_start = start;
     m_devices = {rip::rom_device("%lib%"),
-                 rip::rom_device("%font%"),
-                 rip::rom_device("%resource%"),
+                 layOver(m_start.fontDirectory, "%font%"),
+                 layOver(m_start.resourceDirectory, "%resource%"),
                  rip::rom_device("%ttfont%"),
                  rip::rom_device("%tounicode%"),
                  m_files.getDevice("%temp%"),
@@ -138,6 +149,8 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
                  m_fontFiles.getDevice("%tscfont%"),
                  {.name = "%ram%", .mount = rip::ram_mount},
                  {}};
+    if (!start.fontDirectory.empty() || !start.resourceDirectory.empty())
+        m_devices.insert(m_devices.end() - 1, getHostFontDevice());
     m_running = true;
     m_started = true;
     m_context->dom = start.pageContext;
@@ -188,6 +201,10 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
     if (text.empty())
         return;
     m_messages += text;
+    // A job may print without end; only its last words can tell of an error.
+    constexpr size_t mostKept = 4096;
+    if (m_messages.size() > 2 * mostKept)
+        m_messages.erase(0, m_messages.size() - mostKept);
     if (m_errorNameExpected) {
         m_errorNameExpected = false;
         m_lastEngineError = 1;

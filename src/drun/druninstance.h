@@ -17,9 +17,11 @@ struct CPageContext;
 
 // What a job starts the interpreter with. The records are the job's own and must outlive the instance.
 struct CDrunStart {
-    const char* startFile = nullptr;             // null: the usual start-up
-    CPageContext* pageContext = nullptr;         // of jobs that draw pages of the page model
-    DrunVexa::CHostRecord* hostRecord = nullptr; // of jobs that make such pages
+    const char* startFile = nullptr;                 // null: the usual start-up
+    CPageContext* pageContext = nullptr;             // of jobs that draw pages of the page model
+    DrunVexa::CHostRecord* hostRecord = nullptr;     // of jobs that make such pages
+    void* job = nullptr;                             // for the job's own operators, see getJob
+    CEDLString fontDirectory{}, resourceDirectory{}; // folders of the host that lie over %font% and %resource%
 };
 
 // Used by one thread at a time. After an error of the engine (errRIP, errAborted) drop the instance.
@@ -51,6 +53,7 @@ public:
     void setProgressMonitor(const shared_ptr<DrunVexa::IProgressMonitor>& monitor);
     void setTrueTypeNotDef(bool show);
 
+    static void* getJob(rip::rip_context* ctx);
     CEDLFS& getFiles() { return m_files; }         // of %diz% and %temp%
     CEDLFS& getFontFiles() { return m_fontFiles; } // of %tscfont%
     rip::rip_context* getContext() const { return m_context; }

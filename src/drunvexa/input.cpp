@@ -2,6 +2,7 @@
 
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/psin/psinput.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "controller/edlerror.h"
@@ -17,15 +18,19 @@ shared_ptr<IInput> create(const shared_ptr<CDrunVexa>& root, const shared_ptr<IP
     return T::create(root, monitor);
 }
 
+template<bool isEPS>
+shared_ptr<IInput> createPSInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
+    return IPSInput::create(root, isEPS, monitor);
+}
+
 template<eFormat format>
 shared_ptr<IInput> createXPS(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor) {
     return IXPSInput::create(root, format, monitor);
 }
 
 constexpr CInputRow inputs[] = {
-    {eFormatPDF, create<IPDFInput>},
-    {eFormatXPS, createXPS<eFormatXPS>},
-    {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
+    {eFormatPDF, create<IPDFInput>},     {eFormatPostScript, createPSInput<false>},   {eFormatEPS, createPSInput<true>},
+    {eFormatXPS, createXPS<eFormatXPS>}, {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
 };
 
 } // namespace

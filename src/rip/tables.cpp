@@ -15,6 +15,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
+#include "rip/shading/blendops.h"
 #include "rip/shading/function.h"
 #include "rip/shading/shading.h"
 
@@ -59,6 +60,7 @@ const operator_row* const operator_tables[] = {
     colour_operators,
     halftone_operators,
     function_operators,
+    blend_operators,
     font_operators,
     show_operators,
     font_set_operators,

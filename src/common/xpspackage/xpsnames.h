@@ -166,6 +166,7 @@ struct XPSNames {
     DizName ImageBrush = dizInternName("ImageBrush");
     DizName ImageBrush_Transform = dizInternName("ImageBrush.Transform");
     DizName ImageSource = dizInternName("ImageSource");
+    DizName Stretch = dizInternName("Stretch");
     DizName TileMode = dizInternName("TileMode");
     DizName Viewbox = dizInternName("Viewbox");
     DizName ViewboxUnits = dizInternName("ViewboxUnits");

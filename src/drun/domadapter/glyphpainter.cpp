@@ -6,6 +6,7 @@
 #include "dom/dombrush.h"
 #include "dom/domcharpathgroup.h"
 #include "dom/domcompactgeometry.h"
+#include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 #include "dom/domgeometry.h"
 #include "dom/domglyphsutil.h"
@@ -72,6 +73,13 @@ private:
 rip_matrix engineMatrix(const Matrix& m) {
     return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
             static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+}
+
+bool isTrueType(const shared_ptr<IDOMFont>& font) {
+    constexpr int32_t trueTypeFile = 1, collectionFile = 3;
+    const auto openType = dynamicCast<IDOMFontOpenType>(font);
+    const int32_t kind = openType ? openType->getFileKind() : 0;
+    return kind == trueTypeFile || kind == collectionFile;
 }
 
 } // namespace
@@ -141,7 +149,10 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
+    const bool hidesNotDef = !m_ctx->params.truetype_notdef && isTrueType(run.getFont());
     placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+        if (hidesNotDef && glyph.glyphIndex == 0)
+            return;
         font_instance* scaled = font_scaled(m_ctx, font, engineMatrix(m));
         if (!scaled)
             throw CEngineFailure{rip_status::VMerror};

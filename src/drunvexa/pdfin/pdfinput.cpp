@@ -59,6 +59,7 @@ public:
     void setBlockFontFallback(bool block) override { m_settings.blockFontFallback = block; }
     void setRemapIdentityFonts(bool remap) override { m_settings.remapIdentityFonts = remap; }
     void setRenderingIntent(int32_t intent) override { m_settings.renderingIntent = intent; }
+    void setInputError(const std::exception_ptr& error) override { m_settings.inputError = error; }
 
 private:
     shared_ptr<CDrunVexa> m_root;

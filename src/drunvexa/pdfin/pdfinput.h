@@ -3,6 +3,8 @@
 
 #include "drunvexa/input.h"
 
+#include <exception>
+
 namespace DrunVexa {
 
 struct CPDFInputSettings {
@@ -11,6 +13,7 @@ struct CPDFInputSettings {
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
+    std::exception_ptr inputError;
 };
 
 // Settings count for files that are opened later.
@@ -22,6 +25,8 @@ public:
     virtual void setBlockFontFallback(bool block) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
     virtual void setRenderingIntent(int32_t intent) = 0;
+    // For a file made of a job that failed: its assembly's throwInputError throws this.
+    virtual void setInputError(const std::exception_ptr& error) = 0;
 
     // What was saved behind the older content of a file, is a revision of its own. Each stream holds the file as it was
     // after one, oldest first. None for what is no PDF file.

@@ -58,13 +58,21 @@ XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPa
 const XPSRelatedParts& CXPSJobTree::getPackage() {
     if (!m_package) {
         XPSRelatedParts package = readRelatedParts("/", thePackage);
+        if (package.startPart.empty()) {
+            m_openXps = !m_openXps;
+            package = readRelatedParts("/", thePackage);
+        }
         if (package.startPart.empty())
-            throwError(errMissingPart, m_openXps ? "(the start part of an OpenXPS package)"
-                                                 : "(the start part of an XPS package; is it OpenXPS?)");
+            throwError(errMissingPart, "FixedDocumentSequence");
         m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
         m_package = std::move(package);
     }
     return *m_package;
+}
+
+bool CXPSJobTree::isOpenXps() {
+    getPackage();
+    return m_openXps;
 }
 
 bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPackageParser& reader) {

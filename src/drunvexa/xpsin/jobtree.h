@@ -33,6 +33,8 @@ public:
     CXPSJobTree(IXPSDocProvider& provider, bool openXps, const std::optional<XPSPageRange>& range);
 
     const XPSRelatedParts& getPackage();
+    // Windows writes OpenXPS under the name of XPS, so a package that isn't of the expected kind may be of the other.
+    bool isOpenXps();
     // For the sequence, a document or a page, by its type. Read anew by each call.
     XPSRelatedParts readRelatedParts(const CEDLString& partName, eXPSPartType type);
 
@@ -58,7 +60,7 @@ private:
     uint32_t countPagesBefore(uint32_t document);
 
     IXPSDocProvider& m_provider;
-    const bool m_openXps;
+    bool m_openXps;
     const std::optional<XPSPageRange> m_range;
     std::optional<XPSRelatedParts> m_package;
     std::optional<CXPSParsedReferences> m_sequence;

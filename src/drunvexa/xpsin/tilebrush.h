@@ -12,6 +12,8 @@ inline bool attr_tile_mode(const char* text, int32_t& mode) {
 
 inline bool attr_mapping_units(const char* text, int32_t& units) { return attr_one_of(text, {"Absolute"}, units); }
 
+inline bool attr_stretch(const char* text, int32_t& stretch) { return attr_one_of(text, {"Fill"}, stretch); }
+
 // Call it after the element has asked for its own attributes.
 template<class T>
 void finishTileBrushAttributes(CXPSProcessor& processor, CAttributeReader& attributes, CRecordContext<T>& brush) {
@@ -22,6 +24,9 @@ void finishTileBrushAttributes(CXPSProcessor& processor, CAttributeReader& attri
     attributes.optional(names.TileMode, attr_tile_mode, brush.data.tileMode);
     attributes.required(names.ViewboxUnits, attr_mapping_units, brush.data.viewboxUnits);
     attributes.required(names.ViewportUnits, attr_mapping_units, brush.data.viewportUnits);
+    // Writers from before the standard was final say that the viewbox fills the viewport, as it always does.
+    int32_t stretch = 0;
+    attributes.optional(names.Stretch, attr_stretch, stretch);
     const char* transform = attributes.text(names.Transform);
     processor.finishKeyedAttributes(attributes, brush);
     brush.transformSet = convertTransformAttribute(transform, brush.data.transform, processor, brush);

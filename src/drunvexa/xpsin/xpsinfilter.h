@@ -5,7 +5,7 @@
 //     xpsprovider_input       the package's stream, as an object
 //     xpsprovider_readnotify  a ReadNotification and its context, as pointers
 //     xpsprovider_readcontext
-//     openxps                 true for OpenXPS
+//     openxps                 true when OpenXPS is expected
 //     xpsin_pagemode          true: pages are written when events ask for them
 //     tscin_pagemode          true: documents and pages are handed to get messages
 //     processannotations
@@ -19,6 +19,8 @@ namespace DIZ {
 
 inline constexpr CClassID xpsInFilterClassID{0xe3a28a7c, 0x029a4525, 0x8b4890ae, 0xda2c89a3};
 inline constexpr char xpsInFilterNamespace[] = "http://vexa.invalid/diz/xpsin/2008";
+// A property of the document sequence: whether the package turned out to be OpenXPS.
+inline constexpr char xpsIsOpenXpsKey[] = "OpenXPS";
 
 void registerXPSInFilter(IEDLClassFactory& factory);
 

@@ -9,7 +9,7 @@
 #include "controller/hostservices.h"
 #include "controller/opensourcefiles.h"
 #include "controller/sourcestream.h"
-#include "dom/domjobtk.h"
+#include "dom/domdocument.h"
 #include "dom/filterparams.h"
 
 using namespace DIZ;
@@ -84,9 +84,12 @@ private:
         parameters->selectFeatureOption(ns, "tscin_pagemode", {ns, u"ON"});
         parameters->selectFeatureOption(ns, "processannotations", {ns, u"ON"});
         start(xpsInFilterClassID, parameters, !countAtOpen);
+        PValue openXps;
+        getDocumentSequence()->getProperty(xpsIsOpenXpsKey, openXps);
+        m_format = openXps.getBool() ? eFormatOpenXPS : eFormatXPS;
     }
 
-    const int32_t m_format;
+    int32_t m_format; // the one that is expected, until the package is open
     shared_ptr<IInputStream> m_stream;
     bool m_opened = false;
 };

@@ -82,7 +82,7 @@ public:
     // Nothing more of the part is read.
     void stop() { m_parser.stop(); }
 
-    const XPSJobServices& job;
+    const XPSJobServices job;
     const XPSFlavour& flavour;
     const CEDLString documentName;
     // The page's canvas with the appearances of its annotations is left out.

@@ -2,6 +2,7 @@
 
 #include "drunvexa/xpsin/documentparts.h"
 #include "drunvexa/xpsin/fixedpage.h"
+#include "drunvexa/xpsin/xpsinfilter.h"
 
 #include "controller/litemessage.h"
 #include "dom/dombrush.h"
@@ -42,8 +43,7 @@ shared_ptr<IDOMTransparencyGroup> makePageGroup(IEDLClassFactory* factory, const
 CXPSReader::CXPSReader(const shared_ptr<ISession>& session, const shared_ptr<IXPSDocProvider>& provider,
                        const shared_ptr<IDOMCatalog>& catalog, bool openXps, const std::optional<XPSPageRange>& range)
     : m_session(session), m_provider(provider), m_factory(session->getFactory()), m_tree(*provider, openXps, range),
-      m_resources(session, *provider),
-      m_links(m_factory, catalog, *provider, m_tree), m_services{m_factory, openXps, m_resources, m_links} {}
+      m_resources(session, *provider), m_links(m_factory, catalog, *provider, m_tree) {}
 
 CXPSInputPart CXPSReader::getOptionalPart(const CEDLString& name) {
     return name.empty() ? CXPSInputPart() : m_provider->getPart(name);
@@ -90,6 +90,7 @@ shared_ptr<IDOMDocumentSequence> CXPSReader::readSequence(uint32_t documentCount
     if (!package.thumbnail.empty())
         data.thumbnail = m_resources.getThumbnail(package.thumbnail);
     const auto sequence = makeObject<IDOMDocumentSequence>(m_factory, classid::CDOMDocumentSequence, &data);
+    sequence->setProperty(xpsIsOpenXpsKey, PValue(m_tree.isOpenXps()));
     const XPSRelatedParts related = m_tree.readRelatedParts(package.startPart, ePartFixedDocumentSequence);
     processJobTicket(related.printTicket, IDOMJobTkContent::eLevelJob, *sequence);
     return sequence;
@@ -102,7 +103,7 @@ shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool w
     const auto result = makeObject<IDOMFixedDocument>(m_factory, classid::CDOMFixedDocument);
     processJobTicket(related.printTicket, IDOMJobTkContent::eLevelDocument, *result);
     if (const CXPSInputPart part = getOptionalPart(related.documentStructure)) {
-        CXPSProcessor processor(m_services, name);
+        CXPSProcessor processor(getServices(), name);
         if (const shared_ptr<IDOMOutline> outline = readOutline(processor, part))
             result->setOutline(outline);
     }
@@ -135,7 +136,7 @@ uint64_t CXPSReader::getPageSize(uint32_t document, uint32_t page) { return getP
 shared_ptr<IDOMFixedPage> CXPSReader::readPage(const IDOMFixedDocument& parent, uint32_t document, uint32_t page,
                                                bool headerOnly, bool processAnnotations) {
     const CXPSInputPart part = getPagePart(document, page);
-    CXPSProcessor processor(m_services, m_tree.getDocumentName(document).value());
+    CXPSProcessor processor(getServices(), m_tree.getDocumentName(document).value());
     processor.processAnnotations = processAnnotations;
     const shared_ptr<IDOMFixedPage> result = readFixedPage(processor, part, headerOnly);
 

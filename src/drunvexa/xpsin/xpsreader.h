@@ -31,6 +31,7 @@ public:
                                        bool headerOnly, bool processAnnotations);
 
 private:
+    XPSJobServices getServices() { return {m_factory, m_tree.isOpenXps(), m_resources, m_links}; }
     CXPSInputPart getPagePart(uint32_t document, uint32_t page);
     CXPSInputPart getOptionalPart(const CEDLString& name);
     shared_ptr<IDOMJobTkContent> getTicketContent(const CEDLString& partName, int32_t level);
@@ -42,7 +43,6 @@ private:
     CXPSJobTree m_tree;
     CXPSResources m_resources;
     CXPSLinks m_links;
-    const XPSJobServices m_services;
 };
 
 } // namespace DIZ

@@ -1,5 +1,6 @@
 #include "rip/colour/cie.h"
 
+#include "rip/colour/ciespace.h"
 #include "rip/colour/cms.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/procedures.h"
@@ -20,14 +21,9 @@ namespace rip {
 
 namespace {
 
-using matrix = std::array<float, 9>; // rows: what each input adds to the outputs
-constexpr matrix identity = {1, 0, 0, 0, 1, 0, 0, 0, 1};
-using triple = std::array<float, 3>;
-
-triple through(const triple& v, const matrix& m) {
-    return {v[0] * m[0] + v[1] * m[3] + v[2] * m[6], v[0] * m[1] + v[1] * m[4] + v[2] * m[7],
-            v[0] * m[2] + v[1] * m[5] + v[2] * m[8]};
-}
+using matrix = cie_matrix;
+using triple = cie_triple;
+constexpr matrix identity = cie_identity;
 
 matrix inverse(const matrix& m) {
     const double a = m[0], b = m[1], c = m[2], d = m[3], e = m[4], f = m[5], g = m[6], h = m[7], i = m[8];
@@ -40,94 +36,8 @@ matrix inverse(const matrix& m) {
 }
 
 constexpr matrix bradford = {0.8951F, -0.7502F, 0.0389F, 0.2664F, 1.7135F, -0.0685F, -0.1614F, 0.0367F, 1.0296F};
-constexpr triple d50 = {0.9642F, 1, 0.8249F};
-
-// From XYZ under a white to XYZ under D50.
-matrix adaptation_from(const triple& white) {
-    if (std::ranges::equal(white, d50, [](float a, float b) { return std::fabs(a - b) < 0.005F; }))
-        return identity;
-    const triple from = through(white, bradford), to = through(d50, bradford);
-    const matrix back = inverse(bradford);
-    matrix result;
-    for (size_t i = 0; i < 3; ++i) { // a row is the image of a unit vector
-        triple cone = {bradford[3 * i], bradford[3 * i + 1], bradford[3 * i + 2]};
-        for (size_t k = 0; k < 3; ++k)
-            cone[k] *= to[k] / from[k];
-        const triple row = through(cone, back);
-        std::ranges::copy(row, result.begin() + static_cast<std::ptrdiff_t>(3 * i));
-    }
-    return result;
-}
 
 float clip(float v, float_range r) { return std::clamp(v, r.lo, std::max(r.lo, r.hi)); }
-
-// Up to four components, each with a procedure of its own.
-struct cie_stage {
-    std::array<float_range, 4> range = {{{0, 1}, {0, 1}, {0, 1}, {0, 1}}};
-    std::array<ps_value, 4> procedures = {ps_no_value, ps_no_value, ps_no_value, ps_no_value}; // counted
-    std::array<std::shared_ptr<const function>, 4> functions;                                  // null: none is needed
-
-    float operator()(size_t i, float v) const {
-        v = clip(v, range[i]);
-        if (!functions[i])
-            return v;
-        float out = v;
-        static_cast<void>((*functions[i])(&v, &out));
-        return out;
-    }
-    void run(float* v, size_t n) const {
-        for (size_t i = 0; i < n; ++i)
-            v[i] = (*this)(i, v[i]);
-    }
-    rip_status prepare(rip_context* ctx, std::span<const ps_value> operands = {}) {
-        for (size_t i = 0; i < 4; ++i) {
-            if (procedures[i] == ps_no_value || functions[i])
-                continue;
-            const colour_procedure wanted{procedures[i], {range[i]}, 1, 0, {operands.begin(), operands.end()}};
-            functions[i] = procedure_function(ctx, wanted);
-            if (!functions[i])
-                return procedure_sample(ctx, wanted);
-        }
-        return rip_status::ok;
-    }
-    void release(rip_context* ctx) {
-        for (const ps_value procedure : procedures)
-            ps_unref(ctx, procedure);
-    }
-};
-
-// Colours at the points of a grid of three or four dimensions.
-struct cie_table {
-    std::array<int32_t, 4> size{};
-    size_t dimensions = 0, outputs = 0;
-    std::vector<uint8_t> entries; // the last dimension varies fastest
-
-    // Inputs of 0 to 1, outputs of 0 to 1.
-    void operator()(const float* in, float* out) const {
-        size_t at = 0, steps[4];
-        float share[4];
-        for (size_t i = dimensions, step = outputs; i-- > 0; step *= static_cast<size_t>(size[i])) {
-            const float t = std::clamp(in[i], 0.0F, 1.0F) * static_cast<float>(size[i] - 1);
-            const auto cell = static_cast<int32_t>(t);
-            at += static_cast<size_t>(cell) * step;
-            share[i] = t - static_cast<float>(cell);
-            steps[i] = cell + 1 < size[i] ? step : 0;
-        }
-        std::fill_n(out, outputs, 0.0F);
-        for (size_t corner = 0; corner < size_t{1} << dimensions; ++corner) {
-            float weight = 1.0F / 255;
-            size_t entry = at;
-            for (size_t i = 0; i < dimensions; ++i) {
-                const bool upper = corner >> i & 1;
-                weight *= upper ? share[i] : 1 - share[i];
-                entry += upper ? steps[i] : 0;
-            }
-            if (weight > 0)
-                for (size_t k = 0; k < outputs; ++k)
-                    out[k] += weight * static_cast<float>(entries[entry + k]);
-        }
-    }
-};
 
 // Reads the entries of a dictionary: the first error stays.
 class cie_reader {
@@ -220,17 +130,77 @@ rip_status read_sizes(const ps_array& from, cie_table& table) {
 
 } // namespace
 
-struct cie_space_data {
-    size_t inputs = 3;
-    cie_stage def, abc, lmn;
-    std::array<float_range, 4> hij = {{{0, 1}, {0, 1}, {0, 1}, {0, 1}}};
-    cie_table table; // no dimensions: none
-    matrix abc_matrix = identity, lmn_matrix = identity;
-    triple white{}, black{};
+matrix cie_adaptation_from(const triple& white) {
+    if (std::ranges::equal(white, cie_d50, [](float a, float b) { return std::fabs(a - b) < 0.005F; }))
+        return identity;
+    const triple from = cie_through(white, bradford), to = cie_through(cie_d50, bradford);
+    const matrix back = inverse(bradford);
+    matrix result;
+    for (size_t i = 0; i < 3; ++i) { // a row is the image of a unit vector
+        triple cone = {bradford[3 * i], bradford[3 * i + 1], bradford[3 * i + 2]};
+        for (size_t k = 0; k < 3; ++k)
+            cone[k] *= to[k] / from[k];
+        const triple row = cie_through(cone, back);
+        std::ranges::copy(row, result.begin() + static_cast<std::ptrdiff_t>(3 * i));
+    }
+    return result;
+}
 
-    const cie_stage& first() const { return table.dimensions ? def : abc; }
-    triple to_xyz(const float* values) const;
-};
+float cie_stage::operator()(size_t i, float v) const {
+    v = clip(v, range[i]);
+    if (!functions[i])
+        return v;
+    float out = v;
+    static_cast<void>((*functions[i])(&v, &out));
+    return out;
+}
+
+void cie_stage::run(float* v, size_t n) const {
+    for (size_t i = 0; i < n; ++i)
+        v[i] = (*this)(i, v[i]);
+}
+
+rip_status cie_stage::prepare(rip_context* ctx, std::span<const ps_value> operands) {
+    for (size_t i = 0; i < 4; ++i) {
+        if (procedures[i] == ps_no_value || functions[i])
+            continue;
+        const colour_procedure wanted{procedures[i], {range[i]}, 1, 0, {operands.begin(), operands.end()}};
+        functions[i] = procedure_function(ctx, wanted);
+        if (!functions[i])
+            return procedure_sample(ctx, wanted);
+    }
+    return rip_status::ok;
+}
+
+void cie_stage::release(rip_context* ctx) {
+    for (const ps_value procedure : procedures)
+        ps_unref(ctx, procedure);
+}
+
+void cie_table::operator()(const float* in, float* out) const {
+    size_t at = 0, steps[4];
+    float share[4];
+    for (size_t i = dimensions, step = outputs; i-- > 0; step *= static_cast<size_t>(size[i])) {
+        const float t = std::clamp(in[i], 0.0F, 1.0F) * static_cast<float>(size[i] - 1);
+        const auto cell = static_cast<int32_t>(t);
+        at += static_cast<size_t>(cell) * step;
+        share[i] = t - static_cast<float>(cell);
+        steps[i] = cell + 1 < size[i] ? step : 0;
+    }
+    std::fill_n(out, outputs, 0.0F);
+    for (size_t corner = 0; corner < size_t{1} << dimensions; ++corner) {
+        float weight = 1.0F / 255;
+        size_t entry = at;
+        for (size_t i = 0; i < dimensions; ++i) {
+            const bool upper = corner >> i & 1;
+            weight *= upper ? share[i] : 1 - share[i];
+            entry += upper ? steps[i] : 0;
+        }
+        if (weight > 0)
+            for (size_t k = 0; k < outputs; ++k)
+                out[k] += weight * static_cast<float>(entries[entry + k]);
+    }
+}
 
 struct cie_rendering_data {
     matrix lmn_matrix = identity, abc_matrix = identity, pqr_matrix = identity, pqr_inverse = identity;
@@ -470,22 +440,22 @@ triple cie_space_data::to_xyz(const float* values) const {
             v[i] = abc.range[i].lo + out[i] * (abc.range[i].hi - abc.range[i].lo);
     }
     abc.run(v, inputs == 1 ? 1 : 3);
-    triple lmn_values = through({v[0], v[1], v[2]}, abc_matrix);
+    triple lmn_values = cie_through({v[0], v[1], v[2]}, abc_matrix);
     lmn.run(lmn_values.data(), 3);
-    return through(lmn_values, lmn_matrix);
+    return cie_through(lmn_values, lmn_matrix);
 }
 
 void cie_rendering_data::to_device(triple xyz, bool same_points, float* out) const {
     if (!same_points) {
-        triple cone = through(xyz, pqr_matrix);
+        triple cone = cie_through(xyz, pqr_matrix);
         pqr.run(cone.data(), 3);
-        xyz = through(cone, pqr_inverse);
+        xyz = cie_through(cone, pqr_inverse);
     }
-    triple v = through(xyz, lmn_matrix);
+    triple v = cie_through(xyz, lmn_matrix);
     lmn.run(v.data(), 3);
     for (size_t i = 0; i < 3; ++i)
         v[i] = clip(v[i], lmn_range[i]);
-    v = through(v, abc_matrix);
+    v = cie_through(v, abc_matrix);
     abc.run(v.data(), 3);
     for (size_t i = 0; i < 3; ++i)
         v[i] = clip(v[i], abc_range[i]);
@@ -507,7 +477,7 @@ ps_value point_array(rip_context* ctx, const triple& xyz, const matrix& to_pqr) 
     ps_array* array = ps_array_new(ctx, 6, 0);
     if (!array)
         return rip_status::VMerror;
-    const triple pqr = through(xyz, to_pqr);
+    const triple pqr = cie_through(xyz, to_pqr);
     for (size_t i = 0; i < 3; ++i) {
         array->items[i] = ps_value::of_real(xyz[i]);
         array->items[3 + i] = ps_value::of_real(pqr[i]);
@@ -549,14 +519,20 @@ rip_status prepare_rendering(rip_context* ctx, cie_rendering_data& r, const cie_
 
 } // namespace
 
-rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
+rip_status cie_prepare_space(rip_context* ctx, ps_value space, int code, const cie_space_data*& data) {
     cie_space_data* s;
-    if (const rip_status status = compiled_space(ctx, given, code, s); failed(status))
+    if (const rip_status status = compiled_space(ctx, space, code, s); failed(status))
         return status;
-    space = s;
+    data = s;
     for (cie_stage* stage : {&s->def, &s->abc, &s->lmn})
         if (const rip_status status = stage->prepare(ctx); status != rip_status::ok)
             return status;
+    return rip_status::ok;
+}
+
+rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
+    if (const rip_status status = cie_prepare_space(ctx, given, code, space); status != rip_status::ok)
+        return status;
 
     profile_query xyz{0, 0, -1};
     if (const rip_status status = dev_control(ctx, control::xyz_profile, &xyz); failed(status))
@@ -567,7 +543,7 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
     if (profile > 0) {
         const ps_value intent =
             ctx->gs->rendering_intent ? ctx->gs->rendering_intent : ctx->params.default_rendering_intent;
-        adaptation = intent == "AbsoluteColorimetric"_n ? identity : adaptation_from(s->white);
+        adaptation = intent == "AbsoluteColorimetric"_n ? identity : cie_adaptation_from(space->white);
         return rip_status::ok;
     }
     const ps_value dict = ctx->gs->colour_rendering;
@@ -580,7 +556,7 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
     rendering = r;
     if (r->table.dimensions)
         components = static_cast<int32_t>(r->table.outputs);
-    return prepare_rendering(ctx, *r, *s);
+    return prepare_rendering(ctx, *r, *space);
 }
 
 void cie_converter::operator()(const float* values, float* out) const {
@@ -589,7 +565,7 @@ void cie_converter::operator()(const float* values, float* out) const {
         rendering->to_device(xyz, space->white == rendering->white && space->black == rendering->black, out);
         return;
     }
-    const triple adapted = through(xyz, adaptation);
+    const triple adapted = cie_through(xyz, adaptation);
     for (size_t i = 0; i < 3; ++i)
         out[i] = std::max(adapted[i] / 2, 0.0F); // profiles hold values up to nearly 2
 }

@@ -375,7 +375,11 @@ rip_status colour_set_space(rip_context* ctx, ps_value space) {
     if (status != rip_status::ok)
         return status;
     gs_transfer_default_update(ctx, gs);
-    return colour_set_initial(ctx, gs->colour, code, gs->overprint());
+    status = colour_set_initial(ctx, gs->colour, code, gs->overprint());
+    if (failed(status) || code <= int{cspace_cmyk})
+        return status;
+    const rip_status told = dev_control(ctx, control::colour_space_set, &space);
+    return failed(told) || told == rip_status::again ? told : status;
 }
 
 rip_status colour_set_components(rip_context* ctx, std::span<const float> values) {

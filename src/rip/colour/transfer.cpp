@@ -372,7 +372,7 @@ rip_status colour_chain_setup(rip_context* ctx) {
     };
     if (!moves) {
         const rip_status status = derive_again(), told = dev_fwd_slot3_current(ctx, reason_setup);
-        return failed(told) ? told : status;
+        return failed(told) || (told == rip_status::again && !failed(status)) ? told : status;
     }
     auto* list = static_cast<colorant_levels*>(
         vm_alloc(ctx, type_transfer, sizeof(colorant_levels) + names.size() * sizeof(colorant_levels::row), 0));

@@ -175,6 +175,8 @@ enum class control : int32_t {
     final_profile = 0x10A10,
     profile_details = 0x10A11,
     spot_image = 0x10A12, // {}, argument: on or off > @page
+    // {ps_value} setcolorspace has set a space that is no device's; its procedures may be run now > distiller
+    colour_space_set = 0x10A13,
 
     // The translator's own
     translator_state = 0x12006,        // {^state}

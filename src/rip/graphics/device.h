@@ -43,6 +43,7 @@ enum dev_flags : uint32_t {
     dev_no_transfer = 0x40,    // glyphs or uncoloured cells: transfer operators are undefined
     dev_glyph_outlines = 0x80, // collects outlines of glyphs
     dev_glyph_cache = 0x100,
+    dev_takes_any_samples = 0x200, // images come in their own colour space and depth, without converters
     dev_wants_text_notice = 0x800,
     dev_inherits_text = 0xC00,   // taken over by base devices that capture glyphs, or discard marks
     dev_data_object = 0x1000,    // the private data is a counted object

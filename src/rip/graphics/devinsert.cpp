@@ -5,11 +5,12 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/images/image.h"
+#include "rip/images/merge.h"
+#include "rip/images/resamplestage.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-
-#include <cmath>
 
 namespace rip {
 namespace {
@@ -32,49 +33,19 @@ rip_status insert(rip_context* ctx, const char* name, dev_node* node) {
     return device.flags & dev_null ? rip_status::ok : dev_push_colour_chain(ctx, device, node);
 }
 
-// ----- image filters
-
-// More than one sample falls on a device pixel, by how much.
-rip_status maybe_downsample(rip_context* ctx, image_record* image, dev_node* node) {
-    const user_params& params = ctx->params;
-    const page_params* page = ctx->gs->page_device;
-    if (!params.enable_downsampling || !page ||
-        (image->orientation == image_orientation::general && !params.enable_rotated_downsampling))
-        return rip_status::ok;
-    float x, y;
-    if (!mtx_dtransform(image->matrix, 1, 1, x, y) || x == 0 || y == 0 || !any_flag(node, 0x1018020) ||
-        page->resolution[0] == 0 || page->resolution[1] == 0)
-        return rip_status::ok;
-    const float excess =
-        std::hypot(1.0F, 1.0F) / std::hypot(x / page->resolution[0], y / page->resolution[1]) / page->resolution[0];
-    const uint32_t space = image->colour ? image->colour->flags : cspace_gray;
-    const float threshold = space & 0x1                 ? params.gray_image_downsample_threshold
-                            : space & cspace_separation ? params.mono_image_downsample_threshold
-                                                        : params.color_image_downsample_threshold;
-    const auto leaves = [excess](int32_t w, int32_t h) {
-        return static_cast<int32_t>(static_cast<float>(w) / excess) &&
-               static_cast<int32_t>(static_cast<float>(h) / excess);
-    };
-    if (excess < threshold || image->downsample_inserted || image->downsample_image || image->downsample_mask ||
-        !(leaves(image->width, image->height) || leaves(image->mask_width, image->mask_height)))
-        return rip_status::ok;
-    image->downsample_inserted = true;
-    image->downsample_image = image->width != 0;
-    image->downsample_mask = image->mask_width != 0;
-    return insert(ctx, "@downsample", node);
-}
-
 } // namespace
 
 rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node) {
     const colour_record* colour = operation->colour;
-    if (!colour || operation->kind == image_kind::stencil ||
+    if (!colour || node->flags & dev_takes_any_samples || operation->kind == image_kind::stencil ||
         (!operation->decode && !samples_need_conversion(ctx, *colour)))
         return rip_status::ok;
     return insert(ctx, "@samples", node);
 }
 
 bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
+    if (node->flags & dev_takes_any_samples)
+        return true;
     if (!(node->dev.flags & dev_filter))
         return false;
     const dev_node* taker = node;
@@ -89,30 +60,22 @@ bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
 }
 
 rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_node* node) {
-    if (image->orientation == image_orientation::columns && image->mask_height == 0 && !image->no_prerotate &&
-        ctx->params.use_image_prerotation) {
-        if (any_flag(ctx->gs->device_chain, 0xF008000))
-            image->no_prerotate = true;
-        else if (rip_status status = insert(ctx, "@imgprerotate", node); failed(status))
-            return status;
-    }
-    if (rip_status status = maybe_downsample(ctx, image, node); failed(status))
-        return status;
+    // Each goes in front of those before it.
+    if (node == first_enabled(ctx->gs->device_chain, &dev_class::image_begin))
+        RETURN_IF_FAILED(imgmrg_insert(ctx, *image, node));
+    // Averaging saves work where images are stored or drawn again. Pieces are merged first.
+    if (any_flag(node, dev_recorder | dev_interprets | dev_list_boundary | dev_pattern) && !node->dev.is("@imgmrg"))
+        RETURN_IF_FAILED(downsample_insert(ctx, *image, node));
     if (image->kind != image_kind::stencil || !ctx->params.fast_imagemasks)
-        if (rip_status status = dev_colour_converters(ctx, image, node); failed(status))
-            return status;
+        RETURN_IF_FAILED(dev_colour_converters(ctx, image, node));
 
-    const bool masked = image->kind == image_kind::masked;
-    const char* wanted = nullptr;
-    if (image->interpolate || image->mask_interpolate) {
-        if (node->flags & dev_wants_interpolation || (masked && node->flags & dev_wants_masks))
-            wanted = "@interp";
-    } else if (masked && node->flags & dev_wants_masks) {
-        wanted = "@mask";
+    // A converter wants neither of these: they come behind it when it hands the image on.
+    const bool needs_unmasking = image->kind == image_kind::masked && node->flags & dev_wants_masks;
+    if ((node->flags & dev_wants_interpolation || needs_unmasking) && interp_wanted(ctx, *image)) {
+        RETURN_IF_FAILED(interp_insert(ctx, node));
+    } else if (needs_unmasking) {
+        RETURN_IF_FAILED(insert(ctx, "@mask", node));
     }
-    if (wanted)
-        if (rip_status status = insert(ctx, wanted, node); failed(status))
-            return status;
     if (image->bits > 8 && !image->colour_converted && !dev_needs_no_reduction(ctx, node))
         return insert(ctx, "@reducecolourto8", node);
     return rip_status::ok;
@@ -251,7 +214,8 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) 
 
 rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,
                                  const rip_matrix& m) {
-    if (rip_status status = gs_push(ctx); failed(status)) {
+    const rip_status flushed = imgmrg_flush(ctx);
+    if (rip_status status = failed(flushed) ? flushed : gs_push(ctx); failed(status)) {
         ps_unref(ctx, clip);
         return status;
     }

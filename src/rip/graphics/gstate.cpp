@@ -7,6 +7,7 @@
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
 #include "rip/graphics/upathcache.h"
+#include "rip/images/merge.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 
@@ -544,6 +545,8 @@ void save_forget(rip_context*, ps_save* save) {
 }
 
 rip_status save_unwind(rip_context* ctx, ps_save* save) {
+    if (const rip_status status = imgmrg_flush(ctx); failed(status))
+        return status;
     auto* record = static_cast<gstate*>(save->gstate);
     save->gstate = nullptr;
     record->owner = nullptr; // also when the way back fails and the record stays

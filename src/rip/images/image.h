@@ -46,6 +46,7 @@ struct image_record {
     bool no_prerotate;     // refused, or done
     const float* decode;   // (minimum, maximum - minimum) for each component, then the mask's; null: identity
     int32_t bits;          // of the delivered samples: 8 or 16; 1 for stencils
+    int32_t source_bits;   // of the samples as the job gave them
     int32_t ncomps;        // samples in a pixel; 0 for stencils
     rip_matrix matrix;     // image space to device space, from the first visible column and row
     int32_t width, height; // visible part; `width` is put back to width0 before every row
@@ -56,6 +57,7 @@ struct image_record {
     const uint32_t *key_low, *key_range; // colour key, in delivered samples; null: none, or single values
     colour_record* colour;
     ps_value intent;
+    ps_value preferred_filter; // the encoder of the compression that the job used (DCTEncode ...), or 0
 
     // ----- for each data call
     int32_t row, row_count; // 0 is the first visible row; running counter
@@ -66,9 +68,10 @@ struct image_record {
 
     // ----- by the stages
     bool colour_converted; // a colour stage replaced `colour` and `bits`
-    bool downsample_image, downsample_mask, downsample_inserted;
-    dev_node* data_node; // takes the data calls
-    void* colour_link;   // the colour stages' own
+    bool downsampled;      // "@downsample" was inserted for it
+    bool merged;           // it comes from "@imgmrg"
+    dev_node* data_node;   // takes the data calls
+    void* colour_link;     // the colour stages' own
 
     // ----- rows converted by worker threads
     int32_t worker;       // slot of this row

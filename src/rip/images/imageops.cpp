@@ -93,6 +93,20 @@ enum image_variant { variant_image, variant_mask, variant_colour };
 
 bool absent(ps_value v) { return v == ps_no_value || v.is_null(); }
 
+// The encoding filter for the first compression that the file's data has gone through, or 0.
+ps_value encoder_of(ps_value file) {
+    static constexpr std::pair<ps_value, ps_value> compressions[] = {
+        {"CCITTFaxDecode"_n, "CCITTFaxEncode"_n},   {"DCTDecode"_n, "DCTEncode"_n},
+        {"FlateDecode"_n, "FlateEncode"_n},         {"LZWDecode"_n, "LZWEncode"_n},
+        {"RunLengthDecode"_n, "RunLengthEncode"_n},
+    };
+    for (; ps_is_file(file); file = ps_as_file(file)->body->underlying)
+        for (const auto& [decoder, encoder] : compressions)
+            if (ps_as_file(file)->body->name == decoder)
+                return encoder;
+    return rip_status::ok;
+}
+
 struct image_frame {
     image_job* job;
 
@@ -578,6 +592,8 @@ rip_status image_reader::run(colour_record* given) {
     r.mask_interpolate = job->mask.interpolate;
     r.decode = job->decode.empty() ? nullptr : job->decode.data();
     r.bits = stencil ? 1 : job->image.bits <= 8 ? 8 : 16;
+    r.source_bits = stencil ? 1 : job->image.bits;
+    r.preferred_filter = encoder_of(job->sources.back().file);
     r.ncomps = static_cast<int32_t>(job->components.size());
     if (!job->scaled_key.empty()) {
         r.key_low = job->scaled_key.data();

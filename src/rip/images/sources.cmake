@@ -3,6 +3,7 @@ find_package(ZLIB REQUIRED)
 
 rip_folder(images
   SOURCES
+    downsample.cpp
     filters/asciifilters.cpp
     filters/ccitt.cpp
     filters/ccittdecode.cpp
@@ -30,7 +31,13 @@ rip_folder(images
     imagecolour.cpp
     imagejob.cpp
     imageops.cpp
+    interpolate.cpp
+    merge.cpp
+    mergegroups.cpp
+    mergespool.cpp
+    resamplestage.cpp
   TESTS
+    downsample_test.cpp
     filters/ccitt_test.cpp
     filters/dct_test.cpp
     filters/filters_test.cpp

@@ -1,5 +1,6 @@
 rip_folder(shading
   SOURCES
+    blendops.cpp
     calculator.cpp
     function.cpp
     mesh.cpp

@@ -1,0 +1,231 @@
+#include "drun/distillerjob.h"
+
+#include "drun/distilleroperators.h"
+#include "drun/distillertext.h"
+#include "drun/fontloaders.h"
+
+#include "controller/edlerror.h"
+#include "controller/edltime.h"
+#include "rip/kernel/engine.h"
+
+namespace DIZ {
+
+using DrunVexa::CDistillerFontMap;
+using DrunVexa::DistillerSettings;
+
+namespace {
+
+constexpr int32_t stepSize = 4096; // bytes of input for each tick of the progress
+constexpr const char* outputName = "out.pdf";
+
+CEDLString getPDFDate() {
+    const shared_ptr<IEDLTime> now(new CRCObjectSingle<IEDLTime>);
+    now->setToNow();
+    now->toLocalTime();
+    return now->toPDFString(true);
+}
+
+// Keeps a stream open, unless its owner does.
+class COpenStream {
+public:
+    explicit COpenStream(IInputStream& stream) : m_stream(stream) { stream.open(); }
+    ~COpenStream() {
+        try {
+            m_stream.close();
+        } catch (const IEDLError&) { // all that was wanted of it has been read
+        }
+    }
+    COpenStream(const COpenStream&) = delete;
+    COpenStream& operator=(const COpenStream&) = delete;
+
+private:
+    IInputStream& m_stream;
+};
+
+// A stream that can be read only once has no length beforehand.
+int64_t getStreamLength(const shared_ptr<IInputStream>& stream) {
+    auto* random = dynamic_cast<IRAStream*>(stream.get());
+    if (!random)
+        return 0;
+    const COpenStream open(*stream);
+    return random->getLength();
+}
+
+class CDistillerJob {
+public:
+    CDistillerJob(const shared_ptr<ISession>& session, const CEDLString& fontDirectory,
+                  const CEDLString& resourceDirectory, const CDistillerRecord& record = {})
+        : m_record(record), m_engine(session) {
+        m_engine.startDrun({.startFile = "%lib%distinit.ps",
+                            .job = &m_record,
+                            .fontDirectory = fontDirectory,
+                            .resourceDirectory = resourceDirectory});
+        if (failed(registerDistillerOperators(m_engine.getContext(), m_record)))
+            throwError(errUndefined);
+    }
+
+    void runAlone(const CEDLString& text) {
+        m_engine.runPostScript(text);
+        finish();
+    }
+
+    void convert(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output,
+                 const DistillerSettings& settings) {
+        const CEDLString setUp = makeDistillerSetUp(settings, getPDFDate());
+        // The engine wants to seek and to take a failed file back, which the caller's stream may not allow.
+        const shared_ptr<IEDLTempStoreObject> file = m_engine.getSession()->getTempStore()->createTempObject();
+        const shared_ptr<IRAOutputStream> writer = file->createWriter();
+        m_engine.getFiles().setStreamForFile(writer, outputName);
+        if (settings.panoseStream)
+            m_engine.getFiles().setStreamForFile(settings.panoseStream, "panose.db");
+        m_engine.setProgressMonitor(settings.progressMonitor);
+        if (settings.fontDevice.empty() && settings.resourceDevice.empty())
+            installFonts(settings.fontMap);
+
+        std::exception_ptr failure;
+        try {
+            feedAll(setUp, input, settings);
+        } catch (const IEDLError&) {
+            failure = std::current_exception();
+        }
+        try {
+            // A job that is cut off is not to show the page that it has begun.
+            if (failure && !m_record.failed)
+                rip::rip_interrupt(m_engine.getContext(), rip::rip_status::interrupt);
+            finish();
+        } catch (const IEDLError&) {
+            failure = failure ? failure : std::current_exception();
+        }
+
+        const bool written = writer->isOpen() && m_engine.getFiles().hasStreamForFile(outputName);
+        if (written) {
+            writer->close();
+            if (!output->isOpen())
+                output->open();
+            IInputStream::copyToOpen(file->createReader(false), output);
+            if (!output->flush())
+                throwError(errWrite);
+        }
+        if (failure)
+            std::rethrow_exception(failure);
+        if (!written)
+            throwError(errGeneral, "The PostScript job has no pages");
+    }
+
+private:
+    void installFonts(const CDistillerFontMap& fonts) {
+        if (fonts.entries().empty())
+            return;
+        m_engine.runPostScript("<< /Password () /FontResourceDir (%tscfont%) >> setsystemparams\ncopyfontstubs\n");
+        for (const auto& [name, font] : fonts.entries())
+            installFontLoader(m_engine, name, font.path, font.faceIndex, font.fontKind == CDistillerFontMap::eType1);
+    }
+
+    void feedAll(const CEDLString& setUp, const shared_ptr<IInputStream>& input, const DistillerSettings& settings) {
+        std::vector<shared_ptr<IInputStream>> parts{settings.prologue, input, settings.epilogue};
+        std::erase_if(parts, [](const shared_ptr<IInputStream>& part) { return !part; });
+        if (settings.progressMonitor)
+            m_progress = settings.progressMonitor->getProgressTick();
+        if (m_progress) {
+            int64_t steps = 2;
+            for (const shared_ptr<IInputStream>& part : parts)
+                steps += (getStreamLength(part) + stepSize - 1) / stepSize;
+            m_progress->setPageCount(uint32_t(steps));
+        }
+        send(setUp);
+        tick();
+        for (const shared_ptr<IInputStream>& part : parts) {
+            feed(*part);
+            send("\n"); // the last word or comment of one part doesn't run on into the next
+        }
+        if (settings.commentHandler)
+            send("VexaEndCommentDict\n");
+        if (settings.opi)
+            send("systemdict /distillerstuff get begin diststopOPI end\n");
+        tick();
+    }
+
+    // What follows the last page that is wanted is read and dropped: the stream may go on with another job.
+    void feed(IInputStream& stream) {
+        const COpenStream open(stream);
+        std::vector<char> block(m_progress ? stepSize : 16 * stepSize);
+        for (;;) {
+            const int32_t count = stream.read(block.data(), int32_t(block.size()));
+            if (count < 0)
+                throwError(errIO);
+            if (count == 0)
+                return;
+            send({block.data(), size_t(count)});
+            tick();
+        }
+    }
+
+    // A job that has quit skips its input too, so the engine's state does not tell of a failure.
+    void send(std::string_view text) {
+        if (m_record.pageRangeFinished)
+            return;
+        rip::rip_feed(m_engine.getContext(), text.data(), text.size());
+        throwFailure();
+    }
+
+    void finish() {
+        rip::rip_end_input(m_engine.getContext());
+        throwFailure();
+    }
+
+    void throwFailure() {
+        if (!m_record.failed && rip::rip_instance_alive(m_engine.getContext()))
+            return;
+        m_engine.checkForErrors(true);
+        throwError(errRIP, "General failure");
+    }
+
+    void tick() {
+        if (m_progress)
+            m_progress->tick();
+    }
+
+    CDistillerRecord m_record;
+    CDrunInstance m_engine;
+    shared_ptr<DrunVexa::IProgressTick> m_progress;
+};
+
+} // namespace
+
+void beginDistillerJob(const shared_ptr<ISession>& session, const shared_ptr<IInputStream>& input,
+                       const shared_ptr<IOutputStream>& output, const DistillerSettings& settings) {
+    if (!input || !output)
+        throwError(errBadArguments);
+    const CDistillerRecord record{settings.pageFilterLow, settings.pageFilterHigh, settings.commentHandler};
+    CDistillerJob(session, settings.fontDevice, settings.resourceDevice, record).convert(input, output, settings);
+}
+
+void writeDistillerStubs(const shared_ptr<ISession>& session, const CDistillerFontMap& fonts,
+                         const CEDLString& fontDirectory, const CEDLString& resourceDirectory) {
+    const auto word = [](bool value) { return CEDLString(value ? "true " : "false "); };
+    CEDLString text;
+    for (const auto& [name, font] : fonts.entries()) {
+        if (isFontFileName(name))
+            text += word(!fontDirectory.empty()) + word(!resourceDirectory.empty()) + std::to_string(font.faceIndex) +
+                    " <" + hexEncode(name) + "> <" + hexEncode(font.path) + "> " +
+                    word(font.fontKind == CDistillerFontMap::eType1) + "writedistillerstub\n";
+    }
+    if (!text.empty())
+        CDistillerJob(session, fontDirectory, resourceDirectory).runAlone(text);
+}
+
+void removeDistillerFont(const shared_ptr<ISession>& session, const CEDLString& name, const CEDLString& fontDirectory,
+                         const CEDLString& resourceDirectory) {
+    if (name.empty())
+        return;
+    if (!isFontFileName(name))
+        throwError(errBadArguments);
+    const auto remove = [&name](const char* folder) {
+        return "<" + hexEncode(folder + name) + "> dup status { pop pop pop pop deletefile } { pop } ifelse\n";
+    };
+    CDistillerJob(session, fontDirectory, resourceDirectory)
+        .runAlone((fontDirectory.empty() ? "" : remove("%font%")) +
+                  (resourceDirectory.empty() ? "" : remove("%resource%CIDFont/")));
+}
+
+} // namespace DIZ

@@ -1,0 +1,240 @@
+#include "drunvexa/distiller/distiller.h"
+
+#include "drunvexa/configutils.h"
+#include "drunvexa/distiller/distillerfonts.h"
+#include "drunvexa/distiller/distilleroptions.h"
+#include "drunvexa/drunvexa.h"
+
+#include "controller/edlerror.h"
+#include "controller/numbertext.h"
+#include "drun/distillerjob.h"
+#include "drun/distillertext.h"
+
+#include <cmath>
+#include <mutex>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+float checkRange(float value, float most) {
+    if (!(value >= 0 && value <= most) || std::isinf(value))
+        throwError(errBadArguments);
+    return value;
+}
+
+bool hasPanoseEntries(const shared_ptr<IInputStream>& stream) {
+    CEDLString all;
+    if (!IInputStream::readAllToString(stream, all))
+        throwError(errIO);
+    bool found = false;
+    for (std::string_view rest = all; !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find_first_of("\r\n"));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        if (line.empty() || line[0] == '#')
+            continue;
+        const size_t tab = line.find('\t');
+        if (tab == 0 || tab == line.npos || !isPanoseStyle(line.substr(tab + 1)))
+            throwError(errGeneral, "Invalid Panose stream");
+        found = true;
+    }
+    return found;
+}
+
+class CDistiller : public IDistiller {
+public:
+    void init(const shared_ptr<IDrunVexa>& root) override {
+        if (!root)
+            throwError(errUndefined);
+        const std::lock_guard lock(m_lock);
+        m_root = getRoot(root);
+        m_stopAtUEL = m_skipEpsPreview = false;
+        m_settings.fontMap = {};
+    }
+
+    void distill(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output,
+                 const shared_ptr<IProgressMonitor>& monitor) override {
+        if (!input || !output)
+            throwError(errUndefined);
+        std::unique_lock lock(m_lock);
+        DistillerSettings settings = m_settings;
+        settings.progressMonitor = monitor;
+        const shared_ptr<CDrunVexa> root = m_root;
+        shared_ptr<IInputStream> job = input;
+        if (!m_skipEpsPreview)
+            job = IInputStream::createEpsPreviewStream(root.get(), job, !m_stopAtUEL);
+        if (m_stopAtUEL && !m_skipEpsPreview)
+            job->open(); // the next filter expects that of its source
+        if (m_stopAtUEL)
+            job = IInputStream::createUelFilter(root.get(), job);
+        lock.unlock();
+
+        try {
+            beginDistillerJob(root, job, output, settings);
+        } catch (const IEDLError&) {
+            if (output->isOpen())
+                output->close();
+            throw;
+        }
+        output->close();
+    }
+
+    void setParameter(const CEDLString& key, const CEDLString& value) override {
+        const std::lock_guard lock(m_lock);
+        CEDLString lower;
+        dizStringToLower(key, lower);
+        if (lower == "ownerpassword")
+            m_settings.ownerPassword = value;
+        else if (lower == "userpassword")
+            m_settings.userPassword = value;
+        else if (lower == "permissions")
+            m_settings.permissions = configStringToInt(value);
+        else
+            setDistillerOption(*this, m_root.get(), lower, value);
+    }
+
+    void setSkipEpsPreview(bool on) override { store(m_skipEpsPreview, on); }
+    void setStopAtUEL(bool on) override { store(m_stopAtUEL, on); }
+    void setPDFVersion(int32_t version) override { store(m_settings.pdfVersion, version); }
+    void setCompressPages(bool on) override { store(m_settings.compressPages, on); }
+    void setCompressObjects(bool on) override { store(m_settings.compressObjects, on); }
+    void setASCII85EncodePages(bool on) override { store(m_settings.ascii85EncodePages, on); }
+    void setOptimize(bool on) override { store(m_settings.optimize, on); }
+    void setCreateJobTicket(bool on) override { store(m_settings.createJobTicket, on); }
+    void setEmitViewerPreferences(bool on) override { store(m_settings.emitViewerPreferences, on); }
+    void setThumbnails(eThumbnails thumbnails) override { store(m_settings.thumbnails, thumbnails); }
+    void setTrimToBBox(bool on) override { store(m_settings.trimToBBox, on); }
+    void setCropToBBox(bool on) override { store(m_settings.cropToBBox, on); }
+    void setHiResBBox(bool on) override { store(m_settings.hiResBBox, on); }
+    void setAutoRotatePages(bool on) override { store(m_settings.autoRotatePages, on); }
+    void setPageFilterLow(uint64_t page) override { store(m_settings.pageFilterLow, page); }
+    void setPageFilterHigh(uint64_t page) override { store(m_settings.pageFilterHigh, page); }
+    void setResolution(float resolution) override { store(m_settings.resolution, checkRange(resolution, HUGE_VALF)); }
+    void setPreserveOverprintSettings(bool on) override { store(m_settings.preserveOverprintSettings, on); }
+    void setOverprintMode(bool on) override { store(m_settings.overprintMode, on); }
+    void setPreserveHalftoneInfo(bool on) override { store(m_settings.preserveHalftoneInfo, on); }
+    void setPreserveUCRandBGInfo(bool on) override { store(m_settings.preserveUCRandBGInfo, on); }
+    void setUseDeviceDependentColor(bool on) override { store(m_settings.useDeviceDependentColor, on); }
+    void setTransferFunctionInfo(eTransferFunctionInfo transfers) override {
+        store(m_settings.transferFunctionInfo, transfers);
+    }
+    void setConvertCMYKImagesToRGB(bool on) override { store(m_settings.convertCMYKImagesToRGB, on); }
+    void setColorImageCompression(eImageCompression compression) override {
+        store(m_settings.colorImages.compression, compression);
+    }
+    void setColorImageDownsampling(eDownsampling method) override {
+        store(m_settings.colorImages.downsampling, method);
+    }
+    void setColorImageResolution(float resolution) override {
+        store(m_settings.colorImages.resolution, checkRange(resolution, HUGE_VALF));
+    }
+    void setColorJPEGQuality(eJPEGQuality quality) override { store(m_settings.colorImages.jpegQuality, quality); }
+    void setColorQFactor(float factor) override { store(m_settings.colorImages.qFactor, checkRange(factor, 1e6F)); }
+    void setGrayImageCompression(eImageCompression compression) override {
+        store(m_settings.grayImages.compression, compression);
+    }
+    void setGrayImageDownsampling(eDownsampling method) override { store(m_settings.grayImages.downsampling, method); }
+    void setGrayImageResolution(float resolution) override {
+        store(m_settings.grayImages.resolution, checkRange(resolution, HUGE_VALF));
+    }
+    void setGrayJPEGQuality(eJPEGQuality quality) override { store(m_settings.grayImages.jpegQuality, quality); }
+    void setGrayQFactor(float factor) override { store(m_settings.grayImages.qFactor, checkRange(factor, 1e6F)); }
+    void setMonoImageCompression(eImageCompression compression) override {
+        store(m_settings.monoImages.compression, compression);
+    }
+    void setMonoImageDownsampling(eDownsampling method) override { store(m_settings.monoImages.downsampling, method); }
+    void setMonoImageResolution(float resolution) override {
+        store(m_settings.monoImages.resolution, checkRange(resolution, HUGE_VALF));
+    }
+    void setPrologue(const shared_ptr<IInputStream>& stream) override { store(m_settings.prologue, stream); }
+    void setEpilogue(const shared_ptr<IInputStream>& stream) override { store(m_settings.epilogue, stream); }
+    void setOPI(bool on) override { store(m_settings.opi, on); }
+    void setEngineOptimizations(bool on) override { store(m_settings.engineOptimizations, on); }
+    void setRunPJLProcset(bool on) override { store(m_settings.runPJLProcset, on); }
+    void setRunPrologueProcset(bool on) override { store(m_settings.runPrologueProcset, on); }
+    void setCommentHandler(IDistillerCommentHandler* handler) override { store(m_settings.commentHandler, handler); }
+    void setSubsetFonts(bool on) override { store(m_settings.subsetFonts, on); }
+    void setEmbedFonts(bool on) override { store(m_settings.embedFonts, on); }
+    void setEmbedBase14Fonts(bool on) override { store(m_settings.embedBase14Fonts, on); }
+    void setEmbedDiskBasedCIDFonts(bool on) override { store(m_settings.embedDiskBasedCIDFonts, on); }
+    void setFontDevice(const CEDLString& folder) override { store(m_settings.fontDevice, folder); }
+    void setResourceDevice(const CEDLString& folder) override { store(m_settings.resourceDevice, folder); }
+
+    void setDocumentInfo(eDocumentInfo which, const CEDLString& text) override {
+        if (size_t(which) >= m_settings.documentInfo.size())
+            throwError(errBadArguments);
+        store(m_settings.documentInfo[which], text);
+    }
+
+    void setSecurity(const CEDLString& ownerPassword, const CEDLString& userPassword, int32_t permissions) override {
+        const std::lock_guard lock(m_lock);
+        m_settings.ownerPassword = ownerPassword;
+        m_settings.userPassword = userPassword;
+        m_settings.permissions = permissions;
+    }
+
+    void setDefaultPanoseStyle(const CEDLString& digits) override {
+        if (!digits.empty() && !isPanoseStyle(digits))
+            throwError(errBadArguments);
+        store(m_settings.defaultPanoseStyle, digits);
+    }
+
+    void setPanoseStream(const shared_ptr<IInputStream>& stream) override {
+        store(m_settings.panoseStream, stream && hasPanoseEntries(stream) ? stream : nullptr);
+    }
+
+    void getFontNames(const CEDLString& path, std::vector<CEDLString>& names) override {
+        const std::lock_guard lock(m_lock);
+        CDistillerFontMap ofFile;
+        if (!path.empty())
+            addFontFile(m_root.get(), path, ofFile);
+        for (const auto& [name, font] : (path.empty() ? m_settings.fontMap : ofFile).entries())
+            names.push_back(name);
+    }
+
+    void addFonts(const std::vector<CEDLString>& paths) override {
+        const std::lock_guard lock(m_lock);
+        CDistillerFontMap added;
+        for (const CEDLString& path : paths) {
+            addFontFile(m_root.get(), path, added);
+            for (const auto& [name, font] : added.entries())
+                m_settings.fontMap.addEntry(name, font);
+        }
+        if (hasFoldersLocked())
+            writeDistillerStubs(m_root, added, m_settings.fontDevice, m_settings.resourceDevice);
+    }
+
+    void removeFont(const CEDLString& name) override {
+        const std::lock_guard lock(m_lock);
+        m_settings.fontMap.removeEntry(name);
+        if (!hasFoldersLocked())
+            return;
+        if (isBuiltInFont(name))
+            throwError(errGeneral, "Cannot remove built-in font " + name);
+        removeDistillerFont(m_root, name, m_settings.fontDevice, m_settings.resourceDevice);
+    }
+
+private:
+    template<class T> void store(T& field, const std::type_identity_t<T>& value) {
+        const std::lock_guard lock(m_lock);
+        field = value;
+    }
+    bool hasFoldersLocked() const { return !m_settings.fontDevice.empty() || !m_settings.resourceDevice.empty(); }
+
+    std::recursive_mutex m_lock; // guards all; setParameter calls the setters
+    shared_ptr<CDrunVexa> m_root;
+    DistillerSettings m_settings;
+    bool m_stopAtUEL = false, m_skipEpsPreview = false;
+};
+
+} // namespace
+
+shared_ptr<IDistiller> IDistiller::create(const shared_ptr<IDrunVexa>& root) {
+    const shared_ptr<IDistiller> distiller(new CRCObjectSingle<CDistiller>);
+    distiller->init(getRoot(root));
+    return distiller;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,21 @@
+// Single bits and runs in the rows of masks. Bit 0 is the highest of the first byte.
+#pragma once
+
+#include <cstdint>
+
+namespace rip {
+
+inline bool bitrow_get(const uint8_t* bits, int32_t i) { return bits[i / 8] & 0x80 >> i % 8; }
+inline void bitrow_set(uint8_t* bits, int32_t i) { bits[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8); }
+
+// Sets the bits from `start` up to, but without, `end`.
+inline void bitrow_fill(uint8_t* bits, int32_t start, int32_t end) {
+    for (; start < end && start % 8; ++start)
+        bitrow_set(bits, start);
+    for (; start + 8 <= end; start += 8)
+        bits[start / 8] = 0xFF;
+    for (; start < end; ++start)
+        bitrow_set(bits, start);
+}
+
+} // namespace rip

@@ -1,0 +1,219 @@
+#include "rip/images/downsample.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <deque>
+#include <vector>
+
+namespace rip {
+namespace {
+
+// Keeps the finished rows until they are asked for, and reads and writes samples of any depth.
+class downsampler : public row_resampler {
+public:
+    downsampler(const sample_grid& from, int32_t width, int32_t height)
+        : source(from), target(from.resized(width, height)), ncomps(static_cast<size_t>(from.ncomps)),
+          hstep(static_cast<double>(from.width) / width), vstep(static_cast<double>(from.height) / height) {}
+
+    void take(const uint8_t* row) final {
+        if (rows_made < target.height && rows_taken < source.height)
+            add(row);
+        ++rows_taken;
+    }
+    bool ready() const final { return !finished.empty(); }
+    const uint8_t* next() final {
+        current = std::move(finished.front());
+        finished.pop_front();
+        return current.data();
+    }
+
+protected:
+    const sample_grid source, target;
+    const size_t ncomps;
+    const double hstep, vstep; // source pixels for each output pixel
+    int32_t rows_taken = 0, rows_made = 0;
+
+    // Source row number `rows_taken`.
+    virtual void add(const uint8_t* row) = 0;
+
+    // An output row of zeros, to be filled at once.
+    uint8_t* new_row() {
+        ++rows_made;
+        return finished.emplace_back(target.row_bytes()).data();
+    }
+    // A set bit counts as 255.
+    uint32_t sample(const uint8_t* row, size_t i) const {
+        if (source.bits == 8)
+            return row[i];
+        if (source.bits == 1)
+            return row[i / 8] & 0x80 >> i % 8 ? 255 : 0;
+        uint16_t wide;
+        std::memcpy(&wide, row + 2 * i, 2);
+        return wide;
+    }
+    void put(uint8_t* row, size_t i, uint32_t value) const {
+        if (source.bits == 8) {
+            row[i] = static_cast<uint8_t>(value);
+        } else if (source.bits == 16) {
+            const auto wide = static_cast<uint16_t>(value);
+            std::memcpy(row + 2 * i, &wide, 2);
+        } else if (value > 127) {
+            row[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
+        }
+    }
+    // The source column at which an output column begins.
+    size_t edge(int32_t column) const { return static_cast<size_t>(std::lround(column * hstep)); }
+
+private:
+    std::deque<std::vector<uint8_t>> finished;
+    std::vector<uint8_t> current;
+};
+
+class copier final : public downsampler {
+public:
+    explicit copier(const sample_grid& from) : downsampler(from, from.width, from.height) {}
+
+private:
+    void add(const uint8_t* row) override { std::memcpy(new_row(), row, source.row_bytes()); }
+};
+
+class subsampler final : public downsampler {
+public:
+    using downsampler::downsampler;
+
+private:
+    void add(const uint8_t* row) override {
+        if (rows_taken < std::lround((rows_made + 0.5) * vstep) - 1)
+            return;
+        uint8_t* out = new_row();
+        for (int32_t x = 0; x < target.width; ++x) {
+            const size_t from = edge(x) * ncomps, to = static_cast<size_t>(x) * ncomps;
+            for (size_t c = 0; c < ncomps; ++c)
+                put(out, to + c, sample(row, from + c));
+        }
+    }
+};
+
+class averager final : public downsampler {
+public:
+    using downsampler::downsampler;
+
+private:
+    std::vector<uint64_t> sums = std::vector<uint64_t>(source.row_samples()); // of the rows of this band
+    uint64_t rows_in_band = 0;
+
+    void add(const uint8_t* row) override {
+        for (size_t i = 0; i < sums.size(); ++i)
+            sums[i] += sample(row, i);
+        ++rows_in_band;
+        if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
+            return;
+        uint8_t* out = new_row();
+        for (int32_t x = 0; x < target.width; ++x) {
+            const size_t first = edge(x), end = edge(x + 1);
+            for (size_t c = 0; c < ncomps; ++c) {
+                uint64_t total = 0;
+                for (size_t column = first; column < end; ++column)
+                    total += sums[column * ncomps + c];
+                put(out, static_cast<size_t>(x) * ncomps + c,
+                    static_cast<uint32_t>(total / ((end - first) * rows_in_band)));
+            }
+        }
+        std::ranges::fill(sums, 0);
+        rows_in_band = 0;
+    }
+};
+
+// The four source rows or columns of an output row or column, with their weights. In strong reductions they lie
+// further apart, so that they still span the pixel.
+struct spline_taps {
+    std::array<int32_t, 4> index;
+    std::array<float, 4> weight;
+
+    spline_taps(int32_t position, double step, int32_t size) {
+        const double at = position * step, spread = step > 2 ? step / 2 : 1;
+        const auto whole = static_cast<int32_t>(at);
+        for (size_t tap = 0; tap < 4; ++tap) {
+            const double offset = static_cast<double>(tap) - 1;
+            index[tap] = std::clamp(whole + 1 + static_cast<int32_t>(offset * spread), 0, size - 1);
+            weight[tap] = static_cast<float>(b_spline(offset - (at - whole)));
+        }
+    }
+    static double b_spline(double x) {
+        const auto cube = [](double u) { return u > 0 ? u * u * u : 0; };
+        return (cube(x + 2) - 4 * cube(x + 1) + 6 * cube(x) - 4 * cube(x - 1)) / 6;
+    }
+};
+
+// Each source row is filtered along its length once, and added to the few output rows that are open.
+class spline_downsampler final : public downsampler {
+public:
+    spline_downsampler(const sample_grid& from, int32_t width, int32_t height)
+        : downsampler(from, width, height), narrowed(target.row_samples()) {
+        for (int32_t x = 0; x < width; ++x)
+            columns.emplace_back(x, hstep, from.width);
+    }
+
+private:
+    struct open_row {
+        spline_taps taps;
+        std::vector<float> sums;
+    };
+    std::vector<spline_taps> columns;
+    std::vector<float> narrowed;
+    std::deque<open_row> open; // output rows from number `rows_made` on
+
+    void add(const uint8_t* row) override {
+        for (int32_t y = rows_made + static_cast<int32_t>(open.size()); y < target.height; ++y) {
+            const spline_taps taps(y, vstep, source.height);
+            if (taps.index.front() > rows_taken)
+                break;
+            open.push_back({taps, std::vector<float>(narrowed.size())});
+        }
+        bool is_narrowed = false;
+        for (open_row& out : open)
+            for (size_t tap = 0; tap < 4; ++tap) {
+                if (out.taps.index[tap] != rows_taken)
+                    continue;
+                if (!is_narrowed)
+                    narrow(row);
+                is_narrowed = true;
+                for (size_t i = 0; i < narrowed.size(); ++i)
+                    out.sums[i] += out.taps.weight[tap] * narrowed[i];
+            }
+        for (; !open.empty() && open.front().taps.index.back() <= rows_taken; open.pop_front()) {
+            uint8_t* out = new_row();
+            for (size_t i = 0; i < narrowed.size(); ++i)
+                put(out, i, static_cast<uint32_t>(open.front().sums[i] + 0.5F));
+        }
+    }
+
+    void narrow(const uint8_t* row) {
+        float* out = narrowed.data();
+        for (const spline_taps& taps : columns)
+            for (size_t c = 0; c < ncomps; ++c) {
+                float sum = 0;
+                for (size_t tap = 0; tap < 4; ++tap)
+                    sum += taps.weight[tap] *
+                           static_cast<float>(sample(row, static_cast<size_t>(taps.index[tap]) * ncomps + c));
+                *out++ = sum;
+            }
+    }
+};
+
+} // namespace
+
+std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const sample_grid& source, int32_t width,
+                                               int32_t height) {
+    if (method == downsample_method::none)
+        return std::make_unique<copier>(source);
+    if (method == downsample_method::subsample)
+        return std::make_unique<subsampler>(source, width, height);
+    if (method == downsample_method::average || source.bits == 1)
+        return std::make_unique<averager>(source, width, height);
+    return std::make_unique<spline_downsampler>(source, width, height);
+}
+
+} // namespace rip

@@ -1,0 +1,21 @@
+// Brings an image to a lower resolution row by row, for the devices that write images into documents.
+#pragma once
+
+#include "rip/images/resampler.h"
+
+#include <memory>
+
+namespace rip {
+
+enum class downsample_method : uint8_t {
+    none,      // rows pass as they are
+    subsample, // the nearest source pixel
+    average,   // the mean of the source pixels covered; of bits, the majority
+    bicubic,   // a cubic B-spline through 4 x 4 source pixels; rows of bits are averaged
+};
+
+// `width` and `height` are at least 1, and at most the source's. After the last source row all output rows are ready.
+std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const sample_grid& source, int32_t width,
+                                               int32_t height);
+
+} // namespace rip

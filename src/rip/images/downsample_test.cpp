@@ -1,0 +1,58 @@
+#include "rip/images/downsample.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <vector>
+
+namespace rip {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+Bytes reduce(downsample_method method, const sample_grid& grid, const Bytes& samples, int32_t width, int32_t height) {
+    const auto sampler = downsampler_new(method, grid, width, height);
+    const size_t row_bytes = grid.resized(width, height).row_bytes();
+    Bytes result;
+    for (size_t at = 0; at < samples.size(); at += grid.row_bytes()) {
+        sampler->take(&samples[at]);
+        while (sampler->ready()) {
+            const uint8_t* row = sampler->next();
+            result.insert(result.end(), row, row + row_bytes);
+        }
+    }
+    return result;
+}
+
+Bytes counting(size_t n) {
+    Bytes bytes(n);
+    std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+    return bytes;
+}
+
+TEST(Downsample, PicksAndAveragesTheRightPixels) {
+    using enum downsample_method;
+    EXPECT_EQ(reduce(subsample, {1, 10}, counting(10), 1, 5), (Bytes{0, 2, 4, 6, 8}));
+    EXPECT_EQ(reduce(subsample, {1, 9}, counting(9), 1, 3), (Bytes{1, 4, 7}));
+    EXPECT_EQ(reduce(subsample, {4, 1, 2}, counting(8), 2, 1), (Bytes{0, 1, 4, 5}));
+    EXPECT_EQ(reduce(average, {4, 4}, counting(16), 2, 2), (Bytes{2, 4, 10, 12})); // the last row counts too
+    EXPECT_EQ(reduce(average, {8, 2, 1, 1}, {0b11101100, 0b11001000}, 4, 1), Bytes{0b10100000});
+    EXPECT_EQ(reduce(bicubic, {8, 1}, {0, 0, 0, 60, 0, 0, 0, 0}, 4, 1), (Bytes{0, 40, 0, 0}));
+}
+
+TEST(Downsample, EverySizeComesOutWholeAndKeepsAFlatColour) {
+    using enum downsample_method;
+    for (const downsample_method method : {subsample, average, bicubic})
+        for (int32_t from = 1; from < 24; ++from)
+            for (int32_t to = 1; to <= from; ++to)
+                for (const int32_t bits : {8, 16}) {
+                    const sample_grid grid{from, from, 3, bits};
+                    const Bytes flat(grid.row_bytes() * static_cast<size_t>(from), 255);
+                    ASSERT_EQ(reduce(method, grid, flat, to, to),
+                              Bytes(static_cast<size_t>(to * to * 3 * bits / 8), 255))
+                        << from << " to " << to;
+                }
+}
+
+} // namespace
+} // namespace rip

@@ -1,0 +1,136 @@
+#include "rip/images/interpolate.h"
+
+#include "rip/images/bitrows.h"
+#include "rip/raster/marks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <deque>
+#include <vector>
+
+namespace rip {
+namespace {
+
+// The two source pixels between whose centres the centre of an output pixel lies. Beyond the edges the outermost pixel
+// is repeated.
+struct neighbours {
+    static constexpr uint32_t whole = 1024;
+    int32_t before, after;
+    uint32_t share; // of `after`, in parts of `whole`
+
+    neighbours(int32_t position, int32_t factor, int32_t size) {
+        const int64_t period = 2 * int64_t{factor}, centre = 2 * int64_t{position} + 1 + factor;
+        const auto upper = static_cast<int32_t>(centre / period);
+        before = std::max(upper - 1, 0);
+        after = std::min(upper, size - 1);
+        share = static_cast<uint32_t>(centre % period * whole / period);
+    }
+};
+
+// Keeps the source rows that output rows still need, each as `Kept`.
+template<class Kept> class interpolator : public row_resampler {
+public:
+    interpolator(const sample_grid& from, int32_t across_factor, int32_t down_factor)
+        : source(from), target(from.resized(from.width * across_factor, from.height * down_factor)),
+          across(across_factor), down(down_factor), out(target.row_bytes()) {}
+
+    void take(const uint8_t* row) final { kept.push_back(keep(row)); }
+    bool ready() const final {
+        return rows_made < target.height &&
+               neighbours(rows_made, down, source.height).after < first_kept + static_cast<int32_t>(kept.size());
+    }
+    const uint8_t* next() final {
+        const neighbours rows(rows_made++, down, source.height);
+        for (; first_kept < rows.before; ++first_kept)
+            kept.pop_front();
+        blend(kept.front(), kept[static_cast<size_t>(rows.after - first_kept)], rows.share);
+        return out.data();
+    }
+
+protected:
+    const sample_grid source, target;
+    const int32_t across, down;
+    std::vector<uint8_t> out;
+
+    virtual Kept keep(const uint8_t* row) const = 0;
+    virtual void blend(const Kept& before, const Kept& after, uint32_t share) = 0;
+
+private:
+    std::deque<Kept> kept;
+    int32_t first_kept = 0, rows_made = 0;
+};
+
+// Rows are kept at their new width, in parts of neighbours::whole. `Sum` holds a sample times the square of that.
+template<class Sample, class Sum> class sample_interpolator final : public interpolator<std::vector<uint32_t>> {
+public:
+    using interpolator::interpolator;
+
+private:
+    static constexpr uint32_t whole = neighbours::whole;
+
+    std::vector<uint32_t> keep(const uint8_t* row) const override {
+        const auto at = [&](int32_t column, int32_t component) {
+            Sample value;
+            std::memcpy(&value, row + static_cast<size_t>(column * source.ncomps + component) * sizeof value,
+                        sizeof value);
+            return uint32_t{value};
+        };
+        std::vector<uint32_t> wide;
+        wide.reserve(target.row_samples());
+        for (int32_t x = 0; x < target.width; ++x) {
+            const neighbours n(x, across, source.width);
+            for (int32_t c = 0; c < source.ncomps; ++c)
+                wide.push_back(at(n.before, c) * (whole - n.share) + at(n.after, c) * n.share);
+        }
+        return wide;
+    }
+    void blend(const std::vector<uint32_t>& before, const std::vector<uint32_t>& after, uint32_t share) override {
+        for (size_t i = 0; i < before.size(); ++i) {
+            const Sum sum = Sum{before[i]} * (whole - share) + Sum{after[i]} * share;
+            const auto value = static_cast<Sample>((sum + whole * whole / 2) / (whole * whole));
+            std::memcpy(&out[i * sizeof value], &value, sizeof value);
+        }
+    }
+};
+
+// The runs are those of the nearer row. Their ends move towards where the other row has them.
+class mask_interpolator final : public interpolator<std::vector<uint8_t>> {
+public:
+    using interpolator::interpolator;
+
+private:
+    std::vector<uint8_t> keep(const uint8_t* row) const override { return {row, row + source.row_bytes()}; }
+
+    void blend(const std::vector<uint8_t>& before, const std::vector<uint8_t>& after, uint32_t share) override {
+        const bool after_is_nearer = 2 * share >= neighbours::whole;
+        const uint8_t* nearer = (after_is_nearer ? after : before).data();
+        const uint8_t* other = (after_is_nearer ? before : after).data();
+        const double distance = std::min(share, neighbours::whole - share) / double{neighbours::whole};
+        // How far an end moves outwards, by the other row's pixels on its two sides.
+        const auto growth = [&](int32_t outside, int32_t inside) {
+            if (outside < 0 || outside >= source.width)
+                return 0.0;
+            if (bitrow_get(other, outside))
+                return distance;
+            return bitrow_get(other, inside) ? 0.0 : -distance;
+        };
+        std::ranges::fill(out, uint8_t{0});
+        int32_t start, end = 0;
+        while (bitrow_find_run(nearer, end, source.width, start, end))
+            bitrow_fill(out.data(), static_cast<int32_t>(std::lround((start - growth(start - 1, start)) * across)),
+                        static_cast<int32_t>(std::lround((end + growth(end, end - 1)) * across)));
+    }
+};
+
+} // namespace
+
+std::unique_ptr<row_resampler> interpolator_new(const sample_grid& source, int32_t across, int32_t down) {
+    if (source.bits == 1)
+        return std::make_unique<mask_interpolator>(source, across, down);
+    if (source.bits == 8)
+        return std::make_unique<sample_interpolator<uint8_t, uint32_t>>(source, across, down);
+    return std::make_unique<sample_interpolator<uint16_t, uint64_t>>(source, across, down);
+}
+
+} // namespace rip

@@ -1,0 +1,58 @@
+// The rows of the pieces that wait to be merged, and the rows of a merged image made from them.
+#pragma once
+
+#include "rip/images/mergegroups.h"
+#include "rip/images/resampler.h"
+#include "rip/kernel/value.h"
+
+#include <span>
+#include <vector>
+
+namespace rip {
+
+// In memory up to ImageMergeDiskThreshold, then in the file ImageMergeFilename, which goes with the spool.
+class merge_spool {
+public:
+    explicit merge_spool(rip_context* context) : ctx(context) {}
+    ~merge_spool() { clear(); }
+    merge_spool(const merge_spool&) = delete;
+    merge_spool& operator=(const merge_spool&) = delete;
+
+    // All writing comes before the reading.
+    rip_status write(std::span<const uint8_t> bytes);
+    rip_status read(int64_t offset, std::span<uint8_t> bytes);
+    int64_t size() const { return written; }
+    void clear();
+
+private:
+    rip_context* ctx;
+    std::vector<uint8_t> memory;
+    ps_value file{rip_status::ok}; // counted, or 0
+    int64_t written = 0;
+
+    rip_status move_to_file();
+};
+
+// Makes the rows of a group's image, from the first to the last.
+class merge_assembler {
+public:
+    // `format` tells the components and bits; its size doesn't matter.
+    merge_assembler(const merge_group& merged, const sample_grid& format, merge_spool& rows);
+
+    rip_status next_row();
+    std::vector<uint8_t> samples;
+    std::vector<uint8_t> covered; // a bit for each pixel: some piece lies there
+
+private:
+    const merge_group& group;
+    const sample_grid grid;
+    merge_spool& spool;
+    int64_t y;
+    std::vector<const merge_piece*> waiting; // for their first row; the next one last
+    std::vector<const merge_piece*> open;
+    std::vector<uint8_t> piece_row;
+
+    rip_status copy_row_of(const merge_piece& piece);
+};
+
+} // namespace rip

@@ -1,0 +1,235 @@
+#include "rip/images/resamplestage.h"
+
+#include "rip/colour/colour.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/images/downsample.h"
+#include "rip/images/image.h"
+#include "rip/images/interpolate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+// The samples of the image, or of its mask, on their way through a stage.
+struct channel {
+    sample_grid source, target; // no rows: the image has no such part
+    bool interpolates = false;
+    std::unique_ptr<row_resampler> resampler; // made at the first row: a band's replay leaves out the rows before it
+    int32_t next_row = 0;                     // of the target
+
+    bool complete() const { return next_row >= target.height; }
+    bool ready() const { return resampler && resampler->ready(); }
+
+    void take(int32_t row, const uint8_t* data) {
+        if (!resampler && interpolates) {
+            const int32_t down = target.height / source.height;
+            resampler =
+                interpolator_new(source.resized(source.width, source.height - row), target.width / source.width, down);
+            next_row = row * down;
+        } else if (!resampler) {
+            const bool same = target.width == source.width && target.height == source.height;
+            resampler = downsampler_new(same ? downsample_method::none : downsample_method::average, source,
+                                        target.width, target.height);
+        }
+        resampler->take(data);
+    }
+};
+
+struct resample_state {
+    channel samples, mask;
+    image_record out; // as the next device sees it
+
+    explicit resample_state(const image_record& image) : out(image) {
+        if (image.kind != image_kind::stencil)
+            samples.source = samples.target = {image.width, image.height, image.ncomps, image.bits};
+        if (image.kind != image_kind::image)
+            mask.source = mask.target = {image.mask_width, image.mask_height, 1, 1};
+    }
+
+    // The channel whose pixels the image's matrix counts.
+    const channel& placed() const { return out.kind == image_kind::stencil ? mask : samples; }
+    // The device pixels that a source pixel of the channel spans, along its rows and across them.
+    float pixel_width(const channel& c) const {
+        return std::hypot(out.matrix.a, out.matrix.b) * ratio(placed().source.width, c.source.width);
+    }
+    float pixel_height(const channel& c) const {
+        return std::hypot(out.matrix.c, out.matrix.d) * ratio(placed().source.height, c.source.height);
+    }
+    bool changes_anything() const {
+        const auto changes = [](const channel& c) {
+            return c.target.width != c.source.width || c.target.height != c.source.height;
+        };
+        return changes(samples) || changes(mask);
+    }
+    static float ratio(int32_t a, int32_t b) { return static_cast<float>(a) / static_cast<float>(b); }
+};
+
+// ----- the new sizes
+
+// Finer steps than these could not be told apart, and a pixel as large as the page must not take for ever.
+constexpr float most_steps = 256;
+constexpr float most_samples = 1 << 28; // along one side
+
+void plan_interpolation(const resample_state& state, channel& c, float finest) {
+    if (c.source.height == 0)
+        return;
+    const auto factor = [finest](float pixel, int32_t size) {
+        constexpr float rounding_error = 0.001F;
+        const float wanted =
+            std::min({std::ceil(pixel / finest - rounding_error), most_steps, most_samples / static_cast<float>(size)});
+        return size > 1 && wanted > 1 ? static_cast<int32_t>(wanted) : 1;
+    };
+    c.interpolates = true;
+    c.target = c.source.resized(c.source.width * factor(state.pixel_width(c), c.source.width),
+                                c.source.height * factor(state.pixel_height(c), c.source.height));
+}
+
+resample_state plan_interpolation(const rip_context* ctx, const image_record& image) {
+    resample_state state(image);
+    constexpr float invisible_block = 2; // device pixels
+    if (image.interpolate)
+        plan_interpolation(state, state.samples,
+                           invisible_block * std::max(ctx->params.interpolation_smoothness, 1.0F));
+    if (image.mask_interpolate && image.mask_height > 0 &&
+        std::max(state.pixel_width(state.mask), state.pixel_height(state.mask)) > invisible_block)
+        plan_interpolation(state, state.mask, 1);
+    state.out.interpolate = state.out.mask_interpolate = false;
+    return state;
+}
+
+struct downsample_params {
+    ps_value type;
+    float threshold, resolution; // in samples for each device pixel
+};
+
+downsample_params downsample_params_of(const user_params& p, const image_record& image) {
+    if (image.kind == image_kind::stencil || image.source_bits == 1)
+        return {p.mono_image_downsample_type, p.mono_image_downsample_threshold, p.mono_image_resolution};
+    if (image.ncomps == 1)
+        return {p.gray_image_downsample_type, p.gray_image_downsample_threshold, p.gray_image_resolution};
+    return {p.color_image_downsample_type, p.color_image_downsample_threshold, p.color_image_resolution};
+}
+
+resample_state plan_downsampling(const rip_context* ctx, const image_record& image) {
+    resample_state state(image);
+    const downsample_params params = downsample_params_of(ctx->params, image);
+    for (channel* c : {&state.samples, &state.mask}) {
+        if (c->source.height == 0)
+            continue;
+        const float width = state.pixel_width(*c), height = state.pixel_height(*c);
+        if (!(std::max(width, height) * params.threshold < 1))
+            continue;
+        const auto reduced = [&params](int32_t size, float pixel) {
+            const float wanted = std::round(static_cast<float>(size) * pixel * params.resolution);
+            return std::clamp(static_cast<int32_t>(std::min(wanted, most_samples)), 1, size);
+        };
+        c->target = c->source.resized(reduced(c->source.width, width), reduced(c->source.height, height));
+    }
+    return state;
+}
+
+// ----- the devices
+
+rip_status begin_resampled(rip_context* ctx, resample_state planned, image_record* image, dev_node* node) {
+    auto* state = new resample_state(std::move(planned));
+    node->data = state;
+    image_record& out = state->out;
+    const channel& placed = state->placed();
+    const float across = resample_state::ratio(placed.source.width, placed.target.width);
+    const float down = resample_state::ratio(placed.source.height, placed.target.height);
+    mtx_concat(out.matrix, {across, 0, 0, down, 0, 0}, out.matrix);
+    out.width = out.width0 = state->samples.target.width;
+    out.height = out.height0 = state->samples.target.height;
+    out.mask_width = out.mask_width0 = state->mask.target.width;
+    out.mask_height = out.mask_height0 = state->mask.target.height;
+    out.key_low = out.key_range = nullptr; // the mask tells it, and blended samples no longer do
+
+    const rip_status status = dev_fwd_slot10(ctx, &out, node->next);
+    image->skip_data |= out.skip_data;
+    if (status == rip_status::handled || failed(status))
+        static_cast<void>(dev_node_free(ctx, node));
+    return status;
+}
+
+// Of an image and a mask of different heights, the one whose next row begins first goes first.
+rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) {
+    auto& [samples, mask, out] = node->state<resample_state>();
+    if (image->has_row && samples.source.height > 0)
+        samples.take(image->row, image->row_data);
+    if (image->has_mask_row && mask.source.height > 0)
+        mask.take(image->mask_row, image->mask_row_data);
+    while (!samples.complete() || !mask.complete()) {
+        const int64_t lead =
+            int64_t{samples.next_row} * mask.target.height - int64_t{mask.next_row} * samples.target.height;
+        out.has_row = !samples.complete() && lead <= 0;
+        out.has_mask_row = !mask.complete() && lead >= 0;
+        if ((out.has_row && !samples.ready()) || (out.has_mask_row && !mask.ready()))
+            break;
+        if (out.has_row) {
+            out.row = out.row_count = samples.next_row++;
+            out.row_data = samples.resampler->next();
+        }
+        if (out.has_mask_row) {
+            out.mask_row = out.mask_row_count = mask.next_row++;
+            out.mask_row_data = mask.resampler->next();
+        }
+        out.width = out.width0;
+        out.mask_width = out.mask_width0;
+        RETURN_IF_FAILED(dev_fwd_slot12(ctx, &out, node->next));
+    }
+    return rip_status::ok;
+}
+
+rip_status resample_end(rip_context* ctx, dev_node* node) {
+    const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
+    return failed(status) ? status : freed;
+}
+
+rip_status resample_close(rip_context*, dev_node* node) {
+    delete static_cast<resample_state*>(std::exchange(node->data, nullptr));
+    return rip_status::ok;
+}
+
+template<resample_state plan(const rip_context*, const image_record&)>
+constexpr dev_class resampling_device(const char* name) {
+    return {
+        .name = name,
+        .flags = dev_filter,
+        .state = 0,
+        .image_begin = [](rip_context* ctx, image_record* image,
+                          dev_node* node) { return begin_resampled(ctx, plan(ctx, *image), image, node); },
+        .image_end = resample_end,
+        .image_data = resample_rows,
+        .close = resample_close,
+    };
+}
+
+constexpr dev_class interp_device = resampling_device<plan_interpolation>("@interp");
+constexpr dev_class downsample_device = resampling_device<plan_downsampling>("@downsample");
+
+} // namespace
+
+bool interp_wanted(const rip_context* ctx, const image_record& image) {
+    return (image.interpolate || image.mask_interpolate) && plan_interpolation(ctx, image).changes_anything();
+}
+
+rip_status interp_insert(rip_context* ctx, dev_node* node) { return dev_push_colour_chain(ctx, interp_device, node); }
+
+rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node) {
+    const user_params& user = ctx->params;
+    if (!user.enable_downsampling || image.downsampled ||
+        (image.orientation == image_orientation::general && !user.enable_rotated_downsampling))
+        return rip_status::ok;
+    const downsample_params params = downsample_params_of(user, image);
+    const bool sound = params.resolution >= 1 && params.threshold >= params.resolution;
+    if ((sound && params.type != "Average"_n) || !plan_downsampling(ctx, image).changes_anything())
+        return rip_status::ok;
+    image.downsampled = true;
+    return sound ? dev_push_colour_chain(ctx, downsample_device, node) : rip_status::rangecheck;
+}
+
+} // namespace rip

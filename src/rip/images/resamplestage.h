@@ -1,0 +1,16 @@
+// "@interp" and "@downsample": devices that stand in the chain for one image and hand it on in another resolution.
+#pragma once
+
+#include "rip/graphics/device.h"
+
+namespace rip {
+
+// The image asks for interpolation, and its pixels are large enough to show.
+bool interp_wanted(const rip_context* ctx, const image_record& image);
+rip_status interp_insert(rip_context* ctx, dev_node* node);
+
+// Puts its device in front of `node` if the image has several samples for each device pixel and the user parameters ask
+// for averaging. Subsampling needs no device: it is what the band writers do anyway.
+rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node);
+
+} // namespace rip
