@@ -467,8 +467,10 @@ CRenderJob::Images CRenderJob::drawIntoImages(const Monitor& monitor, const Page
     Images images;
     for (size_t i = 0; i < files.size(); ++i) {
         files[i].output->close();
-        const shared_ptr<IDOMImage> light = IDOMRawImage::create(m_factory, gray, files[i].input, true);
-        images.push_back(plates.isInk(i) ? inverted(m_factory, light) : light);
+        const shared_ptr<IDOMImage> plane = IDOMRawImage::create(m_factory, gray, files[i].input, true);
+        // Files of one bit hold ink, all others light.
+        const bool holdsInk = plane->getImageFrame(m_factory)->getBitsPerComponent() == 1;
+        images.push_back(plates.isInk(i) == holdsInk ? plane : inverted(m_factory, plane));
     }
     return images;
 }

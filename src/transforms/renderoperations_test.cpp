@@ -163,7 +163,8 @@ TEST_F(RenderOperations, everyHalftoneInksItsShare) {
         EXPECT_EQ(differences, 0u) << &c - cases;
     }
     const shared_ptr<IDOMFixedPage> page = openVariedPDF()->getPage(0)->getContent();
-    EXPECT_EQ(renderer->renderScreened(page, {}, 96, drops).at(0)->getImageFrame(factory)->getBitsPerComponent(), 4);
+    EXPECT_NEAR(getMean(read(renderer->renderScreened(page, {}, 96, drops))),
+                getMean(render(page, 1, IDOMColorSpaceDeviceGray::create(factory))), 0.03);
     array.thresholds.pop_back();
     EXPECT_EQ(errorOf([&] { renderer->renderScreened(page, {}, 96, array); }), errGeneral);
     EXPECT_EQ(errorOf([&] { renderer->renderScreened(page, {}, 96, spots); }), errGeneral);

@@ -1,4 +1,5 @@
 // Image brushes: one picture, placed by its viewbox and viewport.
+#include "dom/domcolor.h"
 #include "dom/domimage.h"
 
 #include "common/libcmm/colormanager.h"
