@@ -1,7 +1,10 @@
 #include "drunvexa/input.h"
 
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/pcl5in/pcl5input.h"
+#include "drunvexa/pclxlin/pxlinput.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/prnin/prninput.h"
 #include "drunvexa/psin/psinput.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
@@ -28,10 +31,18 @@ shared_ptr<IInput> createXPS(const shared_ptr<CDrunVexa>& root, const shared_ptr
     return IXPSInput::create(root, format, monitor);
 }
 
+// clang-format off
 constexpr CInputRow inputs[] = {
-    {eFormatPDF, create<IPDFInput>},     {eFormatPostScript, createPSInput<false>},   {eFormatEPS, createPSInput<true>},
-    {eFormatXPS, createXPS<eFormatXPS>}, {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
+    {eFormatEPS, createPSInput<true>},
+    {eFormatOpenXPS, createXPS<eFormatOpenXPS>},
+    {eFormatPCL5, create<IPCL5Input>},
+    {eFormatPCLXL, create<IPCLXLInput>},
+    {eFormatPDF, create<IPDFInput>},
+    {eFormatPRN, create<IPRNInput>},
+    {eFormatPostScript, createPSInput<false>},
+    {eFormatXPS, createXPS<eFormatXPS>},
 };
+// clang-format on
 
 } // namespace
 

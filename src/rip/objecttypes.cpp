@@ -84,6 +84,7 @@ mem_reliever* const mem_relievers[] = {
 };
 
 restore_notice* const restore_notices[] = {
+    font_restore_notice,
     nullptr,
 };
 

@@ -64,6 +64,7 @@ const operator_row* const operator_tables[] = {
     font_operators,
     show_operators,
     font_set_operators,
+    bitmap_font_operators,
     pdf_job_operators,
     pdf_page_operators,
     pdf_oc_operators,

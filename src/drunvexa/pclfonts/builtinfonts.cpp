@@ -45,7 +45,7 @@ const CEDLString& getFaceBytes(IEDLClassFactory* factory, std::string_view file)
     if (bytes.empty()) {
         const shared_ptr<IInputStream> stream = openFaceFile(factory, file);
         CEDLString read;
-        if (!stream->tryOpen() || !IInputStream::readAllToString(stream, read) || read.empty())
+        if (!IInputStream::readAllToString(stream, read) || read.empty())
             throwError(errFontNotFound);
         bytes = std::move(read);
     }

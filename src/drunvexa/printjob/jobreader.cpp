@@ -3,6 +3,7 @@
 #include "controller/edlerror.h"
 #include "controller/sourcestream.h"
 #include "controller/tempstore.h"
+#include "dom/domclassid.h"
 
 #include <algorithm>
 #include <cstring>
@@ -24,6 +25,52 @@ shared_ptr<IRAInputStream> openView(IEDLClassFactory* factory, const shared_ptr<
     const shared_ptr<IRAInputStream> view = dynamicCast<IRAInputStream>(copy);
     return view && view->tryOpen() && view->getLength() >= 0 ? view : nullptr;
 }
+
+class CJobDataStream : public virtual IRAInputStream {
+public:
+    CJobDataStream(const shared_ptr<CJobData>& data, int64_t from, int64_t to)
+        : m_data(data), m_from(from), m_length(to - from) {}
+
+    const CClassID& getClassID() const override {
+        static constexpr CClassID id = classid::ownID("CJobDataStream");
+        return id;
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory*) override {
+        copy = m_data->createStream(m_from, m_from + m_length);
+        return true;
+    }
+
+    bool isOpen() override { return true; }
+    void open() override { m_position = 0; }
+    void close() override {}
+    int64_t tell() override { return m_position; }
+    int64_t getLength() override { return m_length; }
+    bool isAtEnd() override { return m_position == m_length; }
+    bool seek(int64_t position) override {
+        if (position < 0 || position > m_length)
+            return false;
+        m_position = position;
+        return true;
+    }
+    uint8_t getByte() override {
+        uint8_t byte = 0;
+        read(&byte, 1);
+        return byte;
+    }
+    int32_t read(void* buffer, int32_t count) override {
+        if (count < 0)
+            return -1;
+        const size_t wanted = size_t(std::min<int64_t>(count, m_length - m_position));
+        const size_t got = m_data->readAt(m_from + m_position, {static_cast<uint8_t*>(buffer), wanted});
+        m_position += int64_t(got);
+        return int32_t(got);
+    }
+
+private:
+    const shared_ptr<CJobData> m_data;
+    const int64_t m_from, m_length;
+    int64_t m_position = 0;
+};
 
 } // namespace
 
@@ -101,6 +148,10 @@ int64_t CJobData::clampToEnd(int64_t position) {
     const std::lock_guard lock(m_lock);
     spoolLocked(position);
     return std::min(position, m_end);
+}
+
+shared_ptr<IRAInputStream> CJobData::createStream(int64_t from, int64_t to) {
+    return new CRCObjectSingle<CJobDataStream>(this, from, to);
 }
 
 void CJobData::leaveStreamAt(int64_t position) {
@@ -210,6 +261,15 @@ bool CJobReader::skipText(std::string_view text) {
     if (!startsWith(text))
         return false;
     m_next += text.size();
+    return true;
+}
+
+bool CJobReader::findText(std::string_view text) {
+    while (!startsWith(text)) {
+        if (get() == endOfData)
+            return false;
+        m_next = std::find(m_next, m_end, uint8_t(text[0]));
+    }
     return true;
 }
 

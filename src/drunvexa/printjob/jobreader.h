@@ -25,6 +25,8 @@ public:
     size_t readAt(int64_t position, std::span<uint8_t> bytes);
     // The position, or the data's end if that comes first.
     int64_t clampToEnd(int64_t position);
+    // An open stream of these bytes, with a position of its own that is 0 at `from`.
+    shared_ptr<DIZ::IRAInputStream> createStream(int64_t from, int64_t to);
     // Ends the loan of a borrowed stream: its next byte is the one at the position. Only the first call acts, and none
     // on a stream that was opened here. The bytes before the position can still be read.
     void leaveStreamAt(int64_t position);
@@ -75,6 +77,9 @@ public:
     // Whether the text comes next. skipText also takes it, if it does.
     bool startsWith(std::string_view text);
     bool skipText(std::string_view text);
+
+    // Goes to where the text comes next; false, and at the end, when it doesn't.
+    bool findText(std::string_view text);
 
     int64_t tell() const { return m_endPosition - (m_end - m_next); }
     void seek(int64_t position);

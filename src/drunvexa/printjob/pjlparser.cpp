@@ -175,10 +175,9 @@ bool CPjlParser::skipPrescribe(CJobReader& reader) {
     if (!reader.skipText("!R!"))
         return false;
     while (true) {
-        while (!reader.skipText("EXIT")) {
-            if (reader.get() == CJobReader::endOfData)
-                failPjl(reader, "Unable to find PRESCRIBE exit");
-        }
+        if (!reader.findText("EXIT"))
+            failPjl(reader, "Unable to find PRESCRIBE exit");
+        reader.skipText("EXIT");
         if (reader.atEnd())
             throwError(errRead);
         if (reader.skipText(";"))

@@ -39,16 +39,16 @@ public:
     }
 
     void addParameter(const CTicketName& name, int32_t value) {
-        appendValue(*appendNode(*m_content, IDOMJobTkNode::eKindParameterInit, name), PValue(value));
+        m_content->setParameterInit(qualify(name).ns, name.name, PValue(value));
     }
 
     void addFeature(const CTicketFeature& feature) {
         if (qualify(feature.option).localName.empty())
             return;
-        const auto node = appendNode(*m_content, IDOMJobTkNode::eKindFeature, feature.name);
-        const auto option = appendNode(*node, IDOMJobTkNode::eKindOption, feature.option);
+        m_content->selectFeatureOption(qualify(feature.name).ns, feature.name.name, qualify(feature.option));
         if (!feature.feedFace)
             return;
+        const auto option = m_content->findChild(IDOMJobTkNode::eKindOption, qualify(feature.option));
         const QName face = qualify(*feature.feedFace);
         appendValue(*appendNode(*option, IDOMJobTkNode::eKindScoredProperty, CTicketName::keyword("FeedFace")),
                     PValue(CNamedObject{face.ns, face.localName}));

@@ -3,6 +3,7 @@
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/operators.h"
 #include "rip/displaylist/pattern.h"
+#include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
@@ -21,9 +22,34 @@ constexpr float full = level_full_light;
 
 // ----- spaces
 
+// How many operands setcolor takes in a space that is not going to be installed.
+int operands_in_space(ps_value space, bool underlying = false) {
+    const auto element = [space](uint32_t i) {
+        return ps_is_array(space) && i < space.as<ps_array>()->length ? space.as<ps_array>()->items[i] : ps_null;
+    };
+    const ps_value family = (space.is_name() ? space : element(0)).literal(), first = element(1);
+    int32_t n = 1;
+    if (family == "DeviceRGB"_n || family == "CIEBasedABC"_n || family == "CIEBasedDEF"_n)
+        return 3;
+    if (family == "DeviceCMYK"_n || family == "CIEBasedDEFG"_n)
+        return 4;
+    if (family == "DeviceN"_n && ps_is_array(first))
+        return static_cast<int>(first.as<ps_array>()->length);
+    if (family == "Pattern"_n && !first.is_null() && !underlying)
+        return 1 + operands_in_space(first, true);
+    if (family == "ICCBased"_n && ps_is_dict(first))
+        static_cast<void>(ps_get_int(ps_dict_get(first.as<ps_dict>(), "N"_n), &n));
+    return std::max(n, 1);
+}
+
 rip_status op_setcolorspace(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
+    if (int* operands = text_fixed_colour(ctx)) {
+        *operands = operands_in_space(*ctx->op);
+        ps_pop(ctx);
+        return rip_status::ok;
+    }
     // Tint transforms find their own operands only.
     const ps_value space = *ctx->op--;
     const rip_status status = colour_set_space(ctx, space);
@@ -111,6 +137,10 @@ rip_status set_colour(rip_context* ctx) {
 rip_status op_setcolor(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
+    if (const int* operands = text_fixed_colour(ctx)) {
+        ps_pop(ctx, std::min(*operands, ps_operand_count(ctx)));
+        return rip_status::ok;
+    }
     if (!ps_is_array(*ctx->op))
         return set_colour(ctx);
     // An illustration program hands over arrays to a procedure of its own.
@@ -138,6 +168,11 @@ rip_status op_setdevicecolor(rip_context* ctx, ps_object* self) {
         return rip_status::stackunderflow;
     if (rip_status status = ps_pop_floats(ctx, ctx->op - n + 1, checked, n); status != rip_status::ok)
         return status;
+    if (int* operands = text_fixed_colour(ctx)) {
+        *operands = n;
+        ps_pop(ctx, n);
+        return rip_status::ok;
+    }
     if (rip_status status = use_device_space(ctx, n); failed(status))
         return status;
     ctx->gs->colour.flags |= static_cast<uint32_t>(variant) & colour_hsb_or_overprint;

@@ -81,8 +81,10 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
     }
     result.code = code;
     result.nbytes = length;
+    result.in_codespace = true;
     for (const code_map* map = this; map; map = map->parent.get())
         if (const range* r = map->find(map->cids, code, length)) {
+            result.mapped = true;
             result.font = r->font;
             result.name = r->name;
             result.cid = r->first + (code - r->low);
@@ -90,6 +92,7 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
         }
     for (const code_map* map = this; map; map = map->parent.get())
         if (const range* r = map->find(map->notdefs, code, length)) {
+            result.mapped = true;
             result.font = r->font;
             result.cid = r->first;
             break;

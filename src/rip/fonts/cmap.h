@@ -19,6 +19,8 @@ struct mapped_code {
     uint16_t font;      // number of the descendant font
     uint8_t nbytes = 0; // that the code took
     ps_value name;      // in place of a CID, or 0
+    bool in_codespace = false;
+    bool mapped = false; // a range holds the code
 };
 
 class code_map {
@@ -33,6 +35,7 @@ public:
     };
     std::vector<range> codespace, cids, notdefs;
     std::shared_ptr<const code_map> parent; // what this one adds to
+    bool rearranged = false;                // a code that no range holds is for font 0 to read
     bool vertical = false, has_wmode = false;
 
     // Brings the ranges into order, once they are all there.

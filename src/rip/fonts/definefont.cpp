@@ -1,5 +1,7 @@
 // definefont: from a font dictionary to the record that the engine draws from.
+#include "rip/fonts/bitmapfonts.h"
 #include "rip/fonts/cmap.h"
+#include "rip/fonts/dictprograms.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
@@ -33,11 +35,16 @@ public:
             break;
         case font_type::type3:
         case font_type::cid_type3:
-            if (!record->build_char && !record->build_glyph)
+            if (!record->build_glyph && (!record->build_char || type == font_type::cid_type3))
                 error = rip_status::invalidfont;
+            break;
+        case font_type::bitmap:
+            record->program = bitmap_program_new();
             break;
         default:
             error = read_program(record);
+            if (!failed(error))
+                share_cached_glyphs(record);
             break;
         }
         if (error == rip_status::ok && !record->by_cid() && type != font_type::composite &&
@@ -62,9 +69,9 @@ private:
     bool read_type(font_type& type) {
         int32_t number;
         if (const ps_value cid = get("CIDFontType"_n); cid != ps_no_value) {
-            if (!ps_get_int(cid, &number) || number < 0 || number > 2)
+            if (!ps_get_int(cid, &number) || number < 0 || number > 4 || number == 3)
                 return fail(rip_status::invalidfont);
-            type = static_cast<font_type>(9 + number);
+            type = number == 4 ? font_type::bitmap : static_cast<font_type>(9 + number);
             return true;
         }
         if (!ps_get_int(get("FontType"_n), &number))
@@ -75,11 +82,15 @@ private:
         case 111:
             type = font_type::type1;
             return true;
+        case 4:
+            type = font_type::type3;
+            return true;
         case 0:
         case 3:
         case 9:
         case 10:
         case 11:
+        case 32:
         case 42:
             type = static_cast<font_type>(number);
             return true;
@@ -91,12 +102,61 @@ private:
     bool read_matrix(font_type type, rip_matrix& matrix) {
         const ps_value given = get("FontMatrix"_n);
         float m[6];
-        if (given == ps_no_value)
-            return type == font_type::cid_type1 || type == font_type::cid_truetype || fail(rip_status::invalidfont);
+        if (given == ps_no_value) {
+            if (type == font_type::cid_type1)
+                matrix = {0.001F, 0, 0, 0.001F, 0, 0};
+            else if (type != font_type::cid_truetype && type != font_type::bitmap)
+                return fail(rip_status::invalidfont);
+            rip_status status = type == font_type::cid_type1 ? enlarge_font_dicts() : rip_status::ok;
+            entry_writer(ctx, dict, status).matrix("FontMatrix"_n, matrix);
+            return !failed(status) || fail(status);
+        }
         if (!ps_get_float_array(given, m, 6))
             return fail(rip_status::typecheck);
         matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
         return true;
+    }
+
+    // A CIDFont without a matrix gets the usual one, and the matrices of its parts make up for that. Other CIDFonts may
+    // share the parts, so they are copied.
+    rip_status enlarge_font_dicts() {
+        const ps_holder held(ctx, ps_ref(get("FDArray"_n)));
+        if (!ps_is_array(held.get()))
+            return rip_status::invalidfont;
+        const auto* parts = held.get().as<ps_array>();
+        rip_status status = rip_status::ok;
+        entry_writer font(ctx, dict, status);
+        ps_array* copies = font.array("FDArray"_n, parts->length);
+        for (uint32_t i = 0; i < parts->length && !failed(status); ++i) {
+            if (!ps_is_dict(parts->items[i]))
+                return rip_status::invalidfont;
+            const auto* part = parts->items[i].as<ps_dict>();
+            ps_dict* copy = ps_dict_new(ctx, part->count + 1, font.global());
+            if (!copy)
+                return rip_status::VMerror;
+            copies->items[i] = copy;
+            status = ps_dict_copy_into(ctx, part, copy);
+            rip_matrix m = font_matrix_entry(part, "FontMatrix"_n).value_or(rip_matrix{0.001F, 0, 0, 0.001F, 0, 0});
+            mtx_concat(m, m, {1000, 0, 0, 1000, 0, 0});
+            entry_writer(ctx, copy, status).matrix("FontMatrix"_n, m);
+        }
+        return status;
+    }
+
+    // {pop pop pop pop pop 0 advance 7 index 2 div origin} needs no interpreter.
+    static void recognise_cdevproc(font_record* record) {
+        if (!ps_is_array(record->cdevproc) || record->cdevproc.as<ps_array>()->length != 12)
+            return;
+        const ps_value* items = record->cdevproc.as<ps_array>()->items;
+        const auto calls = [items](int i, ps_value name) {
+            return ps_is_operator(items[i]) ? items[i].as<ps_operator>()->name.literal() == name
+                                            : items[i] == name.executable();
+        };
+        record->usual_cdevproc = calls(0, "pop"_n) && calls(1, "pop"_n) && calls(2, "pop"_n) && calls(3, "pop"_n) &&
+                                 calls(4, "pop"_n) && items[5] == ps_value::of_int(0) &&
+                                 ps_get_float(items[6], &record->vertical_advance) && items[7] == ps_value::of_int(7) &&
+                                 calls(8, "index"_n) && items[9] == ps_value::of_int(2) && calls(10, "div"_n) &&
+                                 ps_get_float(items[11], &record->vertical_origin);
     }
 
     void read_common(font_record* record) {
@@ -106,15 +166,20 @@ private:
         };
         take(record->encoding, "Encoding"_n, type_array);
         take(record->char_strings, "CharStrings"_n, type_dict);
-        take(record->metrics, "Metrics"_n, type_dict);
-        if (!record->metrics)
-            take(record->metrics, "VexaMetrics"_n, type_dict);
-        take(record->metrics2, "Metrics2"_n, type_dict);
         const auto procedure = [&](ps_value& slot, ps_value key) {
             if (const ps_value v = get(key); ps_is_procedure(v))
                 slot = ps_ref(v);
         };
-        procedure(record->cdevproc, "CDevProc"_n);
+        const bool is_truetype = record->type == font_type::truetype || record->type == font_type::cid_truetype;
+        if (record->type == font_type::type1 || record->type == font_type::cid_type1 ||
+            (is_truetype && ctx->params.truetype_metrics)) {
+            take(record->metrics, "Metrics"_n, type_dict);
+            if (!record->metrics)
+                take(record->metrics, "VexaMetrics"_n, type_dict);
+            take(record->metrics2, "Metrics2"_n, type_dict);
+            procedure(record->cdevproc, "CDevProc"_n);
+            recognise_cdevproc(record);
+        }
         procedure(record->build_char, "BuildChar"_n);
         procedure(record->build_glyph, "BuildGlyph"_n);
         int32_t v;
@@ -130,64 +195,85 @@ private:
     // ----- fonts with outlines
 
     rip_status read_program(font_record* record) {
-        // Fonts of font sets hold their program's record under /CFF; copies with another encoding do, too.
+        if (get("CIDMap"_n) != ps_no_value && record->by_cid())
+            if (rip_status status = read_cid_map(record); failed(status))
+                return status;
+        // Fonts of CFF font sets hold their program's record under /CFF, and so do their copies.
         if (const ps_value set = get("CFF"_n); set.is_object(type_font)) {
             const auto* source = set.as<font_record>();
+            record->unit = source->unit;
+            if (record->type == font_type::type1 && record->char_strings != source->char_strings &&
+                has_own_charstrings(record))
+                return type1_program_of(ctx, dict, source->program, record->program);
             record->program = source->program;
             ++record->program->uses;
-            record->unit = source->unit;
             return rip_status::ok;
         }
-        switch (record->type) {
-        case font_type::type1:
-            record->program = type1_program_new(ctx, dict);
-            break;
-        case font_type::cid_type1:
-            record->program = cid_program_new(dict);
-            break;
-        default: {
-            auto* face = face_program::open(strings_of(get("sfnts"_n)));
-            if (face)
-                record->unit = 1 / face->units_per_em();
-            record->program = face;
-            if (record->type == font_type::cid_truetype)
-                read_cid_map(record);
-            break;
-        }
-        }
-        return record->program ? rip_status::ok : rip_status::invalidfont;
+        if (record->type == font_type::type1)
+            return type1_program_of(ctx, dict, nullptr, record->program);
+        if (record->type == font_type::cid_type1)
+            return cid_program_of(ctx, dict, record->program);
+        const rip_status status = type42_program_of(ctx, dict, record->program);
+        if (!failed(status))
+            record->unit = 1 / record->program->units_per_em();
+        return status;
     }
 
-    // Strings of odd length end with a byte that doesn't count.
-    static std::vector<uint8_t> strings_of(ps_value source) {
-        std::vector<uint8_t> data;
-        const auto add = [&](ps_value v) {
-            if (ps_is_string(v)) {
-                const auto* s = v.as<ps_string>();
-                data.insert(data.end(), s->bytes, s->bytes + (s->length & ~1U));
-            }
-        };
-        if (ps_is_array(source))
-            for (ps_value v : *source.as<ps_array>())
-                add(v);
-        else
-            add(source);
-        return data;
+    static bool has_own_charstrings(const font_record* record) {
+        const auto* glyphs = record->char_strings.as<ps_dict>();
+        return glyphs && std::any_of(glyphs->begin(), glyphs->end(),
+                                     [](const dict_entry& e) { return e.used() && ps_is_string(e.value); });
     }
 
-    void read_cid_map(font_record* record) {
+    rip_status read_cid_map(font_record* record) {
         const ps_value map = get("CIDMap"_n);
-        if (!ps_is_string(map) && !ps_is_array(map))
+        const int32_t width = font_int_entry(dict, "GDBytes"_n, 2);
+        const bool has_bytes = ps_is_string(map) || ps_is_array(map);
+        if (has_bytes ? width < 1 || width > 4 : !map.is_int() && !ps_is_dict(map))
+            return record->type == font_type::cid_truetype ? rip_status::invalidfont : rip_status::ok;
+        record->cid_map = ps_ref(map);
+        record->cid_map_width = static_cast<uint8_t>(width);
+        return rip_status::ok;
+    }
+
+    // Fonts that fill the outlines of one program have the same masks, whatever their encodings and metrics are.
+    static void share_cached_glyphs(font_record* record) {
+        if (record->paint_type == 2)
             return;
-        const std::vector<uint8_t> bytes = strings_of(map);
-        if (ps_string* copy =
-                ps_string_from(ctx, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}, ctx->vm_mode))
-            record->cid_to_gid = copy;
+        if (!record->program->serial)
+            record->program->serial = record->serial;
+        record->serial = record->program->serial;
     }
 
     // ----- fonts made of others
 
+    // Only the root has a state of shifts or double escapes, and only fonts with escapes pass escapes on.
+    static bool may_nest(int32_t map_type, const composite_record* inner) {
+        const int32_t own = inner ? inner->map_type : 0;
+        return own != 7 && own != 8 && (own != 3 || map_type == 3 || map_type == 7);
+    }
+
+    // A copy of a scaled font has scaled composite descendants, but its own matrix already accounts for that.
+    rip_status unscale_descendants() {
+        const ps_dict* original = font_dict_entry(dict, "OrigFont"_n);
+        const ps_value own = get("FDepVector"_n), first = font_entry(original, "FDepVector"_n);
+        if (!ps_is_array(own) || !ps_is_array(first) || own == first ||
+            own.as<ps_array>()->length != first.as<ps_array>()->length)
+            return rip_status::ok;
+        const auto same_font = [](ps_value a, ps_value b) {
+            const auto record = [](ps_value v) {
+                return ps_is_dict(v) && font_of_dict(v.as<ps_dict>()) ? font_of_dict(v.as<ps_dict>())->record : nullptr;
+            };
+            return a == b || (record(a) && record(a)->composite && record(a) == record(b));
+        };
+        if (!std::ranges::equal(*own.as<ps_array>(), *first.as<ps_array>(), same_font))
+            return rip_status::ok;
+        return put_new(ctx, dict, "FDepVector"_n, ps_ref(first));
+    }
+
     rip_status read_composite(font_record* record) {
+        if (rip_status status = unscale_descendants(); failed(status))
+            return status;
         const ps_value fonts = get("FDepVector"_n), choice = get("Encoding"_n);
         int32_t map_type;
         if (!ps_get_int(get("FMapType"_n), &map_type) || map_type < 2 || map_type > 9 || !ps_is_array(fonts) ||
@@ -198,7 +284,8 @@ private:
         composite->descendants = fonts.as<ps_array>();
         ps_ref(composite->descendants);
         for (ps_value v : *composite->descendants)
-            if (!ps_is_dict(v) || !font_of_dict(v.as<ps_dict>()))
+            if (!ps_is_dict(v) || !font_of_dict(v.as<ps_dict>()) ||
+                !may_nest(map_type, font_of_dict(v.as<ps_dict>())->record->composite))
                 return rip_status::invalidfont;
         for (ps_value v : *choice.as<ps_array>()) {
             int32_t number;
@@ -258,8 +345,35 @@ rip_status enter(rip_context* ctx, ps_value key, ps_dict* dict) {
     return ctx->vm_mode && ps_is_dict(all) ? put(all.as<ps_dict>()) : rip_status::ok;
 }
 
-// Makes the dictionary stand for the font.
-rip_status attach(rip_context* ctx, ps_dict* dict, font_record* record, const rip_matrix& matrix) {
+// What every font has, whether its program says so or not.
+rip_status complete_entries(rip_context* ctx, ps_value key, ps_dict* dict, const font_record* record) {
+    rip_status status = rip_status::ok;
+    entry_writer font(ctx, dict, status);
+    if (record->by_cid())
+        font.integer("FontType"_n, static_cast<int>(record->type));
+    ps_value name = ps_dict_get(dict, "FontName"_n);
+    const bool is_named = name != ps_no_value;
+    if (!is_named)
+        name = ps_dict_get(dict, "CIDFontName"_n);
+    const bool is_text = ps_is_string(name);
+    if (is_text)
+        name = ps_to_name(ctx, name);
+    else if (!name.is_name())
+        name = key;
+    if (is_text || !is_named)
+        font.put("FontName"_n, ps_ref(name));
+    if (!ps_dict_find(dict, "SubstFontName"_n))
+        font.put("SubstFontName"_n, ps_ref(name));
+    if (!font_matrix_entry(dict, "ScaleMatrix"_n))
+        if (ps_array* plain = font.array("ScaleMatrix"_n, 6))
+            for (uint32_t i = 0; i < 6; ++i)
+                plain->items[i] = ps_value::of_int(i == 0 || i == 3);
+    return status;
+}
+
+} // namespace
+
+rip_status font_attach(rip_context* ctx, ps_dict* dict, font_record* record, const rip_matrix& matrix) {
     auto* font = vm_new<font_instance>(ctx, type_font_id, dict->attributes & attr_global);
     if (!font)
         return rip_status::VMerror;
@@ -277,39 +391,21 @@ rip_status attach(rip_context* ctx, ps_dict* dict, font_record* record, const ri
     return rip_status::ok;
 }
 
-} // namespace
-
 rip_status font_define(rip_context* ctx, ps_value key, ps_dict* dict) {
     if (!dict->readable() || (ctx->vm_mode && !dict->global()))
         return rip_status::invalidaccess;
     if (font_of_dict(dict))
         return enter(ctx, key, dict);
+    const uint32_t before = dict->attributes;
+    dict->attributes |= attr_write;
     font_definer definer(ctx, dict);
     font_type type;
     rip_matrix matrix;
     font_record* record = definer.make(type, matrix);
-    if (!record)
-        return definer.error;
     const ps_holder held(ctx, record);
-    const uint32_t before = dict->attributes;
-    dict->attributes |= attr_write;
-    rip_status status = rip_status::ok;
-    const auto usual = [&](ps_value name, ps_value value) {
-        if (status == rip_status::ok && ps_dict_get(dict, name) == ps_no_value)
-            status = put_new(ctx, dict, name, value);
-    };
-    if (record->by_cid())
-        status = put_new(ctx, dict, "FontType"_n, ps_value::of_int(static_cast<int>(type)));
-    if (ps_dict_get(dict, "FontMatrix"_n) == ps_no_value) {
-        ps_array* plain = ps_array_new(ctx, 6, dict->attributes & attr_global);
-        if (plain)
-            for (uint32_t i = 0; i < 6; ++i)
-                plain->items[i] = ps_value::of_int(i == 0 || i == 3);
-        usual("FontMatrix"_n, plain);
-    }
-    usual("FontName"_n, key);
-    if (status == rip_status::ok)
-        status = attach(ctx, dict, record, matrix);
+    rip_status status = record ? complete_entries(ctx, key, dict, record) : definer.error;
+    if (!failed(status))
+        status = font_attach(ctx, dict, record, matrix);
     if (failed(status)) {
         dict->attributes = before;
         return status;
@@ -317,35 +413,50 @@ rip_status font_define(rip_context* ctx, ps_value key, ps_dict* dict) {
     return enter(ctx, key, dict);
 }
 
-ps_value font_transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m) {
-    font_instance* font = font_of_dict(dict);
-    if (!font)
-        return rip_status::invalidfont;
-    const uint32_t global = dict->attributes & attr_global;
-    ps_dict* copy = ps_dict_new(ctx, dict->count + 2, global);
-    ps_array* numbers = ps_array_new(ctx, 6, global);
-    if (!copy || !numbers) {
-        ps_unref(ctx, copy);
-        ps_unref(ctx, numbers);
-        return rip_status::VMerror;
-    }
-    rip_matrix product;
-    mtx_concat(product, font->matrix, m);
-    const float values[] = {product.a, product.b, product.c, product.d, product.tx, product.ty};
-    for (uint32_t i = 0; i < 6; ++i)
-        numbers->items[i] = ps_value::of_real(values[i]);
-    rip_status status = ps_dict_copy_into(ctx, dict, copy);
-    if (failed(status))
-        ps_unref(ctx, numbers);
-    else
-        status = put_new(ctx, copy, "FontMatrix"_n, numbers);
-    if (!failed(status))
-        status = attach(ctx, copy, font->record, product);
-    if (failed(status)) {
-        ps_unref(ctx, copy);
-        return status;
-    }
-    return copy;
+bool font_is_embedded(const ps_dict* font) {
+    if (const ps_value said = ps_dict_get(font, "Embedded"_n); said.is_bool())
+        return said.is_true();
+    const font_instance* defined = font_of_dict(font);
+    return !defined || !defined->record->program || defined->record->program->from_job;
+}
+
+bool font_is_base35(std::string_view name) {
+    constexpr std::string_view names[] = {"AvantGarde-Book",
+                                          "AvantGarde-BookOblique",
+                                          "AvantGarde-Demi",
+                                          "AvantGarde-DemiOblique",
+                                          "Bookman-Demi",
+                                          "Bookman-DemiItalic",
+                                          "Bookman-Light",
+                                          "Bookman-LightItalic",
+                                          "Courier",
+                                          "Courier-Bold",
+                                          "Courier-BoldOblique",
+                                          "Courier-Oblique",
+                                          "Helvetica",
+                                          "Helvetica-Bold",
+                                          "Helvetica-BoldOblique",
+                                          "Helvetica-Narrow",
+                                          "Helvetica-Narrow-Bold",
+                                          "Helvetica-Narrow-BoldOblique",
+                                          "Helvetica-Narrow-Oblique",
+                                          "Helvetica-Oblique",
+                                          "NewCenturySchlbk-Bold",
+                                          "NewCenturySchlbk-BoldItalic",
+                                          "NewCenturySchlbk-Italic",
+                                          "NewCenturySchlbk-Roman",
+                                          "Palatino-Bold",
+                                          "Palatino-BoldItalic",
+                                          "Palatino-Italic",
+                                          "Palatino-Roman",
+                                          "Symbol",
+                                          "Times-Bold",
+                                          "Times-BoldItalic",
+                                          "Times-Italic",
+                                          "Times-Roman",
+                                          "ZapfChancery-MediumItalic",
+                                          "ZapfDingbats"};
+    return std::ranges::binary_search(names, name);
 }
 
 rip_status font_set_current(rip_context* ctx, ps_dict* dict) {

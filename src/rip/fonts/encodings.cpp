@@ -11,28 +11,6 @@
 
 namespace rip {
 
-rip_status read_rest(rip_context* ctx, ps_file* file, std::vector<uint8_t>& data) {
-    constexpr size_t piece = 64 << 10;
-    for (;;) {
-        const size_t had = data.size();
-        data.resize(had + piece);
-        const int64_t n = ps_file_read_some(ctx, file, data.data() + had, piece);
-        data.resize(had + static_cast<size_t>(std::max<int64_t>(n, 0)));
-        if (n < 0)
-            return rip_status::ioerror;
-        if (static_cast<size_t>(n) < piece)
-            return rip_status::ok;
-    }
-}
-
-rip_status read_font_resource(rip_context* ctx, std::string_view name, std::vector<uint8_t>& data) {
-    const ps_value file = ps_file_open(ctx, name, mode_read);
-    if (!ps_is_file(file))
-        return file.status();
-    const ps_holder held(ctx, file);
-    return read_rest(ctx, ps_as_file(file), data);
-}
-
 namespace {
 
 // The tokens of such a file, without comments. Names begin with '/'.

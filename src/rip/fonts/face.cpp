@@ -1,8 +1,11 @@
 // Font files: TrueType, OpenType, CFF and Type 1, read by the readers in truetype/ and cff/.
+#include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/cff/hints.h"
 #include "rip/fonts/cff/type1file.h"
 #include "rip/fonts/cff/type2.h"
+#include "rip/fonts/description.h"
 #include "rip/fonts/encodings.h"
+#include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/hinter.h"
 
@@ -13,7 +16,8 @@
 namespace rip {
 
 struct face_program::state {
-    std::vector<uint8_t> data;
+    std::shared_ptr<const std::vector<uint8_t>> storage; // null: `data` is kept alive by a derived class
+    font_bytes data;
     sfnt_file file;
     sfnt_metrics metrics;
     bool is_sfnt = false, by_cid = false;
@@ -32,16 +36,21 @@ struct face_program::state {
     t1_converter converter;
     glyph_shape shape;
     t2_hints hints;
-    rip_matrix hinted_for{0, 0, 0, 0, 0, 0};
     std::unique_ptr<tt_hinter> hinter;
+    std::optional<bool> wants_instructions; // settled at definefont, or when the first glyph is fitted
+    std::unique_ptr<program_description> description;
     bool in_device = false; // the shape is fitted to pixels
 
-    bool open(int index);
+    bool open(int index, tt_glyph_source* source);
     // Fits the glyph to pixels where `device` is given and the font tells how.
-    bool outline(uint32_t glyph, float& advance, const rip_matrix* device = nullptr);
-    bool fit_truetype(uint32_t glyph, const rip_matrix& device);
-    t2_hints* hints_for(const rip_matrix& own, const rip_matrix* device);
-    rip_matrix matrix_of(uint32_t glyph) const;
+    bool outline(rip_context* ctx, uint32_t glyph, float& advance, outline_builder* device = nullptr);
+    bool start_hinter(rip_context* ctx);
+    bool fit_truetype(rip_context* ctx, uint32_t glyph, outline_builder& device);
+    t2_hints* hints_for(const rip_matrix& own, const outline_builder* device);
+    // The place of a glyph among the charstrings; nothing: the font doesn't have it.
+    std::optional<uint32_t> charstring_of(uint32_t glyph) const;
+    rip_matrix matrix_of(const cff_record* dict) const;
+    void describe_charstrings(program_description& to) const;
     bool has_names() const { return type1 || (cff && !cff->top().cid_keyed) || !post_names.empty(); }
     uint32_t count() const {
         return truetype ? truetype->glyph_count() : type1 ? type1->glyph_count() : cff->glyph_count();
@@ -67,14 +76,14 @@ bool is_given(const rip_matrix& m) { return !(m == rip_matrix{0, 0, 0, 0, 0, 0})
 
 } // namespace
 
-bool face_program::state::open(int index) {
+bool face_program::state::open(int index, tt_glyph_source* source) {
     is_sfnt = file.open(data, index);
     if (is_sfnt) {
         metrics.open(file);
         name = sfnt_name(file);
         if (const font_bytes table = file.table(sfnt_tag("CFF ")); !table.empty())
             cff = cff_font::open(table);
-        else if ((truetype = tt_font::open(data, index)))
+        else if ((truetype = tt_font::open(data, index, source)))
             post_names = sfnt_glyph_names(file);
         if (metrics.units)
             units = static_cast<float>(metrics.units);
@@ -95,13 +104,13 @@ bool face_program::state::open(int index) {
     return type1 != nullptr;
 }
 
-// Takes a glyph to the units that the whole font is measured in.
-rip_matrix face_program::state::matrix_of(uint32_t glyph) const {
+// Takes the glyphs of a Font DICT (null in Type 1 fonts) to the units that the whole font is measured in.
+rip_matrix face_program::state::matrix_of(const cff_record* dict) const {
     rip_matrix m{1 / units, 0, 0, 1 / units, 0, 0};
     if (type1) {
         m = type1->matrix();
     } else {
-        const rip_matrix &top = cff->top().font_matrix, &part = cff->dict_of(glyph).font_matrix;
+        const rip_matrix &top = cff->top().font_matrix, &part = dict->font_matrix;
         const bool parts = cff->top().cid_keyed && is_given(part);
         if (parts && is_given(top))
             mtx_concat(m, part, top);
@@ -123,54 +132,78 @@ void face_program::state::through(const rip_matrix& m) {
 
 namespace {
 
-// Larger letters have no need of hints, and in smaller ones nothing is to be seen.
-bool worth_fitting(const rip_matrix& m, float units) {
-    const float height = std::hypot(m.c, m.d) * units;
-    const float tiny = 1e-4F * (std::abs(m.a) + std::abs(m.b));
-    const bool upright = std::abs(m.b) <= tiny && std::abs(m.c) <= tiny,
-               sideways = std::abs(m.a) <= tiny && std::abs(m.d) <= tiny;
-    return height >= 5 && height <= 200 && (upright || sideways);
+// Broken instructions cost the hints and a warning, or the glyph where SkipBrokenType42Hints is off.
+bool overlook_broken_hints(rip_context* ctx, std::string_view warning) {
+    if (!ctx)
+        return true;
+    if (ctx->params.skip_broken_type42_hints)
+        font_warning(ctx, warning);
+    return ctx->params.skip_broken_type42_hints;
 }
 
 } // namespace
 
-bool face_program::state::fit_truetype(uint32_t glyph, const rip_matrix& m) {
-    if (!worth_fitting(m, units))
+bool face_program::state::start_hinter(rip_context* ctx) {
+    if (!wants_instructions)
+        wants_instructions = truetype->max.stack && !(ctx && ctx->params.disable_type42_hints);
+    if (hinter || !*wants_instructions)
+        return true;
+    hinter = std::make_unique<tt_hinter>(*truetype);
+    return hinter->usable() ||
+           overlook_broken_hints(ctx, "Invalid TrueType Font Program: Hinting disabled for current font");
+}
+
+bool face_program::prepare_hints(rip_context* ctx) { return !s->truetype || s->start_hinter(ctx); }
+
+bool face_program::state::fit_truetype(rip_context* ctx, uint32_t glyph, outline_builder& device) {
+    if (!device.worth_fitting(units) || glyph >= truetype->glyph_count())
         return false;
-    if (!hinter)
-        hinter = std::make_unique<tt_hinter>(*truetype);
+    device.refused = !start_hinter(ctx);
+    if (!hinter || !hinter->usable())
+        return false;
+    const rip_matrix& m = device.to_device();
     const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
     hinter->set_size(x, y);
-    if (!hinter->usable() || !hinter->draw(glyph, shape)) {
+    if (!hinter->usable()) {
+        device.refused = !overlook_broken_hints(ctx, "Invalid TrueType CVT Program: Hinting disabled for current font");
+        return false;
+    }
+    if (!hinter->draw(glyph, shape)) {
         shape.clear();
+        device.refused =
+            !overlook_broken_hints(ctx, "Invalid TrueType Font Program: Hinting ignored for current glyph");
         return false;
     }
     through({m.a / x, m.b / x, m.c / y, m.d / y, m.tx, m.ty});
     return true;
 }
 
-t2_hints* face_program::state::hints_for(const rip_matrix& own, const rip_matrix* device) {
-    if (!device || !worth_fitting(*device, units))
+t2_hints* face_program::state::hints_for(const rip_matrix& own, const outline_builder* device) {
+    if (!device || !device->worth_fitting(units))
         return nullptr;
     rip_matrix m;
-    mtx_concat(m, own, *device);
-    if (!(m == hinted_for))
-        hints.set_size(hinted_for = m);
-    return &hints;
+    mtx_concat(m, own, device->to_device());
+    return hints.at_size(m);
 }
 
-bool face_program::state::outline(uint32_t glyph, float& advance, const rip_matrix* device) {
+std::optional<uint32_t> face_program::state::charstring_of(uint32_t glyph) const {
+    const uint32_t place = by_cid ? cff->glyph_of_cid(glyph) : glyph;
+    return place < count() && (place || !glyph) ? std::optional(place) : std::nullopt;
+}
+
+bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& advance, outline_builder* device) {
     shape.clear();
     in_device = false;
     if (truetype) {
-        advance = static_cast<float>(truetype->advance(glyph));
-        return (device && (in_device = fit_truetype(glyph, *device))) || truetype->draw(glyph, shape);
+        advance = static_cast<float>(truetype->advance(wanted));
+        in_device = device && fit_truetype(ctx, wanted, *device);
+        return in_device || truetype->draw(wanted, shape);
     }
-    if (by_cid && glyph && !(glyph = cff->glyph_of_cid(glyph)))
+    const std::optional<uint32_t> place = charstring_of(wanted);
+    if (!place)
         return false;
-    if (glyph >= count())
-        return false;
-    const rip_matrix own = matrix_of(glyph);
+    const uint32_t glyph = *place;
+    const rip_matrix own = matrix_of(cff ? &cff->dict_of(glyph) : nullptr);
     t2_hints* const h = hints_for(own, device);
     bool fine;
     if (type1) {
@@ -187,26 +220,35 @@ bool face_program::state::outline(uint32_t glyph, float& advance, const rip_matr
     return fine;
 }
 
+face_program::face_program() : s(std::make_unique<state>()) {}
 face_program::~face_program() = default;
 
-face_program* face_program::open(std::vector<uint8_t> data, bool cids, int index) {
-    std::unique_ptr<face_program> program(new face_program);
-    program->s = std::make_unique<state>();
-    state& s = *program->s;
-    s.data = std::move(data);
-    // CFF outlines lie in the file as a font of their own. Read alone, its glyphs are numbered by CID where it has
-    // CIDs.
-    if (sfnt_file file; cids && file.open(s.data, index))
-        if (const font_bytes table = file.table(sfnt_tag("CFF ")); !table.empty()) {
-            s.data = std::vector<uint8_t>(table.begin(), table.end());
-            index = 0;
-        }
-    return s.open(index) ? program.release() : nullptr;
+bool face_program::read(font_bytes bytes, int index, tt_glyph_source* source) {
+    s->data = bytes;
+    return s->open(index, source);
 }
 
-bool face_program::draw(rip_context*, uint32_t glyph, outline_builder& out, device_point& advance) {
+face_program* face_program::open(std::vector<uint8_t> data, bool cids, int index) {
+    return open(std::make_shared<const std::vector<uint8_t>>(std::move(data)), 0, cids, index);
+}
+
+face_program* face_program::open(std::shared_ptr<const std::vector<uint8_t>> file, size_t offset, bool cids,
+                                 int index) {
+    std::unique_ptr<face_program> program(new face_program);
+    font_bytes bytes = part_of(*file, offset);
+    program->s->storage = std::move(file);
+    // CFF outlines lie in the file as a font of their own. Read alone, its glyphs are numbered by CID where it has
+    // CIDs.
+    if (sfnt_file sfnt; cids && sfnt.open(bytes, index) && sfnt.has(sfnt_tag("CFF "))) {
+        bytes = sfnt.table(sfnt_tag("CFF "));
+        index = 0;
+    }
+    return program->read(bytes, index) ? program.release() : nullptr;
+}
+
+bool face_program::draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) {
     advance.y = 0;
-    const bool fine = s->outline(glyph, advance.x, out.for_pixels ? &out.to_device() : nullptr);
+    const bool fine = s->outline(ctx, glyph, advance.x, &out);
     if (s->in_device)
         out.in_device_space();
     s->shape.replay(out);
@@ -216,7 +258,7 @@ bool face_program::draw(rip_context*, uint32_t glyph, outline_builder& out, devi
 
 const glyph_shape* face_program::outline(uint32_t glyph) {
     float advance;
-    return s->outline(glyph, advance) ? &s->shape : nullptr;
+    return s->outline(nullptr, glyph, advance) ? &s->shape : nullptr;
 }
 
 std::span<const uint8_t> face_program::data() const { return s->data; }
@@ -225,7 +267,7 @@ float face_program::advance(uint32_t glyph) {
     if (s->metrics.count)
         return glyph < s->count() ? static_cast<float>(s->metrics.advance(glyph)) : -1;
     float width = 0;
-    return s->outline(glyph, width) ? width : -1;
+    return s->outline(nullptr, glyph, width) ? width : -1;
 }
 
 uint32_t face_program::glyph_count() const { return s->by_cid ? s->cff->last_cid() + 1 : s->count(); }
@@ -292,5 +334,90 @@ bool face_program::is_sfnt() const { return s->is_sfnt; }
 bool face_program::is_cid_keyed() const { return s->cff && s->cff->top().cid_keyed; }
 const char* face_program::name() const { return s->name.empty() ? nullptr : s->name.c_str(); }
 float face_program::units_per_em() const { return s->units; }
+const cff_font* face_program::cff() const { return s->cff.get(); }
+tt_font* face_program::truetype() const { return s->truetype.get(); }
+
+uint32_t face_program::glyph_present(uint32_t wanted) { return s->charstring_of(wanted) ? wanted : 0; }
+
+// ----- for devices that write fonts
+
+program_kind face_program::kind() const { return s->truetype ? program_kind::truetype : program_kind::charstrings; }
+const sfnt_file* face_program::tables() const { return s->is_sfnt ? &s->file : nullptr; }
+
+void face_program::state::describe_charstrings(program_description& to) const {
+    cff_build& font = to.font;
+    const auto to_em = [this](const cff_record* dict) {
+        rip_matrix m;
+        mtx_concat(m, matrix_of(dict), {1 / units, 0, 0, 1 / units, 0, 0});
+        return m;
+    };
+    if (type1) {
+        font.top.bbox = type1->bbox();
+        font.top.priv = type1->values();
+        font.top.font_matrix = to_em(nullptr);
+    } else {
+        const cff_record& top = font.top = cff->top();
+        font.version = cff->text(top.version);
+        font.notice = cff->text(top.notice);
+        font.copyright = cff->text(top.copyright);
+        font.full_name = cff->text(top.full_name);
+        font.family_name = cff->text(top.family_name);
+        font.weight = cff->text(top.weight);
+        if (top.cid_keyed) {
+            font.registry = cff->text(top.registry);
+            font.ordering = cff->text(top.ordering);
+        }
+        font.top.font_matrix = top.cid_keyed ? rip_matrix{0, 0, 0, 0, 0, 0} : to_em(&top);
+        font.dicts = cff->font_dicts();
+        for (cff_record& dict : font.dicts)
+            dict.font_matrix = to_em(&dict);
+    }
+    estimate_from_zones(to);
+}
+
+const program_description* face_program::describe(rip_context* ctx) {
+    if (!s->description) {
+        s->description = std::make_unique<program_description>();
+        program_description& made = *s->description;
+        made.font.name = s->name;
+        if (s->truetype)
+            describe_tables(s->file, made);
+        else
+            s->describe_charstrings(made);
+        const auto letter = [&](char c) {
+            const uint32_t named = glyph_named({&c, 1});
+            return named ? named : glyph_of_unicode(ctx, static_cast<uint32_t>(c));
+        };
+        if (!s->by_cid)
+            estimate_from_letters(ctx, *this, letter, made);
+    }
+    return s->description.get();
+}
+
+bool face_program::export_glyph(rip_context*, uint32_t wanted, exported_glyph& out, std::optional<float> width) {
+    out = {};
+    const std::optional<uint32_t> glyph = s->charstring_of(wanted);
+    if (!glyph)
+        return false;
+    if (s->truetype)
+        return export_truetype(*s->truetype, *glyph, out);
+    t2_writer writer;
+    std::optional<float> own;
+    const cff_record* dict = s->cff ? &s->cff->dict_of(*glyph) : nullptr;
+    if (dict) {
+        own = t2_walk(*s->cff, *glyph, writer);
+        if (own && s->metrics.count)
+            own = static_cast<float>(s->metrics.advance(*glyph));
+        if (!s->cff->font_dicts().empty())
+            out.dict = static_cast<uint8_t>(dict - s->cff->font_dicts().data());
+    } else if (s->type1->convert(*glyph, s->converter) && t2_walk(s->converter.result(), s->type1->values(), writer)) {
+        own = s->converter.width_x;
+    }
+    if (!own)
+        return false;
+    out.advance = width.value_or(*own);
+    out.data = writer.finish(out.advance, dict ? dict->priv : s->type1->values());
+    return true;
+}
 
 } // namespace rip

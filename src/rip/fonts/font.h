@@ -23,23 +23,26 @@ class glyph_program;
 struct cmap_record;
 struct composite_record;
 struct font_instance;
+struct glyph_layouts;
 struct ps_file;
 struct rip_module;
 struct rip_path;
+struct told_glyph;
 class show_job;
 
 // Types of fonts inside the engine; most are the FontType.
 enum class font_type : uint8_t {
     composite = 0,
     type1 = 2, // FontType 1, 2 and 111
-    type3 = 3,
+    type3 = 3, // FontType 3 and 4
     cid_type1 = 9,
     cid_type3 = 10,
     cid_truetype = 11,
+    bitmap = 32,
     truetype = 42,
 };
 
-// Never changes once the font is defined. Values are counted, or 0.
+// Never changes once the font is defined, but for `layouts`. Values are counted, or 0.
 struct font_record : ps_object { // type_font
     rip::font_type type;
     uint8_t paint_type; // 2: glyphs are stroked
@@ -48,12 +51,15 @@ struct font_record : ps_object { // type_font
     float unit;             // glyph space per unit of the program
     glyph_program* program; // counted; null: procedures draw the glyphs, or descendants
     ps_value encoding, char_strings, metrics, metrics2, cdevproc, build_char, build_glyph;
-    ps_value cid_to_gid;         // of cid_truetype: a string, or 0
-    cmap_record* to_unicode;     // of CIDs, for fonts that know characters only; counted, or null
+    ps_value cid_map;      // CIDMap of cid_truetype, or 0
+    uint8_t cid_map_width; // GDBytes
+    bool usual_cdevproc;   // CDevProc only sets `vertical_advance` and an origin above the glyph's middle
+    float vertical_advance, vertical_origin;
+    glyph_layouts* layouts;      // what any other CDevProc has answered so far; owned, or null
     composite_record* composite; // owned
     uint64_t serial;             // tells sizes of different fonts apart
 
-    bool by_cid() const { return type >= rip::font_type::cid_type1 && type <= rip::font_type::cid_truetype; }
+    bool by_cid() const { return type >= rip::font_type::cid_type1 && type <= rip::font_type::bitmap; }
     bool by_procedure() const { return type == rip::font_type::type3 || type == rip::font_type::cid_type3; }
 };
 
@@ -100,10 +106,14 @@ struct font_globals {
     uint64_t last_serial = 0;
     int64_t bytes = 0; // of cached glyphs
     int32_t glyph_count = 0;
-    int32_t cache_size = 16 << 20, largest = 256 << 10, smallest_packed = 1250; // see setcacheparams
 
-    show_job* telling = nullptr; // the innermost cshow whose procedure runs
-    show_job* showing = nullptr; // the innermost text operator that runs procedures
+    // The programs of font dictionaries, by the objects that hold their glyphs; not counted (dictprograms.h).
+    std::multimap<std::pair<uint64_t, uint64_t>, glyph_program*> programs;
+    // What scalefont and makefont have answered, by record and by the bits of the new matrix; counted.
+    std::map<std::pair<const font_record*, std::array<uint32_t, 6>>, ps_dict*> scaled;
+
+    const told_glyph* telling = nullptr; // of the innermost cshow whose procedure runs
+    show_job* showing = nullptr;         // the innermost text operator that runs procedures
 
     // What was read of the resource files
     std::unordered_map<uint64_t, std::unique_ptr<encoding>> encodings;
@@ -128,14 +138,32 @@ inline font_instance* font_of_dict(const ps_dict* dict) {
                : nullptr;
 }
 
+// Whether the job has brought the font along: the dictionary's Embedded, or else where its program came from.
+bool font_is_embedded(const ps_dict* font);
+bool font_is_base35(std::string_view name); // one of the 35 standard fonts
+
+// Drops the scaled dictionaries that a restore takes away (a restore_notice).
+void font_restore_notice(rip_context* ctx, bool global);
+
 // The font in use at this size; borrowed until font_make_room or the page's end. Null: out of memory.
 font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matrix& glyph_to_device);
 // Before text is shown: forgets glyphs when there are too many.
 void font_make_room(rip_context* ctx);
 void font_page_end(rip_context* ctx); // cached glyphs grow older
-// The glyph at this size, drawn if need be; null: out of memory. Glyphs without a mask (`as_path`) are too large for
-// it.
-const glyph_entry* font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph);
+
+// For glyphs that procedures draw: a blank mask over the pixels from (x0, y0) to before (x1, y1), counted from the
+// glyph's origin; the caller's to mem_free, until font_keep_glyph takes it. Null: the cache has no room for it.
+glyph_entry* glyph_entry_new(rip_context* ctx, int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+// Sets the pixels of a row that lie within the mask; coordinates count from the glyph's origin.
+void glyph_entry_set_span(glyph_entry* entry, int32_t y, int32_t from, int32_t to);
+void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t origin_x, int32_t origin_y);
+void font_keep_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyph_entry* entry);
+
+// Whether a file's name is that of one of the engine's own fonts or resources, and whether such a file is being run.
+bool is_own_resource(std::string_view file_name);
+bool running_own_resource(rip_context* ctx);
+// Sends "%%[ Warning: text ]%%" to the host.
+void font_warning(rip_context* ctx, std::string_view text);
 
 // What is left of a file.
 rip_status read_rest(rip_context* ctx, ps_file* file, std::vector<uint8_t>& data);
@@ -163,5 +191,13 @@ struct shown_glyph {
 rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs);
 // Appends the outline to a path.
 rip_status text_outline(rip_context* ctx, const shown_glyph& glyph, rip_path* path);
+// What stroking the glyph of a font with PaintType 2 would paint, as a new path; null: out of memory.
+rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph);
+// False: the current device gets outlines instead of masks.
+bool text_takes_masks(const rip_context* ctx);
+
+// After setcachedevice the colour is that of the text, whatever the glyph's procedure sets. Null when no such procedure
+// runs; else the number of operands that a setcolor has to drop, which setcolorspace keeps up to date.
+int* text_fixed_colour(rip_context* ctx);
 
 } // namespace rip

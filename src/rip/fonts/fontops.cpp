@@ -196,8 +196,8 @@ rip_status push_ints(rip_context* ctx, std::initializer_list<int64_t> values) {
 
 rip_status op_cachestatus(rip_context* ctx, ps_object*) {
     const font_globals& f = *ctx->fonts;
-    return push_ints(ctx,
-                     {f.bytes, f.cache_size, static_cast<int64_t>(f.sizes.size()), 128, f.glyph_count, 0, f.largest});
+    return push_ints(ctx, {f.bytes, ctx->system->max_font_cache, static_cast<int64_t>(f.sizes.size()), 128,
+                           f.glyph_count, 0, ctx->params.max_font_item});
 }
 
 rip_status op_setcachelimit(rip_context* ctx, ps_object*) {
@@ -206,7 +206,7 @@ rip_status op_setcachelimit(rip_context* ctx, ps_object*) {
     int32_t limit;
     if (!ps_get_int(*ctx->op, &limit))
         return rip_status::typecheck;
-    ctx->fonts->largest = std::clamp(limit, 0, ctx->fonts->cache_size);
+    ctx->params.max_font_item = std::clamp(limit, 0, ctx->system->max_font_cache);
     ps_pop(ctx);
     return rip_status::ok;
 }
@@ -217,15 +217,16 @@ rip_status op_setcacheparams(rip_context* ctx, ps_object*) {
         ++n;
     if (!ps_has_operands(ctx, n + 1))
         return rip_status::unmatchedmark;
-    font_globals& f = *ctx->fonts;
-    int32_t values[] = {f.largest, f.smallest_packed, f.cache_size}; // from the top down
+    int32_t &largest = ctx->params.max_font_item, &smallest_packed = ctx->params.min_font_compress,
+            &cache_size = ctx->system->max_font_cache;
+    int32_t values[] = {largest, smallest_packed, cache_size}; // from the top down
     for (int i = 0; i < std::min(n, 3); ++i)
         if (!ps_get_int(ctx->op[-i], &values[i]))
             return rip_status::typecheck;
     constexpr int32_t piece = 65536;
-    f.largest = std::clamp(values[0], 0, f.cache_size);
-    f.smallest_packed = std::max(values[1], 0);
-    f.cache_size = (std::clamp(values[2], piece, 1 << 30) + piece - 1) / piece * piece;
+    largest = std::clamp(values[0], 0, cache_size);
+    smallest_packed = std::max(values[1], 0);
+    cache_size = (std::clamp(values[2], piece, 1 << 30) + piece - 1) / piece * piece;
     ps_pop(ctx, n + 1);
     return rip_status::ok;
 }
@@ -233,8 +234,7 @@ rip_status op_setcacheparams(rip_context* ctx, ps_object*) {
 rip_status op_currentcacheparams(rip_context* ctx, ps_object*) {
     if (rip_status status = ps_push(ctx, ps_mark); failed(status))
         return status;
-    const font_globals& f = *ctx->fonts;
-    return push_ints(ctx, {f.cache_size, f.smallest_packed, f.largest});
+    return push_ints(ctx, {ctx->system->max_font_cache, ctx->params.min_font_compress, ctx->params.max_font_item});
 }
 
 } // namespace

@@ -155,6 +155,7 @@ rip_status op_definefontset(rip_context* ctx, ps_object*) {
         face_program* face = face_program::open(data, true, found);
         if (!face)
             break;
+        face->from_job = !running_own_resource(ctx);
         ps_value name;
         const ps_value font = font_builder(ctx, global).build(face, options, name);
         program_release(face);
@@ -189,20 +190,6 @@ rip_status op_definefontset(rip_context* ctx, ps_object*) {
     return ps_exec(ctx, program);
 }
 
-// What CIDs mean in the collections that are known, for fonts that know characters only.
-cmap_record* unicode_of(rip_context* ctx, ps_value info) {
-    const ps_value ordering = ps_is_dict(info) ? ps_dict_get(info.as<ps_dict>(), "Ordering"_n) : ps_no_value;
-    if (!ps_is_string(ordering))
-        return nullptr;
-    const std::string name = "Adobe-" + std::string(ordering.as<ps_string>()->text()) + "-UCS2";
-    std::vector<uint8_t> text;
-    if (name.find_first_of("%/") != std::string::npos || failed(read_font_resource(ctx, "%tounicode%" + name, text)))
-        return nullptr;
-    auto map = code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
-                              [](std::string_view) { return nullptr; });
-    return map ? cmap_record_new(ctx, map) : nullptr;
-}
-
 // The same for TrueType and OpenType files: an array of fonts
 rip_status op_definesfntfontset(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
@@ -234,6 +221,7 @@ rip_status op_definesfntfontset(rip_context* ctx, ps_object*) {
         face_program* face = face_program::open(data, false, index);
         if (!face)
             break;
+        face->from_job = !running_own_resource(ctx);
         ps_value name;
         const ps_value font = font_builder(ctx, global).build(face, options, name);
         program_release(face);
@@ -248,8 +236,6 @@ rip_status op_definesfntfontset(rip_context* ctx, ps_object*) {
             drop();
             return status;
         }
-        if (font_record* record = font_of_dict(font.as<ps_dict>())->record; record->by_cid())
-            record->to_unicode = unicode_of(ctx, option("CIDSystemInfo"_n));
         ++index;
     } while (chosen == ps_no_value && index < most_fonts);
     ps_array* result = fonts.empty() ? nullptr : ps_array_new(ctx, fonts.size(), global);

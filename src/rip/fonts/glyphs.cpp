@@ -3,10 +3,11 @@
 // A display list names the glyphs of its page by address and pins them; a page's end takes the pins away, but for those
 // that forms and pattern cells need.
 #include "rip/displaylist/list.h"
-#include "rip/fonts/cmap.h"
 #include "rip/fonts/font.h"
+#include "rip/fonts/layout.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/stroke.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
@@ -33,9 +34,9 @@ font_record* font_record_new(rip_context* ctx, font_type type) {
 bool font_record_release(rip_context* ctx, ps_object* object) {
     auto* record = static_cast<font_record*>(object);
     for (ps_value v : {record->encoding, record->char_strings, record->metrics, record->metrics2, record->cdevproc,
-                       record->build_char, record->build_glyph, record->cid_to_gid})
+                       record->build_char, record->build_glyph, record->cid_map})
         ps_unref(ctx, v);
-    ps_unref(ctx, record->to_unicode);
+    delete record->layouts;
     program_release(record->program);
     composite_release(ctx, record->composite);
     return true;
@@ -49,9 +50,17 @@ void composite_release(rip_context* ctx, composite_record* composite) {
 
 namespace {
 
+constexpr int32_t usual_cache_size = 16 << 20;
+
+void count_glyph(rip_context* ctx, const glyph_entry* entry, int sign) {
+    font_globals& fonts = *ctx->fonts;
+    fonts.bytes += sign * int64_t{entry->size};
+    fonts.glyph_count += sign;
+    ctx->system->cur_font_cache = static_cast<int32_t>(std::min<int64_t>(fonts.bytes, INT32_MAX));
+}
+
 void forget(rip_context* ctx, glyph_entry* entry) {
-    ctx->fonts->bytes -= entry->size;
-    --ctx->fonts->glyph_count;
+    count_glyph(ctx, entry, -1);
     mem_free(ctx, entry);
 }
 
@@ -115,7 +124,7 @@ constexpr size_t most_sizes = 4096;
 } // namespace
 
 void font_make_room(rip_context* ctx) {
-    if (ctx->fonts->bytes > ctx->fonts->cache_size || ctx->fonts->sizes.size() > most_sizes)
+    if (ctx->fonts->bytes > ctx->system->max_font_cache || ctx->fonts->sizes.size() > most_sizes)
         drop_glyphs(ctx);
 }
 
@@ -124,50 +133,61 @@ void font_page_end(rip_context* ctx) {
         for (const auto& [number, entry] : *font->glyphs)
             entry->pinned = false;
     dl_mark_glyphs(ctx);
-    if (ctx->fonts->bytes > ctx->fonts->cache_size / 2 || ctx->fonts->sizes.size() > most_sizes / 2)
+    if (ctx->fonts->bytes > ctx->system->max_font_cache / 2 || ctx->fonts->sizes.size() > most_sizes / 2)
         drop_glyphs(ctx);
 }
 
-namespace {
-
-// The region's pixels as a mask with the glyph's box.
-glyph_entry* entry_of_region(rip_context* ctx, const region* shape) {
-    const bool blank = !shape || shape->empty();
-    const int64_t width = blank ? 0 : int64_t{shape->x1} - shape->x0,
-                  height = blank ? 0 : int64_t{shape->y1} - shape->y0;
-    const int64_t stride = (width + 31) / 32 * 4;
-    const bool as_path = width > 32767 || height > 32767 || stride * height > ctx->fonts->largest ||
-                         ctx->fonts->bytes > int64_t{ctx->fonts->cache_size} * 4;
-    const size_t size = sizeof(glyph_entry) + static_cast<size_t>(as_path ? 0 : stride * height);
+// A page's list pins its glyphs, so the cache may overflow for a while; beyond four times its size it takes no more.
+glyph_entry* glyph_entry_new(rip_context* ctx, int32_t x0, int32_t y0, int32_t x1, int32_t y1) {
+    const int64_t width = int64_t{x1} - x0, height = int64_t{y1} - y0;
+    if (width > 32767 || height > 32767)
+        return nullptr;
+    const int64_t mask_size = (width + 31) / 32 * 4 * height;
+    if (mask_size && (mask_size > ctx->params.max_font_item || ctx->fonts->bytes / 4 > ctx->system->max_font_cache))
+        return nullptr;
+    const size_t size = sizeof(glyph_entry) + static_cast<size_t>(mask_size);
     auto* entry = static_cast<glyph_entry*>(mem_calloc(ctx, size));
     if (!entry)
         return nullptr;
     entry->size = static_cast<uint32_t>(size);
-    entry->as_path = as_path;
-    if (as_path || blank)
-        return entry;
     entry->width = static_cast<uint16_t>(width);
     entry->height = static_cast<uint16_t>(height);
-    entry->x0 = shape->x0;
-    entry->y0 = shape->y0;
-    for (int32_t i = 0; i < shape->band_count(); ++i) {
-        const std::span<const int32_t> xs = shape->band(i);
-        if (xs.empty())
-            continue;
-        const int32_t last = shape->rows[i + 1].y - 1;
-        uint8_t* row = entry->mask() + stride * (shape->y1 - 1 - last);
-        auto* words = reinterpret_cast<uint32_t*>(row);
-        for (size_t k = 0; k + 1 < xs.size(); k += 2)
-            for (int32_t x = xs[k] - shape->x0; x < xs[k + 1] - shape->x0;) {
-                const int32_t bit = x & 31, n = std::min(32 - bit, xs[k + 1] - shape->x0 - x);
-                words[x >> 5] |= (n == 32 ? ~0U : (1U << n) - 1) << bit;
-                x += n;
-            }
-        for (int32_t y = last - 1; y >= shape->rows[i].y; --y)
-            std::memcpy(entry->mask() + stride * (shape->y1 - 1 - y), row, static_cast<size_t>(stride));
-    }
+    entry->x0 = x0;
+    entry->y0 = y0;
     return entry;
 }
+
+void glyph_entry_set_span(glyph_entry* entry, int32_t y, int32_t from, int32_t to) {
+    const int32_t row = entry->y0 + entry->height - 1 - y, end = std::min<int32_t>(to - entry->x0, entry->width);
+    if (row < 0 || row >= entry->height)
+        return;
+    auto* words = reinterpret_cast<uint32_t*>(entry->mask() + entry->stride() * row);
+    for (int32_t x = std::max(from - entry->x0, 0); x < end;) {
+        const int32_t bit = x & 31, n = std::min(32 - bit, end - x);
+        words[x >> 5] |= (n == 32 ? ~0U : (1U << n) - 1) << bit;
+        x += n;
+    }
+}
+
+void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t origin_x, int32_t origin_y) {
+    const int32_t low = origin_y + entry->y0, left = origin_x + entry->x0;
+    const auto column = [&](int32_t x) { return std::clamp(x, left, left + entry->width) - origin_x; };
+    for (int32_t i = 0; i < shape->band_count(); ++i) {
+        const std::span<const int32_t> xs = shape->band(i);
+        for (int32_t y = std::max(shape->rows[i].y, low); y < std::min(shape->rows[i + 1].y, low + entry->height); ++y)
+            for (size_t k = 0; k + 1 < xs.size(); k += 2)
+                glyph_entry_set_span(entry, y - origin_y, column(xs[k]), column(xs[k + 1]));
+    }
+}
+
+void font_keep_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyph_entry* entry) {
+    if (font->glyphs->emplace(glyph, entry).second)
+        count_glyph(ctx, entry, 1);
+    else
+        mem_free(ctx, entry); // The glyph's own procedure has shown it meanwhile.
+}
+
+namespace {
 
 rip_matrix program_matrix(const font_instance* font, device_point at) {
     const float unit = font->record->unit;
@@ -176,54 +196,56 @@ rip_matrix program_matrix(const font_instance* font, device_point at) {
 }
 
 rip_status draw_outline(rip_context* ctx, const font_instance* font, uint32_t glyph, device_point at, rip_path* path,
-                        device_point* advance, bool fitted) {
-    const rip_matrix m = program_matrix(font, at);
-    outline_builder out(ctx, path, m);
+                        bool fitted) {
+    outline_builder out(ctx, path, program_matrix(font, at));
     out.for_pixels = fitted;
     device_point width;
     if (font->record->program)
         static_cast<void>(font->record->program->draw(ctx, glyph, out, width));
-    if (advance && !mtx_dtransform(m, width.x, width.y, advance->x, advance->y))
-        *advance = {};
+    if (out.refused)
+        return rip_status::invalidfont;
     return out.out_of_memory() ? rip_status::VMerror : rip_status::ok;
 }
 
-} // namespace
-
-const glyph_entry* font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph) {
-    if (const auto known = font->glyphs->find(glyph); known != font->glyphs->end())
-        return known->second;
+// The glyph at this size, drawn if need be. `entry` stays null for a blank glyph that may get its outline later.
+rip_status font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyph_entry*& entry) {
+    if (const auto known = font->glyphs->find(glyph); known != font->glyphs->end()) {
+        entry = known->second;
+        return rip_status::ok;
+    }
+    const font_record* record = font->record;
     rip_path* path = path_new(ctx, 32);
     if (!path)
-        return nullptr;
+        return rip_status::VMerror;
     const ps_holder held(ctx, path);
     path->flags |= path_glyph_outline;
-    device_point advance;
-    if (failed(draw_outline(ctx, font, glyph, {}, path, &advance, font->record->paint_type != 2)))
-        return nullptr;
+    if (rip_status status = draw_outline(ctx, font, glyph, {}, path, record->paint_type != 2); failed(status))
+        return status;
+    if (path->empty() && (!record->program || record->program->grows))
+        return rip_status::ok;
     region* shape = nullptr;
-    if (!(path->flags & path_box_valid))
-        path_stroke_outline(ctx, path);
+    path_stroke_outline(ctx, path);
     // Whatever size a document asks for: no page is so large.
     constexpr float largest = 16384;
     const device_box& box = path->box;
     const bool fits = path->empty() || (box.x1 - box.x0 < largest && box.y1 - box.y0 < largest);
-    if (font->record->paint_type != 2 && fits)
+    if (record->paint_type != 2 && fits)
         if (const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, shape);
             failed(status) && status != rip_status::limitcheck)
-            return nullptr;
+            return status;
     const ps_holder held_shape(ctx, shape);
-    glyph_entry* entry = entry_of_region(ctx, shape);
-    if (!entry)
-        return nullptr;
-    entry->as_path = entry->as_path || (!shape && !path->empty());
-    entry->advance_x = advance.x;
-    entry->advance_y = advance.y;
-    ctx->fonts->bytes += entry->size;
-    ++ctx->fonts->glyph_count;
-    font->glyphs->emplace(glyph, entry);
-    return entry;
+    entry = shape ? glyph_entry_new(ctx, shape->x0, shape->y0, shape->x1, shape->y1) : nullptr;
+    if (entry)
+        glyph_entry_add_region(entry, shape, 0, 0);
+    else if ((entry = glyph_entry_new(ctx, 0, 0, 0, 0)))
+        entry->as_path = !path->empty();
+    else
+        return rip_status::VMerror;
+    font_keep_glyph(ctx, font, glyph, entry);
+    return rip_status::ok;
 }
+
+} // namespace
 
 region* glyph_to_region(rip_context* ctx, const glyph_entry* glyph, int32_t x, int32_t y) {
     if (!glyph->width || !glyph->height)
@@ -283,13 +305,11 @@ region* glyphs_bbox_region(rip_context* ctx, glyph_run run) {
 // ----- text
 
 rip_status text_outline(rip_context* ctx, const shown_glyph& glyph, rip_path* path) {
-    return draw_outline(ctx, glyph.font, glyph.glyph, glyph.at, path, nullptr, false);
+    return draw_outline(ctx, glyph.font, glyph.glyph, glyph.at, path, false);
 }
 
-namespace {
-
-// Devices that take no masks are given outlines.
-bool takes_masks(const gstate* gs) {
+bool text_takes_masks(const rip_context* ctx) {
+    const gstate* gs = ctx->gs;
     if (gs->device_flags & dev_glyph_outlines)
         return false;
     for (const dev_node* node = gs->device_chain; node; node = node->next)
@@ -297,6 +317,29 @@ bool takes_masks(const gstate* gs) {
             return true;
     return false;
 }
+
+namespace {
+
+// The line width of a stroked font, which is measured in glyph space, for as long as it lives.
+class glyph_pen {
+public:
+    glyph_pen(gstate* state, const font_instance& font) : gs(state), before(gs->half_line_width) {
+        const rip_matrix& m = font.matrix;
+        const float scale = std::sqrt(std::fabs((m.a * m.d - m.b * m.c) * gs->ctm_inv_det));
+        gs->half_line_width = font.record->stroke_width / 2 * scale;
+        gs_stroke_margin(gs);
+    }
+    ~glyph_pen() {
+        gs->half_line_width = before;
+        gs_stroke_margin(gs);
+    }
+    glyph_pen(const glyph_pen&) = delete;
+    glyph_pen& operator=(const glyph_pen&) = delete;
+
+private:
+    gstate* gs;
+    float before;
+};
 
 rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) {
     rip_path* path = path_new(ctx, 64);
@@ -312,39 +355,41 @@ rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) 
     const font_record* record = glyphs[0].font->record;
     if (record->paint_type != 2)
         return dev_fill_current(ctx, path, fill_rule::nonzero);
-    // Stroked glyphs: the width is measured in glyph space.
-    gstate* gs = ctx->gs;
-    const rip_matrix& m = glyphs[0].font->matrix;
-    const float before = gs->half_line_width;
-    gs->half_line_width = record->stroke_width / 2 * std::sqrt(std::fabs((m.a * m.d - m.b * m.c) * gs->ctm_inv_det));
-    gs_stroke_margin(gs);
-    const rip_status status = dev_stroke_current(ctx, path, fill_rule::stroke);
-    gs->half_line_width = before;
-    gs_stroke_margin(gs);
-    return status;
+    const glyph_pen pen(ctx->gs, *glyphs[0].font);
+    return dev_stroke_current(ctx, path, fill_rule::stroke);
 }
 
 int32_t pixel(float v) { return static_cast<int32_t>(std::lround(std::clamp(v, -1e9F, 1e9F))); }
 
 } // namespace
 
+rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph) {
+    rip_path* path = path_new(ctx, 64);
+    const ps_holder held(ctx, path);
+    if (!path || failed(text_outline(ctx, glyph, path)))
+        return nullptr;
+    const glyph_pen pen(ctx->gs, *glyph.font);
+    return stroke_to_path(ctx, path);
+}
+
 rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs) {
     if (glyphs.empty())
         return rip_status::ok;
-    if (!takes_masks(ctx->gs))
+    if (!text_takes_masks(ctx))
         return fill_outlines(ctx, glyphs);
     std::vector<placed_glyph> run;
     run.reserve(glyphs.size());
     for (const shown_glyph& g : glyphs) {
-        const glyph_entry* entry = font_glyph(ctx, g.font, g.glyph);
+        glyph_entry* entry = nullptr;
+        if (rip_status status = font_glyph(ctx, g.font, g.glyph, entry); failed(status))
+            return status;
         if (!entry)
-            return rip_status::VMerror;
+            continue;
         if (entry->as_path) {
             if (rip_status status = fill_outlines(ctx, {&g, 1}); failed(status))
                 return status;
-        } else if (entry->width) {
-            run.push_back({pixel(g.at.x) + entry->x0, pixel(g.at.y) + entry->y0 + entry->height,
-                           const_cast<glyph_entry*>(entry)});
+        } else if (entry->width && entry->height) {
+            run.push_back({pixel(g.at.x) + entry->x0, pixel(g.at.y) + entry->y0 + entry->height, entry});
         }
     }
     return run.empty() ? rip_status::ok : dev_fwd_slot9_current(ctx, run);
@@ -354,12 +399,15 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs) {
 
 static rip_status fonts_create(rip_context* ctx) {
     ctx->fonts = new font_globals;
+    ctx->system->max_font_cache = usual_cache_size;
     return rip_status::ok;
 }
 
 static void fonts_destroy(rip_context* ctx) {
     if (!ctx->fonts)
         return;
+    for (const auto& [key, dict] : std::exchange(ctx->fonts->scaled, {}))
+        ps_unref(ctx, dict);
     for (const auto& [key, font] : std::exchange(ctx->fonts->sizes, {}))
         ps_unref(ctx, font);
     delete std::exchange(ctx->fonts, nullptr);

@@ -1,27 +1,38 @@
 rip_folder(fonts
   SOURCES
+    bitmapfonts.cpp
+    cff/flatten.cpp
     cff/hints.cpp
     cff/reader.cpp
     cff/type1.cpp
     cff/type1file.cpp
     cff/type2.cpp
     cff/writer.cpp
+    charstrings.cpp
+    cidtype0.cpp
     cmap.cpp
     decode.cpp
     definefont.cpp
+    description.cpp
     encodings.cpp
     face.cpp
     fontops.cpp
     fontsets.cpp
+    glyphdevices.cpp
     glyphs.cpp
     installed.cpp
+    layout.cpp
     outline.cpp
+    resourcefiles.cpp
+    scaledfonts.cpp
+    showjob.cpp
     showops.cpp
     truetype/cidmap.cpp
     truetype/font.cpp
     truetype/hinter.cpp
     truetype/sfnt.cpp
     type1.cpp
+    type42.cpp
   TESTS
     fontprograms_test.cpp
 )

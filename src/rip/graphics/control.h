@@ -97,8 +97,8 @@ enum class control : int32_t {
     softmask_hold_off = 0x10308,  // {}
 
     // Glyphs being built
-    glyph_begin = 0x10401,          // {char_context} > glyph cache, @transparency, distiller, translator
-    glyph_end = 0x10402,            // {}
+    glyph_begin = 0x10401,          // {glyph_bracket} see fonts/textrun.h > distiller, translator
+    glyph_end = 0x10402,            // {glyph_bracket} handled = the marks were kept
     glyph_marks_complete = 0x10403, // {}
     glyph_freed = 0x10404,          // {glyph_entry} the cache is about to free it
     glyph_bounds_reset = 0x10405,   // {}

@@ -25,6 +25,7 @@ struct line_state;
 struct path_glyph;
 struct pattern_record;
 struct rip_path;
+struct text_run;
 
 // Why a device is told of a change. Devices may use it to skip work.
 enum dev_reason : int32_t {
@@ -86,7 +87,8 @@ struct text_frame {
         float extra_x, extra_y;
     } position;
     ps_value operand;
-    int64_t argument;
+    int64_t argument;    // the address of a pdf_text_run, or 0
+    const text_run* run; // PostScript's text (fonts/textrun.h), or null
 };
 
 // A run of colours along a shape.

@@ -297,17 +297,14 @@ void path_stroke_outline(rip_context* ctx, rip_path* path) {
     };
     for (uint32_t i = 0; i < path->count; ++i) {
         const path_slot& slot = path->slots[i];
-        if (path->ops[i] == path_op::move)
+        if (path->ops[i] == path_op::move || path->ops[i] == path_op::glyph)
             continue;
-        if (path->ops[i] == path_op::glyph) {
-            if (i == 0)
-                add(slot.x0, slot.y0);
-            continue;
-        }
         add(slot.x0, slot.y0);
         add(slot.x1, slot.y1);
     }
-    if (first)
+    if (first && path->ops[0] == path_op::glyph) // blank glyphs alone
+        add(path->slots[0].x0, path->slots[0].y0);
+    else if (first)
         path->box = {};
     path->flags |= path_box_valid;
 }

@@ -179,6 +179,7 @@ void roll_back(rip_context* ctx, ps_save* save) {
     ctx->params = save->params;
     ctx->object_format = save->object_format;
     ctx->packing = save->packing;
+    local.checked = save;
     notify_restore(ctx, false);
     empty_newer(ctx, local, save->clock);
     if (save->covers_global) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <cstdlib>
 
 namespace rip {
 
@@ -41,6 +42,14 @@ void t2_hints::set_size(const rip_matrix& m) {
 }
 
 // Flat and round letters of one height share a row, as long as the difference is too small to be seen.
+// The height of the tallest family zone that a zone of very different height is still aligned with.
+static int32_t max_alignment_height() {
+    const char* setting = std::getenv("D_CFF_HINTS_MAX_ALIGNMENT_HEIGHT");
+    char* end = nullptr;
+    const long height = setting ? std::strtol(setting, &end, 10) : -1;
+    return height >= 0 && height <= INT32_MAX && !*end ? static_cast<int32_t>(height) : 1000;
+}
+
 void t2_hints::build_zones() {
     zones.clear();
     zones_of = priv;
@@ -63,7 +72,7 @@ void t2_hints::build_zones() {
     add(priv->blue_values, 2);
 
     // Fonts of a family agree where they differ by less than a pixel.
-    constexpr double tallest_alignment = 1000;
+    static const double tallest_alignment = max_alignment_height();
     const auto family = [&](const auto& values, int first_top) {
         for (int i = 0; i + 1 < values.count; i += 2) {
             zone* nearest = nullptr;

@@ -15,6 +15,13 @@ class t2_hints {
 public:
     // The matrix leads from charstring units to device pixels.
     void set_size(const rip_matrix& m);
+    // The same unless the matrix is that of the last call; answers this object.
+    t2_hints* at_size(const rip_matrix& m) {
+        if (!sized || !(m == matrix))
+            set_size(m);
+        sized = true;
+        return this;
+    }
     bool hinting() const { return axes != other; }
     bool upright() const { return axes != exchanged; } // charstring x runs along device x
 
@@ -72,7 +79,7 @@ private:
     std::vector<zone_edge> zones;
     axis_state axis_of[2];
     int groups = 0, current_group = -1;
-    bool replacement = false, changed = true, prepared = false;
+    bool sized = false, replacement = false, changed = true, prepared = false;
 };
 
 } // namespace rip

@@ -105,6 +105,8 @@ public:
     const cff_index& subroutines() const { return global_subrs; }
     // The Font DICT that a glyph is drawn with: the top one in fonts without CIDs.
     const cff_record& dict_of(uint32_t glyph) const;
+    const std::vector<cff_record>& font_dicts() const { return dicts; } // empty in fonts without CIDs
+    std::string_view text(int32_t sid) const { return sid < 0 ? std::string_view() : cff_sid_text(strings, sid); }
 
     uint32_t last_cid() const { return static_cast<uint32_t>(glyphs_of_cids.size()) - 1; }
     uint32_t glyph_of_cid(uint32_t cid) const { return cid < glyphs_of_cids.size() ? glyphs_of_cids[cid] : 0; }

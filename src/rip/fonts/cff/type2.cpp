@@ -1,5 +1,6 @@
 #include "rip/fonts/cff/type2.h"
 
+#include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/cff/hints.h"
 
 #include <algorithm>
@@ -43,7 +44,9 @@ void t2_machine::move(int32_t dx, int32_t dy) {
 }
 
 void t2_machine::close() {
-    if (open)
+    if (open && listener)
+        listener->close();
+    else if (open)
         shape->close();
     open = false;
 }
@@ -56,14 +59,19 @@ void t2_machine::begin_segment() {
     close();
     moving = false;
     open = true;
-    shape->move(at = place(x, y));
+    if (listener)
+        listener->move({x, y});
+    else
+        shape->move(at = place(x, y));
 }
 
 void t2_machine::line(int32_t dx, int32_t dy) {
     begin_segment();
     x = add(x, dx);
     y = add(y, dy);
-    if (const device_point to = place(x, y); !(to == at))
+    if (listener)
+        listener->line({x, y});
+    else if (const device_point to = place(x, y); !(to == at))
         shape->line(at = to);
 }
 
@@ -72,12 +80,27 @@ void t2_machine::curve(int32_t dx1, int32_t dy1, int32_t dx2, int32_t dy2, int32
     const int32_t x1 = add(x, dx1), y1 = add(y, dy1), x2 = add(x1, dx2), y2 = add(y1, dy2);
     x = add(x2, dx3);
     y = add(y2, dy3);
+    if (listener) {
+        listener->curve({x1, y1}, {x2, y2}, {x, y});
+        return;
+    }
     at = place(x, y);
     shape->curve(place(x1, y1), place(x2, y2), at);
 }
 
 // Two shallow curves. Hinted, they become a line where they are too flat to be seen.
 void t2_machine::flex(const int32_t (&d)[12], int32_t depth) {
+    if (listener) {
+        begin_segment();
+        t2_point points[6];
+        for (int i = 0; i < 6; ++i) {
+            x = add(x, d[2 * i]);
+            y = add(y, d[2 * i + 1]);
+            points[i] = {x, y};
+        }
+        listener->flex(points, depth);
+        return;
+    }
     if (hints && hints->hinting()) {
         begin_segment();
         int64_t width = 0, height = 0;
@@ -121,6 +144,12 @@ bool t2_machine::stems(bool vertical) {
         return false;
     if (hints)
         hints->add_stems(vertical, {stack, static_cast<size_t>(count & ~1)});
+    if (listener && !hints_muted)
+        for (int32_t i = 0, edge = 0; i + 1 < count; i += 2) {
+            edge = add(edge, stack[i]);
+            listener->stem(vertical, edge, stack[i + 1]);
+            edge = add(edge, stack[i + 1]);
+        }
     count = 0;
     return true;
 }
@@ -338,28 +367,35 @@ bool t2_machine::escape(int op) {
 
 // ----- accented letters: two glyphs of StandardEncoding
 
-bool t2_machine::component(uint32_t code) {
+bool t2_machine::component(uint32_t code, int32_t from_x, int32_t from_y) {
     count = stem_count = 0;
-    x = y = 0;
+    x = from_x;
+    y = from_y;
     moving = true;
     width_known = done = false;
     if (hints)
         hints->begin_glyph(*priv);
-    const uint32_t glyph = font->glyph_of_standard_code(code);
-    const bool fine = glyph && execute(font->charstring(glyph), 0);
+    const font_bytes charstring = font->standard_glyph(code);
+    const bool fine = !charstring.empty() && execute(charstring, 0);
     close();
     done = true;
     return fine;
 }
 
 bool t2_machine::accents() {
-    if (!font || in_accent)
+    if (!font || !font->standard_glyph || in_accent)
         return false;
     const uint32_t accent = static_cast<uint32_t>(pop() >> 16), base = static_cast<uint32_t>(pop() >> 16);
     const int32_t dy = pop(), dx = pop();
     in_accent = true;
+    if (listener) { // One charstring has one set of stems, and those of the letter matter more.
+        hints_muted = stem_count > 0;
+        const bool fine = component(base, 0, 0);
+        hints_muted = true;
+        return fine && component(accent, dx, dy);
+    }
     const size_t first = shape->points.size();
-    if (!component(accent))
+    if (!component(accent, 0, 0))
         return false;
     const device_point by =
         hints ? hints->displacement(dx, dy) : device_point{static_cast<float>(real(dx)), static_cast<float>(real(dy))};
@@ -367,7 +403,7 @@ bool t2_machine::accents() {
         shape->points[i].x += by.x;
         shape->points[i].y += by.y;
     }
-    return component(base);
+    return component(base, 0, 0);
 }
 
 // ----- the interpreter
@@ -427,6 +463,8 @@ bool t2_machine::execute(font_bytes code, int depth) {
                 return false;
             if (hints)
                 hints->mask(b == 20, {p, static_cast<size_t>(length)});
+            if (listener && !hints_muted)
+                listener->mask(b == 20, {p, static_cast<size_t>(length)});
             p += length;
             break;
         }
@@ -537,18 +575,19 @@ bool t2_machine::execute(font_bytes code, int depth) {
     return true;
 }
 
-bool t2_machine::start(font_bytes charstring, const cff_record* record, const cff_private& values, glyph_shape& out,
-                       t2_hints* h) {
+bool t2_machine::draw(font_bytes charstring, const cff_private& values, glyph_shape& out, t2_hints* h,
+                      const t2_surroundings& around) {
     static constexpr cff_index none;
-    global = font ? &font->subroutines() : &none;
+    font = &around;
+    global = around.global_subrs ? around.global_subrs : &none;
     priv = &values;
-    weights = record ? std::span<const float>(record->weights) : std::span<const float>();
+    weights = around.weights;
     shape = &out;
     hints = h;
     x = y = steps = stem_count = count = 0;
     seed = values.random_seed;
     moving = true;
-    width_known = open = done = in_accent = program = overflow = false;
+    width_known = open = done = in_accent = program = overflow = hints_muted = false;
     transient.assign(static_cast<size_t>(std::max(values.build_char_array, 32)), 0);
     returned.clear();
     advance = values.default_width;
@@ -556,17 +595,17 @@ bool t2_machine::start(font_bytes charstring, const cff_record* record, const cf
         hints->begin_glyph(values);
     const bool fine = !charstring.empty() && execute(charstring, 0) && !overflow;
     close();
+    font = nullptr;
     return fine;
 }
 
 bool t2_machine::draw(const cff_font& f, uint32_t glyph, glyph_shape& out, t2_hints* h) {
-    font = &f;
-    return start(f.charstring(glyph), &f.top(), f.dict_of(glyph).priv, out, h);
-}
-
-bool t2_machine::draw(font_bytes charstring, const cff_private& values, glyph_shape& out, t2_hints* h) {
-    font = nullptr;
-    return start(charstring, nullptr, values, out, h);
+    const auto standard_glyph = [&f](uint32_t code) {
+        const uint32_t found = f.glyph_of_standard_code(code);
+        return found ? f.charstring(found) : font_bytes();
+    };
+    return draw(f.charstring(glyph), f.dict_of(glyph).priv, out, h,
+                {&f.subroutines(), standard_glyph, f.top().weights});
 }
 
 size_t t2_machine::blend(font_bytes code, const cff_record& record, double* operands, int& n, int most) {

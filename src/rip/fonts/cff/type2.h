@@ -4,12 +4,21 @@
 #include "rip/fonts/cff/reader.h"
 #include "rip/fonts/shape.h"
 
+#include <functional>
 #include <span>
 #include <vector>
 
 namespace rip {
 
 class t2_hints;
+class t2_listener;
+
+// What a charstring may refer to beside its Private DICT.
+struct t2_surroundings {
+    const cff_index* global_subrs = nullptr;
+    std::function<font_bytes(uint32_t code)> standard_glyph; // by StandardEncoding, for accented letters; may be null
+    std::span<const float> weights;                          // of multiple masters
+};
 
 class t2_machine {
 public:
@@ -17,21 +26,21 @@ public:
     // stays.
     bool draw(const cff_font& font, uint32_t glyph, glyph_shape& out, t2_hints* hints = nullptr);
     // A charstring on its own.
-    bool draw(font_bytes charstring, const cff_private& values, glyph_shape& out, t2_hints* hints = nullptr);
+    bool draw(font_bytes charstring, const cff_private& values, glyph_shape& out, t2_hints* hints = nullptr,
+              const t2_surroundings& around = {});
     // The program of a DICT's values; tells how many bytes it took.
     size_t blend(font_bytes program, const cff_record& record, double* operands, int& count, int most);
 
-    float advance = 0; // in the font's units
+    float advance = 0;               // in the font's units
+    t2_listener* listener = nullptr; // is told of the glyph in place of the shape (flatten.h)
 
 private:
     static constexpr int stack_size = 192; // the format's limit is 48, which some fonts overdraw
 
-    bool start(font_bytes charstring, const cff_record* record, const cff_private& values, glyph_shape& out,
-               t2_hints* h);
     bool execute(font_bytes code, int depth);
     bool escape(int op);
     bool accents();
-    bool component(uint32_t code);
+    bool component(uint32_t code, int32_t from_x, int32_t from_y);
     void take_width(bool given);
     bool stems(bool vertical);
     bool arithmetic(int op);
@@ -53,7 +62,7 @@ private:
     int32_t pop() { return count ? stack[--count] : 0; }
 
     // one glyph
-    const cff_font* font = nullptr;
+    const t2_surroundings* font = nullptr;
     const cff_private* priv = nullptr;
     const cff_index* global = nullptr;
     std::span<const float> weights;
@@ -64,7 +73,7 @@ private:
     int steps = 0, stem_count = 0;
     uint32_t seed = 0;
     bool width_known = false, moving = false, open = false, done = false, in_accent = false, program = false,
-         overflow = false;
+         overflow = false, hints_muted = false;
 
     int count = 0;
     int32_t stack[stack_size];

@@ -11,9 +11,10 @@ constexpr int most_levels = 8;
 
 } // namespace
 
-std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font) {
+std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font, tt_glyph_source* source) {
     auto made = std::make_unique<tt_font>();
     tt_font& f = *made;
+    f.source = source;
     if (!f.sfnt.open(data, font))
         return nullptr;
     const auto table = [&](const char(&tag)[5]) { return f.sfnt.table(sfnt_tag(tag)); };
@@ -23,7 +24,7 @@ std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font) {
     f.metrics.open(f.sfnt);
     f.glyphs = be16_at(maxp, 4);
     f.long_loca = be16_at(head, 50) != 0;
-    if (!f.glyphs || !f.metrics.units || f.loca.empty())
+    if (!f.glyphs || !f.metrics.units || (f.loca.empty() && !source))
         return nullptr;
     f.max = {std::max(be16_at(maxp, 6), be16_at(maxp, 10)),
              std::max(be16_at(maxp, 8), be16_at(maxp, 12)),
@@ -37,7 +38,8 @@ std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font) {
     f.cvt = table("cvt ");
 
     const uint32_t entries = static_cast<uint32_t>(f.loca.size() / (f.long_loca ? 4 : 2));
-    f.glyphs = std::min(f.glyphs, entries); // the last one may lack its end
+    if (!source)
+        f.glyphs = std::min(f.glyphs, entries); // the last one may lack its end
     std::vector<uint32_t> offsets;
     offsets.reserve(entries);
     for (size_t i = 0; i < std::min(entries, f.glyphs + 1); ++i)
@@ -54,8 +56,18 @@ std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font) {
     return made;
 }
 
+tt_spacing tt_font::spacing(uint32_t glyph) const {
+    if (const auto given = source ? source->spacing_of(glyph) : std::nullopt)
+        return *given;
+    return {metrics.advance(glyph), metrics.left_bearing(glyph)};
+}
+
 font_bytes tt_font::glyph_data(uint32_t glyph) const {
     if (glyph >= glyphs)
+        return {};
+    if (const auto given = source ? source->data_of(glyph) : std::nullopt)
+        return *given;
+    if (loca.size() < (size_t{glyph} + 1) * (long_loca ? 4 : 2))
         return {};
     const auto offset = [&](size_t i) { return long_loca ? be32_at(loca, i * 4) : be16_at(loca, i * 2) * 2; };
     const uint32_t at = offset(glyph);

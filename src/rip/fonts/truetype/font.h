@@ -5,6 +5,7 @@
 #include "rip/fonts/truetype/sfnt.h"
 
 #include <memory>
+#include <optional>
 
 namespace rip {
 
@@ -13,17 +14,32 @@ struct tt_point {
     bool on_curve, last; // last of its contour
 };
 
+struct tt_spacing {
+    uint32_t advance;
+    int32_t left_bearing;
+};
+
+// Stands in for `glyf`, `loca` and `hmtx` in fonts that get their glyphs one by one. No answer: the tables hold.
+class tt_glyph_source {
+public:
+    virtual std::optional<font_bytes> data_of(uint32_t glyph) = 0;
+    virtual std::optional<tt_spacing> spacing_of(uint32_t glyph) = 0;
+
+protected:
+    ~tt_glyph_source() = default;
+};
+
 // A font's tables that glyphs are made from, and its instructions' limits.
 class tt_font {
 public:
     // Null: tables that glyphs need are missing.
-    static std::unique_ptr<tt_font> open(font_bytes file, int font = 0);
+    static std::unique_ptr<tt_font> open(font_bytes file, int font = 0, tt_glyph_source* source = nullptr);
 
     const sfnt_file& file() const { return sfnt; }
     uint32_t glyph_count() const { return glyphs; }
     int32_t units_per_em() const { return metrics.units; }
-    uint32_t advance(uint32_t glyph) const { return metrics.advance(glyph); } // in units
-    int32_t left_bearing(uint32_t glyph) const { return metrics.left_bearing(glyph); }
+    uint32_t advance(uint32_t glyph) const { return spacing(glyph).advance; } // in units
+    int32_t left_bearing(uint32_t glyph) const { return spacing(glyph).left_bearing; }
     int32_t origin(uint32_t glyph) const;        // where its bearing says that x = 0 lies
     font_bytes glyph_data(uint32_t glyph) const; // empty: nothing to draw
 
@@ -37,6 +53,9 @@ public:
     font_bytes font_program, cvt_program, cvt;
 
 private:
+    tt_spacing spacing(uint32_t glyph) const;
+
+    tt_glyph_source* source = nullptr;
     sfnt_file sfnt;
     sfnt_metrics metrics;
     font_bytes glyf, loca;

@@ -71,7 +71,30 @@ std::string sfnt_name(const sfnt_file& file) {
     return found;
 }
 
-std::vector<std::string_view> sfnt_glyph_names(const sfnt_file& file) {
+std::string sfnt_text(const sfnt_file& file, sfnt_text_id id, bool any_language) {
+    const font_bytes t = file.table(sfnt_tag("name"));
+    std::string found;
+    int best = any_language ? 0 : 1;
+    for (size_t at = 6, i = 0; i < be16_at(t, 2); ++i, at += 12) {
+        const uint32_t platform = be16_at(t, at), language = be16_at(t, at + 4);
+        int rank = 0;
+        if (platform == 1 && language == 0)
+            rank = 3;
+        else if (platform == 3)
+            rank = language == 1033 ? 2 : 1;
+        const font_bytes text = part_of(t, size_t{be16_at(t, 4)} + be16_at(t, at + 10), be16_at(t, at + 8));
+        if (be16_at(t, at + 6) != static_cast<uint32_t>(id) || rank <= best || text.empty())
+            continue;
+        best = rank;
+        const size_t width = platform == 1 && text[0] ? 1 : 2;
+        found.clear();
+        for (size_t k = width - 1; k < text.size(); k += width)
+            found += static_cast<char>(text[k]);
+    }
+    return found;
+}
+
+const std::vector<std::string_view>& sfnt_standard_names() {
     static const std::vector<std::string_view> usual = [] {
         std::vector<std::string_view> all;
         std::string_view text =
@@ -83,6 +106,11 @@ std::vector<std::string_view> sfnt_glyph_names(const sfnt_file& file) {
         }
         return all;
     }();
+    return usual;
+}
+
+std::vector<std::string_view> sfnt_glyph_names(const sfnt_file& file) {
+    const std::vector<std::string_view>& usual = sfnt_standard_names();
     const font_bytes t = file.table(sfnt_tag("post"));
     if (be32_at(t, 0) == 0x10000)
         return usual;

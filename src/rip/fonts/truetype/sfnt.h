@@ -78,6 +78,12 @@ struct sfnt_metrics {
 
 // The font's PostScript name, from `name`; empty: none.
 std::string sfnt_name(const sfnt_file& file);
+// Another text of `name`, reduced to Latin-1: the English Macintosh record, else the English Windows one, else (with
+// `any_language`) the first Windows one. Empty: none.
+enum class sfnt_text_id : uint8_t { notice = 0, family = 1, full_name = 4, version = 5, postscript_name = 6 };
+std::string sfnt_text(const sfnt_file& file, sfnt_text_id id, bool any_language = true);
+// The 258 names of the Macintosh glyph order.
+const std::vector<std::string_view>& sfnt_standard_names();
 // The names of `post`; empty: it has none.
 std::vector<std::string_view> sfnt_glyph_names(const sfnt_file& file);
 

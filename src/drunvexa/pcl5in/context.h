@@ -1,0 +1,67 @@
+// Everything that the handlers of one job work on. One thread at a time uses a context.
+#pragma once
+
+#include "drunvexa/pcl5in/device/device.h"
+#include "drunvexa/pcl5in/fonts/fontregistry.h"
+#include "drunvexa/pcl5in/patterns.h"
+#include "drunvexa/pcl5in/printstate.h"
+#include "drunvexa/printjob/jobreader.h"
+
+#include "controller/progressmonitor.h"
+
+namespace DrunVexa::pcl5 {
+
+// What a job starts from: the input's settings and the job's PJL header.
+struct PCL5Config {
+    static PCL5Config fromPjl(const CPjlParser& pjl);
+
+    Pcl5PageSetup pageSetup;
+    double pitch = 10;
+    double pointSize = 12;
+    int32_t symbolSet = symbolSetPC8;
+    LineTermination lineTermination;
+    bool startsInHpgl2 = false;
+    bool skipPrescribe = false;
+    IMediaSizeResolver* mediaSizeResolver = nullptr;
+    shared_ptr<IAbort> abort; // may be null
+};
+
+// What outlives a job. Nothing in it changes: a job works on copies, so a second interpreter can start from the same.
+struct PermanentResources {
+    PermanentFonts fonts;
+    std::map<ResourceId, MacroBody> macros;
+};
+
+struct PCL5Context {
+    // The reader stands at the job's first byte.
+    PCL5Context(const shared_ptr<CDrunVexa>& root, CJobReader reader, const PCL5Config& config,
+                const PermanentResources& resources);
+    PCL5Context(const PCL5Context&) = delete;
+    PCL5Context& operator=(const PCL5Context&) = delete;
+
+    PermanentResources getPermanentResources() const;
+    // Throws errAborted when the caller wants no more.
+    void checkAbort() const;
+
+    // The modified print environment: the one in force.
+    PCL5PrintEnvironment& mpe() { return state.environments.back(); }
+    const PCL5PrintEnvironment& mpe() const { return state.environments.back(); }
+    PageCtrlInfo& page() { return mpe().page_info; }
+    const PageCtrlInfo& page() const { return mpe().page_info; }
+    CPcl5GraphicsState& graphics() { return device.getGraphicsState(); }
+
+    const PCL5Config config;
+    CJobReader jobReader;
+    CJobReader* input = &jobReader; // or the running macro's
+    int64_t commandStart = 0;       // in the input: of the sequence or, behind its first, of the parameter
+    bool stop = false;              // a universal exit has ended the job
+
+    CVexaDevice device;
+    CPcl5FontRegistry fonts;
+    std::map<FontKey, FontKey> fontAliases;
+    MacroStore macros;
+    PatternStore patterns;
+    PCL5PrintState state;
+};
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,43 @@
+// The brushes for colours and patterns, each made once.
+#pragma once
+
+#include "drunvexa/pcl5in/device/pattern.h"
+
+#include "controller/edlcache.h"
+
+namespace DIZ {
+class IDOMBrush;
+class IDOMImage;
+class IDOMNode;
+} // namespace DIZ
+
+namespace DrunVexa::pcl5 {
+
+// What the clear pixels of a pattern in one colour do.
+enum class ePatternGround : bool { transparent, white };
+
+class CPcl5Brushes {
+public:
+    explicit CPcl5Brushes(DIZ::IEDLClassFactory* factory);
+    ~CPcl5Brushes();
+
+    shared_ptr<DIZ::IDOMBrush> getSolidBrush(const Pcl5Color& color);
+    // For a node whose own space maps to device space by the matrix.
+    shared_ptr<DIZ::IDOMBrush> getBrush(const Pcl5Color& color, const PatternDefinition& pattern,
+                                        const Matrix& nodeToDevice, ePatternGround ground);
+
+private:
+    shared_ptr<DIZ::IDOMNode> getCell(const Pcl5Color& color, const PatternDefinition& pattern, ePatternGround ground);
+    shared_ptr<DIZ::IDOMImage> createPatternImage(const PatternDefinition& pattern) const;
+
+    DIZ::IEDLClassFactory* const m_factory;
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMBrush>> m_solidBrushes{256};
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMNode>> m_cells{100};
+};
+
+// An image whose rows are kept in memory. Width and height are at most 65535.
+shared_ptr<DIZ::IDOMImage> createTrivialImage(DIZ::IEDLClassFactory* factory,
+                                              const shared_ptr<DIZ::IDOMColorSpace>& space, uint32_t bitsPerComponent,
+                                              uint32_t width, uint32_t height, ByteSpan rows);
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,64 @@
+#include "drunvexa/pcl5in/device/color.h"
+
+#include "controller/edlvector.h"
+#include "dom/dombrush.h"
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+
+namespace {
+
+bool hasLightness(const Pcl5Color& color, float lightness) {
+    const float value = color.space == eColorSpace::cmy ? 1 - lightness : lightness;
+    const std::span components(color.components.data(), componentsOf(color.space));
+    return std::ranges::all_of(components, [value](float component) { return component == value; });
+}
+
+} // namespace
+
+bool Pcl5Color::isWhite() const { return hasLightness(*this, 1); }
+bool Pcl5Color::isBlack() const { return hasLightness(*this, 0); }
+
+Pcl5Color Pcl5ColorTable::getColor(size_t index) const {
+    Pcl5Color color{space};
+    const size_t count = componentsOf(space);
+    for (size_t i = 0; i < count; ++i)
+        color.components[i] = float(entries[index * count + i]) / 255;
+    return color;
+}
+
+size_t Pcl5ColorTable::wrap(size_t index) const {
+    if (index < size())
+        return index;
+    return keepZero ? (index - 1) % (size() - 1) + 1 : index % size();
+}
+
+shared_ptr<IDOMColorSpace> createColorSpace(IEDLClassFactory* factory, eColorSpace space) {
+    if (space == eColorSpace::rgb)
+        return IDOMColorSpaceDeviceRGB::create(factory);
+    if (space == eColorSpace::cmy)
+        return IDOMColorSpaceDeviceCMYK::create(factory);
+    return IDOMColorSpaceDeviceGray::create(factory);
+}
+
+shared_ptr<IDOMColorSpace> createIndexedSpace(IEDLClassFactory* factory, const Pcl5ColorTable& table) {
+    CEDLVector<uint8_t> bytes;
+    for (size_t i = 0; i < table.entries.size(); ++i) {
+        bytes.push_back(table.entries[i]);
+        if (table.space == eColorSpace::cmy && i % 3 == 2)
+            bytes.push_back(0);
+    }
+    return IDOMColorSpaceIndexed::createFromTable(factory, createColorSpace(factory, table.space), bytes);
+}
+
+shared_ptr<IDOMColor> createColor(IEDLClassFactory* factory, const Pcl5Color& color) {
+    if (color.space == eColorSpace::rgb && (color.isBlack() || color.isWhite()))
+        return createDeviceGrayColor(factory, color.components[0]);
+    const float values[] = {color.components[0], color.components[1], color.components[2], 0};
+    return IDOMColor::createFromArray(factory, createColorSpace(factory, color.space), 1, values);
+}
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,105 @@
+// The drawing back end of the PCL5 and HP-GL/2 handlers. They set the graphics state and call the device, which turns
+// their marks into pages of the page model.
+#pragma once
+
+#include "drunvexa/pcl5in/device/glyphs.h"
+#include "drunvexa/pcl5in/device/images.h"
+#include "drunvexa/pcl5in/device/pagesetup.h"
+
+#include <deque>
+
+namespace DrunVexa::pcl5 {
+
+struct CParsedPage {
+    shared_ptr<DIZ::IDOMFixedPage> content; // null for a page that was passed without drawing
+    shared_ptr<CPageLevelMetadata> metadata;
+    bool isMonochrome = false; // its colours are yet to be turned into grey
+};
+
+// It always has an open page. A character or an image may be pending; it is drawn before the next mark of another kind.
+class CVexaDevice {
+public:
+    // The resolver may be null.
+    CVexaDevice(const shared_ptr<CDrunVexa>& root, const Pcl5PageSetup& setup, IMediaSizeResolver* resolver);
+    ~CVexaDevice();
+
+    // Pages
+
+    // Starts an empty page with this setup in place of the open one.
+    void setPageDevice(const Pcl5PageSetup& setup);
+    const Pcl5PageSetup& getPageSetup() const { return m_setup; }
+    const Pcl5Sheet& getSheet() const { return m_sheet; }
+    // These two count for the open page.
+    void setCopies(int32_t copies) { m_setup.copies = copies; }
+    void setOutputBin(int32_t bin) { m_setup.outputBin = bin; }
+
+    bool pageHasMarks() const { return m_pageHasMarks; }
+    // Queues the page, opens one like it and resets the graphics state.
+    void endPage(bool isMonochrome);
+    bool hasCompletedPages() const { return !m_completedPages.empty(); }
+    CParsedPage takeCompletedPage();
+    // Pages before this one are only counted: marks on them cost next to nothing. The number must not fall.
+    void setFirstDrawnPage(uint32_t page) { m_firstDrawnPage = page; }
+    bool isDrawing() const { return m_pageIndex >= m_firstDrawnPage; }
+
+    // State
+
+    CPcl5GraphicsState& getGraphicsState() { return m_state; }
+    // Saves a copy under the ID.
+    void pushGraphicsState(eSaveId id);
+    void popGraphicsState();
+    // Exchanges the state with the last saved one, if that has the expected ID; it is saved under the new ID.
+    bool swapGraphicsState(eSaveId expectedId, eSaveId newId);
+    // Forgets the last saved state, if it has this ID.
+    void dropGraphicsState(eSaveId id);
+
+    // The logical operation and the transparency modes hold for all graphics states.
+    CRopMode& getRopMode() { return m_ropMode; }
+
+    // Marks
+
+    void fillPath(const CPcl5Path& path, DIZ::eFillRule fillRule);
+    void strokePath(const CPcl5Path& path);
+    // The rectangle is in user space and covers at least one pixel. White paints here, even under pattern transparency.
+    void fillRectangle(const Rect& rectangle);
+
+    // The character is one of the graphics state's font; the origin is in user space.
+    void showChar(const Pcl5Character& character, const Point& origin, bool isLabel);
+    // Appends its outline to the current path, whose current point is the origin afterwards. Bitmaps have none.
+    void charPath(const Pcl5Character& character, const Point& origin);
+    // In user space.
+    Point getCharAdvance(const Pcl5Character& character) const;
+    Rect getCharBounds(const Pcl5Character& character, const Point& origin) const;
+
+    // The matrix maps the image's pixels to user space. The paint is taken now.
+    void beginImage(const CPCL5Image& image, const Matrix& imageToUser);
+    // The same row `count` times. Its pixels from usedWidth on carry no data. No other mark may come between the rows.
+    void addImageRows(ByteSpan row, uint32_t usedWidth, uint32_t count);
+    void flushImage() { m_images.flush(); }
+
+private:
+    void beginPage();
+    bool beginMark();
+    Pcl5Paint getPaint() const { return {m_state.color, m_state.pattern, m_ropMode, m_state.clips}; }
+    Matrix getEmToUser(const Point& origin) const;
+
+    const shared_ptr<CDrunVexa> m_root;
+    IMediaSizeResolver* const m_resolver;
+
+    Pcl5PageSetup m_setup;
+    Pcl5Sheet m_sheet;
+    uint32_t m_pageIndex = 0; // of the open page
+    uint32_t m_firstDrawnPage = 0;
+    bool m_pageHasMarks = false;
+    std::deque<CParsedPage> m_completedPages;
+
+    CPcl5GraphicsState m_state;
+    std::vector<CPcl5GraphicsState> m_savedStates;
+    CRopMode m_ropMode;
+
+    CPcl5Canvas m_canvas;
+    CGlyphsAccumulator m_glyphs;
+    CImageAccumulator m_images;
+};
+
+} // namespace DrunVexa::pcl5

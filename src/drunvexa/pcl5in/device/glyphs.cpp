@@ -1,0 +1,150 @@
+#include "drunvexa/pcl5in/device/glyphs.h"
+
+#include "common/support/glyphsclusters.h"
+#include "dom/dombrush.h"
+#include "dom/domfont.h"
+#include "dom/domglyphs.h"
+#include "dom/domgroup.h"
+#include "dom/dompath.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+
+namespace {
+
+// How far a character may stand from the one before it and still join its run, in ems.
+constexpr double maxAdvance = 1.5;
+constexpr double maxRise = 0.5;
+
+// Only the codes whose result doesn't depend on the page can paint overlapping glyphs at once.
+bool usesDestination(uint8_t code) { return ((code >> 1 ^ code) & 0x55) != 0; }
+
+// Lengths in a run's indices are hundredths of an em.
+void appendCluster(IGlyphsClusters& clusters, const Pcl5Character& character, double rise) {
+    CGlyphsCluster& cluster = clusters.appendNewCluster();
+    cluster.codePoints = character.text;
+    CIndicesGlyph& glyph = cluster.glyphs.emplace_back();
+    glyph.index = character.glyph;
+    if (const auto offset = float((rise + character.sidewaysShift) * 100); offset != 0)
+        glyph.vOffset = offset;
+}
+
+} // namespace
+
+CGlyphsAccumulator::CGlyphsAccumulator(CPcl5Canvas& canvas) : m_canvas(canvas), m_clusters(IGlyphsClusters::create()) {}
+CGlyphsAccumulator::~CGlyphsAccumulator() = default;
+
+bool CGlyphsAccumulator::hasPaint(const CPcl5GraphicsState& state, const CRopMode& mode) const {
+    return m_paint.color == state.color && m_paint.mode == mode && m_paint.pattern == state.pattern &&
+           m_paint.clips == state.clips;
+}
+
+void CGlyphsAccumulator::setPaint(const Pcl5Paint& paint) {
+    flush();
+    m_paint = paint;
+}
+
+bool CGlyphsAccumulator::join(const Pcl5PlacedCharacter& placed) {
+    if (!m_run || m_run->sideways != placed.character.sideways || m_run->isLabel != placed.isLabel ||
+        m_run->font != placed.font.face->getDOMFont())
+        return false;
+    const Matrix &own = m_run->toDevice, &next = placed.emToDevice;
+    if (Matrix{own.a, own.b, own.c, own.d, next.e, next.f} != next)
+        return false;
+    const Point origin = m_run->fromDevice.map(next.e, next.f);
+    const double advance = origin.x - m_run->penX;
+    // The offsets of a sideways glyph count in its own directions.
+    const double riseLimit = m_run->sideways ? 1e-6 : maxRise;
+    if (advance < 0 || advance > maxAdvance || std::abs(origin.y) > riseLimit)
+        return false;
+    m_clusters->getCluster(m_clusters->getCount() - 1).glyphs[0].advance = float(advance * 100);
+    appendCluster(*m_clusters, placed.character, -origin.y);
+    m_run->penX = origin.x;
+    return true;
+}
+
+void CGlyphsAccumulator::addGlyph(const Pcl5PlacedCharacter& placed) {
+    if (join(placed))
+        return;
+    flush();
+    Matrix fromDevice;
+    if (!invertMatrix(placed.emToDevice, fromDevice))
+        return;
+    m_run =
+        CRun{placed.font.face->getDOMFont(), placed.emToDevice, fromDevice, placed.character.sideways, placed.isLabel};
+    appendCluster(*m_clusters, placed.character, 0);
+    if (!m_paint.mode.sourceTransparent) {
+        m_run->cell = placed.font.face->getGlyphBounds(placed.character.glyph);
+        transformRectBounds(Matrix{1, 0, 0, -1}, m_run->cell);
+    }
+    if (!m_paint.mode.sourceTransparent || usesDestination(m_paint.mode.code))
+        flush();
+}
+
+shared_ptr<IDOMGlyphs> CGlyphsAccumulator::createRun(const CRun& run,
+                                                     const shared_ptr<IGlyphsClusters>& clusters) const {
+    const shared_ptr<IDOMGlyphs> glyphs = IDOMGlyphs::create(m_canvas.getFactory(), {}, 1, {}, nullptr, run.font);
+    glyphs->setSideways(run.sideways);
+    glyphs->setFromClusters(clusters);
+    return glyphs;
+}
+
+shared_ptr<IDOMGlyphs> CGlyphsAccumulator::createGlyphs(const CPcl5Font& font, const Pcl5Character& character) const {
+    const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create();
+    appendCluster(*clusters, character, 0);
+    return createRun({font.face->getDOMFont(), {}, {}, character.sideways, false}, clusters);
+}
+
+shared_ptr<IDOMNode> CGlyphsAccumulator::createCell(const shared_ptr<IDOMBrush>& brush) const {
+    IEDLClassFactory* factory = m_canvas.getFactory();
+    return IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, m_run->cell), brush,
+                                concat(m_run->toDevice, deviceToPage));
+}
+
+shared_ptr<IDOMNode> CGlyphsAccumulator::putOnWhiteCell(const shared_ptr<IDOMNode>& glyphs) const {
+    IEDLClassFactory* factory = m_canvas.getFactory();
+    // The clip tells the flattener how large the group is.
+    const shared_ptr<IDOMNode> group = IDOMGroup::create(
+        factory, Matrix(),
+        IDOMPathGeometry::createFromRect(factory, m_run->cell, true, concat(m_run->toDevice, deviceToPage)));
+    group->appendChild(createCell(m_canvas.getBrushes().getSolidBrush(Pcl5Color::white())));
+    group->appendChild(glyphs);
+    return group;
+}
+
+// The node for the pending run; null when it leaves the page as it is.
+shared_ptr<IDOMNode> CGlyphsAccumulator::paint(const shared_ptr<IDOMGlyphs>& glyphs) {
+    CPcl5Brushes& brushes = m_canvas.getBrushes();
+    const shared_ptr<IDOMBrush> brush =
+        brushes.getBrush(m_paint.color, m_paint.pattern, m_run->toDevice, ePatternGround::transparent);
+    glyphs->setFill(brush);
+    glyphs->setRenderTransform(concat(m_run->toDevice, deviceToPage));
+
+    CRopMode mode = m_paint.getEffectiveMode();
+    const bool isOpaque = !std::exchange(mode.sourceTransparent, false);
+    const bool hasCell = m_run->cell.width > 0 && m_run->cell.height > 0;
+    if (mode.code == ropSourceOrPaint || (mode.code == ropCopyPaint && !mode.paintTransparent)) {
+        if (isOpaque && hasCell && !m_run->isLabel)
+            return putOnWhiteCell(glyphs);
+        return glyphs;
+    }
+    if (!isOpaque)
+        return createRopGroupForShape(m_canvas.getFactory(), mode, glyphs);
+    if (!hasCell)
+        return nullptr;
+    glyphs->setFill(brushes.getSolidBrush(Pcl5Color::black()));
+    return createRopGroup(m_canvas.getFactory(), mode, putOnWhiteCell(glyphs), createCell(brush),
+                          eRopChildOrder::sourceFirst);
+}
+
+void CGlyphsAccumulator::flush() {
+    if (!m_run)
+        return;
+    if (const shared_ptr<IDOMNode> node = paint(createRun(*m_run, m_clusters)))
+        m_canvas.append(node, m_paint.clips);
+    m_clusters->clear();
+    m_run.reset();
+}
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,59 @@
+// Gathers characters that come one by one into glyph runs.
+#pragma once
+
+#include "drunvexa/pcl5in/device/canvas.h"
+
+namespace DIZ {
+class IGlyphsClusters;
+}
+
+namespace DrunVexa::pcl5 {
+
+struct Pcl5PlacedCharacter {
+    const CPcl5Font& font;
+    const Pcl5Character& character;
+    Matrix emToDevice; // from ems, y down, with the character's origin at (0, 0)
+    bool isLabel;      // HP-GL/2 text, which never has white cells
+};
+
+class CGlyphsAccumulator {
+public:
+    explicit CGlyphsAccumulator(CPcl5Canvas& canvas);
+    ~CGlyphsAccumulator();
+
+    // Whether the pending run is painted in this way, which saves the caller a copy of the paint for each character.
+    bool hasPaint(const CPcl5GraphicsState& state, const CRopMode& mode) const;
+    // Draws the pending run; what follows is painted in this way.
+    void setPaint(const Pcl5Paint& paint);
+    void addGlyph(const Pcl5PlacedCharacter& placed);
+    // Draws the pending run, if there is one.
+    void flush();
+
+    // A run of one character, in ems and without a fill.
+    shared_ptr<DIZ::IDOMGlyphs> createGlyphs(const CPcl5Font& font, const Pcl5Character& character) const;
+
+private:
+    // The run's own space is that of its first character.
+    struct CRun {
+        shared_ptr<DIZ::IDOMFont> font;
+        Matrix toDevice;
+        Matrix fromDevice;
+        bool sideways;
+        bool isLabel;
+        double penX = 0;            // where the last character stands
+        Rect cell = DIZ::emptyRect; // opaque text has one character in a run; this is its box
+    };
+
+    bool join(const Pcl5PlacedCharacter& placed);
+    shared_ptr<DIZ::IDOMGlyphs> createRun(const CRun& run, const shared_ptr<DIZ::IGlyphsClusters>& clusters) const;
+    shared_ptr<DIZ::IDOMNode> createCell(const shared_ptr<DIZ::IDOMBrush>& brush) const;
+    shared_ptr<DIZ::IDOMNode> putOnWhiteCell(const shared_ptr<DIZ::IDOMNode>& glyphs) const;
+    shared_ptr<DIZ::IDOMNode> paint(const shared_ptr<DIZ::IDOMGlyphs>& glyphs);
+
+    CPcl5Canvas& m_canvas;
+    Pcl5Paint m_paint;
+    std::optional<CRun> m_run;
+    shared_ptr<DIZ::IGlyphsClusters> m_clusters; // one for each character of the run
+};
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,144 @@
+#include "drunvexa/pcl5in/device/images.h"
+
+#include "controller/tempstore.h"
+#include "dom/domcolorspace.h"
+#include "dom/domimage.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+
+namespace {
+
+// A band of the renderer unpacks each strip that it meets from the strip's first row, and opens all the others.
+constexpr uint32_t stripRows = 128;
+// Several times a page of A3 in colour at the device's resolution.
+constexpr uint64_t maxImageBytes = uint64_t{1} << 30;
+
+bool isDirectCMY(const CPCL5Image& image) {
+    return image.samples == CPCL5Image::eSamples::direct && image.palette.space == eColorSpace::cmy;
+}
+
+shared_ptr<IDOMColorSpace> createImageSpace(IEDLClassFactory* factory, const CPCL5Image& image) {
+    if (image.samples == CPCL5Image::eSamples::indexed)
+        return createIndexedSpace(factory, image.palette);
+    return createColorSpace(factory, image.samples == CPCL5Image::eSamples::ink ? eColorSpace::k : image.palette.space);
+}
+
+// The target is zeroed, and so its black stays 0.
+void widenToCMYK(const CPCL5Image& image, const uint8_t* from, uint8_t* to) {
+    if (image.bitsPerComponent == 8) {
+        for (size_t x = 0; x < image.width; ++x)
+            std::copy_n(from + 3 * x, 3, to + 4 * x);
+        return;
+    }
+    for (size_t sample = 0; sample < size_t(image.width) * 3; ++sample) {
+        const size_t place = sample + sample / 3;
+        if (from[sample / 8] & 0x80 >> sample % 8)
+            to[place / 8] |= uint8_t(0x80 >> place % 8);
+    }
+}
+
+} // namespace
+
+CImageAccumulator::CImageAccumulator(CPcl5Canvas& canvas, const shared_ptr<IEDLTempStore>& tempStore)
+    : m_canvas(canvas), m_tempStore(tempStore),
+      m_trivialImageLimit(readEnvironmentCount("VEXA_PCL5_MAX_TRIVIAL_IMAGE_PIXELS", 4096)) {}
+
+CImageAccumulator::~CImageAccumulator() = default;
+
+bool CImageAccumulator::continuesPending(const CPCL5Image& image, const Matrix& imageToDevice,
+                                         const Pcl5Paint& paint) const {
+    if (!m_pending || m_pending->format != image || m_pending->paint != paint)
+        return false;
+    constexpr double tolerance = 1e-3; // device pixels
+    const Matrix& own = m_pending->toDevice;
+    const Point next = own.map(0, m_pending->height);
+    return Matrix{own.a, own.b, own.c, own.d, imageToDevice.e, imageToDevice.f} == imageToDevice &&
+           std::abs(next.x - imageToDevice.e) < tolerance && std::abs(next.y - imageToDevice.f) < tolerance;
+}
+
+void CImageAccumulator::begin(const CPCL5Image& image, const Matrix& imageToDevice, const Pcl5Paint& paint) {
+    if (continuesPending(image, imageToDevice, paint))
+        return;
+    flush();
+    const shared_ptr<IDOMColorSpace> space = createImageSpace(m_canvas.getFactory(), image);
+    const size_t rowBytes = (size_t(image.width) * space->getNumComponents() * image.bitsPerComponent + 7) / 8;
+    m_pending = CPendingImage{image, imageToDevice, paint, space, rowBytes, 0, 0, {}};
+}
+
+bool CImageAccumulator::isTrivial() const {
+    return uint64_t{m_pending->usedWidth} * m_pending->height <= m_trivialImageLimit &&
+           m_pending->usedWidth < UINT16_MAX && m_pending->height < UINT16_MAX;
+}
+
+void CImageAccumulator::appendRow(ByteSpan row) {
+    const size_t start = m_rows.size();
+    if (isDirectCMY(m_pending->format)) {
+        m_rows.resize(start + m_pending->rowBytes);
+        widenToCMYK(m_pending->format, row.data(), m_rows.data() + start);
+        return;
+    }
+    m_rows.insert(m_rows.end(), row.begin(), row.end());
+    if (m_pending->format.samples == CPCL5Image::eSamples::ink)
+        for (uint8_t& byte : std::span(m_rows).subspan(start))
+            byte = uint8_t(~byte);
+}
+
+void CImageAccumulator::addRows(ByteSpan row, uint32_t usedWidth, uint32_t count) {
+    CPendingImage& image = m_pending.value();
+    if ((uint64_t{image.height} + count) * image.rowBytes > maxImageBytes)
+        pcl5_fail("Image too large");
+    image.usedWidth = std::max(image.usedWidth, usedWidth);
+    for (uint32_t i = 0; i < count; ++i) {
+        appendRow(row);
+        ++image.height;
+        if (m_rows.size() >= stripRows * image.rowBytes && !isTrivial())
+            storeStrip();
+    }
+}
+
+shared_ptr<IInputStream> CImageAccumulator::storeImageData(ByteSpan bytes) {
+    const shared_ptr<IEDLTempStoreObject> object = m_tempStore->createTempObject();
+    const shared_ptr<IOutputStream> encoder =
+        IOutputStream::createLz4Encoder(m_canvas.getFactory(), object->createWriter(), true);
+    if (!encoder->tryOpen() || !encoder->completeWrite(bytes.data(), int32_t(bytes.size())) || !encoder->flush())
+        pcl5_fail("Failed to write image data to temporary storage");
+    encoder->close();
+    return IInputStream::createLz4Decoder(m_canvas.getFactory(), object->createReader(false));
+}
+
+void CImageAccumulator::storeStrip() {
+    CPendingImage& image = *m_pending;
+    image.strips.push_back(IDOMPCLImage::create(
+        m_canvas.getFactory(), storeImageData(m_rows), image.space, uint8_t(image.format.bitsPerComponent),
+        int32_t(image.format.width), int32_t(m_rows.size() / image.rowBytes), 1, IDOMPCLImage::eUncompressed));
+    m_rows.clear();
+}
+
+void CImageAccumulator::flush() {
+    if (!m_pending)
+        return;
+    const CPendingImage& image = *m_pending;
+    shared_ptr<IDOMImage> result;
+    if (image.height && isTrivial()) {
+        const uint32_t bits = image.format.bitsPerComponent;
+        const size_t usedBytes = (size_t(image.usedWidth) * image.space->getNumComponents() * bits + 7) / 8;
+        Bytes samples;
+        for (size_t start = 0; start < m_rows.size(); start += image.rowBytes)
+            samples.insert(samples.end(), &m_rows[start], &m_rows[start] + usedBytes);
+        result = createTrivialImage(m_canvas.getFactory(), image.space, bits, image.usedWidth, image.height, samples);
+    } else if (image.height) {
+        if (!m_rows.empty())
+            storeStrip();
+        result = image.strips[0];
+        if (image.strips.size() > 1)
+            result = IDOMCompositeImage::create(m_canvas.getFactory(), image.strips);
+    }
+    if (result)
+        m_canvas.drawImage(result, image.usedWidth, image.height, image.toDevice, image.paint);
+    m_rows.clear();
+    m_pending.reset();
+}
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,71 @@
+// Gathers the rows of raster areas into images. Areas that continue one another make one image.
+#pragma once
+
+#include "drunvexa/pcl5in/device/canvas.h"
+
+#include "controller/edlvector.h"
+
+namespace DIZ {
+class IEDLTempStore;
+class IEDLTempStoreObject;
+class IRAOutputStream;
+} // namespace DIZ
+
+namespace DrunVexa::pcl5 {
+
+// How the rows of a raster area are to be read. Pixels are packed, the first in the highest bits of a byte.
+struct CPCL5Image {
+    enum class eSamples : uint8_t {
+        ink,     // one bit: 1 is black, 0 white
+        indexed, // into the palette
+        direct,  // three components in the palette's space
+    };
+
+    uint32_t getBitsPerPixel() const { return samples == eSamples::direct ? 3 * bitsPerComponent : bitsPerComponent; }
+    size_t getRowBytes() const { return (size_t(width) * getBitsPerPixel() + 7) / 8; }
+    bool operator==(const CPCL5Image&) const = default;
+
+    eSamples samples = eSamples::ink;
+    uint32_t bitsPerComponent = 1; // 1, 2, 4 or 8
+    uint32_t width = 0;
+    Pcl5ColorTable palette;
+};
+
+class CImageAccumulator {
+public:
+    CImageAccumulator(CPcl5Canvas& canvas, const shared_ptr<DIZ::IEDLTempStore>& tempStore);
+    ~CImageAccumulator();
+
+    // The matrix maps the area's pixels. The pending image is drawn first, unless the area continues it.
+    void begin(const CPCL5Image& image, const Matrix& imageToDevice, const Pcl5Paint& paint);
+    // The image is drawn as wide as the largest used width of its rows.
+    void addRows(ByteSpan row, uint32_t usedWidth, uint32_t count);
+    // Draws the pending image, if there is one.
+    void flush();
+
+private:
+    struct CPendingImage {
+        CPCL5Image format;
+        Matrix toDevice;
+        Pcl5Paint paint;
+        shared_ptr<DIZ::IDOMColorSpace> space;
+        size_t rowBytes; // in the page model's layout
+        uint32_t usedWidth = 0;
+        uint32_t height = 0;
+        DIZ::CEDLVector<shared_ptr<DIZ::IDOMImage>> strips;
+    };
+
+    bool continuesPending(const CPCL5Image& image, const Matrix& imageToDevice, const Pcl5Paint& paint) const;
+    bool isTrivial() const;
+    void appendRow(ByteSpan row);
+    void storeStrip();
+    shared_ptr<DIZ::IInputStream> storeImageData(ByteSpan bytes);
+
+    CPcl5Canvas& m_canvas;
+    const shared_ptr<DIZ::IEDLTempStore> m_tempStore;
+    const uint64_t m_trivialImageLimit; // pixels
+    std::optional<CPendingImage> m_pending;
+    Bytes m_rows; // of the pending image, below its strips
+};
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,68 @@
+// The sheet and how it is handled: what a job's header and its page commands choose, and the size that follows.
+#pragma once
+
+#include "drunvexa/pcl5in/basics.h"
+
+namespace DrunVexa {
+class CPageLevelMetadata;
+class CPjlParser;
+class IDrunVexa;
+class IMediaSizeResolver;
+} // namespace DrunVexa
+
+namespace DrunVexa::pcl5 {
+
+// The numbers count the quarter turns, counterclockwise, of the logical page on the sheet.
+enum class eOrientation : int32_t { portrait = 0, landscape, reversePortrait, reverseLandscape };
+
+constexpr bool isLandscape(eOrientation orientation) { return int32_t(orientation) % 2 == 1; }
+
+inline constexpr int32_t pageSizeByLength = -1; // and every other negative code
+inline constexpr int32_t pageSizeA4 = 26;
+inline constexpr int32_t pageSizeCustom = 101;
+
+inline constexpr int32_t paperSourceManual = 2;
+inline constexpr int32_t paperSourceAuto = 7;
+
+struct Pcl5MediaType {
+    static Pcl5MediaType fromNumber(int32_t number);
+    // A name that is a number stands for that number.
+    static Pcl5MediaType fromName(const CEDLString& name);
+    bool operator==(const Pcl5MediaType&) const = default;
+
+    int32_t number = 0;
+    CEDLString name = "plain";
+};
+
+struct Pcl5PageSetup {
+    // The setup that a job starts with.
+    static Pcl5PageSetup fromPjl(const CPjlParser& pjl);
+
+    int32_t pageSize = pageSizeA4;
+    double pageLength = 0;      // points; a negative page size takes the shortest sheet that has room for it
+    int32_t customWidth = 3500; // decipoints
+    int32_t customHeight = 7000;
+    eOrientation orientation = eOrientation::portrait;
+
+    int32_t copies = 1;
+    bool duplex = false;
+    bool tumble = false; // bound at the short edge
+    Pcl5MediaType mediaType;
+    int32_t paperSource = paperSourceAuto;
+    int32_t outputBin = 1;
+};
+
+// In points, upright.
+struct Pcl5Sheet {
+    double width = 0;
+    double height = 0;
+    double offset = 0; // of the logical page from the sheet's left and right edges
+};
+
+// A size that neither the table nor the resolver knows leaves the sheet as it is. The resolver may be null.
+Pcl5Sheet selectSheet(const Pcl5PageSetup& setup, const Pcl5Sheet& current, IMediaSizeResolver* resolver);
+
+shared_ptr<CPageLevelMetadata> buildPageMetadata(const shared_ptr<IDrunVexa>& root, const Pcl5PageSetup& setup,
+                                                 const Pcl5Sheet& sheet);
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,22 @@
+// The loops that read a job, and the table that names the handler of each command.
+#pragma once
+
+#include "drunvexa/pcl5in/handler.h"
+
+namespace DrunVexa::pcl5 {
+
+enum class eRunResult { pageAvailable, jobEnded };
+
+// Runs until the device has a completed page, or to the job's end: a universal exit or the end of the data. The last
+// pages may come together with the end.
+eRunResult pcl5_run_to_page(PCL5Context& context);
+// Runs to the end of the context's input, which is a macro.
+void pcl5_run(PCL5Context& context);
+
+// The data of a command, or as much of it as is there.
+Bytes pcl5_read_data(PCL5Context& context, int32_t count);
+// The job ends with an error if the data is cut short.
+void pcl5_skip_data(PCL5Context& context, int32_t count);
+[[noreturn]] void pcl5_fail_cut_short();
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,89 @@
+// Faces, and fonts: a face together with the symbol set that its text is in.
+#pragma once
+
+#include "drunvexa/pcl5in/fonts/symbolset.h"
+
+namespace DIZ {
+class IDOMFont;
+}
+
+namespace DrunVexa::pcl5 {
+
+// What selection knows of a face.
+struct Pcl5FaceInfo {
+    enum class eKind : uint8_t { builtIn, builtInCopy, linePrinter, downloaded };
+
+    // It has the codes of its own symbol set and takes no other.
+    bool isBound() const { return indexing == eIndexing::code; }
+    bool isBitmap() const { return resolution > 0; }
+
+    eKind kind = eKind::downloaded;
+    eIndexing indexing = eIndexing::code;
+    int32_t symbolSet = 0; // of a bound face, or the one that a copy was made with
+    eSymbolSetType symbolSetType = eSymbolSetType::eightBit;
+    uint64_t complement = 0; // a bit for each collection of characters that it lacks
+    int32_t typeface = 0;
+    int32_t style = 0;
+    int32_t strokeWeight = 0;
+    uint16_t furtherWeights = 0; // bit 0 for the weight -8: those that it claims to render, too
+    bool fixedPitch = false;
+    double width = 0;             // of a column, in ems
+    double underlineDistance = 0; // below the baseline, in ems
+    int32_t resolution = 0;       // of a bitmap face, in dots per inch
+    double bitmapHeight = 0;      // points
+};
+
+// Lengths are in ems.
+struct Pcl5Character {
+    bool hasGlyph = false; // without one nothing is drawn, and PCL text advances by a column
+    uint16_t glyph = 0;
+    char32_t text = U' ';
+    double advance = 0;
+    bool sideways = false; // turned, for vertical text
+    double sidewaysShift = 0;
+};
+
+enum class eTextPath : bool { horizontal, vertical };
+
+// One job's thread uses a face. Its font in the page model takes new glyphs until it is completed; later changes to the
+// face go to a new one.
+class IPcl5UnderlyingFont {
+public:
+    explicit IPcl5UnderlyingFont(const Pcl5FaceInfo& info) : m_info(info) {}
+    virtual ~IPcl5UnderlyingFont() = default;
+
+    const Pcl5FaceInfo& getInfo() const { return m_info; }
+    // A face of its own with the same characters.
+    virtual std::shared_ptr<IPcl5UnderlyingFont> clone() const = 0;
+    // The same as a soft font. A built-in face keeps the symbol set that it was selected with.
+    std::shared_ptr<IPcl5UnderlyingFont> createSoftCopy(int32_t symbolSet) const;
+
+    // The character is numbered as the face's indexing says.
+    virtual Pcl5Character mapCharacter(uint16_t character, eTextPath path) = 0;
+    // In ems with y up; empty for a glyph without marks.
+    virtual Rect getGlyphBounds(uint16_t glyph) = 0;
+    virtual shared_ptr<DIZ::IDOMFont> getDOMFont() = 0;
+    virtual void completeDOMFont() = 0;
+
+    // Faces that weren't downloaded ignore these. Malformed data throws.
+    virtual void downloadCharacter(uint16_t /*character*/, ByteSpan /*data*/) {}
+    virtual void deleteCharacter(uint16_t /*character*/) {}
+
+protected:
+    IPcl5UnderlyingFont(const IPcl5UnderlyingFont&) = default;
+
+    Pcl5FaceInfo m_info;
+};
+using FacePtr = std::shared_ptr<IPcl5UnderlyingFont>;
+
+struct CPcl5Font {
+    Pcl5Character mapCharacter(uint16_t code, eTextPath path = eTextPath::horizontal) const {
+        return face->mapCharacter(symbolSet ? symbolSet->mapCode(code, face->getInfo().indexing) : code, path);
+    }
+
+    FacePtr face;
+    SymbolSetPtr symbolSet; // null for a bound face
+    int32_t symbolSetValue = 0;
+};
+
+} // namespace DrunVexa::pcl5

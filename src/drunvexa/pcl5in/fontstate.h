@@ -1,0 +1,54 @@
+// The primary and the secondary font of PCL text, or of HP-GL/2 labels. A command only notes what is wanted; the font
+// is selected when text or a measure needs it.
+#pragma once
+
+#include "drunvexa/pcl5in/fonts/fontregistry.h"
+
+namespace DrunVexa::pcl5 {
+
+struct PCL5Context;
+
+enum class eFont : uint8_t { primary, secondary };
+
+struct FontState {
+    FontCriteria& get(eFont which) { return fonts[size_t(which)]; }
+
+    std::array<FontCriteria, 2> fonts;
+    eFont active = eFont::primary;
+};
+
+// What the next download or control command refers to.
+struct FontManagement {
+    FontKey fontId;
+    uint16_t characterCode = 0;
+    int32_t symbolSetId = 0;
+};
+
+// Whatever changes the active font of PCL text also gives the page that font's HMI.
+
+// The active font, selected now if need be.
+const FontInfo& pcl5_get_current_font(PCL5Context& context, FontState& state);
+void pcl5_set_active_font(PCL5Context& context, FontState& state, eFont which);
+
+void pcl5_set_font_symbol_set(PCL5Context& context, FontState& state, int32_t value, eFont which);
+void pcl5_set_font_spacing(PCL5Context& context, FontState& state, bool proportional, eFont which);
+void pcl5_set_font_style(PCL5Context& context, FontState& state, int32_t style, eFont which);
+void pcl5_set_font_weight(PCL5Context& context, FontState& state, int32_t weight, eFont which);
+void pcl5_set_font_typeface(PCL5Context& context, FontState& state, int32_t typeface, eFont which);
+// A scalable font that was selected by its ID stays, and takes its size from one of these two.
+void pcl5_set_font_pitch(PCL5Context& context, FontState& state, double pitch, eFont which);
+void pcl5_set_font_height(PCL5Context& context, FontState& state, double height, eFont which);
+void pcl5_set_exclude_bitmap(PCL5Context& context, FontState& state, bool exclude, eFont which);
+
+// The key may be an alias.
+void pcl5_select_font_by_id(PCL5Context& context, FontState& state, const FontKey& key, eFont which);
+void pcl5_select_default_font(PCL5Context& context, FontState& state, eFont which);
+
+// Selects both fonts of PCL text, as far as they aren't.
+void pcl5_revalidate_fonts(PCL5Context& context);
+// In every environment the fonts of this face are to be selected anew; without a face, all are.
+void pcl5_invalidate_fonts(PCL5Context& context, const IPcl5UnderlyingFont* face);
+// What the registry calls.
+void pcl5_fonts_changed(PCL5Context& context, const IPcl5UnderlyingFont* deleted);
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,70 @@
+// Palettes and the foreground colour. Raster images and colour patterns index the active palette, and its entries are
+// the pens of HP-GL/2.
+#pragma once
+
+#include "drunvexa/pcl5in/device/color.h"
+#include "drunvexa/pcl5in/handler.h"
+
+#include <map>
+
+namespace DrunVexa::pcl5 {
+
+// How raster rows give their pixels. The first four have the numbers of the command that configures them.
+enum class ePixelEncoding : uint8_t { indexedByPlane, indexedByPixel, directByPlane, directByPixel, monochrome };
+
+inline constexpr double defaultPenWidth = 0.35; // millimetres
+
+struct ColorPalette {
+    enum class eType : uint8_t { blackAndWhite, simple, configured }; // only the entries of the last can be changed
+
+    // With the default colours and pen widths.
+    static ColorPalette create(eType type, eColorSpace space, ePixelEncoding encoding, uint32_t bitsPerIndex);
+    static ColorPalette createSimple(eColorSpace space);
+    static ColorPalette createForHpgl2(uint32_t bitsPerIndex);
+
+    eType type;
+    ePixelEncoding encoding;
+    uint32_t bitsPerIndex; // 1 to 8; there are as many entries as they can count
+    Pcl5ColorTable colors;
+    std::vector<double> pen_widths;
+};
+
+// Shared by all environments.
+struct ColorState {
+    ColorPalette& getActive() { return store.at(activeId); }
+
+    std::map<int32_t, ColorPalette> store{{0, ColorPalette::createSimple(eColorSpace::k)}};
+    int32_t activeId = 0;
+    std::vector<ColorPalette> stack;
+    std::array<double, 3> componentMaxima{255, 255, 255};
+    std::array<double, 3> componentValues{}; // for the next entry that is assigned
+};
+
+struct ColorInfo {
+    int32_t paletteControlId = 0;
+    Pcl5Color foreground;
+    // The active palette, while a macro's environment lies over this one.
+    int32_t savedPaletteId = 0;
+    std::optional<ColorPalette> savedPalette;
+};
+
+// Replaces the active palette: black and white for K, else the eight primaries.
+void pcl5_palette_set_simple(PCL5Context& context, eColorSpace space);
+void pcl5_palette_save(PCL5Context& context);
+void pcl5_palette_restore(PCL5Context& context);
+
+void pcl5_store_color_component(PCL5Context& context, size_t component, const PCL5ParamValue& value);
+template<size_t component> void pcl5_set_color_component(PCL5Context& context, const PCL5ParamValue& value) {
+    pcl5_store_color_component(context, component, value);
+}
+
+PCL5Handler pcl5_assign_color_index;
+PCL5Handler pcl5_set_foreground_color;
+PCL5Handler pcl5_set_simple_color;
+PCL5Handler pcl5_configure_image_data;
+PCL5Handler pcl5_select_palette;
+PCL5Handler pcl5_push_or_pop_palette;
+PCL5Handler pcl5_set_palette_control_id;
+PCL5Handler pcl5_palette_control;
+
+} // namespace DrunVexa::pcl5

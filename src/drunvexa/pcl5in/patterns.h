@@ -1,0 +1,32 @@
+// The bitmaps of patterns: the built-in shadings and cross-hatches, and those that a job downloads.
+#pragma once
+
+#include "drunvexa/pcl5in/device/pattern.h"
+#include "drunvexa/pcl5in/handler.h"
+
+#include <map>
+
+namespace DrunVexa::pcl5 {
+
+// Null for 100 per cent and more, which is solid. Below 1 per cent it is the lightest.
+PatternBitmapPtr pcl5_get_shading(int32_t percent);
+// Null for other numbers than 1 to 6.
+PatternBitmapPtr pcl5_get_cross_hatch(int32_t number);
+
+struct PatternStore {
+    struct Entry {
+        PatternBitmapPtr bitmap; // null where every pixel is ink
+        bool permanent = false;
+    };
+
+    void deleteTemporary() {
+        std::erase_if(entries, [](const auto& entry) { return !entry.second.permanent; });
+    }
+
+    std::map<int32_t, Entry> entries;
+};
+
+PCL5Handler pcl5_download_pattern;
+PCL5Handler pcl5_pattern_control;
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,82 @@
+#include "drunvexa/pcl5in/pcl5document.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pcl5in/type3scaler.h"
+#include "drunvexa/printjob/tickets.h"
+
+#include "controller/losses.h"
+#include "dom/dompage.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+
+CPcl5Document::CPcl5Document(CPcl5Job job, const shared_ptr<IProgressMonitor>& monitor,
+                             const CPrintJobSettings& settings, const CPcl5Options& options)
+    : m_job(std::move(job)), m_monitor(monitor), m_settings(settings), m_options(options),
+      m_metadata(makeJobDocumentMetadata(m_job.root, *settings.pjlParser)),
+      m_scanner(std::make_unique<CPcl5Interpreter>(m_job)),
+      m_type3Scaler(createType3Scaler(m_job.root, m_job.config.abort)) {
+    m_scanner->setFirstDrawnPage(CPcl5Interpreter::noPage);
+}
+
+CPcl5Document::~CPcl5Document() = default;
+
+void CPcl5Document::scanNextPage() {
+    const CLossScope untold(nullptr); // they are told when the page is drawn
+    if (const std::optional<CParsedPage> page = m_scanner->parseNextPage()) {
+        m_pages.push_back({page->metadata});
+        if (m_monitor && m_monitor->getProgressTick())
+            m_monitor->getProgressTick()->tick();
+        return;
+    }
+    m_endPosition = m_scanner->getEndPosition();
+    m_options.resourceStore->set(m_scanner->getPermanentResources());
+    m_job.data->leaveStreamAt(m_endPosition);
+    m_scanner.reset();
+}
+
+bool CPcl5Document::pageExists(uint32_t page) {
+    while (page >= m_pages.size() && m_scanner)
+        scanNextPage();
+    return page < m_pages.size();
+}
+
+CParsedPage CPcl5Document::drawPage(uint32_t page) {
+    // An interpreter that fails here isn't used again.
+    std::unique_ptr<CPcl5Interpreter> painter = std::move(m_painter);
+    if (!painter || painter->getNextPageIndex() > page)
+        painter = std::make_unique<CPcl5Interpreter>(m_job);
+    painter->setFirstDrawnPage(page);
+    std::optional<CParsedPage> parsed;
+    while (painter->getNextPageIndex() <= page) {
+        const CLossScope scope(painter->getNextPageIndex() == page ? CLossScope::getCurrent() : nullptr);
+        parsed = painter->parseNextPage();
+        if (!parsed)
+            throwError(errPCL5, "Logic error - expected page is missing", painter->getEndPosition());
+    }
+    if (m_scanner || page + 1 < m_pages.size())
+        m_painter = std::move(painter);
+    return *parsed;
+}
+
+shared_ptr<IDOMFixedPage> CPcl5Document::finishPage(const CParsedPage& page) {
+    shared_ptr<IDOMFixedPage> content = page.content;
+    content = flattenRops(m_job.root, m_monitor, m_settings, content);
+    bool changed = false;
+    return dynamicCast<IDOMFixedPage>(m_type3Scaler->transform(content, changed));
+}
+
+shared_ptr<IDOMFixedPage> CPcl5Document::getPage(uint32_t page) {
+    if (m_options.discardFetchedPages && m_pages[page].wasFetched)
+        throwError(errPCL5, "Attempted to request a page which has been discarded", m_endPosition);
+    const shared_ptr<IDOMFixedPage> content = finishPage(drawPage(page));
+    applyPageMetadata(*m_pages[page].metadata, *content);
+    m_pages[page].wasFetched = true;
+    return content;
+}
+
+shared_ptr<CPageLevelMetadata> CPcl5Document::getPageMetadata(uint32_t page) { return m_pages[page].metadata; }
+shared_ptr<CDocumentLevelMetadata> CPcl5Document::getMetadata() { return m_metadata; }
+
+} // namespace DrunVexa::pcl5

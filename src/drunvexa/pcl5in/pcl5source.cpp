@@ -1,0 +1,70 @@
+#include "drunvexa/pcl5in/pcl5source.h"
+
+#include "drunvexa/pcl5in/pcl5document.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+
+namespace {
+
+bool startsWithPjl(CJobReader& reader) {
+    const int64_t start = reader.tell();
+    while (reader.peek() == ' ' || (reader.peek() >= '\t' && reader.peek() <= '\r'))
+        reader.get();
+    const bool found = reader.startsWith("@PJL");
+    reader.seek(start);
+    return found;
+}
+
+} // namespace
+
+CPcl5Source::CPcl5Source(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                         const shared_ptr<IInputStream>& stream, const CPrintJobSettings& settings,
+                         const CPcl5Options& options)
+    : CPrintJobSource(root, monitor, stream, settings), m_options(options) {
+    if (!m_options.resourceStore)
+        m_options.resourceStore = CPcl5ResourceCache::create();
+}
+
+// The language that the job starts in; nothing when no job follows.
+std::optional<ePjlLanguage> CPcl5Source::readJobHeader(CJobReader& reader) {
+    if (m_settings.singleJob) // whoever opened it has read the header
+        return m_settings.pjlParser->getLanguage() == ePjlHPGL2 ? ePjlHPGL2 : ePjlPCL5;
+    while (CPjlParser::skipUEL(reader))
+        continue;
+    if (reader.atEnd())
+        return std::nullopt;
+    if (!startsWithPjl(reader))
+        return ePjlPCL5;
+
+    const ePjlLanguage language = m_settings.pjlParser->parse(reader);
+    if (language == ePjlEndOfData)
+        return std::nullopt;
+    if (language != ePjlPCL5 && language != ePjlHPGL2)
+        throwError(errPCL5, "Unexpected PJL result", reader.tell());
+    if (m_documents.empty())
+        readPjlMetadata();
+    return language;
+}
+
+shared_ptr<IJobDocument> CPcl5Source::findNextDocument() {
+    if (m_settings.singleJob && !m_documents.empty())
+        return nullptr;
+    CJobReader reader(m_data, m_documents.empty() ? m_data->getStart()
+                                                  : static_cast<CPcl5Document&>(*m_documents.back()).getEndPosition());
+    const std::optional<ePjlLanguage> language = readJobHeader(reader);
+    if (!language)
+        return nullptr;
+
+    PCL5Config config = PCL5Config::fromPjl(*m_settings.pjlParser);
+    config.startsInHpgl2 = language == ePjlHPGL2;
+    config.skipPrescribe = m_options.skipPrescribe;
+    config.mediaSizeResolver = m_settings.mediaSizeResolver;
+    config.abort = m_monitor ? m_monitor->getAbort() : nullptr;
+    return new CRCObjectSingle<CPcl5Document>(
+        CPcl5Job{m_root, m_data, reader.tell(), config, m_options.resourceStore->get()}, m_monitor, m_settings,
+        m_options);
+}
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,36 @@
+// The picture frame, the rectangle of the logical page into which HP-GL/2 plots, and the switch to that language.
+#pragma once
+
+#include "drunvexa/pcl5in/handler.h"
+
+namespace DrunVexa::pcl5 {
+
+struct PageCtrlInfo;
+
+// In internal units and print direction 0.
+struct PictureFrameInfo {
+    Point anchor; // the top left corner, counted like a cursor position
+    double width = 0;
+    double height = 0;
+    double plotWidth = 0; // of the drawing that is to fill the frame; 0: the frame's own
+    double plotHeight = 0;
+};
+
+// After a change of the margins: the frame keeps its place on the page.
+void pcl5_picture_frame_carry_anchor(PCL5Context& context, const PageCtrlInfo& oldPage);
+
+enum class eScalingPoints { reset, keep };
+
+// For a new page layout or an overlay: the frame becomes the text area.
+void hpgl2_reset_for_environment(PCL5Context& context, eScalingPoints scalingPoints);
+// At the job's start and after a printer reset.
+void hpgl2_reset_all(PCL5Context& context);
+
+PCL5Handler pcl5_set_picture_frame_width;
+PCL5Handler pcl5_set_picture_frame_height;
+PCL5Handler pcl5_set_picture_frame_anchor;
+PCL5Handler pcl5_set_plot_width;
+PCL5Handler pcl5_set_plot_height;
+PCL5Handler pcl5_enter_hpgl2;
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,57 @@
+// Raster graphics. An area is open from its start, or from the first row that comes without one, to the next command
+// that has nothing to do with its rows. Each transfer pushes its rows through the decoder to the device.
+#pragma once
+
+#include "drunvexa/pcl5in/handler.h"
+#include "drunvexa/pcl5in/rasterrows.h"
+
+namespace DrunVexa::pcl5 {
+
+// What a job has said about the size of its next areas.
+struct RasterSizes {
+    std::optional<uint32_t> sourceWidth; // pixels; without one an area reaches the sheet's edge
+    std::optional<uint32_t> sourceHeight;
+    double destinationWidth = 0; // of scaled areas, in internal units; 0: not given
+    double destinationHeight = 0;
+};
+
+struct RasterGraphicsInfo {
+    uint32_t resolution = 75;
+    bool alongSheetWidth = true; // rows run across the upright sheet, whatever way the text runs
+    eCompression compression = eCompression::unencoded;
+    // Where rows begin: a cursor x or, for rows that run down the logical page, the distance from its top.
+    double leftMargin = 0;
+    RasterSizes sizes;
+};
+
+struct RasterArea {
+    CRasterRowDecoder decoder;
+    uint32_t width;
+    uint32_t height; // further rows are dropped
+    Point rowStep;   // from the start of a row to that of the next
+    // Whether the rows that fill up a given height would be transparent anyway.
+    bool blankRowsShow;
+    // Where the cursor returns to if no data comes.
+    std::optional<Point> cursorAtStart;
+    uint32_t rows = 0;
+    Bytes transfer = {}; // the data of the command at hand
+};
+
+// Completes the open area, if there is one, and moves the cursor behind it.
+void pcl5_end_raster_graphics(PCL5Context& context);
+
+PCL5Handler pcl5_start_raster;
+PCL5Handler pcl5_end_raster;
+PCL5Handler pcl5_end_and_reset_raster;
+PCL5Handler pcl5_transfer_plane;
+PCL5Handler pcl5_transfer_row;
+PCL5Handler pcl5_raster_y_offset;
+PCL5Handler pcl5_set_compression;
+PCL5Handler pcl5_set_raster_resolution;
+PCL5Handler pcl5_set_presentation_mode;
+PCL5Handler pcl5_set_source_width;
+PCL5Handler pcl5_set_source_height;
+PCL5Handler pcl5_set_destination_width;
+PCL5Handler pcl5_set_destination_height;
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,19 @@
+// Opens a raster area: finds its place, size and scale, and begins the device's image.
+#pragma once
+
+#include "drunvexa/pcl5in/handler.h"
+
+namespace DrunVexa::pcl5 {
+
+struct RasterStart {
+    bool isExplicit = false; // by the command for it, not by a row
+    bool atCursor = false;   // rows begin at the cursor, not at the page's edge
+    bool scaled = false;
+};
+
+// An area without pixels isn't opened.
+void pcl5_start_raster_graphics(PCL5Context& context, const RasterStart& start);
+// From one row to the next of an area that isn't scaled, as a move of the cursor.
+Point pcl5_raster_row_step(const PCL5Context& context);
+
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,57 @@
+// Text: each character is measured, wrapped or dropped at the right margin, and drawn; the underline follows the
+// cursor.
+#pragma once
+
+#include "drunvexa/pcl5in/fonts/font.h"
+#include "drunvexa/pcl5in/handler.h"
+
+namespace DrunVexa::pcl5 {
+
+// Which bytes start a code of two. With the numbers that the command gives them.
+enum class eTextParsing : int32_t { oneByte = 0, alsoOneByte = 1, twoBytes = 21, shiftJis = 31, highBitStartsTwo = 38 };
+
+struct TextInfo {
+    eTextParsing parsing = eTextParsing::oneByte;
+    eTextPath path = eTextPath::horizontal;
+    bool wrapsLines = false;
+    bool overstrikePending = false; // after a backspace in a proportional font: the next character is centred
+    int32_t last_char_width = unitsPerInch / 2;
+};
+
+enum class eUnderline : uint8_t { off, fixed, floating };
+
+// What is underlined but not drawn yet. It lies on one line.
+struct UnderlineSegment {
+    Point start;
+    Point end;
+    double floatingDistance = 0; // the largest that its fonts ask for
+};
+
+struct TextRunState {
+    bool devicePrepared = false; // the graphics state is that of the text since the last command
+    eUnderline underline = eUnderline::off;
+    UnderlineSegment segment;
+};
+
+enum class eControlCodes { dropped, printed }; // codes that the font's symbol set has no characters for
+
+// Reads the second byte if this one needs it; nothing when the data ends before.
+std::optional<uint16_t> pcl5_complete_code(PCL5Context& context, int firstByte);
+void pcl5_print_char(PCL5Context& context, uint16_t code, eControlCodes controlCodes);
+
+// After a move of the cursor: extends the segment or, on another line, draws it.
+void pcl5_underline_follow_cursor(PCL5Context& context);
+// Draws the segment and starts a new one at the cursor.
+void pcl5_underline_flush(PCL5Context& context);
+// Starts a new one without drawing.
+void pcl5_underline_begin(PCL5Context& context);
+
+PCL5Handler pcl5_underline_on;
+PCL5Handler pcl5_underline_off;
+PCL5Handler pcl5_set_line_wrap;
+PCL5Handler pcl5_set_text_path;
+PCL5Handler pcl5_set_text_parsing_method;
+PCL5Handler pcl5_print_transparent_data;
+PCL5Handler pcl5_display_functions;
+
+} // namespace DrunVexa::pcl5

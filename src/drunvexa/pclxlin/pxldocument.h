@@ -1,0 +1,41 @@
+// One session of a PCL XL stream: its pages are found by a scan, and built by a replay.
+#pragma once
+
+#include "drunvexa/pclxlin/pxlfonts.h"
+#include "drunvexa/pclxlin/pxlparser.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/printjob/jobsource.h"
+
+namespace DrunVexa {
+
+class CPxlDocument : public IJobDocument {
+public:
+    // The position is that of the session's first operator.
+    CPxlDocument(const CPxlJob& job, int64_t position);
+
+    bool pageExists(uint32_t page) override;
+    shared_ptr<DIZ::IDOMFixedPage> getPage(uint32_t page) override;
+    shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) override { return m_pages[page].metadata; }
+    shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_metadata; }
+
+    bool isLittleEndian() const { return m_job.littleEndian; }
+    // Behind the session, once a page was found not to exist.
+    int64_t getEndPosition() const { return m_scanned.position; }
+
+private:
+    struct CPxlPageInfo {
+        CPxlBookmark start; // at its BeginPage
+        shared_ptr<CPageLevelMetadata> metadata;
+    };
+    void scanNextPage();
+
+    CPxlJob m_job;
+    shared_ptr<CDocumentLevelMetadata> m_metadata;
+    CPxlFontStore m_fonts;
+    std::vector<CPxlPageInfo> m_pages; // without those of which no copy is wanted
+    CPxlBookmark m_scanned;            // how far the scan has come
+    bool m_complete = false;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,46 @@
+// The sheet that a PCL XL page is printed on: its size, its sides, where it comes from and where it goes.
+#pragma once
+
+#include "drunvexa/pagelevelmetadata.h"
+
+#include <optional>
+
+namespace DrunVexa {
+
+class CPjlParser;
+
+// In 1/96 inch.
+struct CPxlMediaSize {
+    double width, height;
+};
+
+enum class ePxlOrientation { portrait, landscape, reversePortrait, reverseLandscape };
+
+struct CPxlMediaSettings {
+    CPxlMediaSize size{210 / 25.4 * 96, 297 / 25.4 * 96}; // in portrait terms
+    ePxlOrientation orientation = ePxlOrientation::portrait;
+    int32_t copies = 1;
+
+    bool duplex = false;
+    bool jobBindsShortEdge = false;
+    // Whether the page, as it is read, is bound at its side and not at its top. Unset: the job's binding holds.
+    std::optional<bool> verticalBinding;
+    std::optional<bool> forcedBackSide; // unset: whichever side comes next
+
+    uint8_t mediaSource = 0; // 0: the printer's default, as for the next
+    uint8_t mediaDestination = 0;
+    CEDLString mediaType;
+
+    bool isLandscape() const {
+        return orientation == ePxlOrientation::landscape || orientation == ePxlOrientation::reverseLandscape;
+    }
+    CPxlMediaSize getPageSize() const { return isLandscape() ? CPxlMediaSize{size.height, size.width} : size; }
+};
+
+std::optional<CPxlMediaSize> mediaSizeForCode(int64_t code);
+std::optional<CPxlMediaSize> mediaSizeForName(const CEDLString& lowerCaseName);
+
+CPxlMediaSettings readJobMediaSettings(const CPjlParser& pjl);
+shared_ptr<CPageLevelMetadata> buildPageMetadata(const shared_ptr<IDrunVexa>& root, const CPxlMediaSettings& media);
+
+} // namespace DrunVexa

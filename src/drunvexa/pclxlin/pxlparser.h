@@ -1,0 +1,138 @@
+// The PCL XL interpreter: its state, and the loop that reads operators and calls their handlers.
+#pragma once
+
+#include "drunvexa/pclxlin/pxlattributes.h"
+#include "drunvexa/pclxlin/pxlmarks.h"
+#include "drunvexa/pclxlin/pxlmedia.h"
+
+#include "drunvexa/printjob/jobsettings.h"
+
+#include <deque>
+
+namespace DrunVexa {
+
+class CPxlFontStore;
+class CPxlParser;
+
+// What is the same for all pages of a session.
+struct CPxlJob {
+    shared_ptr<CDrunVexa> root;
+    shared_ptr<IProgressMonitor> monitor;
+    CPrintJobSettings settings;
+    IPxlAttributeFilter* attributeFilter;
+    shared_ptr<CJobData> data;
+    bool littleEndian;
+    CPxlMediaSettings media = {}; // as the PJL header has it
+};
+
+using CPxlUserStream = std::shared_ptr<const std::vector<uint8_t>>;
+
+// What one page leaves to the next. Copies are cheap.
+struct CPxlSessionState {
+    Point unitsPerInch{600, 600};
+    bool dataSourceOpen = false;
+    bool dataSourceLittleEndian = true;
+    CPxlMediaSettings media;
+    CSharedMap<CEDLWString, CPxlUserStream> userStreams;
+    CPxlPatterns patterns;
+    int64_t fontSequence = 0; // counts the font operators; see CPxlFontStore
+};
+
+// A place between pages from which a session can be read on.
+struct CPxlBookmark {
+    int64_t position = 0;
+    CPxlSessionState session;
+};
+
+enum class ePxlPass { scan, replay };
+
+// Marks of a row in the operator table.
+enum ePxlOperatorFlags : uint8_t {
+    ePxlInPage = 1,   // an error outside a page
+    ePxlScanned = 2,  // runs in the scan, too
+    ePxlChecked = 4,  // attributes that the handler leaves are an error
+    ePxlNotNested = 8 // ignored in a user stream
+};
+
+struct CPxlOperatorInfo {
+    ePxlOperator tag;
+    const char* name;
+    int flags;
+    void (*run)(CPxlParser& parser);
+    const char* nameInSequenceError = nullptr; // where it isn't the name
+};
+using CPxlOperators = std::span<const CPxlOperatorInfo>;
+
+// The rows of each file. Operators without a row are skipped with their attributes and data.
+CPxlOperators getSessionOperators();
+CPxlOperators getUserStreamOperators();
+CPxlOperators getPathOperators();
+CPxlOperators getPaintOperators();
+CPxlOperators getClipOperators();
+CPxlOperators getImageOperators();
+CPxlOperators getDownloadOperators();
+CPxlOperators getTextOperators();
+
+// Reads one page, and what stands before it. The handlers work on the public members.
+class CPxlParser {
+public:
+    CPxlParser(const CPxlJob& job, CPxlFontStore& fonts, const CPxlBookmark& start, ePxlPass pass);
+
+    // False when the session has ended without a further page.
+    bool runPage();
+    bool isSessionEnded() const { return m_sessionEnded; }
+    const CPxlBookmark& getPageStart() const { return m_pageStart; }
+    CPxlBookmark getBookmark() const { return {m_frames.front().stream.position(), session}; }
+
+    // For handlers.
+    DIZ::IEDLClassFactory* getFactory() const { return job.root.get(); }
+    bool isScanning() const { return m_pass == ePxlPass::scan; }
+    CPxlStream& stream() { return m_frames.back().stream; }
+    [[noreturn]] void fail(std::string_view text) { stream().fail(text); }
+    // Fails with the text where the attribute is absent.
+    void require(ePxlAttribute id, std::string_view text);
+    void checkAttributesConsumed(const char* operatorName);
+    // The current one; only inside a page.
+    CPxlGraphicsState& state() { return states.back(); }
+
+    // For the handlers that read a group of operators themselves: drops the attributes and an unread block of data of
+    // the last operator, and reads the next.
+    ePxlOperator readNextInGroup();
+
+    bool isExecuting(const CPxlUserStream& userStream) const;
+    // The next operators come from the user stream.
+    void execute(const CPxlUserStream& userStream);
+
+    const CPxlJob& job;
+    CPxlFontStore& fonts;
+    CPxlAttributes attributes;
+    CPxlSessionState session;
+    // Empty outside a page. The first keeps the page's defaults.
+    std::vector<CPxlGraphicsState> states;
+    CPxlPatterns pagePatterns;
+    CPxlPaintTarget target; // has no page in the scan
+
+private:
+    ePxlOperator readOperator();
+    void executeOperator(ePxlOperator tag);
+    void finishOperator();
+    void enterPendingUserStream();
+    void checkAbort();
+
+    struct CFrame {
+        CPxlStream stream;
+        CPxlUserStream userStream; // null for the job's own stream
+    };
+    const ePxlPass m_pass;
+    std::deque<CFrame> m_frames; // the job's own stream first
+    CPxlUserStream m_pendingUserStream;
+    uint64_t m_userStreamBytes = 0; // of all that were executed
+    uint32_t m_operatorCount = 0;
+    CPxlBookmark m_pageStart;
+    bool m_sessionEnded = false;
+};
+
+// Fills and strokes the current path.
+void paintPath(CPxlParser& parser);
+
+} // namespace DrunVexa

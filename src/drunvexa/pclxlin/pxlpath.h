@@ -1,0 +1,49 @@
+// The current path and point of PCL XL. Points are given in user units and kept in page units, so a later change of the
+// transform doesn't move them.
+#pragma once
+
+#include "dom/domcompactgeometry.h"
+
+namespace DrunVexa {
+
+using DIZ::Matrix;
+using DIZ::Point;
+using DIZ::shared_ptr;
+
+// Whatever needs a current point fails with "CurrentCursorUndefined" without one. Copies are cheap.
+class CPxlPath {
+public:
+    bool hasCurrentPoint() const { return m_hasCurrentPoint; }
+    // Whether there is more than a current point.
+    bool hasSegments() const { return !m_elements.empty(); }
+    Point getUserCurrentPoint(const Matrix& ctm) const;
+
+    void moveTo(const Point& point, const Matrix& ctm);
+    void moveBy(const Point& offset, const Matrix& ctm);
+    void lineTo(const Point& point, const Matrix& ctm);
+    void curveTo(const Point& control1, const Point& control2, const Point& end, const Matrix& ctm);
+    // At most half of an upright ellipse, from the current point, which is `start`. Clockwise is as seen with y down.
+    void arcTo(const Point& start, const Point& end, const Point& radii, bool clockwise, const Matrix& ctm);
+    void closeFigure();
+    void addRectangle(const Point& corner, const Point& opposite, const Matrix& ctm);
+    // Adds the outline's figures and leaves the current point as it is.
+    void addOutline(const DIZ::IDOMPathGeometry& outline, const Matrix& toPage);
+    void addPath(const CPxlPath& other);
+    // Drops the segments and keeps the current point.
+    void restart();
+
+    // The transform takes the geometry from page units to those of the node that gets it.
+    shared_ptr<DIZ::IDOMPathGeometry> makeGeometry(DIZ::IEDLClassFactory* factory, DIZ::eFillRule rule,
+                                                   const Matrix& transform = Matrix()) const;
+
+private:
+    void requireCurrentPoint() const;
+    void addSegmentPoint(DIZ::eElementKind kind, const Point& point);
+
+    DIZ::CDOMPointsList m_elements; // a figure's move comes with its first segment
+    bool m_hasCurrentPoint = false;
+    bool m_figureOpen = false;
+    Point m_current, m_figureStart;
+};
+
+} // namespace DrunVexa

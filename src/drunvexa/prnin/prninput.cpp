@@ -1,0 +1,233 @@
+#include "drunvexa/prnin/prninput.h"
+
+#include "drunvexa/configutils.h"
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/page.h"
+#include "drunvexa/pcl5in/pcl5input.h"
+#include "drunvexa/printjob/jobsource.h"
+#include "drunvexa/printjob/tickets.h"
+
+#include "controller/hostservices.h"
+#include "dom/domdocument.h"
+#include "dom/dompage.h"
+#include "dom/domsecurity.h"
+
+#include <set>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+struct CPRNSettings {
+    bool discardFetchedPages = false;
+    bool skipPrescribe = false;
+    std::optional<bool> forcedTBCP; // unset: a PostScript job's first bytes tell
+};
+
+// A document of the input that reads its job. It keeps no page's content.
+class CPRNDocument : public IJobDocument {
+public:
+    CPRNDocument(const shared_ptr<IDocument>& document, bool discardFetchedPages)
+        : m_document(dynamicCast<CDoc>(document)), m_discardFetchedPages(discardFetchedPages) {
+        if (!m_document)
+            throwError(errUndefined);
+    }
+
+    bool pageExists(uint32_t page) override { return m_document->pageExists(page); }
+    shared_ptr<IDOMFixedPage> getPage(uint32_t page) override {
+        if (m_discarded.contains(page))
+            throwError(errGeneral, "Attempted to request a page which has been discarded");
+        const shared_ptr<CPage> own = getOwnPage(page);
+        const shared_ptr<IDOMFixedPage> content = own->getContent();
+        own->releaseContent();
+        if (m_discardFetchedPages)
+            m_discarded.insert(page);
+        return content;
+    }
+    shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) override {
+        return getOwnPage(page)->getPageLevelMetadata();
+    }
+    shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_document->getDocumentLevelMetadata(); }
+
+private:
+    shared_ptr<CPage> getOwnPage(uint32_t page) {
+        const shared_ptr<CPage> own = dynamicCast<CPage>(m_document->getPage(page));
+        if (!own)
+            throwError(errUndefined);
+        return own;
+    }
+
+    const shared_ptr<CDoc> m_document;
+    const bool m_discardFetchedPages;
+    std::set<uint32_t> m_discarded;
+};
+
+bool startsWithEPSComment(CJobReader reader) {
+    for (const char expected : std::string_view("%!PS-Adobe-0.0 EPSF-0.0")) {
+        const int byte = reader.get();
+        if (expected == '0' ? byte < '0' || byte > '9' : byte != expected)
+            return false;
+    }
+    return true;
+}
+
+// The format of a file that is one document without any PJL.
+std::optional<eFormat> recognisePlainFile(const shared_ptr<CJobData>& data) {
+    CJobReader reader(data);
+    if (reader.startsWith("%PDF"))
+        return eFormatPDF;
+    if (reader.startsWith("\xC5\xD0\xD3\xC6") || startsWithEPSComment(CJobReader(data)))
+        return eFormatEPS;
+    if (reader.startsWith("%!") || reader.startsWith("\x04%!"))
+        return eFormatPostScript;
+    return std::nullopt;
+}
+
+class CPRNSource : public CPrintJobSource {
+public:
+    CPRNSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+               const shared_ptr<IInputStream>& stream, const CPRNSettings& settings)
+        : CPrintJobSource(root, monitor, stream, makeDefaultJobSettings(root)), m_prn(settings), m_reader(m_data) {
+        if (const std::optional<eFormat> format = recognisePlainFile(m_data))
+            openPlainFile(*format);
+    }
+
+    int32_t getFormat() override { return eFormatPRN; }
+
+private:
+    shared_ptr<IJobDocument> findNextDocument() override {
+        while (!m_job || !m_job->documentExists(m_takenFromJob)) {
+            finishJob();
+            if (m_isPlainFile || !openNextJob())
+                return nullptr;
+        }
+        const shared_ptr<IDocument> document = m_job->getDocument(m_takenFromJob++);
+        if (m_jobNeedsTicket && !document->getJobTicket()) {
+            if (const shared_ptr<IDOMJobTk> ticket = makeDuplexTicket(m_root, *m_settings.pjlParser))
+                document->setJobTicket(ticket);
+        }
+        return new CRCObjectSingle<CPRNDocument>(document, m_prn.discardFetchedPages);
+    }
+
+    void finishJob() {
+        if (m_job)
+            m_job->throwInputError();
+        if (m_pclStream) {
+            // Were a job to take no byte, it would be found again and again.
+            m_reader.seek(std::max(m_pclStream->tell(), m_reader.tell() + 1));
+            m_pclStream.reset();
+        }
+        m_job.reset();
+        m_takenFromJob = 0;
+    }
+
+    bool openNextJob() {
+        const ePjlLanguage language = m_settings.pjlParser->parse(m_reader);
+        if (language == ePjlEndOfData)
+            return false;
+        if (m_documents.empty())
+            readPjlMetadata();
+        m_jobNeedsTicket = language == ePjlPDF || language == ePjlPostScript;
+        if (language == ePjlPDF)
+            m_job = createInput(eFormatPDF)->open(takeBytesUpToUEL());
+        else if (language == ePjlPostScript)
+            openPostScriptJob();
+        else
+            openPCLJob(language == ePjlPCLXL ? eFormatPCLXL : eFormatPCL5);
+        return true;
+    }
+
+    void openPlainFile(eFormat format) {
+        m_isPlainFile = true;
+        m_job = createInput(format)->open(takeBytesUpToUEL());
+        IDOMDocumentSequence::Data data;
+        data.jobTicket = m_job->getJobTicket();
+        data.metadata = m_job->getCoreProperties();
+        data.thumbnail = m_job->getThumbnail();
+        data.securityInfo = m_job->getSequenceObject();
+        if (!getDocumentSequence()->init(&data))
+            throwError(errUndefined);
+    }
+
+    // The Tagged Binary Communications Protocol (TBCP) quotes control codes.
+    void openPostScriptJob() {
+        const bool isQuoted = m_prn.forcedTBCP.value_or(m_reader.startsWith("\x01M"));
+        const shared_ptr<IInputStream> bytes = takeBytesUpToUEL();
+        m_job = createInput(eFormatPostScript)
+                    ->open(isQuoted ? IInputStream::createTbcpDecoder(m_root.get(), bytes, true) : bytes);
+    }
+
+    // Binary data may hold the bytes of a UEL, so only the language's own parser can find the end of such a job.
+    void openPCLJob(eFormat format) {
+        const shared_ptr<IPrintJobInput> input = dynamicCast<IPrintJobInput>(createInput(format));
+        input->setSingleJob(true);
+        input->setPjlParser(m_settings.pjlParser);
+        if (const shared_ptr<IPCL5Input> pcl5 = dynamicCast<IPCL5Input>(input)) {
+            pcl5->setSkipPrescribe(m_prn.skipPrescribe);
+            pcl5->setPermanentResourceStore(m_permanentResources);
+        }
+        m_pclStream = m_data->createStream(0, m_data->clampToEnd(INT64_MAX));
+        m_pclStream->seekOrThrow(m_reader.tell());
+        m_job = input->open(shared_ptr<IInputStream>(m_pclStream));
+    }
+
+    shared_ptr<IInputStream> takeBytesUpToUEL() {
+        const int64_t start = m_reader.tell();
+        m_reader.findText(universalExit);
+        return m_data->createStream(start, m_reader.tell());
+    }
+
+    // Pages are counted by our own assembly, so the job's input only learns of an abort.
+    shared_ptr<IInput> createInput(eFormat format) {
+        const auto monitor = m_monitor ? IProgressMonitor::create(m_monitor->getAbort()) : nullptr;
+        const shared_ptr<IInput> input = IInput::create(m_root, format, monitor);
+        input->setMode(m_prn.discardFetchedPages);
+        return input;
+    }
+
+    const CPRNSettings m_prn;
+    CJobReader m_reader; // behind the current job; at its start while m_pclStream is set
+    bool m_isPlainFile = false;
+    shared_ptr<IRCObject> m_permanentResources; // of PCL5 jobs
+
+    // The current job.
+    shared_ptr<IDocumentAssembly> m_job;
+    shared_ptr<IRAInputStream> m_pclStream;
+    bool m_jobNeedsTicket = false; // its input knows nothing of PJL
+    uint32_t m_takenFromJob = 0;
+};
+
+class CPRNInput : public IPRNInput {
+public:
+    CPRNInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor)
+        : m_root(root), m_monitor(monitor) {
+        if (const CEDLString forced = dizGetEnv("VEXA_PRNIN_FORCE_TBCP"); !forced.empty())
+            m_settings.forcedTBCP = configStringToBool(forced);
+    }
+
+    shared_ptr<IDocumentAssembly> open(const shared_ptr<IInputStream>& stream) override {
+        return makeJobAssembly(m_root, new CRCObjectSingle<CPRNSource>(m_root, m_monitor, stream, m_settings),
+                               m_monitor);
+    }
+    shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
+        return open(makeJobFileStream(m_root, path));
+    }
+    void setMode(bool discardFetchedPages) override { m_settings.discardFetchedPages = discardFetchedPages; }
+    void setPCL5Option(bool skipPrescribe) override { m_settings.skipPrescribe = skipPrescribe; }
+
+private:
+    const shared_ptr<CDrunVexa> m_root;
+    const shared_ptr<IProgressMonitor> m_monitor;
+    CPRNSettings m_settings;
+};
+
+} // namespace
+
+shared_ptr<IPRNInput> IPRNInput::create(const shared_ptr<CDrunVexa>& root,
+                                        const shared_ptr<IProgressMonitor>& monitor) {
+    return new CRCObjectSingle<CPRNInput>(root, monitor);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,74 @@
+// Type 2 charstrings taken apart and put together again: what is left when subroutines are followed, arithmetic and
+// blends are worked out and accents are merged with their letters.
+#pragma once
+
+#include "rip/fonts/cff/writer.h"
+
+#include <optional>
+#include <span>
+
+namespace rip {
+
+// An absolute position in charstring units, as 16.16 numbers.
+struct t2_point {
+    int32_t x = 0, y = 0;
+
+    bool operator==(const t2_point&) const = default;
+};
+
+// Is told of a glyph in the charstring's order: first all stems, the horizontal ones before the vertical ones.
+class t2_listener {
+public:
+    // `edge` is absolute. The widths -20 and -21 (as 16.16) mark ghost stems.
+    virtual void stem(bool vertical, int32_t edge, int32_t width) = 0;
+    // One bit for each stem in the order told, the highest bit first.
+    virtual void mask(bool counter, font_bytes bits) = 0;
+    virtual void move(t2_point to) = 0; // comes only when a segment follows
+    virtual void line(t2_point to) = 0;
+    virtual void curve(t2_point first, t2_point second, t2_point to) = 0;
+    // Two curves that may be drawn as a line when they are flatter than `depth` hundredths of a pixel (16.16).
+    virtual void flex(std::span<const t2_point, 6> points, int32_t depth) = 0;
+    virtual void close() = 0; // ends each subpath; the current point stays
+
+protected:
+    ~t2_listener() = default;
+};
+
+// Both answer the glyph's width, or nothing when the charstring is damaged.
+std::optional<float> t2_walk(const cff_font& font, uint32_t glyph, t2_listener& listener);
+std::optional<float> t2_walk(font_bytes charstring, const cff_private& values, t2_listener& listener);
+
+// Writes what it is told as a self-contained Type 2 charstring.
+class t2_writer final : public t2_listener {
+public:
+    void stem(bool vertical, int32_t edge, int32_t width) override;
+    void mask(bool counter, font_bytes bits) override;
+    void move(t2_point to) override;
+    void line(t2_point to) override;
+    void curve(t2_point first, t2_point second, t2_point to) override;
+    void flex(std::span<const t2_point, 6> points, int32_t depth) override;
+    void close() override {}
+
+    // The charstring, with its width written against the default and nominal widths of `values`.
+    byte_buffer finish(float width, const cff_private& values);
+
+private:
+    struct hint {
+        int32_t edge, width;
+    };
+
+    t2_point step_to(t2_point to);
+    void add(int op, int continued_by, std::initializer_list<int32_t> operands);
+    void end_operator();
+    void write_stems(byte_buffer& out, bool vertical) const;
+
+    std::vector<hint> stems[2]; // horizontal ones, vertical ones
+    byte_buffer body, last_counter_mask;
+    t2_point at;
+    int open_op = 0;     // whose operands are being written
+    int next_op = 0;     // the kind of segment that can be added to it
+    int operands = 0;    // that it has so far
+    bool masked = false; // there is a hintmask
+};
+
+} // namespace rip

@@ -1,0 +1,58 @@
+// The charstrings under one Private dictionary: of a Type 1 or Type 2 font, or of one part of a CIDFont.
+#pragma once
+
+#include "rip/fonts/cff/hints.h"
+#include "rip/fonts/cff/type1.h"
+#include "rip/fonts/cff/type2.h"
+#include "rip/fonts/description.h"
+#include "rip/fonts/program.h"
+
+namespace rip {
+
+struct ps_dict;
+
+// What drawing needs beside the font. A program keeps one for all its glyphs.
+struct charstring_workspace {
+    t1_converter converter;
+    t2_machine machine;
+    t2_hints hints;
+    glyph_shape shape;
+};
+
+class dict_charstrings final : t1_font {
+public:
+    // `font` has the Private dictionary, and tells the kind of the charstrings by its FontType.
+    dict_charstrings(rip_context* ctx, const ps_dict* font);
+
+    // Both take a charstring as it lies in the font. `units` is the em in charstring units.
+    bool draw(charstring_workspace& work, font_bytes charstring, float units, outline_builder& out,
+              device_point& advance);
+    bool flatten(charstring_workspace& work, font_bytes charstring, std::optional<float> width, exported_glyph& out);
+
+    cff_private values;
+    std::vector<float> masters;                              // WeightVector
+    std::function<font_bytes(int number)> binary_subroutine; // of CIDFonts; null: they are in Subrs
+    std::function<font_bytes(ps_value name)> glyph_named;    // for accented letters; may be null
+
+private:
+    byte_buffer subroutine(int number) override;
+    byte_buffer standard_glyph(int code) override;
+    void index_subroutines(ps_value list, byte_buffer& bytes, cff_index& index) const;
+    bool run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance);
+
+    rip_context* context;
+    ps_holder hidden; // the Private dictionary, or 0
+    bool type2;
+    int skip; // lenIV
+    // Type 2 charstrings call their subroutines through an INDEX.
+    byte_buffer local_bytes, global_bytes, component;
+    cff_index global_subrs;
+};
+
+std::vector<float> font_weight_vector(const ps_dict* font); // empty: it has none
+// The names, FontInfo values and box of a font dictionary, read while it still exists.
+void describe_dictionary(rip_context* ctx, const ps_dict* font, cff_build& to);
+// The em that a FontMatrix suggests; 1000 where the matrix has clearly been scaled.
+float units_of_font_matrix(const ps_dict* font);
+
+} // namespace rip

@@ -1,0 +1,49 @@
+// Programs whose glyphs lie in a font dictionary. They keep the objects that they read, and look a glyph up when it is
+// asked for, because printer drivers add glyphs to a font long after definefont.
+#pragma once
+
+#include "rip/fonts/font.h"
+#include "rip/fonts/program.h"
+
+namespace rip {
+
+// A glyph whose CharStrings entry is a string is numbered by its name, above all glyph indices.
+inline constexpr uint32_t first_named_glyph = 0x10000;
+inline uint32_t glyph_of_charstring(ps_value name) { return first_named_glyph + ps_name_index(name); }
+
+// Each answers a new reference in `program`: that of an earlier font with the same glyph data, or a new program.
+
+// FontType 1 and 2. `base`, which may be null, draws the glyphs whose CharStrings entries are numbers.
+rip_status type1_program_of(rip_context* ctx, ps_dict* font, glyph_program* base, glyph_program*& program);
+// CIDFontType 0. Its units are those of the CIDFont's glyph space.
+rip_status cid_program_of(rip_context* ctx, ps_dict* font, glyph_program*& program);
+// FontType 42 and CIDFontType 2.
+rip_status type42_program_of(rip_context* ctx, ps_dict* font, glyph_program*& program);
+
+// Makes a program known by the objects that hold its glyphs, for as long as it lives.
+class program_listing {
+public:
+    program_listing(rip_context* ctx, glyph_program* program, ps_value first, ps_value second);
+    ~program_listing();
+    program_listing(const program_listing&) = delete;
+    program_listing& operator=(const program_listing&) = delete;
+
+    // A program over these objects that `fits`, with a new reference; or null.
+    template<class Program, class Fits>
+    static Program* find(rip_context* ctx, ps_value first, ps_value second, const Fits& fits) {
+        const auto [begin, end] = ctx->fonts->programs.equal_range({first.bits, second.bits});
+        for (auto at = begin; at != end; ++at)
+            if (auto* program = dynamic_cast<Program*>(at->second); program && fits(*program)) {
+                ++program->uses;
+                return program;
+            }
+        return nullptr;
+    }
+
+private:
+    rip_context* context;
+    ps_holder held_first, held_second; // so that no other object gets their addresses
+    decltype(font_globals::programs)::iterator place;
+};
+
+} // namespace rip

@@ -1,0 +1,32 @@
+// The devices that take the marks of a glyph's procedure in place of the page.
+#pragma once
+
+#include "rip/fonts/font.h"
+
+#include <memory>
+
+namespace rip {
+
+// "@cache": the marks become a mask. The glyph's origin lies on the pixel corner (x, y).
+struct mask_capture {
+    mask_capture(rip_context* c, glyph_entry* e, int32_t origin_x, int32_t origin_y)
+        : ctx(c), entry(e), x(origin_x), y(origin_y) {}
+    ~mask_capture();
+    mask_capture(const mask_capture&) = delete;
+    mask_capture& operator=(const mask_capture&) = delete;
+
+    rip_context* ctx;
+    glyph_entry* entry; // owned; null once the cache has it
+    int32_t x, y;
+};
+// Also makes the mask's box the clip. The capture is shared because a gstate object may keep the device.
+rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> capture);
+
+// "@charpath" and "@charpathstroke": paths that are filled or stroked are appended to `target`, strokes as they are or
+// as their outlines.
+rip_status push_charpath_device(rip_context* ctx, rip_path* target, bool outline_strokes);
+
+// Appends a path as subpaths of their own.
+rip_status append_subpaths(rip_context* ctx, rip_path* target, rip_path* source);
+
+} // namespace rip

@@ -1,0 +1,33 @@
+// Where a glyph of a font program stands and how far it advances: the program's metrics, changed by the font's Metrics,
+// Metrics2 and CDevProc.
+#pragma once
+
+#include "rip/fonts/textrun.h"
+
+#include <unordered_map>
+
+namespace rip {
+
+// In glyph space.
+struct glyph_layout : glyph_widths {
+    device_point shift; // of the outline, to the side bearing that Metrics asks for
+    glyph_box box;      // of the shifted outline
+};
+
+// What a font's CDevProc has answered, by selector.
+struct glyph_layouts : std::unordered_map<uint64_t, glyph_layout> {};
+
+// Without a CDevProc that has not been asked about this glyph yet.
+glyph_layout layout_of(rip_context* ctx, const text_code& c);
+
+// True when the font's CDevProc has to run first: between layout_push_question and layout_take_answer.
+bool layout_needs_cdevproc(const text_code& c);
+rip_status layout_push_question(rip_context* ctx, const text_code& c);
+rip_status layout_take_answer(rip_context* ctx, const text_code& c);
+
+// A distance in glyph space as one in device space.
+inline device_point glyph_to_device(const rip_matrix& m, device_point d) {
+    return {m.a * d.x + m.c * d.y, m.b * d.x + m.d * d.y};
+}
+
+} // namespace rip

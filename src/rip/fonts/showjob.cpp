@@ -1,0 +1,583 @@
+#include "rip/fonts/showjob.h"
+
+#include "rip/fonts/layout.h"
+#include "rip/fonts/operators.h"
+#include "rip/graphics/gstate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+
+namespace {
+
+device_point operator+(device_point a, device_point b) { return {a.x + b.x, a.y + b.y}; }
+device_point operator-(device_point a, device_point b) { return {a.x - b.x, a.y - b.y}; }
+
+bool makes_outlines(show_purpose purpose) {
+    return purpose == show_purpose::outline || purpose == show_purpose::stroke_outline;
+}
+
+// The number under which the mask of a procedure's glyph is cached: its code, CID or name, and its writing mode.
+uint32_t mask_number(const text_code& c) {
+    constexpr uint32_t drawn_bit = 1U << 31, name_bit = 1U << 30, vertical_bit = 1U << 29;
+    const uint32_t own = c.selector.is_name() ? ps_name_index(c.selector) : static_cast<uint32_t>(c.selector.integer());
+    return drawn_bit | (c.selector.is_name() ? name_bit : 0) | (c.vertical ? vertical_bit : 0) | own % vertical_bit;
+}
+
+// The missing glyph of a TrueType font is left out, unless it is asked for by its number or by TrueTypeNotDef.
+bool is_hidden_notdef(const rip_context* ctx, const text_code& c) {
+    const font_record& record = *c.record();
+    if (c.glyph != 0 || ctx->params.truetype_notdef || record.program->kind() != program_kind::truetype)
+        return false;
+    return record.by_cid() ? c.selector != ps_value::of_int(0) : c.code != 0;
+}
+
+// Inside the procedure of cshow, or of a composite font's descendant, a string of one byte stands for the glyph at
+// hand.
+const text_code* inherited_glyph(const rip_context* ctx, std::span<const uint8_t> text) {
+    if (text.size() != 1)
+        return nullptr;
+    const font_record* record = font_of_dict(ctx->gs->font)->record;
+    if (const told_glyph* told = ctx->fonts->telling;
+        told && text[0] == static_cast<uint8_t>(told->code.code) && (record == told->code.record() || record->by_cid()))
+        return &told->code;
+    if (const show_job* job = ctx->fonts->showing; job && record->by_cid() && ctx->params.composite_font_bug)
+        if (const text_code& c = job->current(); text[0] == static_cast<uint8_t>(c.code) && c.selector.is_int())
+            return &c;
+    return nullptr;
+}
+
+struct job_frame {
+    show_job* job; // owned
+
+    ps_value run(cont_frame&) { return job->resume(); }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return vm_object_survives_restore(frame.ctx, job->font);
+        if (reason == cleanup_reason::popped)
+            job->abandon();
+        delete std::exchange(job, nullptr);
+        return true;
+    }
+};
+
+} // namespace
+
+show_job::show_job(rip_context* c, show_purpose p)
+    : ctx(c), font(c->gs->font), purpose(p), device_takes_text(dev_text_possible(c)),
+      keeps_masks(!device_takes_text && !makes_outlines(p) && text_takes_masks(c) && c->params.max_font_item > 0),
+      pen(p == show_purpose::measure ? device_point{} : c->gs->current_point) {
+    ps_ref(font);
+}
+
+show_job::~show_job() {
+    if (drawn.running)
+        ctx->fonts->showing = outer;
+    for (const shown_glyph& g : run)
+        ps_unref(ctx, g.font);
+    ps_unref(ctx, drawn.outline);
+    ps_unref(ctx, last_size);
+    ps_unref(ctx, font);
+}
+
+rip_status show_job::of_string(rip_context* ctx, std::span<const uint8_t> text, show_purpose purpose,
+                               std::unique_ptr<show_job>& job) {
+    if (text.empty())
+        return rip_status::ok;
+    ps_dict* font = ctx->gs->font;
+    if (!ctx->gs->has_current_point() && purpose != show_purpose::measure)
+        return rip_status::nocurrentpoint;
+    if (!font_of_dict(font))
+        return rip_status::invalidfont;
+    job = std::make_unique<show_job>(ctx, purpose);
+    const text_code* known = inherited_glyph(ctx, text);
+    if (!known)
+        return ctx->fonts->telling && font_of_dict(font)->record->by_cid() ? rip_status::rangecheck
+                                                                           : text_decode(ctx, font, text, job->codes);
+    if (rip_status status = text_select(ctx, font, known->selector, job->codes); failed(status))
+        return status;
+    text_code& c = job->codes.back();
+    c.code = known->code;
+    c.root_code = known->root_code;
+    c.nbytes = known->nbytes;
+    c.vertical = known->vertical;
+    return rip_status::ok;
+}
+
+rip_status show_job::start(std::unique_ptr<show_job> job) {
+    rip_context* ctx = job->ctx;
+    font_make_room(ctx);
+    if (!job->needs_interpreter()) {
+        const rip_status status = job->show_ready_glyphs();
+        if (failed(status))
+            return status;
+        const rip_status end = job->finish();
+        return failed(end) ? end : status;
+    }
+    auto* frame = ps_push_frame<job_frame>(ctx, frame_show, "@show"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->job = job.release();
+    return rip_status::again;
+}
+
+ps_value show_job::resume() {
+    for (;;) {
+        rip_status status = rip_status::ok;
+        switch (std::exchange(next, stage::glyphs)) {
+        case stage::glyphs:
+            status = show_ready_glyphs();
+            if (status != rip_status::ok)
+                break;
+            if (index == codes.size()) {
+                next = stage::finish;
+            } else if (!current().procedure) {
+                next = stage::cdevproc_ran;
+                status = layout_push_question(ctx, current());
+                return failed(status) ? ps_value(status) : ps_ref(current().record()->cdevproc);
+            } else if (status = offer_drawn_glyph(); status == rip_status::ok) {
+                return begin_procedure();
+            }
+            break;
+        case stage::cdevproc_ran:
+            status = layout_take_answer(ctx, current());
+            break;
+        case stage::procedure_ran:
+            status = end_procedure();
+            break;
+        case stage::finish:
+            next = stage::done;
+            status = finish();
+            break;
+        case stage::done:
+            return rip_status::ok;
+        }
+        if (status != rip_status::ok && status != rip_status::handled)
+            return status;
+    }
+}
+
+// ----- glyphs that need no interpreter
+
+bool show_job::needs_interpreter() {
+    return std::ranges::any_of(
+        codes, [this](const text_code& c) { return c.procedure ? !cached_mask(c) : layout_needs_cdevproc(c); });
+}
+
+// Borrowed until the next call; null: out of memory.
+font_instance* show_job::sized_font(const text_code& c) {
+    const rip_matrix linear{c.matrix.a, c.matrix.b, c.matrix.c, c.matrix.d, 0, 0};
+    if (last_size && last_size->record->serial == c.record()->serial && last_size->matrix == linear)
+        return last_size;
+    font_instance* sized = font_scaled(ctx, c.record(), linear);
+    if (sized)
+        ps_ref(sized);
+    ps_unref(ctx, std::exchange(last_size, sized));
+    return sized;
+}
+
+// Fonts over one program share their masks but not their procedures, so only those without a program keep any.
+const glyph_entry* show_job::cached_mask(const text_code& c) {
+    const font_instance* sized = keeps_masks && !c.record()->program ? sized_font(c) : nullptr;
+    if (!sized)
+        return nullptr;
+    const auto found = sized->glyphs->find(mask_number(c));
+    return found == sized->glyphs->end() ? nullptr : found->second;
+}
+
+// Goes on to the next glyph, and answers how far the pen has moved.
+device_point show_job::step(device_point own) {
+    const device_point from = pen_of_glyph();
+    device_point by = own + spacing.every;
+    if (spacing.chosen_code >= 0 && current().root_code == spacing.chosen_code)
+        by = by + spacing.chosen;
+    if (!displacements.empty())
+        by = displacements[index];
+    else if (index + 1 < places.size())
+        by = places[index + 1] - from;
+    pen = from + by;
+    ++index;
+    return by;
+}
+
+// Shows the glyphs up to the next one that needs the interpreter, or to the end.
+rip_status show_job::show_ready_glyphs() {
+    rip_status status = rip_status::ok;
+    run.reserve(purpose == show_purpose::measure ? 0 : codes.size() - index);
+    while (index < codes.size() && status == rip_status::ok) {
+        const text_code& c = current();
+        if (!c.procedure) {
+            if (layout_needs_cdevproc(c))
+                break;
+            status = add_program_glyph(c);
+        } else if (const glyph_entry* mask = cached_mask(c)) {
+            status = add_to_run(c, mask_number(c), pen_of_glyph() + device_point{c.matrix.tx, c.matrix.ty});
+            step({mask->advance_x, mask->advance_y});
+        } else {
+            break;
+        }
+    }
+    return status == rip_status::ok ? flush() : status;
+}
+
+rip_status show_job::add_to_run(const text_code& c, uint32_t glyph, device_point at) {
+    if (purpose == show_purpose::measure)
+        return rip_status::ok;
+    font_instance* sized = sized_font(c);
+    if (!sized)
+        return rip_status::VMerror;
+    ps_ref(sized);
+    run.push_back({sized, glyph, at});
+    return rip_status::ok;
+}
+
+rip_status show_job::add_program_glyph(const text_code& c) {
+    const glyph_layout layout = layout_of(ctx, c);
+    const device_point from = pen_of_glyph();
+    const device_point offset = c.vertical ? layout.shift - layout.vertical_origin : layout.shift;
+    const device_point origin = from + device_point{c.matrix.tx, c.matrix.ty} + glyph_to_device(c.matrix, offset);
+    const device_point by = step(glyph_to_device(c.matrix, c.vertical ? layout.vertical_advance : layout.width));
+    if (is_hidden_notdef(ctx, c))
+        return flush();
+    // Glyphs that are filled and glyphs that are stroked go into separate runs.
+    const bool other_paint = !run.empty() && run.back().font->record->paint_type != c.record()->paint_type;
+    const rip_status flushed = other_paint ? flush() : rip_status::ok;
+    if (failed(flushed))
+        return flushed;
+    if (device_takes_text && purpose != show_purpose::measure)
+        offered.push_back({c, layout, from, origin, by});
+    const rip_status status = add_to_run(c, c.glyph, origin);
+    return failed(status) ? status : flushed;
+}
+
+rip_status show_job::flush() {
+    if (run.empty())
+        return rip_status::ok;
+    rip_status status = rip_status::ok;
+    if (makes_outlines(purpose)) {
+        status = append_outlines();
+    } else {
+        if (device_takes_text) {
+            const text_run text{font, offered, spacing, !displacements.empty() || !places.empty(), nullptr};
+            text_frame frame{};
+            frame.run = &text;
+            status = dev_text_frame(ctx, frame);
+        }
+        if (status == rip_status::ok)
+            status = text_fill(ctx, run);
+    }
+    for (const shown_glyph& g : run)
+        ps_unref(ctx, g.font);
+    run.clear();
+    offered.clear();
+    return status == rip_status::handled ? rip_status::ok : status;
+}
+
+// ----- outlines
+
+namespace {
+
+constexpr uint32_t marker_is_vertical = 0x100; // beside the length of the code
+
+// An opening marker holds the font at its size, the font's dictionary and the selector; `g` is null for a closing one.
+rip_status append_marker(rip_context* ctx, rip_path* path, device_point at, font_instance* sized, const text_glyph* g) {
+    path_slot* slot = path_seg_append_to(ctx, path, path_op::glyph);
+    if (!slot)
+        return rip_status::VMerror;
+    *slot = {at.x, at.y, at.x, at.y};
+    if (g)
+        path->glyphs[path->glyph_count - 1] = {ps_ref(ps_value(sized)), ps_ref(ps_value(g->font)), g->selector,
+                                               static_cast<uint32_t>(g->code),
+                                               g->nbytes | (g->vertical ? marker_is_vertical : 0)};
+    return rip_status::ok;
+}
+
+// Text in a path is filled by the rule for paths, not by that for glyphs.
+rip_status append_to_current_path(rip_context* ctx, rip_path* outlines) {
+    if (rip_status status = path_from_region(ctx); failed(status))
+        return status;
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    ps_unref(ctx, std::exchange(path->region, nullptr));
+    outlines->flags &= static_cast<uint16_t>(~path_glyph_outline);
+    return append_subpaths(ctx, path, outlines);
+}
+
+} // namespace
+
+rip_status show_job::append_outlines() {
+    rip_path* path = path_new(ctx, 64);
+    const ps_holder held(ctx, path);
+    rip_status status = path ? rip_status::ok : rip_status::VMerror;
+    for (size_t i = 0; i < run.size() && !failed(status); ++i) {
+        const shown_glyph& g = run[i];
+        if (purpose == show_purpose::stroke_outline && g.font->record->paint_type == 2) {
+            rip_path* outline = text_stroked_outline(ctx, g);
+            const ps_holder held_outline(ctx, outline);
+            status = outline ? append_subpaths(ctx, path, outline) : rip_status::VMerror;
+            continue;
+        }
+        if (device_takes_text)
+            status = append_marker(ctx, path, g.at, g.font, &offered[i]);
+        if (!failed(status))
+            status = text_outline(ctx, g, path);
+        if (device_takes_text && !failed(status))
+            status = append_marker(ctx, path, offered[i].pen + offered[i].advance, nullptr, nullptr);
+    }
+    return failed(status) ? status : append_to_current_path(ctx, path);
+}
+
+bool text_glyph_of_marker(rip_context* ctx, const path_glyph& marker, device_point origin, text_glyph& glyph) {
+    std::vector<text_code> codes;
+    if (!marker.a.is_object(type_font_id) || !ps_is_dict(marker.b) || !font_of_dict(marker.b.as<ps_dict>()) ||
+        failed(text_select(ctx, marker.b.as<ps_dict>(), marker.c, codes)) || codes[0].procedure)
+        return false;
+    text_code& c = codes[0];
+    c.matrix = marker.a.as<font_instance>()->matrix;
+    c.code = c.root_code = static_cast<int32_t>(marker.value);
+    c.nbytes = static_cast<uint8_t>(marker.code);
+    c.vertical = marker.code & marker_is_vertical;
+    const glyph_layout layout = layout_of(ctx, c);
+    const device_point offset = c.vertical ? layout.shift - layout.vertical_origin : layout.shift;
+    glyph = {c, layout, origin - glyph_to_device(c.matrix, offset), origin,
+             glyph_to_device(c.matrix, c.vertical ? layout.vertical_advance : layout.width)};
+    return true;
+}
+
+rip_status show_job::finish() {
+    if (purpose != show_purpose::measure)
+        return path_moveto_dev(ctx, pen.x, pen.y);
+    float x, y;
+    if (!mtx_idtransform(ctx->gs->ctm, pen.x, pen.y, x, y))
+        return rip_status::undefinedresult;
+    if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
+        return status;
+    // Adding 0 turns the negative zero of a flipped axis into a plain one.
+    *++ctx->op = ps_value::of_real(x + 0.0F);
+    *++ctx->op = ps_value::of_real(y + 0.0F);
+    return rip_status::ok;
+}
+
+// ----- glyphs that procedures draw
+
+// Anything but ok: the device holds the glyph and has shown it.
+rip_status show_job::offer_drawn_glyph() {
+    if (!device_takes_text || purpose != show_purpose::paint)
+        return rip_status::ok;
+    const text_code& c = current();
+    const device_point from = pen_of_glyph();
+    const text_glyph glyph{c, {}, from, from + device_point{c.matrix.tx, c.matrix.ty}, {}};
+    device_point width;
+    const text_run text{font, {&glyph, 1}, spacing, !displacements.empty() || !places.empty(), &width};
+    text_frame frame{};
+    frame.run = &text;
+    const rip_status status = dev_text_frame(ctx, frame);
+    if (status != rip_status::ok && !failed(status))
+        step(glyph_to_device(c.matrix, width));
+    return status;
+}
+
+// The procedure runs in a graphics state of its own, and under `stopped`, because its errors are the font's.
+ps_value show_job::begin_procedure() {
+    const text_code& c = current();
+    if (rip_status status = gs_push(ctx); failed(status))
+        return status;
+    ps_unref(ctx, drawn.outline);
+    drawn = {};
+    drawn.bracket = {font, &c, {}, {}, false, false};
+    drawn.saved = ctx->gs->saved;
+    ctx->gs->saved->kind = saved_kind::glyph;
+    drawn.running = true;
+    outer = std::exchange(ctx->fonts->showing, this);
+
+    rip_status status = rip_status::ok;
+    if (purpose == show_purpose::measure) {
+        status = dev_push(ctx, null_device);
+    } else if (makes_outlines(purpose)) {
+        drawn.outline = path_new(ctx, 32);
+        status = drawn.outline ? push_charpath_device(ctx, drawn.outline, purpose == show_purpose::stroke_outline)
+                               : rip_status::VMerror;
+    }
+    device_point origin = pen_of_glyph() + device_point{c.matrix.tx, c.matrix.ty};
+    if (keeps_masks) // Masks are placed at whole pixels.
+        origin = {std::round(origin.x), std::round(origin.y)};
+    gs_set_ctm(ctx, {c.matrix.a, c.matrix.b, c.matrix.c, c.matrix.d, origin.x, origin.y});
+    if (!failed(status))
+        status = gs_newpath(ctx);
+    if (!failed(status))
+        status = font_set_current(ctx, c.font);
+    if (!failed(status))
+        status = ps_ostack_reserve(ctx, 3);
+    if (failed(status))
+        return status;
+
+    if (c.record()->by_procedure()) {
+        *++ctx->op = ps_ref(ps_value(c.font));
+        *++ctx->op = c.selector;
+    } else { // A procedure in CharStrings finds its font on the dictionary stack.
+        for (ps_dict* dict : {ctx->systemdict, c.font}) {
+            if (status = ps_dstack_push(ctx, dict); failed(status))
+                return status;
+            ps_ref(dict);
+        }
+        drawn.has_dictionaries = true;
+        *++ctx->op = c.code < 0 ? c.selector : ps_value::of_int(c.code);
+    }
+    *++ctx->op = ps_ref(c.procedure);
+    next = stage::procedure_ran;
+    return ps_ref(ps_dict_get(ctx->systemdict, "stopped"_n));
+}
+
+rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
+    const text_code& c = current();
+    drawn.measured = true;
+    drawn.bracket.widths = widths;
+    drawn.bracket.box = box ? *box : glyph_box{};
+    drawn.bracket.cacheable = box != nullptr;
+    const rip_matrix before = ctx->gs->ctm;
+    if (c.vertical) { // The glyph hangs from its other origin.
+        const device_point by = glyph_to_device(before, widths.vertical_origin);
+        gs_set_ctm(ctx, {before.a, before.b, before.c, before.d, before.tx - by.x, before.ty - by.y});
+    }
+    rip_status status = rip_status::ok;
+    if (device_takes_text && purpose == show_purpose::paint) {
+        drawn.bracketed = true;
+        status = dev_control(ctx, control::glyph_begin, &drawn.bracket, sizeof drawn.bracket);
+    } else if (box && keeps_masks) {
+        status = begin_mask(*box);
+    }
+    if (box) {
+        drawn.fixed_chain = ctx->gs->device_chain;
+        drawn.colour_operands = colour_ncomps(ctx->gs->colour);
+    }
+    return status == rip_status::handled ? rip_status::ok : status;
+}
+
+// Sends the marks into a mask for the cache. Where the cache has no room they go to the page, cut to the glyph's box.
+rip_status show_job::begin_mask(const glyph_box& box) {
+    if (box.x0 == box.x1 || box.y0 == box.y1) // Fonts that don't know their boxes say so with empty ones.
+        return rip_status::ok;
+    const text_code& c = current();
+    const rip_matrix& ctm = ctx->gs->ctm;
+    const glyph_box wide{std::floor(std::min(box.x0, box.x1)) - 1, std::floor(std::min(box.y0, box.y1)) - 1,
+                         std::ceil(std::max(box.x0, box.x1)) + 1, std::ceil(std::max(box.y0, box.y1)) + 1};
+    glyph_box pixels = wide;
+    if (!mtx_transform_rect(ctm, pixels.x0, pixels.y0, pixels.x1, pixels.y1))
+        return rip_status::rangecheck;
+    constexpr float farthest = 1 << 22; // beyond it a float no longer holds a fraction of a pixel
+    if (std::max({-pixels.x0, -pixels.y0, pixels.x1, pixels.y1}) > farthest)
+        return rip_status::ok;
+    const device_point origin = pen_of_glyph() + device_point{c.matrix.tx, c.matrix.ty};
+    const auto whole = [](float v) { return static_cast<int32_t>(std::clamp(v, -2 * farthest, 2 * farthest)); };
+    const int32_t x = whole(std::round(origin.x)), y = whole(std::round(origin.y));
+    if (!c.record()->program)
+        if (glyph_entry* entry =
+                glyph_entry_new(ctx, whole(std::floor(pixels.x0)) - x, whole(std::floor(pixels.y0)) - y,
+                                whole(std::ceil(pixels.x1)) - x, whole(std::ceil(pixels.y1)) - y)) {
+            drawn.capture = std::make_shared<mask_capture>(ctx, entry, x, y);
+            return push_cache_device(ctx, drawn.capture);
+        }
+    rip_path* clip = path_seg_alloc(ctx, pixels.x0, pixels.y0, pixels.x1, pixels.y1);
+    const ps_holder held(ctx, clip);
+    const rip_status status = clip ? gs_clip_with_path(ctx, clip, fill_rule::nonzero) : rip_status::VMerror;
+    return status == rip_status::ok ? dev_fwd_shape_current(ctx, clip, fill_rule::nonzero) : status;
+}
+
+int* show_job::fixed_colour() {
+    // A pattern's cell is drawn on a chain of its own, and in its own colours.
+    return drawn.running && drawn.fixed_chain == ctx->gs->device_chain ? &drawn.colour_operands : nullptr;
+}
+
+int* text_fixed_colour(rip_context* ctx) {
+    for (show_job* job = ctx->fonts->showing; job; job = job->outer)
+        if (int* operands = job->fixed_colour())
+            return operands;
+    return nullptr;
+}
+
+// `handled`: the device has kept the marks instead of painting them.
+rip_status show_job::leave_glyph_state(bool failure) {
+    drawn.running = false;
+    ctx->fonts->showing = outer;
+    for (int i = 0; drawn.has_dictionaries && i < 2; ++i)
+        static_cast<void>(ps_dstack_pop(ctx));
+    drawn.bracket.failed = failure;
+    const rip_status kept =
+        drawn.bracketed ? dev_control(ctx, control::glyph_end, &drawn.bracket, sizeof drawn.bracket) : rip_status::ok;
+    // The procedure may have left states on the stack, or taken ours away with a restore.
+    gstate* saved = ctx->gs->saved;
+    while (saved && saved != drawn.saved)
+        saved = saved->saved;
+    if (saved && saved->kind == saved_kind::glyph)
+        if (const rip_status status = gs_restore_to_record(ctx, saved); failed(status))
+            return status;
+    return kept;
+}
+
+void show_job::abandon() {
+    if (drawn.running)
+        static_cast<void>(leave_glyph_state(true));
+}
+
+rip_status show_job::end_procedure() {
+    const bool stopped = ctx->op->is_true();
+    if (!ctx->op->is_bool())
+        return rip_status::typecheck;
+    ps_pop(ctx);
+    rip_status status = leave_glyph_state(stopped);
+    if (stopped || failed(status))
+        return stopped ? rip_status::invalidfont : status;
+    if (status == rip_status::handled)
+        if (status = offer_drawn_glyph(); status != rip_status::ok)
+            return status;
+
+    const text_code& c = current();
+    const glyph_widths& widths = drawn.bracket.widths;
+    const device_point own = glyph_to_device(c.matrix, c.vertical ? widths.vertical_advance : widths.width);
+    if (drawn.outline) {
+        status = append_to_current_path(ctx, drawn.outline);
+    } else if (drawn.capture) {
+        font_instance* sized = sized_font(c);
+        if (!sized)
+            return rip_status::VMerror;
+        glyph_entry* entry = std::exchange(std::exchange(drawn.capture, nullptr)->entry, nullptr);
+        entry->advance_x = own.x;
+        entry->advance_y = own.y;
+        font_keep_glyph(ctx, sized, mask_number(c), entry);
+        return rip_status::ok; // It is shown from the cache next, as the first of a run.
+    }
+    step(own);
+    return status;
+}
+
+// ----- for C++ callers
+
+rip_status text_show(rip_context* ctx, std::span<const uint8_t> text, show_purpose purpose,
+                     std::span<const device_point> displacements) {
+    std::unique_ptr<show_job> job;
+    if (rip_status status = show_job::of_string(ctx, text, purpose, job); failed(status) || !job)
+        return status;
+    if (!displacements.empty() && displacements.size() < job->codes.size())
+        return rip_status::rangecheck;
+    job->displacements.assign(displacements.begin(), displacements.end());
+    return show_job::start(std::move(job));
+}
+
+rip_status text_show_glyphs(rip_context* ctx, std::span<const chosen_glyph> glyphs, show_purpose purpose) {
+    if (!font_of_dict(ctx->gs->font))
+        return rip_status::invalidfont;
+    if (glyphs.empty())
+        return rip_status::ok;
+    auto job = std::make_unique<show_job>(ctx, purpose);
+    for (const chosen_glyph& g : glyphs) {
+        if (rip_status status = text_select(ctx, job->font, g.selector, job->codes); failed(status))
+            return status;
+        job->places.push_back(g.pen);
+    }
+    return show_job::start(std::move(job));
+}
+
+} // namespace rip

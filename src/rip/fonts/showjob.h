@@ -1,0 +1,100 @@
+// One string on its way to the page, to a path or to a width.
+//
+// Glyphs of font programs, and glyphs that are in the cache, are collected and drawn in runs. A glyph that a procedure
+// has to draw, or a CDevProc to measure, needs the interpreter; a job with such a glyph runs in a frame.
+#pragma once
+
+#include "rip/fonts/glyphdevices.h"
+#include "rip/fonts/textrun.h"
+
+#include <memory>
+
+namespace rip {
+
+struct dev_node;
+struct gstate;
+
+// The glyph whose code cshow has given to its procedure.
+struct told_glyph {
+    text_code code;
+    ps_dict* root;
+    const told_glyph* outer;
+};
+
+class show_job {
+public:
+    // The current font must be a font.
+    show_job(rip_context* ctx, show_purpose purpose);
+    ~show_job();
+    show_job(const show_job&) = delete;
+    show_job& operator=(const show_job&) = delete;
+
+    // Makes the job of a string in the current font; none for an empty string.
+    static rip_status of_string(rip_context* ctx, std::span<const uint8_t> text, show_purpose purpose,
+                                std::unique_ptr<show_job>& job);
+    // Runs the job at once, or pushes its frame and answers `again`.
+    static rip_status start(std::unique_ptr<show_job> job);
+
+    // For the frame: goes on until the job is done (ok) or something else has to run.
+    ps_value resume();
+    void abandon(); // undoes what a glyph's procedure has left open
+
+    // For the operators that a glyph's procedure calls. `box` is null for setcharwidth.
+    bool awaits_metrics() const { return drawn.running && !drawn.measured; }
+    rip_status take_metrics(glyph_widths widths, const glyph_box* box);
+    int* fixed_colour();
+    const text_code& current() const { return codes[index]; }
+
+    rip_context* const ctx;
+    ps_dict* const font; // of the whole text; counted
+    std::vector<text_code> codes;
+    text_spacing spacing;
+    std::vector<device_point> displacements; // empty, or the advance of each glyph
+    std::vector<device_point> places;        // empty, or the current point of each glyph
+    show_job* outer = nullptr;               // whose glyph's procedure runs this job
+
+private:
+    enum class stage : uint8_t { glyphs, cdevproc_ran, procedure_ran, finish, done };
+
+    // The glyph whose procedure runs.
+    struct drawn_glyph {
+        glyph_bracket bracket{};
+        const gstate* saved = nullptr;         // the state to return to
+        const dev_node* fixed_chain = nullptr; // on which the colour is fixed; compared, never read
+        int colour_operands = 0;
+        std::shared_ptr<mask_capture> capture;
+        rip_path* outline = nullptr; // what charpath collects; counted
+        bool running = false, measured = false, bracketed = false, has_dictionaries = false;
+    };
+
+    bool needs_interpreter();
+    font_instance* sized_font(const text_code& c);
+    const glyph_entry* cached_mask(const text_code& c);
+    device_point pen_of_glyph() const { return places.empty() ? pen : places[index]; }
+    device_point step(device_point own);
+
+    rip_status show_ready_glyphs();
+    rip_status add_program_glyph(const text_code& c);
+    rip_status add_to_run(const text_code& c, uint32_t glyph, device_point at);
+    rip_status flush();
+    rip_status append_outlines();
+    rip_status finish();
+
+    rip_status offer_drawn_glyph();
+    ps_value begin_procedure();
+    rip_status begin_mask(const glyph_box& box);
+    rip_status end_procedure();
+    rip_status leave_glyph_state(bool failure);
+
+    const show_purpose purpose;
+    const bool device_takes_text, keeps_masks;
+    stage next = stage::glyphs;
+    size_t index = 0;
+    device_point pen;
+    font_instance* last_size = nullptr; // counted
+    std::vector<shown_glyph> run;       // their fonts are counted
+    std::vector<text_glyph> offered;    // the same glyphs, where a device takes text
+    drawn_glyph drawn;
+};
+
+} // namespace rip
