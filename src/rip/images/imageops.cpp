@@ -39,7 +39,9 @@ void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t h
     rip_matrix& m = image.matrix;
     image.orientation = image_orientation::general;
     const bool on_pixels = !ctx->capture; // a page model keeps the exact size
-    if (m.b == 0 && m.c == 0) {
+    if (ctx->gs->device_flags & dev_keeps_geometry) {
+        // Nothing moves, and there are no rows of pixels to lie along.
+    } else if (m.b == 0 && m.c == 0) {
         if (on_pixels) {
             widen_to_pixel(m.a, m.tx, width);
             widen_to_pixel(m.d, m.ty, height);
