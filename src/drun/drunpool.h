@@ -74,13 +74,4 @@ private:
     unsigned m_lent = 0;
 };
 
-class CRenderJob;
-
-// The SDK's root is one. Renders borrow decoders, so the two kinds of job have a pool each.
-class IRenderPoolOwner {
-public:
-    virtual ~IRenderPoolOwner() = default;
-    virtual CDrunPool<CRenderJob>& getRenderPool() = 0;
-};
-
 } // namespace DIZ

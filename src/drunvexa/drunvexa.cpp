@@ -18,6 +18,7 @@
 #include "dom/domregister.h"
 #include "dom/genericfilter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/drunpool.h"
 #include "drun/renderjob.h"
 #include "platform/file.h"
 #include "platform/paths.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/renderpoolowner.h"
 #include "common/pdfobjects/pdfobject.h"
 
 #include "common/libpack/derivedimages.h"
@@ -9,7 +10,6 @@
 
 #include "controller/edlcache.h"
 #include "controller/session.h"
-#include "drun/drunpool.h"
 
 #include <memory>
 #include <set>

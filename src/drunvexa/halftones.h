@@ -48,7 +48,7 @@ struct CEDSHalftone : IHalftone {
     uint8_t weightColumns = 3;
     uint8_t pixelColumn = 1; // the place of the pixel in the first row of weights
     int32_t denominator = 16;
-    uint8_t weights[20] = {0, 0, 7, 3, 5, 1};
+    uint8_t weights[20] = {0, 0, 7, 0, 0, 3, 5, 1}; // four rows of five
     bool serpentine = true;
     float perturbation = 0;
 };

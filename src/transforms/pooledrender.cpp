@@ -3,6 +3,7 @@
 #include "controller/edlerror.h"
 #include "drun/drunpool.h"
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/renderpoolowner.h"
 
 using namespace DIZ;
 
