@@ -57,7 +57,7 @@ template<eFont which> void selectFontById(CPlotter& plotter) {
     if (id < 0)
         return;
     FontCriteria& font = getFonts(plotter).get(which);
-    pcl5_select_font_by_id(plotter.context, getFonts(plotter), FontKey(id), which);
+    pcl5_select_font_by_id(plotter.context, getFonts(plotter), FontKey::fromNumber(id), which);
     if (!font.valid || !font.fontInfo.getFace().isBitmap())
         return;
     font.wanted.exclude_bitmap = false; // first, so that the font stays selected

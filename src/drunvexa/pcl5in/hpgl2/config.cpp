@@ -64,7 +64,8 @@ template<class F> void inputScalingPoints(CPlotter& plotter, F&& readPoint) {
         if (!p2)
             return;
         config.p1 = *p1;
-        config.p2 = *p2 + Point{std::abs(p2->x - p1->x) < tolerance ? 1. : 0., std::abs(p2->y - p1->y) < tolerance ? 1. : 0.};
+        config.p2 =
+            *p2 + Point{std::abs(p2->x - p1->x) < tolerance ? 1. : 0., std::abs(p2->y - p1->y) < tolerance ? 1. : 0.};
     }
     plotter.updateCoordinates();
 }

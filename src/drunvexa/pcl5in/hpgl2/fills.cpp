@@ -126,10 +126,8 @@ void rasterFillDefinition(CPlotter& plotter) {
 
 HPGL2Commands getFillCommands() {
     static constexpr HPGL2OpEntry rows[] = {
-        {"AC", whenLost, anchorCorner},
-        {"FT", whenLost | dropsDot, fillType},
-        {"RF", whenLost, rasterFillDefinition},
-        {"SV", whenLost, screenedVectors},
+        {"AC", whenLost, anchorCorner},         {"FT", whenLost | dropsDot, fillType},
+        {"RF", whenLost, rasterFillDefinition}, {"SV", whenLost, screenedVectors},
         {"TR", whenLost, transparencyMode},
     };
     return rows;

@@ -34,9 +34,11 @@ const FontProportions& getProportions(std::optional<eStrokeFont> font) {
 // The stroke fonts also stand in for the very heavy weights, which only one of PCL's faces has.
 bool asksForStrokeFont(const FontCharacteristics& wanted) {
     constexpr int32_t extraBold = 4, albertus = 4362, italic = 1;
-    constexpr int32_t symbolSets[] = {symbolSetRomanExtension, symbolSetAscii, symbolSetRoman8, symbolSetValue(16, 'J')};
-    const bool hasFace = wanted.typeface == stickTypeface || wanted.typeface == arcTypeface ||
-                         (wanted.strokeWeight >= extraBold && !(wanted.typeface == albertus && wanted.strokeWeight == extraBold));
+    constexpr int32_t symbolSets[] = {symbolSetRomanExtension, symbolSetAscii, symbolSetRoman8,
+                                      symbolSetValue(16, 'J')};
+    const bool hasFace =
+        wanted.typeface == stickTypeface || wanted.typeface == arcTypeface ||
+        (wanted.strokeWeight >= extraBold && !(wanted.typeface == albertus && wanted.strokeWeight == extraBold));
     const bool hasStyle = wanted.proportional ? wanted.style == 0 : wanted.style != italic;
     return hasFace && hasStyle && std::ranges::find(symbolSets, wanted.symbolSet) != std::end(symbolSets);
 }
@@ -89,7 +91,8 @@ void CLabelFont::setMatrices() {
     m_strokeScale = std::min(std::abs(size.x), std::abs(size.y));
     double angle = 0;
     if (const std::optional<LabelMeasure>& direction = m_info->direction) {
-        const Point along = direction->relative ? scaling(config.p2 - config.p1).map(direction->value) : direction->value;
+        const Point along =
+            direction->relative ? scaling(config.p2 - config.p1).map(direction->value) : direction->value;
         angle = std::atan2(along.y, along.x) * 180 / std::numbers::pi;
     }
     const Matrix toPlot = scaling(config.scaling ? Point{1, 1} : m_plotter->getPlotSizeFactors());
@@ -110,7 +113,7 @@ std::optional<uint16_t> CLabelFont::translate(uint16_t code) const {
     constexpr uint16_t upperHalf = 128, firstUpperCharacter = 160;
     if (!m_strokeFont)
         return m_info->transparentData || pcl5_char_is_printable(m_pclFont.symbolset_type, code) ? std::optional(code)
-                                                                                                : std::nullopt;
+                                                                                                 : std::nullopt;
     if (code < ' ')
         return m_info->transparentData ? std::optional(code) : std::nullopt;
     if (code >= upperHalf && code < firstUpperCharacter)
@@ -131,7 +134,8 @@ double CLabelFont::getAdvance(uint16_t code) const {
     if (m_strokeFont)
         return getStrokeAdvance(*m_strokeFont, code) * m_size * stretch;
     const Pcl5Character character = mapCharacter(code);
-    const double points = character.hasGlyph && !m_pclFont.isFixedPitch() ? character.advance * m_pclFont.size : m_pclFont.hmi;
+    const double points =
+        character.hasGlyph && !m_pclFont.isFixedPitch() ? character.advance * m_pclFont.size : m_pclFont.hmi;
     return pcl5_round_to_pcl_unit(m_plotter->context.page(), points * unitsPerPoint) / unitsPerPlotterUnit * stretch;
 }
 
@@ -174,7 +178,8 @@ void CLabelFont::drawStrokes(uint16_t code, const Matrix& toDevice) const {
     constexpr LineShape rounded{eLineEnd::round, eLineJoin::round};
     const CPcl5Path strokes = makeStrokeGlyph(*m_strokeFont, code, concat(scaling({m_size, m_size}), toDevice));
     const eCharacterFill fill = m_info->fill;
-    const int32_t pen = fill == eCharacterFill::edgeOnly ? m_info->edgePen.value_or(m_plotter->env.pen) : m_plotter->env.pen;
+    const int32_t pen =
+        fill == eCharacterFill::edgeOnly ? m_info->edgePen.value_or(m_plotter->env.pen) : m_plotter->env.pen;
     if (!strokes.hasCurrentPoint() || (fill == eCharacterFill::edgeOnly && pen == 0))
         return;
     if (fill >= eCharacterFill::filled)

@@ -43,7 +43,8 @@ void lineFeed(CPlotter& plotter, const CLabelFont& font, double lines) {
 // 19 are the same with a gap; 21 is the start of the baseline.
 struct LabelOrigin {
     explicit LabelOrigin(int32_t number)
-        : column((number % 10 - 1) / 3), row((number % 10 - 1) % 3), hasGap(number / 10 == 1), isBaseline(number == 21) {}
+        : column((number % 10 - 1) / 3), row((number % 10 - 1) % 3), hasGap(number / 10 == 1),
+          isBaseline(number == 21) {}
 
     // Only from such an origin does the pen move on, so that a further label continues the line.
     bool isAtStartOf(eLabelPath path) const {
@@ -231,7 +232,8 @@ void characterPlot(CPlotter& plotter) {
     } else if (const std::optional<Point> spacesAndLines = plotter.scanner.readPoint16()) {
         const eLabelPath path = plotter.env.characters.path;
         lineFeed(plotter, font, -spacesAndLines->y);
-        plotter.plotTo(plotter.state.pen + font.toPlotter(along(path, spacesAndLines->x * getStep(font, path, ' '))), false);
+        plotter.plotTo(plotter.state.pen + font.toPlotter(along(path, spacesAndLines->x * getStep(font, path, ' '))),
+                       false);
     }
 }
 

@@ -71,8 +71,8 @@ CPlotter::CPlotter(PCL5Context& jobContext)
 void CPlotter::updateCoordinates() {
     const HPGL2ConfigInfo& config = env.config;
     m_fromUser = concat(config.scaling ? getScalingMatrix(config) : Matrix(), scaling(getUnitFactors()));
-    m_toDevice =
-        concat(getPlotterToPcl(context.mpe().picture_frame_info, config.quarterTurns), pcl5_orientation_matrix(context));
+    m_toDevice = concat(getPlotterToPcl(context.mpe().picture_frame_info, config.quarterTurns),
+                        pcl5_orientation_matrix(context));
     m_ctm = concat(m_toDevice, translation(halfPixel, halfPixel));
     m_clips = {makeClip({}, getFrameSize(context.mpe()), m_ctm)};
     if (const std::optional<SoftClipWindow>& window = config.window) {
