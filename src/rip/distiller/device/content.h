@@ -117,6 +117,7 @@ struct dist_content : dist_parts<dist_content> {
 
     // A form that a pdfmark has begun takes the marks in this stream's place.
     std::unique_ptr<dist_content> nested;
+    dist_content* outer = nullptr; // of such a form
 };
 
 // ----- devices and their contents

@@ -298,7 +298,28 @@ struct bracket {
     // Where the stream has painted the form that was ended last inside it.
     const dist_object* inner = nullptr;
     int64_t inner_start = 0, inner_end = 0;
+    bool paints_itself = false; // where it was begun, also on the page
 };
+
+// dictionary dist_begin_proxy -. The marks up to dist_end_proxy become a form with these entries.
+rip_status begin_proxy(dist_content& content) {
+    rip_context* ctx = content.ctx;
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    dist_value entries;
+    RETURN_IF_FAILED(ps_is_dict(*ctx->op) ? dist_value_from(ctx, *ctx->op, entries) : rip_status::typecheck);
+    ps_pop(ctx);
+    dist_form_begin(content, dist_obj_new(content.state, std::move(entries)));
+    content.nested->part<bracket>().paints_itself = true;
+    return rip_status::ok;
+}
+
+rip_status end_proxy(dist_content& content) {
+    const bracket* own = content.find_part<bracket>();
+    return own && own->paints_itself ? dist_form_end(*content.outer) : rip_status::ok;
+}
+
+const dist_request_row form_requests[] = {{"dist_begin_proxy", begin_proxy}, {"dist_end_proxy", end_proxy}, {}};
 
 } // namespace
 
@@ -306,6 +327,7 @@ void dist_form_begin(dist_content& content, dist_object& object) {
     dist_flush_marks(content);
     put_form_keys(object);
     content.nested = std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm);
+    content.nested->outer = &content;
     content.nested->culls = false; // the form may be painted anywhere
     content.nested->part<bracket>().object = &object;
 }
@@ -323,13 +345,16 @@ rip_status dist_form_end(dist_content& outer) {
     parent->transparency_seen |= form->transparency_seen;
 
     bracket* around = parent->find_part<bracket>();
-    if (!around)
+    if (!around && !form->part<bracket>().paints_itself)
         return rip_status::ok;
     RETURN_IF_FAILED(dist_mark_begin(*parent));
-    around->inner = &object;
-    around->inner_start = parent->data->size();
+    const int64_t start = parent->data->size();
     RETURN_IF_FAILED(paint_object(*parent, object, dist_to_stream(*parent, form->to_device)));
-    around->inner_end = parent->data->size();
+    if (around) {
+        around->inner = &object;
+        around->inner_start = start;
+        around->inner_end = parent->data->size();
+    }
     return rip_status::ok;
 }
 
@@ -351,6 +376,6 @@ dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_
     return nullptr;
 }
 
-const dist_area dist_forms_area = {.devices = form_devices, .control = form_control};
+const dist_area dist_forms_area = {.devices = form_devices, .requests = form_requests, .control = form_control};
 
 } // namespace rip
