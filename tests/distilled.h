@@ -29,7 +29,8 @@ private:
     std::string m_path;
 };
 
-// Runs the job in a new distiller instance, after `setdistillerparams` with these entries.
+// Runs the job in a new distiller instance, after `setdistillerparams` with these entries. A test program
+// can do this or use the SDK, but not both: each starts the engine.
 PDFFile distil(const std::string& job, const std::string& parameters = {});
 // What a shell command prints.
 std::string runCommand(const std::string& command);

@@ -178,8 +178,8 @@ TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {
                    " && openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=t -keyout key -out crt 2>/dev/null && "
                    "openssl pkcs12 -export -inkey key -in crt -passout pass: -out pfx && openssl x509 -in crt -outform "
                    "DER | od -An -v -tx1");
-    const PDFFile file = distil("0 0 9 9 rectfill",
-                                "/CompatibilityLevel 1.6 /Security << /Recipients [[-1 [<" + certificate + ">]]] >>");
+    const PDFFile file = convert("<< /CompatibilityLevel 1.6 /Security << /Recipients [[-1 [<" + certificate +
+                                 ">]]] >> >> setdistillerparams 0 0 9 9 rectfill");
     const shared_ptr<IPDFInput> input = IPDFInput::create(getRoot(root), nullptr);
     EXPECT_THROW(input->open(streamOf(file.bytes)), IEDLError);
     input->setCertificateStream(IInputStream::createFromFile(root.get(), folder + "/pfx"));
