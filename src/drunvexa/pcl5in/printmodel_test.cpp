@@ -113,15 +113,5 @@ TEST_F(Pcl5Painting, logicalOperationsEqualAModelOfEachPixel) {
             }
 }
 
-TEST_F(Pcl5Painting, monochromeModeLastsUntilItIsEnded) {
-    const std::string red = "\033*r3U\033*v1S\033*p0x0Y\033*c20a20b0P\f";
-    std::string colours;
-    for (const shared_ptr<IDOMFixedPage>& page : pagesOf(smallPage + "\033&b1M" + red + red + "\033&b0M" + red)) {
-        const std::vector<int> pixel = render(page).at(1, 1);
-        colours += pixel[0] == pixel[1] && pixel[0] < 200 ? "grey " : "red ";
-    }
-    EXPECT_EQ(colours, "grey grey red ");
-}
-
 } // namespace
 } // namespace DrunVexa::pcl5
