@@ -334,6 +334,7 @@ bool face_program::is_sfnt() const { return s->is_sfnt; }
 bool face_program::is_cid_keyed() const { return s->cff && s->cff->top().cid_keyed; }
 const char* face_program::name() const { return s->name.empty() ? nullptr : s->name.c_str(); }
 float face_program::units_per_em() const { return s->units; }
+void face_program::number_by_index() { s->by_cid = false; }
 const cff_font* face_program::cff() const { return s->cff.get(); }
 tt_font* face_program::truetype() const { return s->truetype.get(); }
 

@@ -153,6 +153,7 @@ public:
     bool is_sfnt() const;
     bool is_cid_keyed() const;   // glyphs are numbered by CID
     const char* name() const;    // may be null
+    void number_by_index();      // from now on also where the font has CIDs
     const cff_font* cff() const; // null: its outlines are of another kind
     // Reads DisableType42Hints, for good, and runs a TrueType font's own program. False: that is broken, and
     // SkipBrokenType42Hints is off.
