@@ -5,6 +5,8 @@
 #include "controller/losses.h"
 
 #include <cstdio>
+#include <algorithm>
+#include <new>
 
 std::string describeException() {
     try {
@@ -17,6 +19,37 @@ std::string describeException() {
     } catch (...) {
         return "Unknown exception thrown";
     }
+}
+
+static const char* explainException() {
+    try {
+        throw;
+    } catch (const DIZ::IEDLError& error) {
+        switch (error.getErrorCode()) {
+        case DIZ::errPageTooLarge:
+            return "The page is too large at this resolution";
+        case DIZ::errPageNotFound:
+            return "The page is missing from the file";
+        case DIZ::errAborted:
+            return "The work was interrupted";
+        default:
+            // The engine names its errors in the text alone.
+            return std::string_view(error.what()).find("Out of Memory") != std::string_view::npos
+                       ? "There is not enough memory for the page"
+                       : "The page is damaged, or holds something that can't be drawn";
+        }
+    } catch (const std::bad_alloc&) {
+        return "There is not enough memory for the page";
+    } catch (...) {
+        return "The page could not be drawn";
+    }
+}
+
+std::string describePageFailure() {
+    std::string message = describeException();
+    std::replace(message.begin(), message.end(), '\n', ' ');
+    message.erase(message.find_last_not_of(' ') + 1);
+    return std::string(explainException()) + " (" + message + ")";
 }
 
 int exitCodeOfException() {

@@ -10,6 +10,8 @@ class CLossReport;
 
 // The message of the exception being handled.
 std::string describeException();
+// The same for a page that can't be written: why, in a user's words, and then the message in one line.
+std::string describePageFailure();
 // And the program's exit code for it: never 0.
 int exitCodeOfException();
 

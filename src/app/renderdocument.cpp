@@ -114,6 +114,10 @@ void CRun::openAssembly() {
         m_pagesBefore.push_back(uint32_t(pages));
     }
     printLosses("", losses);
+    if (m_pagesBefore.back() == 0) {
+        m_assembly->throwInputError(); // it tells more
+        throwError(errGeneral, "The file has no pages");
+    }
 }
 
 // The space of the first output intent with four components, or null.
@@ -304,7 +308,7 @@ int CRun::run() {
         try {
             renderPage(page - 1 - m_pagesBefore[document], page);
         } catch (...) {
-            const CPageFailure failure{{}, describeException()};
+            const CPageFailure failure{{}, describePageFailure()};
             while (!m_pending.empty()) // pages are reported in their order
                 reportOldest();
             reportFailure(page, failure);

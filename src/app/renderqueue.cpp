@@ -106,10 +106,10 @@ void CRenderThreads::run() {
                     renderer = IDrunRenderer::create(m_root);
                 renderBand(*renderer, job, buffer);
             } catch (const IEDLError&) {
-                job.encoder->fail({"Exception IError in thread", describeException()});
+                job.encoder->fail({"Exception IError in thread", describePageFailure()});
                 renderer.reset(); // its engine may be in any state
             } catch (...) {
-                job.encoder->fail({"Exception std::exception in thread", describeException()});
+                job.encoder->fail({"Exception std::exception in thread", describePageFailure()});
                 renderer.reset();
             }
         }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <utility>
+#include <map>
 
 namespace DIZ {
 
@@ -12,7 +13,7 @@ constexpr size_t mostNamesShown = 4;
 constexpr size_t longestName = 60;
 
 thread_local CLossReport* currentReport = nullptr;
-thread_local uint64_t reportedLosses = 0;
+thread_local std::map<std::string_view, uint64_t> reportedLosses; // by kind
 
 // Names come from documents, and must neither break the line nor steer a terminal.
 std::string printable(std::string_view name) {
@@ -70,7 +71,11 @@ std::vector<std::string> CLossReport::describe() const {
 }
 
 void CLossReport::repeat() const {
-    reportedLosses += !isEmpty();
+    {
+        const std::lock_guard lock(m_lock);
+        for (const CEntry& entry : m_entries)
+            ++reportedLosses[entry.kind.one];
+    }
     CLossReport* const target = currentReport;
     if (!target || target == this)
         return;
@@ -88,17 +93,27 @@ CLossScope::~CLossScope() { currentReport = m_outer; }
 CLossReport* CLossScope::getCurrent() { return currentReport; }
 
 void reportLoss(CLossKind kind, std::string_view name) {
-    ++reportedLosses;
+    ++reportedLosses[kind.one];
     if (currentReport)
         currentReport->add(kind, name);
 }
 
 void reportLossOf(CLossKind kind, const void* thing) {
-    ++reportedLosses;
+    ++reportedLosses[kind.one];
     if (currentReport)
         currentReport->add(kind, {}, reinterpret_cast<uintptr_t>(thing));
 }
 
-uint64_t countReportedLosses() { return reportedLosses; }
+uint64_t countReportedLosses() {
+    uint64_t sum = 0;
+    for (const auto& [kind, count] : reportedLosses)
+        sum += count;
+    return sum;
+}
+
+uint64_t countReportedLosses(CLossKind kind) {
+    const auto found = reportedLosses.find(kind.one);
+    return found == reportedLosses.end() ? 0 : found->second;
+}
 
 } // namespace DIZ

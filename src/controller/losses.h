@@ -76,5 +76,6 @@ void reportLoss(CLossKind kind, std::string_view name = {});
 void reportLossOf(CLossKind kind, const void* thing);
 // Grows with every loss of the calling thread. What was made while it grew is not to be reused in silence.
 uint64_t countReportedLosses();
+uint64_t countReportedLosses(CLossKind kind);
 
 } // namespace DIZ

@@ -15,6 +15,7 @@
 
 #include <map>
 #include <memory>
+#include <unordered_map>
 
 namespace DIZ {
 
@@ -27,6 +28,7 @@ struct Type3Content {
     CEDLCriticalSection lock;
     IDOMType3Font::Data data;
     CEDLVector<shared_ptr<IDOMGlyph>> glyphs;
+    std::unordered_map<uint16_t, IDOMGlyph*> glyphsByID; // the first of each
     uint64_t identity = dizNewUniqueID();
 };
 using Type3ContentPtr = std::shared_ptr<Type3Content>;
@@ -54,9 +56,6 @@ Type3ContentPtr makeContent() {
     return content;
 }
 
-auto byID(uint16_t id) {
-    return [id](const IDOMGlyph& glyph) { return glyph.getGlyphIndex() == id; };
-}
 auto byCharacter(char32_t character) {
     return [character](const IDOMGlyph& glyph) {
         char32_t own;
@@ -108,6 +107,7 @@ public:
             throwError(errBadArguments);
         CEDLLock lock(m_content->lock);
         m_content->glyphs.push_back(glyph);
+        m_content->glyphsByID.try_emplace(glyph->getGlyphIndex(), glyph.get());
     }
     CEDLVector<shared_ptr<IDOMGlyph>> getGlyphs() const override {
         CEDLLock lock(m_content->lock);
@@ -121,14 +121,16 @@ public:
         CEDLVector<shared_ptr<IDOMGlyph>> glyphs; // go after the lock
         CEDLLock lock(m_content->lock);
         std::swap(glyphs, m_content->glyphs);
+        m_content->glyphsByID.clear();
     }
-    bool hasGlyphForID(uint16_t id) const override { return bool(find(byID(id))); }
+    bool hasGlyphForID(uint16_t id) const override { return bool(findByID(id)); }
     bool hasGlyphForCharacter(char32_t character) const override { return bool(find(byCharacter(character))); }
     bool hasGlyphForName(const shared_ptr<IDOMGlyphName>& name) const override {
         return bool(find([&](const IDOMGlyph& glyph) { return glyph.getGlyphName() == name; }));
     }
     shared_ptr<IDOMGlyph> getGlyphForID(uint16_t id) const override {
-        return found(find(byID(id)), "Glyph ID " + std::to_string(id));
+        const shared_ptr<IDOMGlyph> glyph = findByID(id);
+        return glyph ? glyph : found(nullptr, "Glyph ID " + std::to_string(id));
     }
     shared_ptr<IDOMGlyph> getGlyphForCharacter(char32_t character) const override {
         return found(find(byCharacter(character)), "Unicode " + std::to_string(uint32_t(character)));
@@ -153,6 +155,11 @@ public:
     }
 
 private:
+    shared_ptr<IDOMGlyph> findByID(uint16_t id) const {
+        CEDLLock lock(m_content->lock);
+        const auto entry = m_content->glyphsByID.find(id);
+        return entry == m_content->glyphsByID.end() ? nullptr : entry->second;
+    }
     template<class F> shared_ptr<IDOMGlyph> find(F matches) const {
         CEDLLock lock(m_content->lock);
         for (const shared_ptr<IDOMGlyph>& glyph : m_content->glyphs)

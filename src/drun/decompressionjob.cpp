@@ -85,8 +85,8 @@ shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr
         writer->completeWriteOrThrow(buffer.data(), int32_t(count));
         length += count;
     }
-    // What is wrong behind the last row doesn't matter.
-    if (count < 0 && length < expectedLength)
+    // What is wrong behind the last row doesn't matter, and the rows before the damage can be shown.
+    if (count < 0 && length == 0 && expectedLength > 0)
         throwError(errIO);
     writer->close();
     m_engine.getFiles().removeAllFiles();

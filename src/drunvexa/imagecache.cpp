@@ -37,11 +37,11 @@ public:
     void readScanLine(uint32_t row, uint8_t* buffer) override {
         CEDLLock lock(m_lock);
         {
-            const CLossScope scope(&m_losses);
+            const CLossScope scope(&m_missingRows);
             fetch(row, buffer);
         }
         if (m_damaged[row])
-            m_losses.repeat();
+            m_missingRows.repeat();
     }
 
 private:
@@ -61,9 +61,9 @@ private:
             m_nextRow = row;
         }
         for (; m_nextRow <= row; ++m_nextRow) {
-            const uint64_t before = countReportedLosses();
+            const uint64_t before = countReportedLosses(lossImageInPart);
             m_frame->readScanLine(m_row.data(), m_row.length());
-            m_damaged[m_nextRow] = countReportedLosses() != before;
+            m_damaged[m_nextRow] = countReportedLosses(lossImageInPart) != before;
             if (!m_store->seek(m_end))
                 throwError(errWrite);
             m_store->completeWriteOrThrow(m_row.data(), int32_t(m_row.length()));
@@ -83,7 +83,7 @@ private:
     shared_ptr<IRAInputOutputStream> m_store;
     int64_t m_end = 0;
     std::vector<bool> m_damaged; // rows that were made up: each of their readers hears of the loss
-    CLossReport m_losses;
+    CLossReport m_missingRows;
 };
 
 // A dictionary as PostScript, with only the entries that differ from the defaults.
@@ -132,11 +132,14 @@ public:
             return copyOf(m_image.stream, m_factory);
         if (isFlateOnly())
             return createFlateStream();
-        if (!m_decoded)
+        if (!m_decoded) {
+            const CLossScope scope(&m_losses);
             m_decoded = m_engines.use(m_session, [this](CDecompressionJob& engine) {
                 return engine.decodeStream(copyOf(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size()), int64_t(getCost()));
             });
+        }
+        m_losses.repeat();
         return m_decoded->createReader(true);
     }
     shared_ptr<IInputStream> getSMaskInDataStream() override {
@@ -265,6 +268,7 @@ private:
     IDOMPDFImage::Data m_image;
     bool m_jpxInfoRead = false;
     shared_ptr<IEDLTempStoreObject> m_decoded, m_mask; // null: not decoded yet
+    CLossReport m_losses;                              // of the decoding, for every page that shows the image
 };
 
 uint64_t getSetting(const char* variable, uint64_t usual) {

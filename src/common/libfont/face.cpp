@@ -12,7 +12,6 @@
 #include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 
-#include FT_BITMAP_H
 #include FT_OUTLINE_H
 #include FT_SFNT_NAMES_H
 #include FT_TRUETYPE_TABLES_H
@@ -43,6 +42,25 @@ void check(FT_Error error) {
 
 // The box of a glyph that is turned to the left by a quarter.
 Rect turned(const Rect& box) { return {box.y, -(box.x + box.width), box.height, box.width}; }
+
+// Spreads the ink by so many pixels to the right and upwards. FreeType's own way stops at eight to the right.
+CGlyphBitmap thickened(const CGlyphBitmap& plain, uint32_t right, uint32_t up) {
+    CGlyphBitmap bold{
+        {}, (plain.width + right + 7) / 8, plain.left, plain.top + int32_t(up), plain.width + right, plain.rows + up};
+    bold.bytes = CEDLBuffer(bold.pitch * bold.rows, true);
+    std::vector<uint32_t> inkedUpTo(bold.width); // for each column, the row behind the last one that gets ink
+    for (uint32_t y = 0; y < bold.rows; ++y) {
+        for (uint32_t x = 0, runEnd = 0; x < bold.width; ++x) {
+            if (y < plain.rows && x < plain.width && (plain.bytes.data()[y * plain.pitch + x / 8] & 0x80 >> x % 8))
+                runEnd = x + right + 1;
+            if (x < runEnd)
+                inkedUpTo[x] = y + up + 1;
+            if (y < inkedUpTo[x])
+                bold.bytes.data()[y * bold.pitch + x / 8] |= uint8_t(0x80 >> x % 8);
+        }
+    }
+    return bold;
+}
 
 class CFreeTypeFace : public CFace {
 public:
@@ -132,20 +150,16 @@ public:
         check(FT_Load_Glyph(m_face, glyph,
                             FT_LOAD_RENDER | FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_MONOCHROME | FT_LOAD_TARGET_MONO));
         FT_GlyphSlot slot = m_face->glyph;
-        int raise = 0;
-        if (emboldening > 0 && slot->bitmap.buffer) {
-            double strength = emboldening * 128;
-            auto x = FT_Pos(pixelWidth * strength), y = FT_Pos(pixelHeight * strength);
-            check(FT_Bitmap_Embolden(slot->library, &slot->bitmap, x, y));
-            raise = int(y / 64);
-        }
         const FT_Bitmap& bitmap = slot->bitmap;
         result.pitch = uint32_t(std::abs(bitmap.pitch));
         result.left = slot->bitmap_left;
-        result.top = slot->bitmap_top + raise;
+        result.top = slot->bitmap_top;
         result.width = bitmap.width;
         result.rows = bitmap.rows;
         result.bytes.assign(bitmap.buffer, bitmap.buffer ? result.pitch * result.rows : 0);
+        if (emboldening > 0 && !result.bytes.empty())
+            result = thickened(result, uint32_t(std::lround(2 * emboldening * pixels(pixelWidth))),
+                               uint32_t(std::lround(2 * emboldening * pixels(pixelHeight))));
         m_bitmaps.insert(key, result, result.bytes.length() + sizeof result);
         return result;
     }

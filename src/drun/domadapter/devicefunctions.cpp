@@ -1,4 +1,4 @@
-// What a node says to the output device: transfer functions, undercolour removal and black generation.
+// What a node says to the output device: transfer functions, undercolour removal, black generation and tolerances.
 #include "dom/devicefunctions.h"
 
 #include "dom/domfunction.h"
@@ -40,6 +40,16 @@ bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
     };
     const auto& [first, second, third, fourth, removal, generation] = nodekey::deviceFunctions;
     return has(first) || has(removal) || has(generation);
+}
+
+void CPainter::setTolerances(const IDOMNode& node) {
+    const auto real = [&node](std::string_view key, float usual) {
+        PValue value;
+        const bool given = node.hasProperties() && node.getProperty(key, value) && value.kind() == PValue::real;
+        return given && value.getDouble() > 0 ? static_cast<float>(value.getDouble()) : usual;
+    };
+    state().flatness = real("Flatness", m_usualFlatness);
+    state().smoothness = real("Smoothness", m_usualSmoothness);
 }
 
 void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {

@@ -11,6 +11,7 @@
 #include "dom/domglyphsutil.h"
 #include "dom/dompath.h"
 #include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/painter.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
@@ -22,6 +23,27 @@
 
 namespace DIZ::domadapter {
 namespace {
+
+void drawElements(const CDOMPointsList& elements, outline_builder& out) {
+    const auto x = [&](uint32_t i) { return static_cast<float>(elements.point(i).x); };
+    const auto y = [&](uint32_t i) { return static_cast<float>(elements.point(i).y); };
+    for (uint32_t i = 0; i < elements.size(); ++i)
+        switch (elements.kind(i)) {
+        case eMoveTo:
+            out.move(x(i), y(i));
+            break;
+        case eLineTo:
+            out.line(x(i), y(i));
+            break;
+        case eCurveTo:
+            out.curve(x(i), y(i), x(i + 1), y(i + 1), x(i + 2), y(i + 2));
+            i += 2;
+            break;
+        default:
+            out.close();
+            break;
+        }
+}
 
 // One face of a font, drawing in ems.
 class CDOMGlyphProgram final : public glyph_program {
@@ -36,25 +58,7 @@ public:
             const shared_ptr<IDOMPathGeometry> outline = m_library->getGlyphOutline(m_font, m_face, index);
             if (!outline)
                 return false;
-            const CDOMPointsList elements = getSimpleElements(*outline, true);
-            const auto x = [&](uint32_t i) { return static_cast<float>(elements.point(i).x); };
-            const auto y = [&](uint32_t i) { return static_cast<float>(elements.point(i).y); };
-            for (uint32_t i = 0; i < elements.size(); ++i)
-                switch (elements.kind(i)) {
-                case eMoveTo:
-                    out.move(x(i), y(i));
-                    break;
-                case eLineTo:
-                    out.line(x(i), y(i));
-                    break;
-                case eCurveTo:
-                    out.curve(x(i), y(i), x(i + 1), y(i + 1), x(i + 2), y(i + 2));
-                    i += 2;
-                    break;
-                default:
-                    out.close();
-                    break;
-                }
+            drawElements(getSimpleElements(*outline, true), out);
             return true;
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errPanic)
@@ -69,9 +73,44 @@ private:
     const uint32_t m_face;
 };
 
+// The glyphs of a Type 3 font that are bitmaps.
+class CMaskGlyphProgram final : public glyph_program {
+public:
+    CMaskGlyphProgram(IEDLClassFactory* factory, shared_ptr<IDOMType3Font> font)
+        : m_factory(factory), m_font(std::move(font)) {}
+
+    bool canDraw(uint16_t glyph) { return findOutline(glyph).has_value(); }
+    bool draw(rip_context*, uint32_t glyph, outline_builder& out, device_point&) override {
+        const auto traced = m_outlines.find(static_cast<uint16_t>(glyph));
+        if (traced == m_outlines.end() || !traced->second)
+            return false;
+        drawElements(*traced->second, out);
+        return true;
+    }
+
+private:
+    const std::optional<CDOMPointsList>& findOutline(uint16_t glyph) {
+        const auto [entry, isNew] = m_outlines.try_emplace(glyph);
+        if (isNew && m_font->hasGlyphForID(glyph))
+            entry->second = traceMaskGlyph(m_factory, *m_font->getGlyphForID(glyph));
+        return entry->second;
+    }
+
+    IEDLClassFactory* const m_factory;
+    const shared_ptr<IDOMType3Font> m_font;
+    std::unordered_map<uint16_t, std::optional<CDOMPointsList>> m_outlines;
+};
+
 rip_matrix engineMatrix(const Matrix& m) {
     return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
             static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+}
+
+shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint16_t glyph, const Matrix& toDevice) {
+    font_instance* scaled = font_scaled(ctx, font, engineMatrix(toDevice));
+    if (!scaled)
+        throw CEngineFailure{rip_status::VMerror};
+    return {scaled, glyph, {static_cast<float>(toDevice.e), static_cast<float>(toDevice.f)}};
 }
 
 } // namespace
@@ -88,7 +127,10 @@ font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face)
     if (!record)
         throw CEngineFailure{rip_status::VMerror};
     fonts.emplace(std::pair{static_cast<const IDOMFont*>(font.get()), face}, CEngineFont{font, record});
-    record->program = new CDOMGlyphProgram(m_page.factory, font, face);
+    if (const shared_ptr<IDOMType3Font> drawn = dynamicCast<IDOMType3Font>(font))
+        record->program = new CMaskGlyphProgram(m_page.factory, drawn);
+    else
+        record->program = new CDOMGlyphProgram(m_page.factory, font, face);
     return record;
 }
 
@@ -142,10 +184,7 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
     placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
-        font_instance* scaled = font_scaled(m_ctx, font, engineMatrix(m));
-        if (!scaled)
-            throw CEngineFailure{rip_status::VMerror};
-        glyphs.push_back({scaled, glyph.glyphIndex, {static_cast<float>(m.e), static_cast<float>(m.f)}});
+        glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
     co_await engine(text_fill(m_ctx, glyphs));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
@@ -167,15 +206,25 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
 // Glyphs that are content of their own. What has no colours takes the text's.
 CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
+    // Only pixels are made from the engine's cache: a writer must get bitmaps as what they are.
+    font_record* masks = m_page.job_flags & dom_render ? findFont(font, 0) : nullptr;
+    font_make_room(m_ctx);
     struct CPlaced {
         shared_ptr<IDOMGlyph> glyph;
         rip_matrix toDevice;
     };
     std::vector<CPlaced> glyphs;
+    std::vector<shown_glyph> cached;
     placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
-        if (font->hasGlyphForID(glyph.glyphIndex))
+        // Glyphs stay in their order where they might differ in colour.
+        if (masks && glyphs.empty() && static_cast<CMaskGlyphProgram*>(masks->program)->canDraw(glyph.glyphIndex))
+            cached.push_back(scaleGlyph(m_ctx, masks, glyph.glyphIndex, m));
+        else if (font->hasGlyphForID(glyph.glyphIndex))
             glyphs.push_back({font->getGlyphForID(glyph.glyphIndex), engineMatrix(m)});
     });
+    co_await engine(text_fill(m_ctx, cached));
+    if (glyphs.empty())
+        co_return;
     const rip_matrix before = state().user_ctm;
     for (const CPlaced& placed : glyphs) {
         check(gs_push(m_ctx));
@@ -197,11 +246,7 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
         return held.release().as<rip_path>();
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
     placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
-        font_instance* scaled = font_scaled(m_ctx, font, engineMatrix(m));
-        if (!scaled)
-            throw CEngineFailure{rip_status::VMerror};
-        check(
-            text_outline(m_ctx, {scaled, glyph.glyphIndex, {static_cast<float>(m.e), static_cast<float>(m.f)}}, path));
+        check(text_outline(m_ctx, scaleGlyph(m_ctx, font, glyph.glyphIndex, m), path));
     });
     return held.release().as<rip_path>();
 }

@@ -69,9 +69,9 @@ private:
             return;
         try {
             // Frames that make up for missing data tell of it as a loss.
-            const uint64_t before = countReportedLosses();
+            const uint64_t before = countReportedLosses(lossImageInPart);
             call();
-            m_damaged = countReportedLosses() != before;
+            m_damaged = countReportedLosses(lossImageInPart) != before;
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errAborted)
                 throw;

@@ -21,7 +21,8 @@ namespace DIZ::domadapter {
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : m_ctx(ctx), m_page(page),
-      m_defaultCompensation(IColorManager::create(page.factory)->getDefaultBlackPointCompensation()) {}
+      m_defaultCompensation(IColorManager::create(page.factory)->getDefaultBlackPointCompensation()),
+      m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
 
 CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
@@ -59,6 +60,7 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
     for (; node; node = node->nextSibling())
         switch (node->getNodeType()) {
         case eNodePath:
+            setTolerances(*node);
             if (hasDeviceFunctions(*node))
                 co_await paintWithDeviceFunctions(*node);
             else
@@ -79,6 +81,7 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
             co_await paintNodes(node->firstChild());
             break;
         case eNodeGlyphs:
+            setTolerances(*node);
             if (hasDeviceFunctions(*node))
                 co_await paintWithDeviceFunctions(*node);
             else
@@ -137,6 +140,8 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
             params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
             params.profile = state().colour.icc_index;
             m_page.blendingSpace = space;
+            if (space->getNumComponents() == 1)
+                params.flags |= tr_group_gray;
         }
         beginGroup(params);
         const bool outerKnockout = std::exchange(m_page.knockout, knockout);

@@ -55,6 +55,7 @@ private:
 
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
+    void setTolerances(const IDOMNode& node); // flatness and smoothness
     CPaintTask paintWithDeviceFunctions(IDOMNode& node);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
 
@@ -119,6 +120,7 @@ private:
     rip_context* m_ctx;
     CPageContext& m_page;
     int32_t m_defaultCompensation;
+    const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false; // within a glyph that is drawn in the text's colour
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for

@@ -12,6 +12,7 @@
 #include "dom/contentdetails.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
+#include "controller/losses.h"
 
 #include <bit>
 
@@ -40,6 +41,7 @@ void CDomDvImageHandler::CPlane::prepare(int32_t w, int32_t h, int32_t bitsPerSa
 void CDomDvImageHandler::CPlane::setRow(int32_t row, const uint8_t* data) {
     if (row < 0 || row >= height || !data)
         return;
+    rowsGiven = std::max(rowsGiven, row + 1);
     uint8_t* out = samples.data() + size_t(row) * rowBytes;
     std::copy_n(data, rowBytes, out);
     if (bits == 16 && std::endian::native == std::endian::little)
@@ -77,6 +79,18 @@ void CDomDvImageHandler::addRow(const rip::image_record& image) {
         m_mask.setRow(image.mask_row, image.mask_row_data);
 }
 
+bool CDomDvImageHandler::dropMissingRows() {
+    CPlane& plane = m_kind == rip::image_kind::image ? m_image : m_mask;
+    if (plane.rowsGiven == plane.height)
+        return true;
+    reportLoss(plane.rowsGiven ? lossImageInPart : lossImageLeftOut);
+    if (m_kind == rip::image_kind::image) { // the missing rows of a mask show nothing as they are
+        m_matrix = concat(Matrix{1, 0, 0, double(plane.rowsGiven) / plane.height, 0, 0}, m_matrix);
+        plane.height = plane.rowsGiven;
+    }
+    return plane.rowsGiven > 0;
+}
+
 shared_ptr<IDOMImage> CDomDvImageHandler::makeImage(CPlane& plane, const shared_ptr<IDOMColorSpace>& space) const {
     IEDLClassFactory* factory = m_device.getClassFactory();
     const auto length = int64_t(plane.samples.size());
@@ -111,7 +125,7 @@ void CDomDvInstance::addImageRow(const rip::image_record& image) {
 
 void CDomDvInstance::endImage() {
     const std::unique_ptr<CDomDvImageHandler> image = std::move(m_image);
-    if (!image || (image->isStencil() && m_paintsNothing))
+    if (!image || (image->isStencil() && m_paintsNothing) || !image->dropMissingRows())
         return;
     const Matrix matrix = concat(image->getMatrix(), m_inverseDefaultMatrix);
     if (matrix.determinant() != 0)

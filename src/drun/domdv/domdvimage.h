@@ -20,6 +20,8 @@ public:
     ~CDomDvImageHandler();
 
     void addRow(const rip::image_record& image);
+    // When the data has ended early, the image becomes the rows that it has. False: there is none.
+    bool dropMissingRows();
     // Fills the unit square. currentBrush: what a stencil is painted with, in the square's space.
     shared_ptr<DIZ::IDOMBrush> finish(const shared_ptr<DIZ::IDOMBrush>& currentBrush);
 
@@ -31,6 +33,7 @@ private:
     // Samples as they come; rows that never do stay 0.
     struct CPlane {
         int32_t width = 0, height = 0, bits = 8;
+        int32_t rowsGiven = 0;
         size_t rowBytes = 0;
         std::vector<uint8_t> samples;
 

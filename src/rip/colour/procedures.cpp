@@ -13,9 +13,8 @@
 namespace rip {
 
 bool colour_procedure::operator==(const colour_procedure& other) const {
-    const auto same_range = [](float_range a, float_range b) { return a.lo == b.lo && a.hi == b.hi; };
     return procedure == other.procedure && outputs == other.outputs && points == other.points &&
-           operands == other.operands && std::ranges::equal(domain, other.domain, same_range);
+           operands == other.operands && domain == other.domain;
 }
 
 // ----- what is known

@@ -204,6 +204,7 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         s.colour_due = true;
         return rip_status::ok;
     case control::transparency_params:
+    case control::group_begin:
     case control::softmasked_image:
         if (tr_makes_transparent(request, data, argument))
             list->flags |= dl_has_transparency;

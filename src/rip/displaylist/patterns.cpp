@@ -163,7 +163,7 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     gstate* gs = ctx->gs;
     rip_matrix m;
     mtx_concat(m, given, gs->ctm);
-    if (tiling != 2) {
+    if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry)) {
         snap_steps(m.a, m.b, x_step);
         snap_steps(m.c, m.d, y_step);
         if (gs->device_flags & dev_takes_regions) {

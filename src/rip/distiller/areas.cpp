@@ -1,6 +1,7 @@
 #include "rip/distiller/areas.h"
 
 #include "rip/distiller/device/device.h"
+#include "rip/distiller/images/images.h"
 #include "rip/distiller/job/job.h"
 
 namespace rip {
@@ -12,6 +13,7 @@ std::span<const dist_area* const> dist_areas() {
         &dist_job_area,
         &dist_job_ticket_area,
         &dist_colour_area,
+        &dist_images_area,
     };
     // clang-format on
     return areas;

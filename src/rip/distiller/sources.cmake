@@ -1,13 +1,33 @@
 rip_folder(distiller
   SOURCES
     areas.cpp
+    colour/cie.cpp
     colour/colour.cpp
+    colour/devicen.cpp
+    colour/functions.cpp
+    colour/halftones.cpp
+    colour/icc.cpp
+    colour/iccsearch.cpp
+    colour/meshes.cpp
+    colour/patterns.cpp
+    colour/prepare.cpp
+    colour/rendering.cpp
+    colour/requests.cpp
+    colour/shadings.cpp
+    colour/spaces.cpp
     device/content.cpp
     device/device.cpp
     device/gstate.cpp
     device/outputtype.cpp
     device/pageend.cpp
     device/paths.cpp
+    images/capture.cpp
+    images/compression.cpp
+    images/encoded.cpp
+    images/palette.cpp
+    images/rowconverter.cpp
+    images/samples.cpp
+    images/xobjects.cpp
     job/dsc.cpp
     job/endjob.cpp
     job/jobticket.cpp

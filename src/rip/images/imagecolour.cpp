@@ -103,7 +103,7 @@ rip_status image_colour_install(rip_context* ctx, colour_record& colour) {
         return status;
     gstate* gs = ctx->gs;
     const bool devicen = colour.flags & cspace_devicen, named = colour.flags & cspace_separation;
-    if (gs->state_flags & state_default_transfer ||
+    if (gs->state_flags & state_default_transfer || gs->device_flags & dev_takes_any_samples ||
         ((gs->params->valid & process_tables) == process_tables && !devicen && !named))
         return rip_status::ok;
 

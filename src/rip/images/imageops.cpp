@@ -39,7 +39,9 @@ void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t h
     rip_matrix& m = image.matrix;
     image.orientation = image_orientation::general;
     const bool on_pixels = !ctx->capture; // a page model keeps the exact size
-    if (m.b == 0 && m.c == 0) {
+    if (ctx->gs->device_flags & dev_keeps_geometry) {
+        // Nothing moves, and there are no rows of pixels to lie along.
+    } else if (m.b == 0 && m.c == 0) {
         if (on_pixels) {
             widen_to_pixel(m.a, m.tx, width);
             widen_to_pixel(m.d, m.ty, height);
@@ -96,8 +98,8 @@ bool absent(ps_value v) { return v == ps_no_value || v.is_null(); }
 // The encoding filter for the first compression that the file's data has gone through, or 0.
 ps_value encoder_of(ps_value file) {
     static constexpr std::pair<ps_value, ps_value> compressions[] = {
-        {"CCITTFaxDecode"_n, "CCITTFaxEncode"_n}, {"DCTDecode"_n, "DCTEncode"_n},
-        {"FlateDecode"_n, "FlateEncode"_n},       {"LZWDecode"_n, "LZWEncode"_n},
+        {"CCITTFaxDecode"_n, "CCITTFaxEncode"_n},   {"DCTDecode"_n, "DCTEncode"_n},
+        {"FlateDecode"_n, "FlateEncode"_n},         {"LZWDecode"_n, "LZWEncode"_n},
         {"RunLengthDecode"_n, "RunLengthEncode"_n},
     };
     for (; ps_is_file(file); file = ps_as_file(file)->body->underlying)

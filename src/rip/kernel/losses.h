@@ -13,9 +13,6 @@ struct rip_loss {
     const char* many;
 };
 
-inline constexpr rip_loss loss_image_in_part{"image is damaged and was drawn in part",
-                                             "images are damaged and were drawn in part"};
-
 // A loss with a name, such as a font's, is counted once.
 void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view name = {});
 

@@ -147,6 +147,18 @@ pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) cons
 
 // ----- characters
 
+bool pdf_font_data::is_damaged(uint32_t glyph) const {
+    if (glyph < sound_glyphs.size() && sound_glyphs[glyph])
+        return false;
+    auto* face = static_cast<face_program*>(record->program);
+    // Subsets leave glyphs out on purpose, those of blanks above all.
+    if (!embedded || !face || !glyph || face->is_cid_keyed() || glyph >= face->glyph_count())
+        return false;
+    sound_glyphs.resize(face->glyph_count());
+    sound_glyphs[glyph] = face->outline(glyph) != nullptr;
+    return !sound_glyphs[glyph];
+}
+
 pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) const {
     if (!codes) {
         const pdf_glyph& glyph = simple[text[0]];

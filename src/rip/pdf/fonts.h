@@ -51,6 +51,8 @@ public:
         uint8_t nbytes;
     };
     character next(std::span<const uint8_t> text) const;
+    // The embedded program has the glyph, but its outline can't be read.
+    bool is_damaged(uint32_t glyph) const;
 
     rip_context* context;
     font_record* record;             // counted; draws nothing for Type 3 fonts
@@ -89,6 +91,7 @@ private:
     uint32_t character_of(const mapped_code& code) const;
     pdf_glyph substitute(const mapped_code& code, float advance) const;
 
+    mutable std::vector<bool> sound_glyphs;                      // as far as they have been looked at
     mutable std::unordered_map<uint64_t, pdf_glyph> substitutes; // found so far, by code and its length
 };
 

@@ -15,6 +15,8 @@ namespace rip {
 namespace {
 
 constexpr rip_loss loss_damaged_font{"font is damaged; another one was used", "fonts are damaged; others were used"};
+constexpr rip_loss loss_damaged_glyphs{"font is damaged; some of its characters could not be drawn",
+                                       "fonts are damaged; some of their characters could not be drawn"};
 constexpr rip_loss loss_unknown_font{"font is used but not defined; another one was used",
                                      "fonts are used but not defined; others were used"};
 constexpr rip_loss loss_no_font{"font is not embedded and no other is installed; its text was left out",
@@ -99,10 +101,12 @@ private:
 
     void tell_losses(bool lacks_glyphs) const {
         const pdf_font_data& shown = data();
-        if (state.gs->text.render_mode == 3 || shown.embedded)
+        if (state.gs->text.render_mode == 3 || (shown.embedded && !lacks_glyphs))
             return;
         const std::string_view name = shown.name.empty() ? "unnamed" : std::string_view(shown.name);
-        if (!shown.record->program)
+        if (shown.embedded)
+            rip_report_loss(ctx, loss_damaged_glyphs, name);
+        else if (!shown.record->program)
             rip_report_loss(ctx, loss_no_font, name);
         else if (shown.damaged)
             rip_report_loss(ctx, loss_damaged_font, name);
@@ -129,7 +133,7 @@ private:
             if (font_data.type3) {
                 procedures.push_back({c.glyph.glyph, end});
             } else {
-                lacks_glyphs |= c.glyph.missing;
+                lacks_glyphs |= c.glyph.missing || font_data.is_damaged(c.glyph.glyph);
                 if (!sized || stretch != c.glyph.stretch || from_fallback != c.glyph.from_fallback) {
                     stretch = c.glyph.stretch;
                     from_fallback = c.glyph.from_fallback;
@@ -414,7 +418,7 @@ rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
 
 // For a font that the resources don't have, or that makes no sense.
 rip_status choose_stand_in(rip_context* ctx, pdf_exec_state& state, ps_value name, float size) {
-    rip_report_loss(ctx, loss_unknown_font, ps_name_chars(ctx, name));
+    rip_report_loss(ctx, loss_unknown_font, "/" + std::string(ps_name_chars(ctx, name)));
     const ps_holder font(ctx, pdf_font_stand_in(ctx, state.document));
     return font.get().is_error() ? font.get().status() : pdf_font_choose(ctx, state, font.get(), size);
 }

@@ -459,6 +459,11 @@ struct compiler {
 
 } // namespace
 
+bool calculator_knows(ps_value name) {
+    const auto* end = rows + static_cast<size_t>(operation::aload);
+    return name == "if"_n || name == "ifelse"_n || std::ranges::find(rows, end, name, &operation_row::name) != end;
+}
+
 rip_status calculator_compile(const ps_array& program, std::vector<float_range> domain, std::vector<float_range> range,
                               std::shared_ptr<const function>& result) {
     auto f = std::make_shared<calculator_function>();

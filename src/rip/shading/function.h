@@ -3,6 +3,7 @@
 
 #include "rip/kernel/value.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -15,6 +16,13 @@ struct operator_row;
 
 struct float_range {
     float lo, hi;
+
+    bool operator==(const float_range&) const = default;
+    // Where a value lies: 0 at the lower end, 1 at the upper one, and never beyond them.
+    float share_of(float value) const {
+        const float share = (value - lo) / (hi - lo);
+        return share > 0 ? std::min(share, 1.0F) : 0; // NaN: 0
+    }
 };
 struct float_scale {
     float offset, scale;

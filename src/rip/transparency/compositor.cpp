@@ -84,6 +84,9 @@ bool tr_is_plain(const tr_params& p) {
 bool tr_makes_transparent(control request, const void* data, int64_t size) {
     if (request == control::softmasked_image)
         return true;
+    if (request == control::group_begin)
+        return data && size == sizeof(tr_group_params) &&
+               static_cast<const tr_group_params*>(data)->flags & tr_group_gray;
     return request == control::transparency_params && data && size == sizeof(tr_params) &&
            !tr_is_plain(*static_cast<const tr_params*>(data));
 }
@@ -125,6 +128,14 @@ struct compositor::layer {
     }
     uint16_t* colour(int c) const { return pixels.values.get() + plane * static_cast<size_t>(c); }
     bool has(int32_t y) const { return made[static_cast<size_t>(box.y1 - 1 - y)]; }
+    // Is there anything beneath the group in this row? The group around it may show its own backdrop there.
+    bool has_backdrop(int32_t y) const {
+        if (!sees_backdrop)
+            return false;
+        if (start->has_backdrop(y))
+            start->make_row(y);
+        return start->has(y);
+    }
     void make_row(int32_t y) {
         if (!std::exchange(made[static_cast<size_t>(box.y1 - 1 - y)], uint8_t{1}))
             start_row(y);
@@ -136,7 +147,7 @@ private:
         high = std::max(high, y);
         const size_t to = at(box.x0, y);
         const auto n = static_cast<size_t>(width());
-        if (sees_backdrop && start->has(y)) {
+        if (has_backdrop(y)) {
             const size_t from = start->at(box.x0, y);
             for (int c = 0; c < space->layout.count; ++c)
                 std::copy_n(start->colour(c) + from, n, colour(c) + to);
@@ -338,7 +349,7 @@ void compositor::see_backdrop(layer& l) {
             continue;
         const size_t at = l.at(l.box.x0, y);
         std::copy_n(l.alpha + at, n, l.group_alpha + at);
-        if (!l.start->has(y))
+        if (!l.has_backdrop(y))
             continue;
         const size_t below = l.start->at(l.box.x0, y);
         for (int c = 0; c < l.space->layout.count; ++c)
@@ -482,7 +493,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group) {
             source.mode = params.mode;
             for (int c = 0; c < group.space->layout.count; ++c) {
                 uint16_t* colours = group.colour(c) + at;
-                if (group.sees_backdrop && group.start->has(y)) {
+                if (group.has_backdrop(y)) {
                     const size_t below = group.start->at(x, y);
                     blend_remove_backdrop(colours, alpha, group.start->colour(c) + below, group.start->alpha + below,
                                           n);
@@ -657,7 +668,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
     target.group_alpha = l.group_alpha ? l.group_alpha + at : nullptr;
     target.shape = l.shape ? l.shape + at : nullptr;
     target.knockout = l.knockout;
-    if (l.knockout && l.sees_backdrop && l.start->has(y)) {
+    if (l.knockout && l.has_backdrop(y)) {
         const size_t below = l.start->at(x, y);
         for (int c = 0; c < l.space->layout.count; ++c)
             target.first_colour[static_cast<size_t>(c)] = l.start->colour(c) + below;

@@ -40,10 +40,11 @@ static_assert(sizeof(tr_params) == 20, "it is sent as bytes");
 struct tr_group_params {
     int32_t space;   // component count of the blending space, -1: the parent's
     int32_t profile; // -1: none
-    int32_t flags;   // 1 knockout, 2 isolated, 8 a soft mask, tr_group_opaque
+    int32_t flags;   // 1 knockout, 2 isolated, 8 a soft mask, tr_group_opaque, tr_group_gray
 };
 static_assert(sizeof(tr_group_params) == 12, "it is sent as bytes");
 inline constexpr int32_t tr_group_opaque = 0x100; // nothing in it is transparent
+inline constexpr int32_t tr_group_gray = 0x200;   // even opaque marks must be composited, to become gray
 
 // control::front_converter_on: colours arrive in this space until front_converter_off.
 struct tr_blend_space {

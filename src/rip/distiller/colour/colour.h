@@ -7,14 +7,20 @@ namespace rip {
 
 struct dist_area;
 struct dist_content;
+struct dist_space;
 struct dist_state;
 
 enum class dist_side : uint8_t { fill, stroke };
 
+// PDF has no colour space with more components than these.
+inline constexpr size_t dist_most_components = 32;
+using dist_components = std::array<float, dist_most_components>;
+
 // A colour as a content stream has it in force. The default is "unknown", which equals no colour that can be set.
 struct dist_colour {
-    int32_t components = 0;
-    float values[4] = {};
+    const dist_space* space = nullptr; // null: a pattern that brings its own colours
+    dist_object* pattern = nullptr;
+    dist_components values{};
 
     bool operator==(const dist_colour&) const = default;
 };

@@ -127,6 +127,8 @@ dev_class dist_capture_class(const char* name);
 void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content);
 // Where the marks that reach a distiller device go now.
 dist_content& dist_content_of(const dev_node* node);
+// The content that dist_node_attach gave the node, whatever is nested in it.
+dist_content& dist_own_content(const dev_node* node);
 // Of the first distiller device from `node` on; null when there is none.
 dist_content* dist_chain_content(const dev_node* node);
 rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);

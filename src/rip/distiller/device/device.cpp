@@ -143,6 +143,8 @@ dist_content& dist_content_of(const dev_node* node) {
     return dist_innermost(data.content ? *data.content : *data.state->page);
 }
 
+dist_content& dist_own_content(const dev_node* node) { return *data_of(node).content; }
+
 dist_content* dist_chain_content(const dev_node* node) {
     while (node && !(node->dev.set_path == set_path && node->data))
         node = node->next;

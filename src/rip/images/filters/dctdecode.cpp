@@ -3,8 +3,10 @@
 #include "rip/images/filters/jpeghuffman.h"
 #include "rip/images/filters/jpegidct.h"
 #include "rip/images/filters/rowdecoder.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace rip {
 
@@ -25,6 +27,13 @@ struct jpeg_component {
 class dct_decoder final : public row_decoder {
 public:
     dct_decoder(int colour_transform, bool picky) : colour_transform(colour_transform), picky(picky) {}
+
+    file_step fill(rip_context* ctx) override {
+        const file_step step = row_decoder::fill(ctx);
+        if (std::exchange(spoiled, false))
+            rip_report_loss(ctx, {"A JPEG image is damaged; parts of it are wrong", nullptr});
+        return step;
+    }
 
 private:
     enum class at { markers, scan, image, end };
@@ -321,6 +330,8 @@ private:
                     return true;
                 }
             }
+            // Some encoders leave out the last bits of the last block.
+            spoiled |= damaged && !(mcu_x + 1 == across && mcu_y + 1 == down);
             data = bits.source;
             ++mcu_x;
             if (restart_interval)
@@ -459,6 +470,7 @@ private:
     int scans = 0, mcu_x = 0, mcu_y = 0;
     int restart_interval = 0, restarts = 0, restarts_left = 0, end_of_band_run = 0;
     bool damaged = false; // until the next restart
+    bool spoiled = false; // some block was damaged, and nobody has been told
     size_t searched = 0;
     jpeg_bits bits;
 

@@ -1,0 +1,162 @@
+#include "rip/distiller/colour/patterns.h"
+
+#include "rip/displaylist/store.h"
+#include "rip/graphics/gstate.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <map>
+
+namespace rip {
+namespace {
+
+// What is known of a pattern's objects. Forgetting it costs only time: equal objects are written once in any case.
+struct written_pattern {
+    dist_object* shading = nullptr;
+    std::vector<std::pair<rip_matrix, dist_object*>> placements;
+};
+
+struct pattern_store {
+    std::map<uint32_t, written_pattern> by_id;
+    std::shared_ptr<const bool> job = std::make_shared<const bool>(); // goes with the job's objects
+
+    written_pattern& of(const pattern_record& pattern) {
+        constexpr size_t most = 256;
+        if (by_id.size() >= most && !by_id.contains(pattern.id))
+            by_id.clear();
+        return by_id[pattern.id];
+    }
+};
+
+// The host of a tiling pattern's display list. It may outlive the job, and the distiller too.
+struct captured_cell {
+    std::string content;
+    dist_dict resources;
+    bool transparency_seen;
+    std::weak_ptr<const bool> job; // whose objects the resources refer to
+};
+
+rip_status end_cell(dist_content& content, display_list*& list) {
+    rip_context* ctx = content.ctx;
+    RETURN_IF_FAILED(dist_content_end(content));
+    auto cell = std::make_unique<captured_cell>();
+    RETURN_IF_FAILED(content.data->read([&cell](std::string_view bytes) {
+        cell->content += bytes;
+        return rip_status::ok;
+    }));
+    cell->resources = dist_resources_build(content);
+    cell->transparency_seen = content.transparency_seen;
+    cell->job = content.state.part<pattern_store>().job;
+
+    rip_status status = rip_status::ok;
+    list = dl_list_new(ctx, ctx->config->display_list_spill_file, &status);
+    if (!list)
+        return status;
+    // Other devices can't draw what has become PDF.
+    list->play = [](rip_context*, display_list*, const line_state*, line_state*, decltype(dev_class::paint_object),
+                    dev_node*) { return rip_status::handled; };
+    list->host = cell.release();
+    list->host_release = [](void* host) { delete static_cast<captured_cell*>(host); };
+    return rip_status::ok;
+}
+
+rip_status dist_pattern_open(rip_context* ctx, dev_node* node) {
+    dist_node_attach(node,
+                     std::make_unique<dist_content>(*dist_state_of(ctx), dist_content_kind::pattern, ctx->gs->ctm));
+    return rip_status::ok;
+}
+
+rip_status dist_pattern_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    switch (code) {
+    case control::pattern_list_begin:
+        dist_content_of(node).colour_allowed = static_cast<const pattern_record*>(data)->tiling->paint_type == 1;
+        return rip_status::ok;
+    case control::pattern_list_end:
+        return end_cell(dist_own_content(node), *static_cast<display_list**>(data));
+    case control::list_is_pattern:
+    case control::list_clip:
+        return rip_status::ok;
+    default:
+        return dist_dev_control(ctx, code, data, argument, node);
+    }
+}
+
+dist_dict tiling_entries(int32_t paint_type, int32_t tiling_type, dist_array box, float x_step, float y_step,
+                         dist_dict resources) {
+    return {{"Type", dist_name{"Pattern"}},
+            {"PatternType", 1},
+            {"PaintType", paint_type},
+            {"TilingType", tiling_type},
+            {"BBox", std::move(box)},
+            {"XStep", x_step},
+            {"YStep", y_step},
+            {"Resources", std::move(resources)}};
+}
+
+const captured_cell* cell_of(const pattern_record& pattern) {
+    const display_list* list = pattern.tiling->cell;
+    const auto* cell = list ? static_cast<const captured_cell*>(list->host) : nullptr;
+    return cell && !cell->job.expired() ? cell : nullptr;
+}
+
+rip_status write_pattern(dist_state& state, const pattern_record& pattern, const rip_matrix& placement,
+                         dist_object*& result) {
+    if (const tiling_data* tiling = pattern.tiling) {
+        const captured_cell* cell = cell_of(pattern);
+        if (!cell) // it was made for another device or job
+            return rip_status::undefinedresource;
+        result = &dist_obj_new_stream(state, tiling_entries(tiling->paint_type, tiling->tiling_type,
+                                                            dist_numbers(pattern.bbox), tiling->x_step, tiling->y_step,
+                                                            cell->resources));
+        result->stream->write(cell->content);
+    } else {
+        dist_object* shading = nullptr;
+        RETURN_IF_FAILED(dist_shading_capture(state, pattern, shading));
+        result =
+            &dist_obj_new(state, dist_dict{{"Type", dist_name{"Pattern"}}, {"PatternType", 2}, {"Shading", shading}});
+    }
+    if (!mtx_is_identity(placement))
+        result->dict()["Matrix"] = dist_matrix_array(placement);
+    return dist_obj_write_shared(state, result);
+}
+
+} // namespace
+
+dev_class dist_pattern_device() {
+    dev_class device = dist_capture_class("@distpattern");
+    device.open = dist_pattern_open;
+    device.control = dist_pattern_control;
+    return device;
+}
+
+rip_status dist_shading_capture(dist_state& state, const pattern_record& pattern, dist_object*& result) {
+    written_pattern& known = state.part<pattern_store>().of(pattern);
+    if (!known.shading)
+        RETURN_IF_FAILED(dist_shading_write(state, pattern, known.shading));
+    result = known.shading;
+    return rip_status::ok;
+}
+
+rip_status dist_pattern_capture(dist_content& content, const pattern_record* pattern, dist_object*& result) {
+    dist_state& state = content.state;
+    if (!pattern) {
+        constexpr float beyond_any_page = 16384;
+        result = &dist_obj_new_stream(state, tiling_entries(1, 1, {0, 0, 1, 1}, beyond_any_page, beyond_any_page, {}));
+        return dist_obj_write_shared(state, result);
+    }
+    if (const captured_cell* cell = pattern->tiling ? cell_of(*pattern) : nullptr)
+        content.transparency_seen |= cell->transparency_seen;
+    const rip_matrix placement =
+        dist_to_stream(content, pattern->tiling ? pattern->tiling->cell_state.ctm : pattern->shading->matrix);
+    pattern_store& store = state.part<pattern_store>();
+    for (const auto& [matrix, object] : store.of(*pattern).placements)
+        if (matrix == placement) {
+            result = object;
+            return rip_status::ok;
+        }
+    RETURN_IF_FAILED(write_pattern(state, *pattern, placement, result));
+    store.of(*pattern).placements.emplace_back(placement, result);
+    return rip_status::ok;
+}
+
+} // namespace rip

@@ -1,0 +1,45 @@
+// What the graphics state says about the making of plates: transfer functions, black generation, undercolour removal
+// and halftones. The job's parameters decide whether they are written, applied to the colours, or dropped.
+#pragma once
+
+#include "rip/distiller/colour/spaces.h"
+
+namespace rip {
+
+// The transfer functions of a device space's components, for 8-bit samples.
+using dist_transfer_table = std::array<uint8_t, 256>;
+struct dist_applied_transfer {
+    std::array<dist_transfer_table, 4> lights; // red, green, blue, gray
+
+    // Inks go through the function of the light that they take away.
+    uint8_t operator()(size_t components, size_t i, uint8_t sample) const {
+        if (components == 4)
+            return static_cast<uint8_t>(255 - lights[i][255 - sample]);
+        return lights[components == 1 ? 3 : i][sample];
+    }
+};
+
+// The transfer functions that colours of this space go through before they are written; null when there are none.
+rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, const dist_applied_transfer*& result);
+
+// The graphics state has new such procedures: those that need the interpreter run now.
+rip_status dist_rendering_prepare(dist_state& state);
+
+// Puts a function in the place of the graphics state's until that changes. The kinds are "TR", "TR0" to "TR3", "BG"
+// and "UCR".
+rip_status dist_rendering_override(dist_state& state, std::string_view kind, const dist_value& function);
+
+// A sampled transfer function as a PDF function, or as the name Identity.
+rip_status dist_transfer_value(dist_state& state, const dist_sampled_function& table, dist_value& result);
+
+// ----- all of these may answer `again`: see prepare.h
+
+rip_status dist_capture_transfer_function(dist_state& state, ps_value procedure, dist_value& result);
+// A procedure of black generation or undercolour removal, whose results lie in `range`.
+rip_status dist_capture_plate_function(dist_state& state, ps_value procedure, float_range range, dist_value& result);
+// The name of the standard spot function that the procedure computes, or a function.
+rip_status dist_capture_spot_function(dist_state& state, ps_value procedure, dist_value& result);
+// The value of HT for the current halftone; null when it has no form in PDF.
+rip_status dist_capture_halftone(dist_state& state, dist_value& result);
+
+} // namespace rip

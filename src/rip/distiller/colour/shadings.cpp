@@ -1,0 +1,103 @@
+// Shading dictionaries, from what the engine has read of them. Their functions are written from the job's own.
+#include "rip/distiller/colour/patterns.h"
+#include "rip/kernel/numbers.h"
+#include "rip/shading/shading.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+// For a space whose components aren't written as they are, and for functions whose data can't be read again.
+rip_status sample_functions(dist_state& state, const shading_record& shading, const dist_space& space,
+                            std::vector<float_range> domain, dist_value& result) {
+    const int32_t points = domain.size() == 1 ? 1024 : 128;
+    dist_sampled_function table{std::move(domain), space.written().target, points, 16};
+    RETURN_IF_FAILED(table.sample([&](const float* in, float* out) {
+        dist_components values{};
+        for (size_t i = 0; i < shading.functions.size(); ++i)
+            RETURN_IF_FAILED((*shading.functions[i])(in, &values[i]));
+        space.convert(values);
+        std::copy_n(values.begin(), table.range.size(), out);
+        return rip_status::ok;
+    }));
+    return dist_function_capture_sampled(state, table, result);
+}
+
+rip_status copy_functions(dist_state& state, ps_value given, dist_value& result) {
+    if (!ps_is_array(given))
+        return dist_function_capture_dict(state, given, result);
+    dist_array functions;
+    for (const ps_value function : *given.as<ps_array>())
+        RETURN_IF_FAILED(dist_function_capture_dict(state, function, functions.emplace_back()));
+    result = functions.size() == 1 ? functions[0] : functions;
+    return rip_status::ok;
+}
+
+// The inputs that the shading gives its functions.
+std::vector<float_range> domain_of(const shading_record& shading) {
+    const float(&d)[4] = shading.data->domain;
+    if (shading.type == 1)
+        return {{d[0], d[0] + d[1]}, {d[2], d[2] + d[3]}};
+    return shading.type < 4 ? std::vector<float_range>{{d[0], d[0] + d[1]}} : shading.functions.front()->domain;
+}
+
+void add_geometry(const shading_record& shading, dist_dict& entries) {
+    const shading_data& data = *shading.data;
+    const std::vector<float_range> domain = domain_of(shading);
+    if (domain != std::vector<float_range>(domain.size(), {0, 1}))
+        entries["Domain"] = dist_ranges_array(domain);
+    if (shading.type == 1) {
+        if (!mtx_is_identity(data.matrix))
+            entries["Matrix"] = dist_matrix_array(data.matrix);
+        return;
+    }
+    entries["Coords"] = dist_numbers(std::span(data.coords).first(shading.type == 2 ? 4 : 6));
+    if (data.extend[0] || data.extend[1])
+        entries["Extend"] = dist_array{data.extend[0], data.extend[1]};
+}
+
+} // namespace
+
+rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, dist_object*& result) {
+    const shading_record& shading = *pattern.shading;
+    const ps_value given = pattern.dictionary ? ps_dict_get(pattern.dictionary, "Shading"_n) : ps_no_value;
+    const auto entry = [given](ps_value key) {
+        return ps_is_dict(given) ? ps_dict_get(given.as<ps_dict>(), key) : ps_no_value;
+    };
+    if (shading.type == 1 && !(shading.data->domain[1] > 0 && shading.data->domain[3] > 0))
+        return rip_status::rangecheck;
+
+    // The engine may have put the page's default space in the place of a device space; other colours keep theirs.
+    const dist_space* space = nullptr;
+    if (const int code = cspace_classify(state.ctx, entry("ColorSpace"_n));
+        code == shading.ncomps && code <= int{cspace_cmyk})
+        space = &dist_device_space(state, static_cast<size_t>(code));
+    else
+        RETURN_IF_FAILED(dist_cspace_capture(state, shading.start_colour, space));
+
+    dist_dict entries{{"ShadingType", shading.type}, {"ColorSpace", dist_cspace_value(state, space->written())}};
+    if (shading.type < 4)
+        add_geometry(shading, entries);
+    if (!shading.functions.empty() &&
+        (!space->is_plain() || failed(copy_functions(state, entry("Function"_n), entries["Function"]))))
+        RETURN_IF_FAILED(sample_functions(state, shading, *space, domain_of(shading), entries["Function"]));
+    if (dist_components values{};
+        shading.background && ps_get_float_array(entry("Background"_n), values.data(), shading.ncomps)) {
+        space->convert(values);
+        entries["Background"] = dist_numbers(std::span(values).first(space->written().components()));
+    }
+    if (pattern.bbox[2] >= pattern.bbox[0])
+        entries["BBox"] = dist_numbers(pattern.bbox);
+    if (shading.anti_alias)
+        entries["AntiAlias"] = true;
+
+    dist_object* object = &dist_obj_new(state, std::move(entries));
+    if (shading.type >= 4)
+        dist_shading_write_mesh(state, shading, *space, *object);
+    RETURN_IF_FAILED(dist_obj_write_shared(state, object));
+    result = object;
+    return rip_status::ok;
+}
+
+} // namespace rip

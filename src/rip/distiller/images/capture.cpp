@@ -1,0 +1,184 @@
+// The device's operations for images. Nothing is written into the content stream before an image has ended.
+#include "rip/distiller/images/images.h"
+
+#include "rip/distiller/images/samples.h"
+#include "rip/graphics/path.h"
+
+#include <utility>
+
+namespace rip {
+namespace {
+
+class image_capture {
+public:
+    image_capture(dist_content& owner, const image_record& image) : content(owner), placed(image) {}
+
+    rip_status begin() {
+        if (placed.kind != image_kind::stencil)
+            RETURN_IF_FAILED(samples.emplace(content).begin_samples(placed));
+        if (placed.kind != image_kind::image)
+            RETURN_IF_FAILED(mask.emplace(content).begin_mask(placed));
+        return rip_status::ok;
+    }
+
+    rip_status add_rows(const image_record& image) {
+        if (samples && image.has_row)
+            RETURN_IF_FAILED(samples->add_row(image.row_data));
+        return mask && (image.has_mask_row || !samples) ? mask->add_row(image.mask_row_data) : rip_status::ok;
+    }
+
+    rip_status finish() {
+        dist_image_samples& main = samples ? *samples : *mask;
+        if (!main.has_rows())
+            return rip_status::ok;
+        dist_image_stream main_stream, mask_stream;
+        RETURN_IF_FAILED(main.finish(main_stream));
+        if (samples && mask)
+            RETURN_IF_FAILED(mask->finish(mask_stream));
+        return main.is_inline ? dist_image_write_inline(content, placed, std::move(main_stream))
+                              : dist_image_write(content, placed, std::move(main_stream), std::move(mask_stream));
+    }
+
+private:
+    dist_content& content;
+    const image_record placed; // what it points to is valid only at the beginning
+    std::optional<dist_image_samples> samples, mask;
+};
+
+struct open_image {
+    std::unique_ptr<image_capture> capture;
+};
+
+// An image that is only referred to, or that others refer to, is needed wherever it lies.
+bool is_unseen(dist_content& content, const image_record& image) {
+    const bool stencil = image.kind == image_kind::stencil;
+    device_box box{0, static_cast<float>(stencil ? image.mask_width : image.width), 0,
+                   static_cast<float>(stencil ? image.mask_height : image.height)};
+    if (box.x1 <= 0 || box.y1 <= 0 || !mtx_transform_rect(image.matrix, box.x0, box.y0, box.x1, box.y1))
+        return true;
+    return dist_image_is_painted(content) && dist_pending_images(content.state).empty() &&
+           dist_clipped_away(content, box);
+}
+
+rip_status image_begin(rip_context*, image_record* image, dev_node* node) {
+    dist_content& content = dist_content_of(node);
+    std::unique_ptr<image_capture>& open = content.part<open_image>().capture;
+    if (open)
+        return rip_status::limitcheck;
+    dist_last_image(content.state) = -1;
+    rip_status status = rip_status::handled;
+    if (!is_unseen(content, *image)) {
+        open = std::make_unique<image_capture>(content, *image);
+        status = open->begin();
+    }
+    dist_image_requests& requests = content.part<dist_image_requests>();
+    requests.monochrome = requests.rendered = false;
+    if (status != rip_status::ok)
+        open.reset();
+    return status;
+}
+
+rip_status image_data(rip_context*, image_record* image, dev_node* node) {
+    std::unique_ptr<image_capture>& open = dist_content_of(node).part<open_image>().capture;
+    const rip_status status = open ? open->add_rows(*image) : rip_status::ok;
+    if (failed(status))
+        open.reset();
+    return status;
+}
+
+rip_status image_end(rip_context*, dev_node* node) {
+    const std::unique_ptr<image_capture> capture = std::move(dist_content_of(node).part<open_image>().capture);
+    return capture ? capture->finish() : rip_status::ok;
+}
+
+void fill_slots(dev_class& device) {
+    device.flags |= dev_takes_any_samples;
+    device.image_begin = image_begin;
+    device.image_end = image_end;
+    device.image_data = image_data;
+}
+
+// ----- requests
+
+rip_status write_whole(dist_content& content, control code, const void* data) {
+    if (!data)
+        return rip_status::typecheck;
+    if (content.part<open_image>().capture)
+        return rip_status::limitcheck;
+    if (code == control::adapter_reuse)
+        return dist_image_paint_again(content, *static_cast<const dist_image_repeat*>(data));
+    const auto& encoded = *static_cast<const dist_encoded_image*>(data);
+    dist_last_image(content.state) = -1;
+    return is_unseen(content, encoded.image) ? rip_status::ok : dist_image_write_encoded(content, encoded);
+}
+
+std::optional<rip_status> image_control(dist_content& content, control code, void* data, int64_t) {
+    const auto requests = [&content]() -> dist_image_requests& { return content.part<dist_image_requests>(); };
+    switch (code) {
+    case control::image_one_bit_black:
+        requests().monochrome = true;
+        break;
+    case control::image_rendered_begin:
+        requests().rendered = true;
+        break;
+    case control::adapter_nested:
+        requests().capture_only = true;
+        break;
+    case control::adapter_is_mask:
+        requests().is_soft_mask = true;
+        break;
+    case control::adapter_softmask:
+        requests().soft_mask = *static_cast<const int32_t*>(data);
+        break;
+    case control::adapter_dictionary_begin:
+        requests().entries.merge(*static_cast<const dist_dict*>(data));
+        break;
+    case control::adapter_dictionary_end:
+        requests().mask_entries.merge(*static_cast<const dist_dict*>(data));
+        break;
+    case control::adapter_optional_content:
+        requests().entries["OC"] = *static_cast<const dist_value*>(data);
+        break;
+    case control::adapter_alternates:
+        requests().entries["Alternates"] = *static_cast<const dist_value*>(data);
+        break;
+    case control::adapter_image_done:
+        requests() = {};
+        break;
+    case control::adapter_last_image: {
+        int32_t &number = *static_cast<int32_t*>(data), &last = dist_last_image(content.state);
+        number = number == -1 ? std::exchange(last, -1) : last;
+        break;
+    }
+    case control::image_encoded:
+    case control::adapter_reuse:
+        return write_whole(content, code, data);
+    default:
+        return std::nullopt;
+    }
+    return rip_status::ok;
+}
+
+} // namespace
+
+rip_status dist_write_mask_image(dist_content& content, const uint8_t* bits, int32_t width, int32_t height,
+                                 size_t stride, const rip_matrix& to_device) {
+    image_record image{};
+    image.kind = image_kind::stencil;
+    image.matrix = to_device;
+    image.mask_width = width;
+    image.mask_height = height;
+    if (is_unseen(content, image))
+        return rip_status::ok;
+    image_capture capture(content, image);
+    RETURN_IF_FAILED(capture.begin());
+    for (int32_t y = 0; y < height; ++y) {
+        image.mask_row_data = bits + static_cast<size_t>(y) * stride;
+        RETURN_IF_FAILED(capture.add_rows(image));
+    }
+    return capture.finish();
+}
+
+const dist_area dist_images_area = {.fill_slots = fill_slots, .control = image_control};
+
+} // namespace rip

@@ -1,0 +1,64 @@
+// Images in the distiller: what others may ask beside the device's operations.
+//
+// The page model's adapter prepares the next image with control requests, and ends with adapter_image_done:
+//
+//     image_one_bit_black        {}                      a gray image is one of black and white
+//     image_rendered_begin       {}                      RenderedImageFilter and RenderedImageDict hold for it
+//     adapter_nested             {}                      it is written, but not painted
+//     adapter_is_mask            {}                      it will serve as a soft mask: DeviceGray of 8 bits
+//     adapter_softmask           {int32 number}          the image of that number is its soft mask
+//     adapter_dictionary_begin   {dist_dict}             further entries of its dictionary
+//     adapter_dictionary_end     {dist_dict}             ... and of its mask's
+//     adapter_optional_content   {dist_value}            its OC
+//     adapter_alternates         {dist_value}            its Alternates
+//     image_encoded              {dist_encoded_image}    in place of its rows
+//     adapter_reuse              {dist_image_repeat}     in place of the image: one that was written before
+//     adapter_last_image         {^int32}                afterwards: its number, or -1. Sent with -1, it is forgotten.
+#pragma once
+
+#include "rip/distiller/areas.h"
+#include "rip/images/image.h"
+
+namespace rip {
+
+// Data as it stands in a PDF stream.
+struct dist_encoded_source {
+    dist_value filter;       // a name, an array of names, or null
+    dist_value decode_parms; // likewise dictionaries
+    std::string_view data;
+    std::string_view jbig2_globals;
+};
+
+struct dist_encoded_image {
+    // Its kind, sizes, matrix, interpolation, components and colour (null: the data tells it). `bits` is that of the
+    // data, or 0; `decode` is as in PDF, the lowest and highest value of each component; a colour key is in samples.
+    image_record image{};
+    dist_encoded_source samples, mask; // a stencil has only the mask
+    bool mask_paints_ones = false;
+    int32_t smask_in_data = 0;
+};
+
+struct dist_image_repeat {
+    int32_t number;
+    const image_record* image; // its kind, sizes and matrix
+};
+
+// The object of an image number; null when there is none.
+dist_object* dist_image_object(dist_state& state, int32_t number);
+
+// What the NI pdfmark says about the next image.
+struct dist_pending_image {
+    dist_object* object; // it becomes the image, and is left unwritten: later marks may add to it
+    dist_value soft_mask, matte;
+    bool is_soft_mask = false; // it is only referred to, never painted
+};
+// The last one is taken first.
+std::vector<dist_pending_image>& dist_pending_images(dist_state& state);
+
+// Paints the current colour where bits are set. Rows lie `stride` bytes apart, their highest bit first.
+rip_status dist_write_mask_image(dist_content& content, const uint8_t* bits, int32_t width, int32_t height,
+                                 size_t stride, const rip_matrix& to_device);
+
+extern const dist_area dist_images_area;
+
+} // namespace rip

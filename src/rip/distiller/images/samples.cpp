@@ -1,0 +1,234 @@
+#include "rip/distiller/images/samples.h"
+
+#include "rip/colour/colour.h"
+#include "rip/distiller/colour/prepare.h"
+#include "rip/distiller/colour/requests.h"
+#include "rip/graphics/gstate.h"
+#include "rip/images/downsample.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+// Bits of OffDrunOptimizations.
+constexpr int32_t no_palette = 0x1, no_fewer_bits = 0x200;
+// The bitmap of a glyph stands in its procedure, where it costs no object of its own.
+constexpr size_t largest_inline_glyph = 4096;
+// A job that declares a vast image and gives next to no data shall not fill the disk with zeros.
+constexpr size_t most_missing_bytes = size_t{1} << 28;
+
+downsample_method method_of(dist_downsampling setting, dist_image_class kind) {
+    if (setting == dist_downsampling::subsample)
+        return downsample_method::subsample;
+    const bool averages = setting == dist_downsampling::average || kind == dist_image_class::mono;
+    return averages ? downsample_method::average : downsample_method::bicubic;
+}
+
+rip_status space_of(dist_content& content, const image_record& image, const dist_space*& space) {
+    if (const ps_value given = dist_image_colour_space(content))
+        return dist_without_waiting(content.ctx, dist_cspace_resource(content.state, given, space));
+    if (image.colour)
+        return dist_cspace_capture(content.state, *image.colour, space);
+    space = &dist_device_space(content.state, 1);
+    return rip_status::ok;
+}
+
+bool is_gray(const dist_space& space) {
+    return space.is_black_ink || (space.components() == 1 && space.kind != dist_space_kind::indexed &&
+                                  space.kind != dist_space_kind::separation && space.kind != dist_space_kind::devicen);
+}
+
+std::string preferred_filter_of(rip_context* ctx, const image_record& image) {
+    return image.preferred_filter.is_name() ? std::string(ps_name_chars(ctx, image.preferred_filter)) : "";
+}
+
+} // namespace
+
+// ----- planning
+
+void dist_image_samples::plan_downsampling(const rip_matrix& to_device, dist_image_class kind) {
+    const dist_image_params& params = dist_image_params_of(state.params, kind);
+    const page_params* page = content.ctx->gs->page_device;
+    float x = 0, y = 0;
+    if (!params.downsample || params.method == dist_downsampling::none || params.resolution <= 0 || !page ||
+        !mtx_dtransform(to_device, 1, 1, x, y) || x == 0 || y == 0)
+        return;
+    const double ratio = 1.4142 / std::hypot(x / page->resolution[0], y / page->resolution[1]) / params.resolution;
+    if (!(ratio > 1))
+        return;
+    const auto width = static_cast<int32_t>(std::lround(source.width / ratio));
+    const auto height = static_cast<int32_t>(std::lround(source.height / ratio));
+    if (width == 0 || height == 0)
+        return;
+    grid = source.resized(width, height);
+    downsampler = downsampler_new(method_of(params.method, kind), source, width, height);
+}
+
+bool dist_image_samples::fits_inline() const {
+    const size_t bytes = grid.row_bytes() * static_cast<size_t>(grid.height);
+    const bool is_glyph = !space && content.kind == dist_content_kind::glyph && bytes <= largest_inline_glyph;
+    return (is_glyph || static_cast<int64_t>(bytes) < state.params.inline_image_threshold) &&
+           (!space || space->kind == dist_space_kind::device) && !dist_image_must_be_object(content);
+}
+
+rip_status dist_image_samples::begin_mask(const image_record& image) {
+    const bool stencil = image.kind == image_kind::stencil;
+    source = grid = {image.mask_width, image.mask_height, 1, 1};
+    if (stencil)
+        plan_downsampling(image.matrix, dist_image_class::mono);
+    is_inline = stencil && fits_inline();
+    // A glyph's procedure is compressed as a whole.
+    if (!is_inline || content.kind != dist_content_kind::glyph)
+        compression = dist_compression::of_class(state.params, dist_image_class::mono,
+                                                 stencil ? preferred_filter_of(content.ctx, image) : "");
+    stream.entries =
+        dist_image_entries(grid.width, grid.height, image.mask_interpolate || (stencil && image.interpolate));
+    dist_mask_entries(stream.entries, true);
+    return open_encoder(grid, nullptr);
+}
+
+rip_status dist_image_samples::begin_samples(const image_record& image) {
+    const dist_image_requests& requests = content.part<dist_image_requests>();
+    const std::vector<dist_pending_image>& named = dist_pending_images(state);
+    const bool is_soft_mask = requests.is_soft_mask || (!named.empty() && named.back().is_soft_mask);
+    RETURN_IF_FAILED(space_of(content, image, space));
+    RETURN_IF_FAILED(converter.emplace().begin(state, image, *space, is_soft_mask));
+    space = converter->space;
+    source = grid = {image.width, image.height, static_cast<int32_t>(space->components()), 8};
+
+    dist_image_class kind = dist_image_class::colour;
+    if (is_gray(*space))
+        kind = requests.monochrome ? dist_image_class::mono : dist_image_class::gray;
+    preferred_filter = preferred_filter_of(content.ctx, image);
+    compression = requests.rendered && kind != dist_image_class::mono
+                      ? dist_compression::of_rendered(state.params)
+                      : dist_compression::of_class(state.params, kind, preferred_filter);
+    const bool indexed = space->kind == dist_space_kind::indexed;
+    if (!indexed)
+        plan_downsampling(image.matrix, kind);
+    thresholds = downsampler && kind == dist_image_class::mono;
+    is_inline = image.kind == image_kind::image && fits_inline();
+    stream.entries = dist_image_entries(grid.width, grid.height, image.interpolate);
+
+    if (indexed) {
+        compression.by_smoothness = false;
+        return open_encoder({grid.width, grid.height, 1, dist_bits_for(static_cast<size_t>(space->target[0].hi) + 1)},
+                            space);
+    }
+    // Samples that came as bits go out as bits even when no colours are to be collected: that takes no search.
+    const bool bilevel =
+        grid.ncomps == 1 && (thresholds || (image.ncomps == 1 && image.source_bits == 1 && !downsampler));
+    const int32_t off = state.params.off_drun_optimizations;
+    if (is_inline || is_soft_mask || off & no_fewer_bits || (off & no_palette && !bilevel)) {
+        compression.by_smoothness = false;
+        return open_encoder(grid, space);
+    }
+    palette.emplace(state, *space, grid, bilevel);
+    return rip_status::ok;
+}
+
+// ----- rows
+
+rip_status dist_image_samples::open_encoder(const sample_grid& form, const dist_space* form_space) {
+    written = form;
+    if (form_space) {
+        stream.entries["ColorSpace"] = dist_cspace_value(state, *form_space);
+        stream.entries["BitsPerComponent"] = form.bits;
+    }
+    stream.data = std::make_unique<dist_spool>(state);
+    encoder.emplace(state, *stream.data);
+    const bool are_indices = form_space && form_space->kind == dist_space_kind::indexed;
+    const std::optional<dist_filter> filter = compression.filter_for(state, form, are_indices);
+    if (!filter)
+        return rip_status::ok;
+    dist_filter_declare(stream.entries, *filter);
+    return encoder->open(*filter);
+}
+
+rip_status dist_image_samples::store_unchanged(const uint8_t* row) {
+    if (!waiting)
+        return encoder->write(row, written.row_bytes());
+    waiting->write(row, grid.row_bytes());
+    return waiting->status();
+}
+
+rip_status dist_image_samples::stop_collecting_colours() {
+    if (compression.by_smoothness)
+        waiting = std::make_unique<dist_spool>(state);
+    else
+        RETURN_IF_FAILED(open_encoder(grid, space));
+    RETURN_IF_FAILED(
+        palette->read(palette->unchanged_form(), [this](const uint8_t* row) { return store_unchanged(row); }));
+    palette.reset();
+    return rip_status::ok;
+}
+
+rip_status dist_image_samples::store(const uint8_t* row) {
+    ++rows_stored;
+    if (thresholds) {
+        scratch.resize(grid.row_bytes());
+        std::transform(row, row + scratch.size(), scratch.begin(),
+                       [](uint8_t sample) { return sample > 127 ? 255 : 0; });
+        row = scratch.data();
+    }
+    if (compression.by_smoothness)
+        smoothness.add_row(row, grid);
+    if (palette && palette->add(row))
+        return rip_status::ok;
+    if (palette)
+        RETURN_IF_FAILED(stop_collecting_colours());
+    if (encoder && written.bits < grid.bits) {
+        scratch.resize(written.row_bytes());
+        dist_pack_samples(row, grid.row_samples(), written.bits, scratch.data());
+        row = scratch.data();
+    }
+    return store_unchanged(row);
+}
+
+rip_status dist_image_samples::add_row(const uint8_t* row) {
+    if (rows_taken == source.height)
+        return rip_status::ok;
+    ++rows_taken;
+    if (converter)
+        row = converter->convert(row);
+    if (!downsampler)
+        return store(row);
+    downsampler->take(row);
+    while (downsampler->ready())
+        RETURN_IF_FAILED(store(downsampler->next()));
+    return rip_status::ok;
+}
+
+// ----- the end
+
+rip_status dist_image_samples::finish_palette() {
+    const dist_palette_form form = palette->shortest_form(!converter->was_cmyk);
+    if (form.space == space && form.grid.bits == 1 && form.grid.ncomps == 1)
+        compression = dist_compression::of_class(state.params, dist_image_class::mono, preferred_filter);
+    RETURN_IF_FAILED(open_encoder(form.grid, form.space));
+    return palette->read(form, [this](const uint8_t* row) { return encoder->write(row, written.row_bytes()); });
+}
+
+rip_status dist_image_samples::finish(dist_image_stream& result) {
+    if (static_cast<size_t>(grid.height - rows_stored) * grid.row_bytes() > most_missing_bytes)
+        return rip_status::limitcheck;
+    const std::vector<uint8_t> zeros(rows_stored < grid.height ? grid.row_bytes() : 0);
+    while (rows_stored < grid.height)
+        RETURN_IF_FAILED(store(zeros.data()));
+    compression.choose_by(state, smoothness);
+    if (palette) {
+        RETURN_IF_FAILED(finish_palette());
+    } else if (waiting) {
+        RETURN_IF_FAILED(open_encoder(grid, space));
+        RETURN_IF_FAILED(
+            waiting->read([this](std::string_view bytes) { return encoder->write(bytes.data(), bytes.size()); }));
+    }
+    RETURN_IF_FAILED(encoder->close());
+    encoder.reset();
+    result = std::move(stream);
+    return result.data->status();
+}
+
+} // namespace rip

@@ -1,0 +1,60 @@
+// The rows of one image, or of one mask, on their way into a stream.
+//
+// Rows are encoded as they come, unless it is still open how: while they have few colours they wait as indices, and
+// while their filter depends on how smooth they are they wait as they are.
+#pragma once
+
+#include "rip/distiller/images/compression.h"
+#include "rip/distiller/images/palette.h"
+#include "rip/distiller/images/rowconverter.h"
+#include "rip/distiller/images/xobjects.h"
+
+namespace rip {
+
+class dist_image_samples {
+public:
+    explicit dist_image_samples(dist_content& owner) : content(owner), state(owner.state) {}
+
+    // One of these, first.
+    rip_status begin_samples(const image_record& image);
+    rip_status begin_mask(const image_record& image);
+
+    rip_status add_row(const uint8_t* row);
+    bool has_rows() const { return rows_taken > 0; }
+    // Rows that haven't come are zeros.
+    rip_status finish(dist_image_stream& result);
+
+    bool is_inline = false; // it is to stand in the content stream
+
+private:
+    dist_content& content;
+    dist_state& state;
+    sample_grid source, grid; // as converted, and as downsampled
+    int32_t rows_taken = 0, rows_stored = 0;
+    std::optional<dist_row_converter> converter; // masks have none
+    const dist_space* space = nullptr;
+    std::unique_ptr<row_resampler> downsampler;
+    bool thresholds = false; // averaged black and white becomes black and white again
+    std::string preferred_filter;
+    dist_compression compression;
+    dist_smoothness smoothness;
+    std::vector<uint8_t> scratch;
+
+    sample_grid written; // what the encoder takes
+    dist_image_stream stream;
+
+    // Where the rows go: to the first of these that is there.
+    std::optional<dist_palette_rows> palette;
+    std::unique_ptr<dist_spool> waiting;
+    std::optional<dist_encoder> encoder;
+
+    void plan_downsampling(const rip_matrix& to_device, dist_image_class kind);
+    bool fits_inline() const;
+    rip_status store(const uint8_t* row);
+    rip_status store_unchanged(const uint8_t* row);
+    rip_status stop_collecting_colours();
+    rip_status open_encoder(const sample_grid& form, const dist_space* form_space);
+    rip_status finish_palette();
+};
+
+} // namespace rip

@@ -1,0 +1,412 @@
+// PDF pages from the file through the page model to pixels: features that meet, sloppy content, and what is told of
+// damage. Each page is a row of eight cells, and each cell becomes the letter of its colour.
+#include "pdftext.h"
+
+#include "controller/edlstream.h"
+#include "controller/losses.h"
+#include "dom/domcolorspace.h"
+#include "dom/dompage.h"
+#include "drunvexa/assembly.h"
+#include "drunvexa/document.h"
+#include "drunvexa/drunrender.h"
+#include "drunvexa/input.h"
+#include "drunvexa/page.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+using Objects = std::vector<std::string>;
+
+struct Case {
+    const char* what;
+    std::string content;
+    Objects objects; // numbered from 6; each is /A, /B ... in every category of the resources
+    std::string cells;
+    std::string loss = {}; // how the line that is told begins; empty: none is
+};
+
+char letterOf(int red, int green, int blue) {
+    constexpr struct {
+        char letter;
+        int red, green, blue;
+    } palette[] = {{'.', 255, 255, 255}, {'K', 0, 0, 0},       {'R', 255, 0, 0},
+                   {'G', 0, 255, 0},     {'B', 0, 0, 255},     {'C', 0, 255, 255},
+                   {'Y', 255, 255, 0},   {'k', 128, 128, 128}, {'r', 255, 128, 128}};
+    constexpr int near = 56;
+    for (const auto& c : palette)
+        if (std::abs(red - c.red) < near && std::abs(green - c.green) < near && std::abs(blue - c.blue) < near)
+            return c.letter;
+    return '?';
+}
+
+class PdfPages : public testing::Test {
+protected:
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    shared_ptr<IDrunRenderer> renderer = IDrunRenderer::create(root);
+    shared_ptr<IDocumentAssembly> assembly;
+    std::string told;
+
+    static Objects onePage(const std::string& content, const Objects& objects) {
+        std::string names;
+        for (size_t i = 0; i < objects.size(); ++i)
+            names += std::string("/") + char('A' + i) + " " + std::to_string(6 + i) + " 0 R ";
+        std::string resources;
+        for (const char* category : {"XObject", "Pattern", "ExtGState", "Font"})
+            resources += std::string("/") + category + " << " + names + ">> ";
+        Objects all = {"<< /Type /Catalog /Pages 2 0 R >>",
+                       "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
+                       "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R >>", stream("", content),
+                       "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
+                           "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
+                           "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] >> >>"};
+        all.insert(all.end(), objects.begin(), objects.end());
+        return all;
+    }
+
+    shared_ptr<IDocument> open(const std::string& file) {
+        assembly =
+            IInput::create(root, eFormatPDF)
+                ->open(IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false));
+        return assembly->getDocument(0);
+    }
+
+    static constexpr uint32_t width = 320, height = 40, planeSize = width * height;
+
+    // Red, green and blue, one plane after another.
+    std::vector<uint8_t> render(IPage& page) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        CRenderParameters parameters;
+        parameters.colorSpace = IDOMColorSpaceDeviceRGB::create(root.get());
+        parameters.width = width;
+        parameters.height = height;
+        std::vector<uint8_t> pixels(3 * planeSize);
+        std::vector<CFrameBufferInfo> planes(3);
+        for (size_t i = 0; i < planes.size(); ++i)
+            planes[i] = {pixels.data() + i * planeSize, 0, int32_t(width), 0};
+        renderer->renderToFrameBuffers(page.getContent(), parameters, planes);
+        told.clear();
+        for (const std::string& line : losses.describe())
+            told += line + "\n";
+        return pixels;
+    }
+    std::vector<uint8_t> render(const Objects& objects) {
+        return render(*open(PdfText(objects).withTable())->getPage(0));
+    }
+
+    static std::string cellsOf(const std::vector<uint8_t>& pixels) {
+        std::string cells;
+        for (uint32_t at = height / 2 * width + 20; cells.size() < 8; at += 40)
+            cells += letterOf(pixels[at], pixels[planeSize + at], pixels[2 * planeSize + at]);
+        return cells;
+    }
+
+    void check(const std::vector<Case>& cases) {
+        for (const Case& c : cases) {
+            EXPECT_EQ(cellsOf(render(onePage(c.content, c.objects))), c.cells) << c.what;
+            EXPECT_EQ(c.loss.empty() ? told : told.substr(0, c.loss.size()), c.loss) << c.what << ": " << told;
+        }
+    }
+};
+
+// Fills `count` cells from the first one on.
+std::string cells(int first, int count = 1) {
+    return " " + std::to_string(first * 10) + " 0 " + std::to_string(count * 10) + " 10 re f ";
+}
+std::string form(const std::string& content, const std::string& more = "") {
+    return stream("/Subtype /Form /BBox [0 0 80 10] /Resources 5 0 R " + more, content);
+}
+std::string group(const std::string& content, const std::string& more = "") {
+    return form(content, "/Group << /S /Transparency " + more + " >>");
+}
+// Its cell is two of the page's wide.
+std::string tiles(const std::string& content, int paintType = 1) {
+    return stream("/PatternType 1 /TilingType 1 /BBox [0 0 20 10] /XStep 20 /YStep 10 /Resources 5 0 R /PaintType " +
+                      std::to_string(paintType),
+                  content);
+}
+std::string image(int columns, int rows, const std::string& more, const std::string& hex) {
+    return stream("/Subtype /Image /Filter /ASCIIHexDecode /Width " + std::to_string(columns) + " /Height " +
+                      std::to_string(rows) + " " + more,
+                  hex + ">");
+}
+std::string ramp(const std::string& from, const std::string& to) {
+    return "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [" + from + "] /C1 [" + to + "] >>";
+}
+std::string gradient(const std::string& more) {
+    return "<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceRGB " + more + " >> >>";
+}
+std::string maskOf(int object) { return "<< /SMask << /S /Luminosity /G " + std::to_string(object) + " 0 R >> >>"; }
+// A font whose "a" is the glyph procedure in that object, and as large as a cell at size 10.
+std::string drawnFont(int object) {
+    return "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths [1] "
+           "/Encoding << /Differences [97 /a] >> /Resources 5 0 R /CharProcs << /a " +
+           std::to_string(object) + " 0 R >> >>";
+}
+
+const std::string square = stream("", "1 0 0 0 1 1 d1 0 0 1 1 re f");
+const std::string redTiles = tiles("1 0 0 rg" + cells(0));
+const std::string rgb = "/ColorSpace /DeviceRGB /BitsPerComponent 8 ",
+                  gray = "/ColorSpace /DeviceGray /BitsPerComponent 8 ";
+const std::string overPage = " 80 0 0 10 0 0 cm ";
+const std::string rowsAcross = " 0 10 -80 0 80 0 cm "; // an image's first row is the left one
+const std::string inverting = "<< /TR " + ramp("1", "0") + " >>";
+const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>";
+
+} // namespace
+
+TEST_F(PdfPages, formsInheritFromTheirCaller) {
+    check({
+        {"the caller's colour, set again", "1 0 0 rg /A Do", {form("1 0 0 rg" + cells(1))}, ".R......"},
+        {"the font size",
+         "/B 10 Tf /A Do /B 20 Tf 1 0 0 1 40 0 cm /A Do",
+         {form("BT (a) Tj ET"), drawnFont(8), square},
+         "K...KK.."},
+        {"a pattern that both name",
+         "/Pattern cs /B scn" + cells(0, 2) + "1 0 0 1 30 0 cm /A Do",
+         {form("/Pattern cs /B scn" + cells(0, 4)), redTiles},
+         "R..R.R.."},
+        {"a pattern stays where it was",
+         "/Pattern cs /B scn /A Do 1 0 0 1 30 0 cm /A Do",
+         {form(cells(0, 3)), redTiles},
+         "R.R.R..."},
+        {"so does a soft mask, two forms deep",
+         "/C gs /A Do 1 0 0 1 40 0 cm /A Do",
+         {form("1 0 0 1 10 0 cm /B Do"), form(cells(0, 3)), maskOf(9), group("1 g" + cells(2, 4), "/CS /DeviceGray")},
+         "..KK.K.."},
+    });
+}
+
+TEST_F(PdfPages, featuresWorkTogether) {
+    check({
+        {"opacity on an image with a soft mask",
+         "/A gs" + overPage + "/B Do",
+         {"<< /ca 0.5 >>", image(1, 1, rgb + "/SMask 8 0 R", "FF0000"), image(2, 1, gray, "FF00")},
+         "rrrr...."},
+        {"opacity on all tiles",
+         "/A gs /Pattern cs /B scn" + cells(0, 8),
+         {"<< /ca 0.5 >>", tiles("1 0 0 rg" + cells(0) + "0 g" + cells(1))},
+         "rkrkrkrk"},
+        {"tiles in an Indexed colour", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles(cells(0), 2)}, "B.B....."},
+        {"a Lab image in a tile",
+         "/Pattern cs /A scn" + cells(0, 4),
+         {tiles("10 0 0 10 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /Lab /F /AHx ID 8AD1C6> EI")},
+         "R.R....."},
+        {"a shading's background",
+         "/Pattern cs /A scn" + cells(0, 4),
+         {gradient("/Coords [0 0 20 0] /Background [0 1 0] /Function " + ramp("1 0 0", "1 0 0"))},
+         "RRGG...."},
+        {"a mask that is put back before any mark",
+         "/A gs q /C gs Q" + cells(0, 8),
+         {maskOf(7), group("1 g" + cells(0, 2)), maskOf(9), group("1 g" + cells(4, 2))},
+         "KK......"},
+        {"a blend mode in a mask",
+         "/A gs" + cells(0, 8),
+         {maskOf(7), group("/C gs 1 g" + cells(0, 2), "/CS /DeviceRGB"), "<< /BM /Darken >>"},
+         "KK......"},
+        {"a glyph in a coloured glyph",
+         "BT /A 10 Tf (aa) Tj ET",
+         {drawnFont(7), stream("", "1 0 d0 1 0 0 rg BT /C 1 Tf (a) Tj ET"), drawnFont(9), square},
+         "RR......"},
+        {"a mask with more rows than its image",
+         rowsAcross + "/A Do",
+         {image(1, 3, rgb + "/Mask 7 0 R", "FF0000FF0000FF0000"), image(1, 4, "/ImageMask true", "00000000")},
+         "RRRRRRRR"},
+        {"a mask with fewer, under opacity",
+         "/C gs" + rowsAcross + "/A Do",
+         {image(1, 4, rgb + "/Mask 7 0 R", "FF0000FF0000FF0000FF0000"), image(1, 3, "/ImageMask true", "000000"),
+          "<< /ca 0.5 >>"},
+         "rrrrrrrr"},
+        {"a gray group of opaque marks",
+         "/A Do",
+         {group("0 0.7 0.7 rg" + cells(0), "/I true /CS /DeviceGray")},
+         "k......."},
+        {"the backdrop of a group in a group",
+         "1 1 0 rg" + cells(0, 2) + "/B gs /A Do",
+         {group("/C Do"), "<< /BM /Darken >>", group("/D gs 1 g" + cells(0), "/K true"), "<< /BM /Difference >>"},
+         "KY......"},
+        {"the hue of a gray group",
+         "1 1 0 rg" + cells(0, 2) + "/B gs /A Do",
+         {group("0.5 g" + cells(0), "/I true /CS /DeviceGray"), "<< /BM /Hue >>"},
+         ".Y......"},
+        {"references among numbers",
+         "/Pattern cs /A scn" + cells(0, 4),
+         {gradient("/Coords [0 0 7 0 R 0] /Function " + ramp("8 0 R 0 0", "1 0 0")), "20", "1"},
+         "RR......"},
+        {"an image thinner than a pixel", "80 0 0 0.01 0 4.76 cm /A Do", {image(1, 1, gray, "00")}, "KKKKKKKK"},
+    });
+}
+
+TEST_F(PdfPages, transferFunctionsReachEveryMark) {
+    check({
+        {"colours, until Q",
+         "q /A gs 1 0 0 rg" + cells(0) + "0 0 0 0 k" + cells(1) + "Q 1 0 0 rg" + cells(2),
+         {inverting},
+         "CKR....."},
+        {"one of four",
+         "/A gs 1 g" + cells(0),
+         {"<< /TR [/Identity /Identity " + ramp("1", "0") + " /Identity] >>"},
+         "Y......."},
+        {"images", "/A gs" + overPage + "/B Do", {inverting, image(2, 1, rgb, "FF0000 0000FF")}, "CCCCYYYY"},
+        {"shadings",
+         "/A gs /Pattern cs /B scn" + cells(0, 2),
+         {inverting, gradient("/Coords [0 0 20 0] /Function " + ramp("1 0 0", "1 0 0"))},
+         "CC......"},
+        {"text", "/A gs 1 0 0 rg BT /B 10 Tf (a) Tj ET", {inverting, drawnFont(8), square}, "C......."},
+        {"but no mask",
+         "/A gs /B gs 1 0 0 rg" + cells(0, 8),
+         {inverting, maskOf(8), group("1 g" + cells(0, 2))},
+         "CC......"},
+    });
+}
+
+TEST_F(PdfPages, sloppyContentIsDrawn) {
+    const Objects font = {drawnFont(7), square};
+    check({
+        {"graphics between two strings", "BT /A 10 Tf (a) Tj q 1 0 0 rg" + cells(4) + "Q (a) Tj ET", font, "KK..R..."},
+        {"a missing ET", "BT /A 10 Tf 20 0 Td (a) Tj BT 40 0 Td (a) Tj ET", font, "..K.K..."},
+        {"a missing BT", "/A 10 Tf 20 0 Td (a) Tj", font, "..K....."},
+        {"an odd element of TJ", "BT /A 10 Tf [(a) /x -1000 (a)] TJ ET", font, "K.K....."},
+        {"a text clip whose mode was set back",
+         "BT /A 90 Tf 7 Tr 2 -20 Td (I) Tj 0 Tr ET" + cells(0, 8),
+         {helvetica},
+         ".K......"},
+        {"a form without a box", "/A Do", {stream("/Subtype /Form", cells(3))}, "...K...."},
+        {"a pattern without TilingType",
+         "/Pattern cs /A scn" + cells(0, 4),
+         {stream("/PatternType 1 /PaintType 1 /BBox [0 0 20 10] /XStep 20 /YStep 10", cells(0))},
+         "K.K....."},
+        {"too long a Decode", overPage + "/A Do", {image(2, 1, gray + "/Decode [1 0 1 0 1 0]", "FF00")}, "KKKK...."},
+        {"a gray image as a mask",
+         overPage + "/A Do",
+         {image(1, 1, gray + "/Mask 7 0 R", "00"), image(2, 1, gray, "FF00")},
+         "KKKK...."},
+    });
+}
+
+TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
+    const std::string then = " 1 0 0 rg" + cells(7);
+    check({
+        {"unknown operators", "1 x 2 y" + then, {}, ".......R", "2 drawing commands are damaged"},
+        {"a stray bracket", ">> ] EI" + then, {}, ".......R", "2 drawing commands are damaged"},
+        {"a missing form", "/Z Do" + then, {}, ".......R", "1 image or form is damaged"},
+        {"a form in an unknown filter", "/A Do" + then, {form("x", "/Filter /Nothing")}, ".......R", "1 stream of"},
+        {"an error in a form that leaves q open",
+         "/A Do" + then,
+         {group("q 0 0 10 10 re W n /Z sh" + cells(0, 2))},
+         "K......R",
+         "1 shading is damaged"},
+        {"an inline image in no space",
+         "BI /W 1 /H 1 /BPC 8 /CS /Z ID ( EI" + then,
+         {},
+         ".......R",
+         "1 image or form is damaged"},
+        {"an image in an unknown filter",
+         "/A Do" + then,
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /Nothing " + gray, "x")},
+         ".......R",
+         "1 image is damaged and was left out"},
+        {"a short image",
+         rowsAcross + "/A Do",
+         {image(1, 4, gray, "0080")},
+         "KKkk....",
+         "1 image is damaged and was drawn in part"},
+        {"a short inline image",
+         rowsAcross + "BI /W 1 /H 4 /BPC 8 /CS /G /F /AHx ID 0080> EI",
+         {},
+         "KKkk....",
+         "1 image is damaged and was drawn in part"},
+        {"one bad entry of gs",
+         "/A gs 1 0 0 rg" + cells(0),
+         {"<< /LW /x /LC 9 /ca 0.5 >>"},
+         "r.......",
+         "2 graphics settings"},
+        {"an unknown font",
+         "BT /Z 90 Tf 2 -20 Td (I) Tj ET",
+         {},
+         ".K......",
+         "1 font is used but not defined; another one was used (/Z)"},
+        {"a form that runs itself", "/A Do" + then, {form(cells(0) + "/A Do /A Do")}, "K......R", "A form, pattern"},
+        {"a glyph that does",
+         "BT /A 10 Tf (a) Tj ET",
+         {drawnFont(7), stream("", "1 0 d0 0 0 1 1 re f BT (a) Tj ET")},
+         "K.......",
+         "A form, pattern"},
+        {"a tile that does",
+         "/Pattern cs /A scn" + cells(0, 4),
+         {tiles(cells(0) + "/Pattern cs /A scn" + cells(1))},
+         "K.K.....",
+         "A form, pattern"},
+    });
+}
+
+TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
+    Objects objects = onePage("/A Do", {form("/Z Do")});
+    objects[1] = "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+    objects.push_back(objects[2]);
+    const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+    for (uint32_t page = 0; page < 2; ++page) {
+        render(*document->getPage(page));
+        EXPECT_EQ(told, "1 image or form is damaged or missing and was left out\n") << page;
+    }
+}
+
+TEST_F(PdfPages, theStreamsOfAPageAreOne) {
+    Objects objects = onePage("/P << /MCID", {drawnFont(7), square, stream("", "0 >> BDC BT /A 10 Tf [(a)"),
+                                              stream("", "-1000 (a)] TJ ET EMC")});
+    objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 8 0 R 9 0 R] /Resources 5 0 R >>";
+    EXPECT_EQ(cellsOf(render(objects)), "K.K.....");
+    EXPECT_EQ(told, "");
+}
+
+TEST_F(PdfPages, oddPagesAreFound) {
+    const Objects sound = onePage(cells(1), {});
+    const std::pair<size_t, const char*> changes[] = {
+        {1, "<< /Type /Page /MediaBox [0 0 80 10] /Contents 4 0 R >>"}, // the root of the tree is the page
+        {2, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 7 >>"},
+        {2, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Group 7 /CropBox [-50 -50 500 500] >>"},
+    };
+    for (const auto& [index, text] : changes) {
+        Objects objects = sound;
+        objects[index] = text;
+        const shared_ptr<IPage> page = open(PdfText(objects).withTable())->getPage(0);
+        EXPECT_EQ(cellsOf(render(*page)), ".K......") << text;
+        EXPECT_NEAR(page->getCropBox().width, 80 * 96 / 72.0, 0.01) << text;
+    }
+    EXPECT_EQ(cellsOf(render(*open(PdfText(sound, "no header\n").withTable())->getPage(0))), ".K......");
+}
+
+// Each way of telling what the codes mean must give the picture of the same word in a simple font.
+TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
+    const auto show = [this](const std::string& text, const Objects& font) {
+        return render(onePage("BT /A 9 Tf 2 2 Td " + text + " Tj ET", font));
+    };
+    const auto composite = [](const std::string& name, const std::string& more) {
+        return "<< /Type /Font /Subtype /Type0 /Encoding /Identity-H " + more +
+               " /DescendantFonts [<< /Subtype /CIDFontType2 /DW 556 /BaseFont /" + name + " >>] >>";
+    };
+    const std::string toUnicode = stream("", "1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar "
+                                             "<0001> <0061> <0002> <0062> <0003> <00E9> <0004> <4E2D> endbfchar");
+    const std::vector<uint8_t> word = show("<6162E9>", {helvetica});
+    const std::pair<const char*, Objects> cases[] = {
+        {"<000100020003>", {composite("Arial", "/ToUnicode 7 0 R"), toUnicode}},
+        {"<0061006200E9>", {composite("Arial", "/ToUnicode /Identity-H")}},
+        {"<004400450070>", {composite("Arial", "")}},
+    };
+    for (const auto& [text, font] : cases) {
+        EXPECT_TRUE(show(text, font) == word) << font[0];
+        EXPECT_EQ(told, "") << font[0];
+    }
+    // What the substitute lacks comes from the fallback.
+    EXPECT_FALSE(show("<0004>", cases[0].second) == show("<>", cases[0].second));
+    show("<0004>", cases[0].second);
+    EXPECT_EQ(told, "");
+    show("<0044>", {composite("Unusual", "")});
+    EXPECT_EQ(told, "1 font is not embedded, and its characters were guessed (Unusual)\n");
+}

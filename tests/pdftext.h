@@ -1,0 +1,68 @@
+// Writes small PDF files for tests.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+inline std::string stream(const std::string& dict, const std::string& data) {
+    return "<< " + dict + " /Length " + std::to_string(data.size()) + " >>\nstream\n" + data + "\nendstream";
+}
+
+inline std::string digits(size_t value, int width) {
+    std::string text = std::to_string(value);
+    return std::string(static_cast<size_t>(width) - text.size(), '0') + text;
+}
+
+// Objects are numbered from 1; the first one is the catalog.
+class PdfText {
+public:
+    explicit PdfText(std::vector<std::string> objects, std::string header = "%PDF-1.7\n")
+        : text(std::move(header)), count(objects.size()) {
+        for (size_t i = 0; i < objects.size(); ++i)
+            add(i + 1, objects[i]);
+    }
+
+    void add(size_t number, const std::string& body) {
+        if (offsets.size() <= number)
+            offsets.resize(number + 1);
+        offsets[number] = text.size();
+        text += std::to_string(number) + " 0 obj\n" + body + "\nendobj\n";
+    }
+
+    std::string withTable(const std::string& more = "") {
+        const size_t start = text.size();
+        std::string all = text + "xref\n0 " + std::to_string(offsets.size()) + "\n0000000000 65535 f \n";
+        for (size_t i = 1; i < offsets.size(); ++i)
+            all += digits(offsets[i], 10) + " 00000 n \n";
+        return all + "trailer\n<< /Root 1 0 R /Size " + std::to_string(offsets.size()) + more + " >>\nstartxref\n" +
+               std::to_string(start) + "\n%%EOF\n";
+    }
+
+    // The cross-references as a stream. `compressed`: objects in the object stream numbered so, by index.
+    std::string withStream(size_t container, const std::vector<size_t>& compressed) {
+        const size_t start = text.size(), number = offsets.size();
+        std::string entries("\0\0\0\0", 4);
+        const auto entry = [&entries](int type, size_t value, size_t last) {
+            for (size_t v : {static_cast<size_t>(type), value >> 8, value, last})
+                entries += static_cast<char>(v);
+        };
+        for (size_t i = 1; i <= number; ++i) {
+            size_t index = 0;
+            while (index < compressed.size() && compressed[index] != i)
+                ++index;
+            if (index < compressed.size())
+                entry(2, container, index);
+            else
+                entry(1, i == number ? start : offsets[i], 0);
+        }
+        add(number, stream("/Type /XRef /W [1 2 1] /Root 1 0 R /Size " + std::to_string(number + 1), entries));
+        return text + "startxref\n" + std::to_string(start) + "\n%%EOF\n";
+    }
+
+    std::string text;
+
+private:
+    size_t count;
+    std::vector<size_t> offsets;
+};
