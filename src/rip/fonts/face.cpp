@@ -204,6 +204,8 @@ bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& adva
         return false;
     const uint32_t glyph = *place;
     const rip_matrix own = matrix_of(cff ? &cff->dict_of(glyph) : nullptr);
+    if (device)
+        device->note_language_group((cff ? cff->dict_of(glyph).priv : type1->values()).language_group);
     t2_hints* const h = hints_for(own, device);
     bool fine;
     if (type1) {

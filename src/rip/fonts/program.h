@@ -50,6 +50,7 @@ public:
     // Whether hints are of use at this size; `units` is the em in the coordinates that are drawn.
     bool worth_fitting(float units) const;
     const rip_matrix& to_device() const { return matrix; }
+    void note_language_group(uint8_t group);
     void in_device_space() { matrix = identity_matrix; }
 
 private:
