@@ -13,6 +13,13 @@ TEST(FontDictionaries, standardFontsDescribeThemselves) {
           fontTools);
 }
 
+TEST(FontDictionaries, entriesOfWrongTypesAreRefused) {
+    check({{"{ /FontBBox 5 times } fails { /FontBBox [ 1 2 3 ] times } fails { /PaintType /a times } fails "
+            "{ /Encoding [ 1 ] times } fails { /CIDFontType 3 times } fails",
+            "typecheck fine invalidfont invalidfont invalidfont"}},
+          fontTools);
+}
+
 TEST(FontDictionaries, scaledFontsAreKeptUntilRestore) {
     check({{"/Times-Roman findfont dup 10 scalefont exch [ 10 0 0 10 0 0 ] makefont eq =", "true"},
            {"/Times-Roman findfont dup 2 scalefont 3 scalefont dup /ScaleMatrix get 0 get tell /OrigFont get eq =",
@@ -90,6 +97,10 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
            {"{ 4 0 setcharwidth 2 setlinewidth 0 0 moveto 3 0 lineto stroke } type3 (a) true charpath pathbbox "
             "tell tell tell tell",
             "1 3 -1 0"},
+           {"showpage cachestatus 4 { pop } repeat /sizes exch def pop pop "
+            "9 { save { 4 0 0 0 3 3 setcachedevice } type3 (a) show restore showpage } repeat "
+            "cachestatus 4 { pop } repeat sizes sub = pop pop",
+            "0"},
            {"{ 1 0 setcharwidth 1 0 setcharwidth } type3 { (a) show } fails { 1 0 setcharwidth } fails",
             "invalidfont undefined"}},
           type3);

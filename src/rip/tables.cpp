@@ -67,6 +67,7 @@ const operator_row* const operator_tables[] = {
     cff_set_operators,
     sfnt_set_operators,
     bitmap_font_operators,
+    master_operators,
     pdf_job_operators,
     pdf_page_operators,
     pdf_oc_operators,

@@ -1,6 +1,8 @@
 // definefontset: the fonts of a block of CFF data become font dictionaries. Each holds its program under /CFF.
+#include "rip/fonts/cff/masters.h"
 #include "rip/fonts/description.h"
 #include "rip/fonts/fontsets.h"
+#include "rip/fonts/masters.h"
 #include "rip/kernel/file.h"
 
 #include <algorithm>
@@ -22,7 +24,9 @@ public:
         write_paint(font, top);
         font.integer("CharStringType"_n, top.charstring_type);
         font.dictionary("Private"_n, 4);
+        write_box();
         write_identity();
+        write_masters();
         write_font_info();
         // The program draws in units of its own, whatever else the font's matrices do to the outlines.
         const float unit = 1 / face.units_per_em();
@@ -37,6 +41,14 @@ public:
         }
         if (ps_is_dict(system_info))
             font.shared("CIDSystemInfo"_n, system_info);
+        return status;
+    }
+
+    // What changes with the weights of a multiple-master font.
+    rip_status write_instance(float unit) {
+        write_program(unit);
+        write_box();
+        write_font_info();
         return status;
     }
 
@@ -60,9 +72,44 @@ private:
         font.put("CFF"_n, holder);
     }
 
-    void write_identity() {
+    void write_box() {
         if (ps_array* box = font.reals("FontBBox"_n, top.bbox))
             box->attributes |= attr_exec | attr_procedure;
+    }
+
+    void write_masters() {
+        if (top.axis_types.empty())
+            return;
+        font.reals("WeightVector"_n, top.weights);
+        if (top.axis_types.size() <= 4 && size_t{1} << top.axis_types.size() == top.weights.size()) {
+            font.shared("NormalizeDesignVector"_n, ps_dict_get(ctx->systemdict, "##_NDV_##"_n));
+            font.shared("ConvertDesignVector"_n, ps_dict_get(ctx->systemdict, "##_CDV_##"_n));
+        }
+    }
+
+    // For each axis an array of pairs, which ends with the pair of the normalised coordinate 1.
+    void write_axes(entry_writer& info) {
+        ps_array* kinds = info.array("BlendAxisTypes"_n, top.axis_types.size());
+        ps_array* axes = info.array("BlendDesignMap"_n, top.axis_types.size());
+        const auto new_array = [this](ps_value& slot, size_t length) {
+            ps_array* made = ps_array_new(ctx, length, font.global());
+            slot = made ? ps_value(made) : ps_null;
+            status = made ? status : rip_status::VMerror;
+            return made;
+        };
+        std::span<const float> map = top.design_map;
+        for (size_t axis = 0; axis < top.axis_types.size() && !failed(status); ++axis) {
+            const ps_value kind = name_of(cff.text(top.axis_types[axis]));
+            kinds->items[axis] = kind.is_name() ? kind : ps_null;
+            const std::span<const float> own = design_next_axis(map);
+            ps_array* pairs = new_array(axes->items[axis], own.size() / 2);
+            for (size_t i = 0; pairs && i < pairs->length; ++i)
+                if (ps_array* pair = new_array(pairs->items[i], 2))
+                    std::ranges::transform(own.subspan(i * 2, 2), pair->items, ps_value::of_real);
+        }
+    }
+
+    void write_identity() {
         if (top.has_unique_id)
             font.integer("UniqueID"_n, top.unique_id);
         if (ps_array* xuid = top.xuid.empty() ? nullptr : font.array("XUID"_n, top.xuid.size()))
@@ -81,6 +128,8 @@ private:
         info.number("ItalicAngle"_n, top.italic_angle); // also when it is 0: jobs get it without asking first
         info.number("UnderlinePosition"_n, top.underline_position);
         info.number("UnderlineThickness"_n, top.underline_thickness);
+        if (!top.axis_types.empty())
+            write_axes(info);
     }
 
     void write_char_strings() {
@@ -284,6 +333,19 @@ rip_status cff_set_define(rip_context* ctx, ps_value operand, cff_set_request re
         return rip_status::invalidfont;
     return font_set_job::start(std::make_unique<cff_set_job>(ctx, operand, std::move(request), names.count),
                                "@CFFont"_n);
+}
+
+rip_status cff_font_follow_weights(rip_context* ctx, ps_dict* font) {
+    const ps_value holder = font_entry(font, "CFF"_n);
+    if (!holder.is_object(type_font) || !ps_dict_find(font, "WeightVector"_n))
+        return rip_status::ok;
+    const auto* face = static_cast<const face_program*>(holder.as<font_record>()->program);
+    const std::vector<float> weights = font_weight_vector(font);
+    if (weights == face->cff()->top().weights || face->cff()->top().weights.empty())
+        return rip_status::ok;
+    const std::unique_ptr<face_program, decltype(&program_release)> instance(face->blended(weights), program_release);
+    return instance ? cff_font_builder(ctx, *instance, font).write_instance(holder.as<font_record>()->unit)
+                    : rip_status::invalidfont;
 }
 
 const operator_row cff_set_operators[] = {

@@ -1,8 +1,10 @@
 rip_folder(fonts
   SOURCES
     bitmapfonts.cpp
+    cff/fitting.cpp
     cff/flatten.cpp
     cff/hints.cpp
+    cff/masters.cpp
     cff/reader.cpp
     cff/type1.cpp
     cff/type1file.cpp
@@ -21,9 +23,11 @@ rip_folder(fonts
     fontops.cpp
     fontsets.cpp
     glyphdevices.cpp
+    glyphmarkers.cpp
     glyphs.cpp
     installed.cpp
     layout.cpp
+    masters.cpp
     outline.cpp
     resourcefiles.cpp
     scaledfonts.cpp
