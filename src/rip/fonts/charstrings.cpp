@@ -114,6 +114,7 @@ bool dict_charstrings::draw(charstring_workspace& work, font_bytes charstring, f
     if (charstring.empty())
         return false;
     t2_hints* hints = out.worth_fitting(units) ? work.hints.at_size(out.to_device()) : nullptr;
+    out.note_language_group(values.language_group);
     const bool fine = run(work, charstring, hints, advance);
     if (hints)
         out.in_device_space();

@@ -202,8 +202,7 @@ private:
         if (const ps_value set = get("CFF"_n); set.is_object(type_font)) {
             const auto* source = set.as<font_record>();
             record->unit = source->unit;
-            if (record->type == font_type::type1 && record->char_strings != source->char_strings &&
-                has_own_charstrings(record))
+            if (record->type == font_type::type1 && has_own_charstrings(record))
                 return type1_program_of(ctx, dict, source->program, record->program);
             record->program = source->program;
             ++record->program->uses;

@@ -204,6 +204,8 @@ bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& adva
         return false;
     const uint32_t glyph = *place;
     const rip_matrix own = matrix_of(cff ? &cff->dict_of(glyph) : nullptr);
+    if (device)
+        device->note_language_group((cff ? cff->dict_of(glyph).priv : type1->values()).language_group);
     t2_hints* const h = hints_for(own, device);
     bool fine;
     if (type1) {
@@ -334,6 +336,7 @@ bool face_program::is_sfnt() const { return s->is_sfnt; }
 bool face_program::is_cid_keyed() const { return s->cff && s->cff->top().cid_keyed; }
 const char* face_program::name() const { return s->name.empty() ? nullptr : s->name.c_str(); }
 float face_program::units_per_em() const { return s->units; }
+void face_program::number_by_index() { s->by_cid = false; }
 const cff_font* face_program::cff() const { return s->cff.get(); }
 tt_font* face_program::truetype() const { return s->truetype.get(); }
 

@@ -50,6 +50,7 @@ public:
     // Whether hints are of use at this size; `units` is the em in the coordinates that are drawn.
     bool worth_fitting(float units) const;
     const rip_matrix& to_device() const { return matrix; }
+    void note_language_group(uint8_t group);
     void in_device_space() { matrix = identity_matrix; }
 
 private:
@@ -153,6 +154,7 @@ public:
     bool is_sfnt() const;
     bool is_cid_keyed() const;   // glyphs are numbered by CID
     const char* name() const;    // may be null
+    void number_by_index();      // from now on also where the font has CIDs
     const cff_font* cff() const; // null: its outlines are of another kind
     // Reads DisableType42Hints, for good, and runs a TrueType font's own program. False: that is broken, and
     // SkipBrokenType42Hints is off.

@@ -8,9 +8,11 @@ rip_folder(fonts
     cff/type1file.cpp
     cff/type2.cpp
     cff/writer.cpp
+    cffsets.cpp
     charstrings.cpp
     cidtype0.cpp
     cmap.cpp
+    cmapops.cpp
     decode.cpp
     definefont.cpp
     description.cpp
@@ -25,12 +27,16 @@ rip_folder(fonts
     outline.cpp
     resourcefiles.cpp
     scaledfonts.cpp
+    sfntcids.cpp
+    sfntencoding.cpp
+    sfntsets.cpp
     showjob.cpp
     showops.cpp
     truetype/cidmap.cpp
     truetype/font.cpp
     truetype/hinter.cpp
     truetype/sfnt.cpp
+    truetype/vertical.cpp
     type1.cpp
     type42.cpp
   TESTS
