@@ -6,6 +6,7 @@
 #include "dom/dombrush.h"
 #include "dom/domcharpathgroup.h"
 #include "dom/domcompactgeometry.h"
+#include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 #include "dom/domgeometry.h"
 #include "dom/domglyphsutil.h"
@@ -106,6 +107,13 @@ rip_matrix engineMatrix(const Matrix& m) {
             static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
 }
 
+bool isTrueType(const shared_ptr<IDOMFont>& font) {
+    constexpr int32_t trueTypeFile = 1, collectionFile = 3;
+    const auto openType = dynamicCast<IDOMFontOpenType>(font);
+    const int32_t kind = openType ? openType->getFileKind() : 0;
+    return kind == trueTypeFile || kind == collectionFile;
+}
+
 shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint16_t glyph, const Matrix& toDevice) {
     font_instance* scaled = font_scaled(ctx, font, engineMatrix(toDevice));
     if (!scaled)
@@ -195,8 +203,10 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
+    const bool hidesNotDef = !m_ctx->params.truetype_notdef && isTrueType(run.getFont());
     placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
-        glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
+        if (glyph.glyphIndex != 0 || !hidesNotDef)
+            glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
     co_await engine(text_fill(m_ctx, glyphs));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))

@@ -1,4 +1,5 @@
 // Image brushes: one picture, placed by its viewbox and viewport.
+#include "dom/domcolor.h"
 #include "dom/domimage.h"
 
 #include "common/libcmm/colormanager.h"
@@ -123,6 +124,22 @@ public:
             m_manager = IColorManager::create(page.factory);
         } else {
             findRanges();
+        }
+    }
+
+    // An image with one component of 8 bits becomes black and white: black where it is darker than the threshold.
+    void applyThreshold(IEDLClassFactory* factory, int32_t threshold) {
+        if (m_bits != 8 || m_source->getNumComponents() != 1)
+            return;
+        m_space = IDOMColorSpaceDeviceGray::create(factory);
+        m_components = 1;
+        m_ranges.clear();
+        m_table.clear();
+        const double step = m_source->getColorSpaceType() == eColorSpaceIndexed ? 1 : 1 / 255.0;
+        for (int sample = 0; sample < 256; ++sample) {
+            const shared_ptr<IDOMColor> color = IDOMColor::createOneComponent(factory, m_source, 1, sample * step);
+            color->convertToColorSpace(m_space, m_intent, eBPCDefault, factory);
+            m_table.push_back(std::lround(color->getComponentValue(0) * 255) >= threshold ? 255 : 0);
         }
     }
 
@@ -464,6 +481,8 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
         setRenderingIntent(management, space.get());
         writer.emplace(m_page, space, parts.picture->getBitsPerComponent(), eIntentRelativeColorimetric);
+        if (m_ctx->params.threshold > 0)
+            writer->applyThreshold(m_page.factory, m_ctx->params.threshold);
         co_await setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;
