@@ -146,7 +146,7 @@ private:
     CDOMIntRect getPixels(const Rect& rect, int32_t margin) const {
         if (rect.isEmpty() || std::isnan(rect.x + rect.y + rect.width + rect.height))
             return noPixels;
-        constexpr double farthest = 1 << 24, nearly = 1e-6;
+        static constexpr double farthest = 1 << 24, nearly = 1e-6;
         const auto whole = [](double value) { return int32_t(std::clamp(value, -farthest, farthest)); };
         const int32_t x = whole(std::floor(rect.x * m_scale + nearly)) - margin;
         const int32_t y = whole(std::floor(rect.y * m_scale + nearly)) - margin;
