@@ -5,6 +5,7 @@
 #include "controller/edlerror.h"
 #include "controller/numbertext.h"
 
+#include <cmath>
 #include <functional>
 
 using namespace DrunVexa;

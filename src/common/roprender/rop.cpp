@@ -1,5 +1,6 @@
 #include "common/roprender/rop.h"
 
+#include <stddef.h>
 #include <array>
 #include <utility>
 
