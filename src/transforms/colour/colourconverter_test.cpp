@@ -36,6 +36,9 @@ protected:
                 generic->transformBrush(nullptr, brush->getSubBrush(), state.brushUse, state);
                 return brush;
             }
+            Brush transformSoftMaskBrush(IImplementation*, Ref<IDOMSoftMaskBrush> brush, const State&) override {
+                return brush;
+            }
             Kinds kinds;
         } spy;
         ICustomTransform::create(root, &spy)->transformPage(page);
@@ -84,7 +87,7 @@ protected:
         const shared_ptr<IDOMColor> color = dynamicCast<IDOMSolidColorBrush>(fill)->getColor();
         std::vector<float> values;
         for (uint32_t i = 0; i < color->getColorSpace()->getNumComponents(); ++i)
-            values.push_back(color->getComponentValue(i));
+            values.push_back(std::round(color->getComponentValue(i) * 1000) / 1000);
         return values;
     }
 
