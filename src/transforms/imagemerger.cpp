@@ -1,5 +1,7 @@
 #include "transforms/imagemerger.h"
 
+#include "controller/pvalue.h"
+#include "dom/devicefunctions.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
 #include "dom/domimagefilter.h"
@@ -49,10 +51,16 @@ struct CPiece {
     CBox box;
 };
 
+bool hasDeviceFunctions(const IDOMNode& node) {
+    PValue value;
+    return std::ranges::any_of(nodekey::deviceFunctions,
+                               [&](std::string_view key) { return node.getProperty(key, value); });
+}
+
 // Whether the node paints its fill and no more, and has nothing that would be lost with it.
 bool isPlain(IDOMPathNode& path) {
     return !path.getStroke() && path.getGeometry() && path.getOpacity() == 1 && path.getBlendMode() == eBlendNormal &&
-           !path.getOpacityMask() && !path.getTarget() && !path.hasProperties() && !path.getUserData();
+           !path.getOpacityMask() && !path.getTarget() && !hasDeviceFunctions(path) && !path.getUserData();
 }
 
 bool shows(IDOMPathGeometry* geometry, const Rect& area) {
@@ -109,6 +117,7 @@ public:
         const shared_ptr<IDOMPathNode> merged = IDOMPathNode::createImageRectangle(
             m_factory, createImage(), {m_box.left, m_box.top, m_box.right - m_box.left, m_box.bottom - m_box.top});
         merged->setRenderTransform(first.toParent);
+        merged->setEdgeMode(first.node->getEdgeMode());
         merged->setFillOverprint(first.node->getFillOverprint());
         merged->setOverprintMode(first.node->getOverprintMode());
         merged->setRenderingIntent(first.node->getRenderingIntent());

@@ -27,7 +27,7 @@ protected:
         struct CSpy : ICustomTransform::IImplementation {
             shared_ptr<IDOMColorSpace> transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space,
                                                            const State& state) override {
-                if (state.brushUse == eBrushUseFill || state.brushUse == eBrushUseStroke)
+                if (!state.uncoloredPattern && (state.brushUse == eBrushUseFill || state.brushUse == eBrushUseStroke))
                     kinds.insert(space->getColorSpaceType());
                 return space;
             }

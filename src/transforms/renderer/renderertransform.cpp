@@ -2,7 +2,7 @@
 
 #include "transforms/parallel.h"
 #include "transforms/renderer/opaquecleaner.h"
-#include "transforms/renderer/workitem.h"
+#include "transforms/renderer/fragments.h"
 #include "transforms/transformcommon.h"
 
 #include "controller/pvalue.h"
@@ -105,7 +105,6 @@ public:
     void flushCache() override {
         m_cleaner->flushCache();
         m_caches.images.clear();
-        m_caches.fragments.clear();
         m_caches.areas.clear();
     }
 
@@ -117,7 +116,6 @@ private:
     void cacheSizesChanged() override {
         const CRenderSettings settings = getSettings();
         m_caches.images.prune(std::max<uint64_t>(settings.imageCacheBytes, 1));
-        m_caches.fragments.prune(std::max(settings.formCacheCount, 1u));
         m_caches.areas.prune(std::max(settings.nodeCacheCount, 1u));
     }
 
@@ -161,7 +159,8 @@ private:
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();
             const shared_ptr<IDOMFixedPage> content = copyWorkItemContent(getFactory(), plan, plan.items[i]);
-            results[i] = renderWorkItemAsImage(context, content, plan.items[i].area);
+            const auto render = settings.vectorFragments ? renderWorkItemAsFragments : renderWorkItemAsImage;
+            results[i] = render(context, content, plan.items[i].area);
         };
         runInParallel(results.size(), renderWorkItem, settings.useThreadPool);
         return results;

@@ -196,3 +196,31 @@ TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {
     EXPECT_EQ(errorOf([&] { renderer->needsRendering(form); }), errNode);
     form->extractChild(nullptr);
 }
+
+TEST_F(RendererTransform, plainColoursBecomeFragmentsAndTheRestPictures) {
+    renderer->setVectorFragments(true);
+    renderer->setMaxFragmentsPerSquareInch(0);
+    renderer->setNodeCacheCount(10);
+    const struct {
+        std::string content;
+        bool hasPicture;
+    } cases[] = {
+        {"/Plain Do", false},
+        {"/Plain Do", false}, // from the cache
+        {"/Knockout Do", false},
+        {"/Isolated Do", false},
+        {"/Half gs 1 0 0 rg 0 0 1 RG 6 w 9 9 24 24 re B BT /Drawn 12 Tf 42 6 Td (a) Tj /F 24 Tf (H) Tj ET", false},
+        {"q 12 0 0 12 6 6 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID 40c0> EI Q /Half gs 1 0 0 rg 12 9 24 24 re f", true},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page = open(backdrop + c.content);
+        const CPicture before = render(page->getContent(), 2);
+        renderer->transformPage(page);
+        EXPECT_FALSE(renderer->checkForTransparency(page->getContent())) << c.content;
+        EXPECT_LT(render(page->getContent(), 2).countDifferences(before, 2), 450u) << c.content;
+        const bool hasPicture = containsNode(*page->getContent(), [](IDOMNode& node) {
+            return has(node, "Rendered") && static_cast<IDOMPathNode&>(node).getFill()->getBrushType() == eImageBrush;
+        });
+        EXPECT_EQ(hasPicture, c.hasPicture) << c.content;
+    }
+}

@@ -123,11 +123,6 @@ void CRendererConfiguration::setImageCacheSize(uint32_t megabytes) {
     cacheSizesChanged();
 }
 
-void CRendererConfiguration::setFormCacheCount(uint32_t count) {
-    set(&CRenderSettings::formCacheCount, count);
-    cacheSizesChanged();
-}
-
 void CRendererConfiguration::setNodeCacheCount(uint32_t count) {
     set(&CRenderSettings::nodeCacheCount, count);
     cacheSizesChanged();

@@ -48,7 +48,7 @@ struct CRenderSettings {
     uint32_t fragmentResolution = 1200, maxFragmentsPerSquareInch = 100;
 
     uint64_t imageCacheBytes = 0;
-    uint32_t formCacheCount = 0, nodeCacheCount = 0;
+    uint32_t nodeCacheCount = 0;
     uint64_t fingerprint = 0; // another after every change
 };
 
@@ -131,10 +131,9 @@ public:
     // ... unless there are more of them than this. 0: no limit.
     void setMaxFragmentsPerSquareInch(uint32_t count) { set(&CRenderSettings::maxFragmentsPerSquareInch, count); }
 
-    // Results that are kept for content that comes again: pictures, single fragments, and whole areas of fragments.
+    // Results that are kept for content that comes again: pictures, and whole areas of fragments.
     // None at first.
     void setImageCacheSize(uint32_t megabytes);
-    void setFormCacheCount(uint32_t count);
     void setNodeCacheCount(uint32_t count);
 
 protected:

@@ -15,6 +15,7 @@
 #include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/dompath.h"
+#include "dom/domsearch.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;
@@ -72,17 +73,19 @@ CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
     return picture;
 }
 
-// False: the picture can't be cached.
-bool hashPicture(const CRenderContext& context, IDOMFixedPage& content, IDOMFixedPage* mask, const CDOMIntRect& area,
-                 uint64_t& key) {
+} // namespace
+
+bool hashWorkItem(const CRenderContext& context, IDOMFixedPage& content, const CDOMIntRect& area, uint64_t& key) {
     key = context.settings.fingerprint;
     hashValue(area, key);
+    // The same content gives another result when other parts of it are chosen.
+    containsNode(content, [&key](IDOMNode& node) {
+        hashValue(node.getFlags()->getFlag(nodeFlagMasked), key);
+        return false;
+    });
     const shared_ptr<IDOMTransparencyGroup> group = content.getPageGroup();
-    return context.settings.imageCacheBytes && hashNode(content, true, true, key) &&
-           (!group || hashNode(*group, true, false, key)) && (!mask || hashNode(*mask, true, true, key));
+    return hashNode(content, true, true, key) && (!group || hashNode(*group, true, false, key));
 }
-
-} // namespace
 
 Rect toPageUnits(const CDOMIntRect& area, uint32_t resolution) {
     const double pixel = 96.0 / resolution;
@@ -159,7 +162,7 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
     for (int32_t top = 0; top < area.height; top += rows) {
         const CDOMIntRect strip{area.x, area.y + top, area.width, std::min(rows, area.height - top)};
         uint64_t key = 0;
-        const bool cacheable = hashPicture(context, *content, mask.get(), strip, key);
+        const bool cacheable = settings.imageCacheBytes && hashWorkItem(context, *content, strip, key);
         CRenderedPicture picture;
         if (!cacheable || !context.caches.images.contains(key, picture)) {
             picture = renderPicture(context, content, mask, strip);

@@ -7,6 +7,7 @@
 #include "controller/progressmonitor.h"
 #include "dom/domimage.h"
 #include "dom/dompage.h"
+#include "dom/dompath.h"
 #include "drunvexa/renderparameters.h"
 
 namespace DrunVexa {
@@ -21,8 +22,7 @@ struct CRenderedPicture {
 // Results for content that comes again, under hashes of that content and the settings.
 struct CRenderCaches {
     DIZ::CEDLCache<CRenderedPicture> images{1};
-    DIZ::CEDLCache<shared_ptr<DIZ::IDOMBrush>> fragments{1};
-    DIZ::CEDLCache<shared_ptr<DIZ::IDOMNode>> areas{1};
+    DIZ::CEDLCache<std::vector<shared_ptr<DIZ::IDOMPathNode>>> areas{1};
 };
 
 // What the work items of one call of the transform share. Any number of threads may use it.
@@ -45,6 +45,9 @@ std::vector<shared_ptr<DIZ::IDOMPathNode>> renderWorkItemAsImage(const CRenderCo
 // In the target space, or with the inks that are kept. The mask may be null.
 CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<DIZ::IDOMFixedPage>& content,
                                const shared_ptr<DIZ::IDOMFixedPage>& mask, const DIZ::CDOMIntRect& area);
+// Of an item's content and area, and the settings. False: the result can't be cached.
+bool hashWorkItem(const CRenderContext& context, DIZ::IDOMFixedPage& content, const DIZ::CDOMIntRect& area,
+                  uint64_t& key);
 // Of pixels at the resolution, in page units.
 DIZ::Rect toPageUnits(const DIZ::CDOMIntRect& area, uint32_t resolution);
 
