@@ -17,8 +17,12 @@ public:
     void paint(DIZ::IDOMNode& node, const DIZ::Matrix& toDevice, const DIZ::DrunShapePtr& clip);
     // Throws errGeneral unless the buffer covers the shape.
     CRopBuffer& getPixels(const DIZ::DrunShape& shape);
+    // A node that shows the pixels as they are now, for a parent with this matrix.
+    shared_ptr<DIZ::IDOMNode> createPicture(const DIZ::Matrix& toDevice);
 
 private:
+    IDrunVexa& m_root;
+    const shared_ptr<DIZ::IDOMColorSpace> m_space;
     CRopBuffer m_pixels;
     const DIZ::DrunShapePtr m_shape;
     CRopRenderer m_renderer;

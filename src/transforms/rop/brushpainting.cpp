@@ -14,12 +14,55 @@
 #include "dom/dommaskedbrush.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
+#include "dom/domtilingbrush.h"
 #include "dom/domvisualbrush.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;
 
 namespace DrunVexa {
+
+namespace {
+
+// The top left part of the bounds that the rest repeats. It is smaller than they are where a pattern's steps run along
+// the axes and are whole pixels, as those of printers do.
+CDOMIntRect getFirstPeriod(const IDOMTransformableBrush& brush, const Matrix& toDevice, CDOMIntRect bounds) {
+    if (brush.getBrushType() != eTilingPatternBrush)
+        return bounds;
+    float xStep = 0, yStep = 0;
+    static_cast<const IDOMTilingPatternBrush&>(brush).getStep(xStep, yStep);
+    constexpr double tolerance = 1e-6;
+    const auto shorten = [](int32_t& length, double along, double across) {
+        const double whole = std::round(std::abs(along));
+        if (std::abs(across) < tolerance && std::abs(std::abs(along) - whole) < tolerance && whole >= 1)
+            length = int32_t(std::min<double>(length, whole));
+    };
+    for (const Point& step :
+         {Point{toDevice.a * xStep, toDevice.b * xStep}, {toDevice.c * yStep, toDevice.d * yStep}}) {
+        shorten(bounds.width, step.x, step.y);
+        shorten(bounds.height, step.y, step.x);
+    }
+    return bounds;
+}
+
+// Paints `count` pixels from a row with alpha, which is read from its pixel `first` on and round again.
+void repeatRow(std::span<const uint8_t> row, size_t first, const CRopBuffer& buffer, uint8_t* to, size_t count) {
+    const size_t components = buffer.getNumComponents(), channels = components + 1, period = row.size() / channels;
+    bool isOpaque = true;
+    size_t done = 0;
+    for (size_t x = first; done < count && (done < period || !isOpaque); ++done) {
+        if (row[x * channels + components])
+            buffer.put(to + done * components, &row[x * channels]);
+        else
+            isOpaque = false;
+        x = x + 1 == period ? 0 : x + 1;
+    }
+    // Whole periods without gaps are copied, twice as many each time.
+    for (; done < count; done *= 2)
+        std::copy_n(to, std::min(done, count - done) * components, to + done * components);
+}
+
+} // namespace
 
 void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, int32_t intent, const Matrix& matrix) {
     if (shape->isEmpty())
@@ -113,20 +156,21 @@ void CRopRenderer::renderVisualBrush(const Shape& shape, IDOMVisualBrush& brush,
                    createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, viewbox), matrix, shape));
 }
 
-// The engine tiles the shape's bounds. Its alpha tells where the cells leave gaps.
+// The engine tiles the shape's bounds or, where the pixels repeat, their first period. Its alpha tells where the cells
+// leave gaps.
 void CRopRenderer::renderTiles(const Shape& shape, IDOMTransformableBrush& brush, const Matrix& nodeMatrix) {
-    const CDOMIntRect bounds = getBounds(*shape);
+    const Matrix toDevice = concat(brush.getTransform(), nodeMatrix);
+    const CDOMIntRect period = getFirstPeriod(brush, toDevice, getBounds(*shape));
     const shared_ptr<IDOMTransformableBrush> placed = cloneObject(brush, m_factory);
-    placed->setTransform(
-        concat(concat(brush.getTransform(), nodeMatrix), Matrix{1, 0, 0, 1, double(-bounds.x), double(-bounds.y)}));
-    const Rect whole{0, 0, double(bounds.width), double(bounds.height)};
+    placed->setTransform(concat(toDevice, Matrix{1, 0, 0, 1, double(-period.x), double(-period.y)}));
+    const Rect whole{0, 0, double(period.width), double(period.height)};
     const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(m_factory, whole.width, whole.height);
     page->appendChild(IDOMPathNode::create(m_factory, IDOMPathGeometry::createFromRect(m_factory, whole), placed));
 
     CRenderParameters parameters;
     parameters.colorSpace = m_space;
-    parameters.width = uint32_t(bounds.width);
-    parameters.height = uint32_t(bounds.height);
+    parameters.width = uint32_t(period.width);
+    parameters.height = uint32_t(period.height);
     parameters.antiAliasing = 0;
     parameters.alpha = true;
     const size_t channels = m_buffer.getNumComponents() + 1, bytesPerRow = parameters.width * channels;
@@ -136,10 +180,8 @@ void CRopRenderer::renderTiles(const Shape& shape, IDOMTransformableBrush& brush
                                parameters);
     });
     forEachRun(*shape, [&](int32_t y, int32_t x0, int32_t x1) {
-        const uint8_t* from = &pixels[size_t(y - bounds.y) * bytesPerRow + size_t(x0 - bounds.x) * channels];
-        for (int32_t x = x0; x < x1; ++x, from += channels)
-            if (from[channels - 1])
-                m_buffer.put(m_buffer.pixelAt(x, y), from);
+        const std::span row(&pixels[size_t((y - period.y) % period.height) * bytesPerRow], bytesPerRow);
+        repeatRow(row, size_t((x0 - period.x) % period.width), m_buffer, m_buffer.pixelAt(x0, y), size_t(x1 - x0));
     });
 }
 

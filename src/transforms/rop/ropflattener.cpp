@@ -63,6 +63,15 @@ struct CRopScan {
     uint32_t groups = 0;
     uint32_t destinationReaders = 0;
     Rect readArea = emptyRect; // in device pixels
+    double pixelsRead = 0;     // by all readers together
+
+    // Drivers clip by inverting an area, painting a shape and inverting again, and may do so thousands of times. The
+    // results would then be many times as large as the one picture that they end in.
+    bool needsOnePicture() const {
+        constexpr double mostLayers = 4;
+        constexpr uint32_t fewestReaders = 100;
+        return destinationReaders >= fewestReaders && pixelsRead > mostLayers * readArea.width * readArea.height;
+    }
 
     // The state's matrix leads to the device.
     void scanForRops(IDOMNode& parent, const CTransformState& state) {
@@ -84,6 +93,7 @@ struct CRopScan {
             return;
         const CDOMIntRect bounds = getBounds(*pixels);
         uniteRect(readArea, {double(bounds.x), double(bounds.y), double(bounds.width), double(bounds.height)});
+        pixelsRead += double(bounds.width) * bounds.height;
     }
 };
 
@@ -93,14 +103,14 @@ public:
     CPageFlattener(IDrunVexa& root, IAbort* abort, const shared_ptr<IDOMColorSpace>& space, const CRopScan& scan,
                    const DrunShapePtr& page)
         : m_root(root), m_abort(abort), m_space(space), m_groupsLeft(scan.groups),
-          m_readersLeft(scan.destinationReaders) {
+          m_readersLeft(scan.destinationReaders), m_makesOnePicture(scan.needsOnePicture()) {
         const DrunShapePtr area = dizShapeIntersect(deviceBoundsOfRect(scan.readArea, Matrix()), page);
         if (!area->isEmpty())
             m_backdrop.emplace(root, space, getBounds(*area));
     }
 
     void flattenChildren(IDOMNode& parent, const Matrix& toDevice, const DrunShapePtr& clip) {
-        for (shared_ptr<IDOMNode> child = parent.getFirstChild(); child && m_groupsLeft;) {
+        for (shared_ptr<IDOMNode> child = parent.getFirstChild(); child && (m_groupsLeft || isMakingPicture());) {
             if (m_abort && m_abort->isAborted())
                 throwError(errAborted);
             shared_ptr<IDOMNode> next = child->getNextSibling();
@@ -108,11 +118,19 @@ public:
                 enter(static_cast<IDOMGroup&>(*child), toDevice, clip);
             else
                 paintIntoBackdrop(*child, toDevice, clip);
+            if (isMakingPicture() && !m_readersLeft && parent.getNodeType() == eNodeFixedPage) {
+                parent.insertChild(next ? next->previousSibling() : parent.lastChild(),
+                                   m_backdrop->createPicture(toDevice), false);
+                m_backdrop.reset();
+            }
             child = std::move(next);
         }
     }
 
 private:
+    // The backdrop itself will stand for the results of all that read it.
+    bool isMakingPicture() const { return m_makesOnePicture && m_backdrop; }
+
     void enter(IDOMGroup& group, const Matrix& outer, const DrunShapePtr& outerClip) {
         const Matrix toDevice = concat(group.getRenderTransform(), outer);
         const DrunShapePtr clip = CRopRenderer::createDeviceShape(group.getClip(), toDevice, outerClip);
@@ -149,7 +167,14 @@ private:
         if (shared_ptr<IDOMNode> result = findRopShortCut(&m_root, group))
             return result;
         CRopBuffer* const backdrop = getRop(group.code)->usesDestination() ? &m_backdrop->getPixels(*area) : nullptr;
-        shared_ptr<IDOMNode> result = computeRopResult(m_root, group, {m_space, toDevice, getBounds(*area), backdrop});
+        const CRopRaster raster{m_space, toDevice, getBounds(*area), backdrop};
+        if (backdrop && isMakingPicture()) {
+            if (!applyRopToBackdrop(m_root, group, raster, area))
+                if (const shared_ptr<IDOMNode> result = computeRopResult(m_root, group, raster))
+                    paintIntoBackdrop(*result, toDevice, clip);
+            return nullptr;
+        }
+        shared_ptr<IDOMNode> result = computeRopResult(m_root, group, raster);
         if (result)
             dropWhatItHides(result, !group.isMasked(), toDevice, area);
         return result;
@@ -170,7 +195,7 @@ private:
     }
 
     void paintIntoBackdrop(IDOMNode& node, const Matrix& toDevice, const DrunShapePtr& clip) {
-        if (m_readersLeft && m_backdrop)
+        if (m_backdrop && (m_readersLeft || m_makesOnePicture))
             m_backdrop->paint(node, toDevice, clip);
     }
 
@@ -178,6 +203,7 @@ private:
     IAbort* const m_abort; // or null
     const shared_ptr<IDOMColorSpace> m_space;
     uint32_t m_groupsLeft, m_readersLeft;
+    const bool m_makesOnePicture;
     std::optional<CRopBackdrop> m_backdrop;
     CRopResults m_results;
 };

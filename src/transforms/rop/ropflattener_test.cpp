@@ -214,3 +214,24 @@ TEST_F(RopFlattener, textAndHairlinesInvertTheirBackdrop) {
     flatten(384);
     EXPECT_LT(render(page, 4).countDifferences(render(expected, 4)), 40u);
 }
+
+TEST_F(RopFlattener, manyInversionsOfOneAreaEndInOnePicture) {
+    for (const bool color : {false, true}) {
+        startPage(color);
+        add({0xF0}, {0, 0, 32, 8}, plain(black), plain(blue));
+        for (int i = 0; i < 60; ++i) {
+            const CPaint pattern = stripes({white, i % 2 ? red : blue, black}, true);
+            add({0x5A}, {3, 3, 26, 26}, plain(black), pattern);
+            add({0xF0}, {4.0 + i % 20, 4.0 + i / 3, 3, 3}, plain(black), plain(black));
+            add({0x5A}, {3, 3, 26, 26}, plain(black), pattern);
+        }
+        // Halves that abut inside a pixel invert it once, and the whole inverts it back.
+        for (const Rect& half : {Rect{4, 4, 6.3, 9}, Rect{10.3, 4, 5.7, 9}, Rect{4, 4, 12, 9}})
+            addGroup({0x55}, rectangle(half, plain(black).brush), rectangle(half, plain(black).brush));
+        add({0x66, true}, {8, 8, 10, 10}, stripes({white, red}), plain(black));
+        add({0xF0}, {20, 20, 12, 12}, plain(black), plain(red));
+        flatten();
+        EXPECT_EQ(countDeviations(), 0) << color;
+        EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{26}) << color;
+    }
+}

@@ -200,4 +200,29 @@ shared_ptr<IDOMNode> computeRopResult(IDrunVexa& root, const CRopGroup& group, c
     return repaintSource(&root, *group.source, brush);
 }
 
+bool applyRopToBackdrop(IDrunVexa& root, const CRopGroup& group, const CRopRaster& raster, const DrunShapePtr& clip) {
+    const auto path = dynamicCast<IDOMPathNode>(group.source);
+    if (!path || !path->getGeometry() || path->getStroke() || path->getClip() || group.isMasked())
+        return false;
+    const IRop& rop = *getRop(group.code);
+    std::optional<COperandRaster> pattern, source;
+    if (rop.usesPattern())
+        pattern.emplace(root, group.paint, raster);
+    if (rop.usesSource())
+        source.emplace(root, group.source, raster);
+    const uint32_t components = raster.space->getNumComponents();
+    // The bands of a gradient abut. A pixel that two of them inverted would show as a seam.
+    const DrunShapePtr shape = makeShapeFromGeometry(
+        *path->getGeometry(), concat(path->getRenderTransform(), raster.toDevice), 96, ePixelCentres);
+    if (!shape)
+        return true;
+    forEachRun(*dizShapeIntersect(shape, clip), [&](int32_t y, int32_t x0, int32_t x1) {
+        const size_t start = size_t(x0 - raster.area.x) * components;
+        uint8_t* const pixels = raster.backdrop->pixelAt(x0, y);
+        rop.apply(uint32_t(x1 - x0) * components, pixels, pattern ? pattern->getRow(y) + start : nullptr,
+                  source ? source->getRow(y) + start : nullptr, pixels);
+    });
+    return true;
+}
+
 } // namespace DrunVexa

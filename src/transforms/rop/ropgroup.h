@@ -42,5 +42,9 @@ struct CRopRaster {
 
 // The source, painted with an image of the result and masked where that is transparent. Null when it has no area.
 shared_ptr<DIZ::IDOMNode> computeRopResult(IDrunVexa& root, const CRopGroup& group, const CRopRaster& raster);
+// Computes the result right in the backdrop, within the clip. False, with nothing done, unless the source is a filled
+// path and nothing is transparent.
+bool applyRopToBackdrop(IDrunVexa& root, const CRopGroup& group, const CRopRaster& raster,
+                        const DIZ::DrunShapePtr& clip);
 
 } // namespace DrunVexa
