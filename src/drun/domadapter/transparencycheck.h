@@ -13,5 +13,7 @@ bool checkNodeForTransparency(IEDLClassFactory* factory, IDOMNode& node, bool kn
 // Whether painting with the brush lets something shine through.
 bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
 bool hasTransparentStops(const IDOMGradientBrush& brush);
+// Whether the node or anything below it blends otherwise than normally.
+bool hasBlendModes(IDOMNode& node);
 
 } // namespace DIZ
