@@ -46,6 +46,10 @@ static_assert(sizeof(tr_group_params) == 12, "it is sent as bytes");
 inline constexpr int32_t tr_group_opaque = 0x100; // nothing in it is transparent
 inline constexpr int32_t tr_group_gray = 0x200;   // even opaque marks must be composited, to become gray
 
+// control::softmasked_image. The soft mask comes as a gray image; then, after control::image_matte, an image of the
+// matte colour if there is one; then the image itself.
+enum class tr_image_step : int32_t { end, mask, image };
+
 // control::front_converter_on: colours arrive in this space until front_converter_off.
 struct tr_blend_space {
     int32_t family;  // components: 1, 3 or 4
