@@ -168,6 +168,10 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds);
+        // A mark has one mask: that of the run goes to a group when the brush brings another.
+        const bool twoMasks = m_page.transparency.soft_mask && brushNeedsMask(m_page.factory, *brush);
+        if (twoMasks)
+            beginGroup({-1, -1, 0});
         co_await splitBrush(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
@@ -175,13 +179,21 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         if (use == eBrushUse::paint) {
             setOverprint(run.getOverprint(), run.getOverprintMode());
             sendTransparency();
+            // Simulated bold paints the edge of each letter twice.
+            const bool grouped = run.getStyleSimulations() & IDOMGlyphs::eStyleBold && isComposited();
+            if (grouped)
+                beginGroup({-1, -1, 0});
             check(dev_control(m_ctx, control::text_begin));
             if (run.getFont()->getFontType() == eFontType3)
                 co_await showDrawnGlyphs(run);
             else
                 co_await showGlyphs(run);
             check(dev_control(m_ctx, control::text_end));
+            if (grouped)
+                co_await endGroup();
         }
+        if (twoMasks)
+            co_await endGroup();
         restoreTransparency(outside);
     }
     co_await leave(place);

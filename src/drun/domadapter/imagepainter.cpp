@@ -6,7 +6,10 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "dom/domfunction.h"
+#include "dom/domgeometry.h"
+#include "dom/domiccprofile.h"
 #include "dom/domimagebrush.h"
+#include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
@@ -41,6 +44,20 @@ shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<ID
     if (!frame)
         throw CEngineFailure{rip_status::typecheck};
     return frame;
+}
+
+// A brush may name a profile that replaces the image's own, if it has as many channels.
+shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
+    shared_ptr<IDOMImage> image = brush.getImageSource();
+    const shared_ptr<IDOMICCProfile> profile = brush.getColorProfile();
+    if (!image || !profile)
+        return image;
+    if (image->getColorSpace(factory)->getColorSpaceType() == eColorSpaceIndexed)
+        image = IDOMFilteredImage::create(factory, image, IDOMImageDeindexerFilter::create(factory));
+    const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceICCBased::create(factory, profile);
+    if (space->getNumComponents() != image->getColorSpace(factory)->getNumComponents())
+        return brush.getImageSource();
+    return image->substituteColorSpace(factory, space);
 }
 
 // Reads a frame's rows one after another.
@@ -260,6 +277,8 @@ bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other) {
            std::abs(a.height - b.height) < close;
 }
 
+} // namespace
+
 // What is drawn: a picture, a mask, or a picture with a mask.
 struct CImageParts {
     shared_ptr<IImageFrame> picture, mask; // a mask of its own
@@ -293,7 +312,7 @@ struct CImageParts {
                     return false;
             }
         } else {
-            picture = openFrame(factory, brush.getImageSource());
+            picture = openFrame(factory, imageWithProfile(factory, brush));
             inPicture = picture->hasExtraChannel();
             maskChannel = picture->getNumChannels() - 1U;
             soft = picture->hasAlpha();
@@ -302,6 +321,13 @@ struct CImageParts {
         viewport = placed->getViewport();
         transform = placed->getTransform();
         return true;
+    }
+
+    // Whether the viewbox takes only a part of some samples.
+    bool cutsSamples() const {
+        const CPixelArea a = areaOf(viewbox, picture ? *picture : *mask);
+        constexpr double close = 0.01;
+        return std::max({a.x - a.x0, a.y - a.y0, a.x1 - a.x - a.width, a.y1 - a.y - a.height}) > close;
     }
 
     // False: nothing of it shows. The outline is the caller's.
@@ -371,6 +397,8 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m)
     parts.maskHeight = height;
 }
 
+namespace {
+
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
     std::optional<CRowReader> picture, mask;
@@ -431,6 +459,16 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     }
     if (parts.soft)
         reportMissing("soft edges of images");
+    const CPlace place =
+        enter(Matrix(), parts.cutsSamples()
+                            ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport, true, parts.transform)
+                            : nullptr);
+    if (!clipIsEmpty())
+        co_await sendImage(parts, management);
+    co_await leave(place);
+}
+
+CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& management) {
     image_record image{};
     const bool shows = parts.place(m_ctx, image);
     const ps_holder outline(m_ctx, image.outline);

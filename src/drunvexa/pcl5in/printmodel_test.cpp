@@ -42,6 +42,16 @@ TEST_F(Pcl5Painting, palettesGiveTheForegroundColour) {
         EXPECT_EQ(paint(c.job + "\033*c2a2b0P", 1, 1), c.colour) << testing::PrintToString(c.job);
 }
 
+TEST_F(Pcl5Painting, monochromeModeLastsUntilItIsEnded) {
+    const std::string red = "\033*r3U\033*v1S\033*p0x0Y\033*c20a20b0P\f";
+    std::string colours;
+    for (const shared_ptr<IDOMFixedPage>& page : pagesOf(smallPage + "\033&b1M" + red + red + "\033&b0M" + red)) {
+        const std::vector<int> pixel = render(page).at(1, 1);
+        colours += pixel[0] == pixel[1] && pixel[0] < 200 ? "grey " : "red ";
+    }
+    EXPECT_EQ(colours, "grey grey red ");
+}
+
 TEST_F(Pcl5Painting, patternsTileFromTheirReferencePoint) {
     EXPECT_EQ(paint("\033*c8a4b15g2P", 9, 5), "........./........./.....##../.....##../.........");
     EXPECT_EQ(paint("\033*c10a1b2g3P", 11, 1), ".......##..");
