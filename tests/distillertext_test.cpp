@@ -19,6 +19,15 @@ std::string fontsOf(const PDFFile& file) {
 
 std::string wordsOf(const PDFFile& file) { return file.run("pdftotext -raw $F - | tr -s '\\n\\f' '  '"); }
 
+// The black pixels of `a` around which `b` is all white. Poppler moves glyphs to whole pixels, but not paths.
+int strayPixels(const std::string& a, const std::string& b) {
+    const size_t row = a.find('/') + 1;
+    int count = 0;
+    for (size_t i = row + 1; i + row + 1 < std::min(a.size(), b.size()); ++i)
+        count += a[i] == '#' && b.substr(i - row - 1, 3) + b.substr(i - 1, 3) + b.substr(i + row - 1, 3) == ".........";
+    return count;
+}
+
 // Defines /Serif as a Type 42 font with a few names; Adieresis is a composite glyph.
 std::string trueTypeFont() {
     std::ifstream in("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
@@ -83,11 +92,11 @@ TEST(DistillerText, parametersDecideWhatIsEmbedded) {
 TEST(DistillerText, oneProgramIsOneFontHoweverItIsEncoded) {
     const std::string job = R"(
         /recode { /Palatino-Roman findfont dup length dict copy dup /Encoding 4 -1 roll put /R exch definefont } def
-        [[/a /b] [/b /Omega] [/fi /a]] { save exch recode 20 scalefont setfont 9 9 moveto <0001> show showpage restore }
+        [[/a /b] [/b /abreve] [/fi /a]] { save exch recode 20 scalefont setfont 9 9 moveto <0001> show showpage restore }
         forall)";
     const PDFFile file = distil(job);
     EXPECT_EQ(file.complaints() + fontsOf(file), "Palatino-Roman Type 1C yes yes;");
-    EXPECT_PRED_FORMAT2(IsSubstring, "ab bΩ ", wordsOf(file));
+    EXPECT_PRED_FORMAT2(IsSubstring, "ab bă ", wordsOf(file));
     EXPECT_EQ(file.run("pdffonts $F"), distil(job).run("pdffonts $F"));
 }
 
@@ -102,7 +111,7 @@ TEST(DistillerText, glyphProceduresAreKeptOnce) {
     // The first `a` and `b` lie outside the clip, which must not cut what is kept of them.
     const PDFFile file = distil(squares + R"(<< /PageSize [24 2] >> setpagedevice /Squares 2 selectfont
         gsave 0 0 1 1 rectclip -50 0 moveto (ab) show grestore 1 0 0 setrgbcolor 0 0 moveto (abcab) show)");
-    EXPECT_EQ(file.complaints() + fontsOf(file), "F0 Type 3 yes no;");
+    EXPECT_EQ(file.complaints() + fontsOf(file), "[none] Type 3 yes no;");
     EXPECT_EQ(countOf(file.text(), " d1 "), 2);
     EXPECT_EQ(countOf(file.content(), "(ab)Tj"), 2);
     EXPECT_EQ(file.picture().substr(0, 21), "RR..RR..GG..RR..RR...");
@@ -114,8 +123,9 @@ TEST(DistillerText, embeddedGlyphsLieWhereTheirOutlinesDo) {
     } cases[] = {
         {"/Palatino-Roman", "(AB)", "Palatino-Roman Type 1C yes yes;", "AB"},
         {"/Serif", "(\\304B)", "Serif TrueType yes yes;", "ÄB"},
-        {"/H /Identity-H [/SerifCID] composefont", "<00020001>", "SerifCID CID TrueType yes yes;", "ÄB"},
-        {"/V /Identity-V [/SerifCID] composefont", "<00020001>", "SerifCID CID TrueType Identity-V yes yes;", "Ä"},
+        {"/C /Identity-H [/SerifCID] composefont pop /C", "<00020001>", "SerifCID CID TrueType yes yes;", "ÄB"},
+        {"/C /Identity-V [/SerifCID] composefont pop /C", "<00020001>", "SerifCID CID TrueType Identity-V yes yes;",
+         "Ä"},
     };
     const std::string fonts = trueTypeFont() + "<< /PageSize [160 160] >> setpagedevice ";
     for (const auto& c : cases) {
@@ -129,11 +139,8 @@ TEST(DistillerText, embeddedGlyphsLieWhereTheirOutlinesDo) {
         const PDFFile outlines = distil(start + " 0 " + letters + " 2 index length 1 sub { 1 index exch " + letters +
                                         " getinterval false charpath 2 index 2 index rmoveto } for fill clear");
         const std::string a = text.picture(), b = outlines.picture();
-        int misplaced = 0;
-        for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
-            misplaced += (a[i] == '#' && b[i] == '.') || (a[i] == '.' && b[i] == '#');
         EXPECT_GT(countOf(a, "#"), 200) << c.font;
-        EXPECT_LT(misplaced, 40) << c.font;
+        EXPECT_EQ(strayPixels(a, b) + strayPixels(b, a), 0) << c.font;
     }
 }
 
@@ -141,7 +148,7 @@ TEST(DistillerText, strokedFontsStayPaths) {
     const PDFFile file = distil(R"(/Helvetica findfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 9 put
         /Hollow exch definefont 20 scalefont setfont 9 9 moveto (l) show)");
     EXPECT_PRED_FORMAT2(IsNotSubstring, "BT", file.content());
-    EXPECT_PRED_FORMAT2(IsSubstring, " m ", file.content());
+    EXPECT_PRED_FORMAT2(IsSubstring, " re S", file.content());
 }
 
 } // namespace

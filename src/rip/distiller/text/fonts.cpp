@@ -52,7 +52,7 @@ std::u16string dist_glyph_unicode(dist_state& state, const dist_face& face, cons
         face.kind == dist_face_kind::truetype ? font_no_truetype_unicode : font_no_charstring_unicode;
     const ps_dict* given = dict_entry(ctx, dict_entry(ctx, shown.font, "FontInfo"), "GlyphNames2Unicode");
     if (given && !(options & unread))
-        if (const ps_value value = ps_dict_get(given, shown.selector.literal()); ps_is_string(value)) {
+        if (const ps_value value = ps_dict_get(given, shown.selector); ps_is_string(value)) {
             const std::string_view bytes = value.as<ps_string>()->text();
             std::u16string text;
             for (size_t at = 0; at + 1 < bytes.size(); at += 2)

@@ -42,6 +42,7 @@ struct dist_glyph {
     // A glyph that a procedure has drawn.
     dist_object* procedure = nullptr;
     device_point advance; // in glyph space
+    glyph_box box;
     bool strokes = false;
 };
 

@@ -88,13 +88,27 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
     return finish(content);
 }
 
+// Readers disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
+bool takes_procedures(dist_content& content, const text_code& shown) {
+    if (content.kind == dist_content_kind::glyph || !is_usable(shown.matrix))
+        return false;
+    dist_colour colour;
+    return !content.colour_allowed || (!failed(dist_current_colour(content, colour)) && !colour.pattern);
+}
+
 rip_status show_kept_procedure(dist_content& content, const text_glyph& shown, device_point& kept_width) {
     const dist_glyph* glyph = dist_type3_glyph(content.state, shown);
-    if (!glyph || !is_usable(shown.matrix))
+    if (!glyph || !takes_procedures(content, shown))
         return rip_status::ok;
     kept_width = glyph->advance;
-    RETURN_IF_FAILED(begin_text_mark(content, glyph->strokes));
     const rip_matrix& m = shown.matrix;
+    glyph_box box = glyph->box;
+    // Fonts that don't know their boxes give empty ones.
+    if (!box.empty() &&
+        mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) &&
+        dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}))
+        return rip_status::handled;
+    RETURN_IF_FAILED(begin_text_mark(content, glyph->strokes));
     const auto scale = static_cast<float>(1 / glyph->font->face.unit);
     dist_text_show(content, {glyph->font, glyph},
                    {m.a * scale, m.b * scale, m.c * scale, m.d * scale, shown.origin.x, shown.origin.y});
@@ -115,7 +129,7 @@ rip_status take_text(rip_context*, const text_frame& frame, dev_node* node) {
 std::optional<rip_status> text_control(dist_content& content, control code, void* data, int64_t) {
     const auto* bracket = static_cast<const glyph_bracket*>(data);
     if (code == control::glyph_begin)
-        return bracket->cacheable && content.kind != dist_content_kind::glyph && is_usable(bracket->code->matrix)
+        return bracket->cacheable && takes_procedures(content, *bracket->code)
                    ? dist_type3_glyph_begin(content, *bracket)
                    : rip_status::ok;
     if (code == control::glyph_end)

@@ -131,6 +131,7 @@ rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& brac
     glyph.procedure = procedure;
     glyph.advance = advance_of(bracket);
     glyph.width = std::round(double{glyph.advance.x} * 1000) * face.unit; // as `d1` and Widths round it
+    glyph.box = box;
     glyph.strokes = captured.strokes;
     dist_code_for_glyph(state, face, code, glyph);
     return rip_status::handled;
