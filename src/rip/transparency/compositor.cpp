@@ -1,5 +1,6 @@
 #include "rip/transparency/compositor.h"
 
+#include "platform/vectorclones.h"
 #include "rip/colour/cms.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/device.h"
@@ -26,6 +27,14 @@ pixel_box common(const pixel_box& a, const pixel_box& b) {
     return c.x0 < c.x1 && c.y0 < c.y1 ? c : pixel_box{};
 }
 pixel_box box_of(const region* r) { return r && !r->empty() ? pixel_box{r->x0, r->x1, r->y0, r->y1} : pixel_box{}; }
+
+// Levels that come from 8 bits have the same byte twice, and the C library fills those the fastest.
+void fill_levels(uint16_t* levels, int32_t count, uint16_t level) {
+    if (count > 32 && level >> 8 == (level & 0xFF))
+        std::memset(levels, level & 0xFF, static_cast<size_t>(count) * sizeof level);
+    else
+        std::fill_n(levels, count, level);
+}
 
 // Calls run(x0, x1, y) for all spans inside the box, from the top down.
 template<class Run> void each_span(const region& r, const pixel_box& box, Run&& run) {
@@ -687,7 +696,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
         const size_t at = l.at(x0, y);
         const int32_t n = x1 - x0;
         for (int c = 0; c < count; ++c)
-            std::fill_n(l.colour(c) + at, n, colour[static_cast<size_t>(c)]);
+            fill_levels(l.colour(c) + at, n, colour[static_cast<size_t>(c)]);
         for (uint16_t* plane : {l.alpha, l.group_alpha, l.shape})
             if (plane)
                 std::fill_n(plane + at, n, blend_one);
@@ -837,19 +846,30 @@ void put_pixels(uint8_t* row, size_t step, Pixel invert, Colour&& colour, const 
     }
 }
 
+// The same for opaque pixels of 8 bits: the paper doesn't count.
+inline void narrow_pixels(uint8_t* __restrict row, uint8_t invert, const uint16_t* __restrict colour, int32_t count) {
+    for (int32_t i = 0; i < count; ++i)
+        row[i] = static_cast<uint8_t>((colour[i] * 255U + 32895) >> 16) ^ invert;
+}
+
 // Composites a row of the page with what its plane holds: the paper.
 template<class Pixel>
-void put_row(uint8_t* row, size_t step, Pixel invert, const uint16_t* colour, const uint16_t* alpha, int32_t count) {
+VEXA_VECTOR_CLONES [[gnu::flatten]] void put_row(uint8_t* row, size_t step, Pixel invert, const uint16_t* colour,
+                                                 const uint16_t* alpha, int32_t count) {
     constexpr int32_t most = 64;
     for (int32_t i = 0; i < count; i += most) {
         const int32_t n = std::min(most, count - i);
-        uint16_t any = 0;
-        for (int32_t k = 0; k < n; ++k)
+        uint16_t any = 0, all = blend_one;
+        for (int32_t k = 0; k < n; ++k) {
             any |= alpha[i + k];
+            all &= alpha[i + k];
+        }
         if (!any) // as nearly everywhere
             continue;
         uint8_t* const at = row + static_cast<size_t>(i) * step;
-        if (!colour)
+        if (sizeof(Pixel) == 1 && step == 1 && colour && all == blend_one)
+            narrow_pixels(at, static_cast<uint8_t>(invert), colour + i, n);
+        else if (!colour)
             put_pixels(
                 at, step, invert, [](int32_t) { return blend_one; }, alpha + i, n);
         else if (step == sizeof(Pixel))
