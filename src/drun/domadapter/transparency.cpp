@@ -38,6 +38,11 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
     }
 }
 
+bool CPainter::isComposited() const {
+    const tr_params& now = m_page.transparency;
+    return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
+}
+
 void CPainter::restoreTransparency(const tr_params& before) {
     m_page.transparency = before;
     sendTransparency();

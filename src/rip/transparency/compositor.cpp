@@ -273,9 +273,9 @@ std::vector<compositor::pixel_buffer>& compositor::kept_buffers() {
 
 // ----- groups
 
-const compositor::channels& compositor::space_of(rip_context* ctx, int32_t family, int32_t profile) {
+const compositor::channels& compositor::space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact) {
     const channels& own = *spaces.front();
-    if ((family != 1 && family != 3 && family != 4) || family == own.family)
+    if ((family != 1 && family != 3 && family != 4) || (family == own.family && !exact))
         return own;
     if (profile <= 0) {
         profile_query query{0, 0, -1};
@@ -394,7 +394,8 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
     const bool own_space =
         (isolated || is_mask) && group.space > 0 && !(is_page && ctx->params.tsc_ignore_page_group_space);
-    const channels& space = own_space ? space_of(ctx, group.space & 0x1F, group.profile) : *outer.space;
+    const channels& space =
+        own_space ? space_of(ctx, group.space & 0x1F, group.profile, group.flags & tr_group_exact_space) : *outer.space;
     size_t bytes = 0;
     for (const auto& l : layers)
         bytes += l->pixels.size * sizeof(uint16_t);

@@ -81,7 +81,7 @@ private:
     static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
                               int32_t count, std::vector<uint16_t>& in, std::vector<uint16_t>& out,
                               std::vector<uint16_t>& planes);
-    const channels& space_of(rip_context* ctx, int32_t family, int32_t profile);
+    const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);
     rip_status use_space(rip_context* ctx);
     void push_layer(bool isolated, bool knockout, const channels& space);
     void see_backdrop(layer& group);
