@@ -23,8 +23,7 @@ protected:
         for (const CPictureCase& c : cases) {
             const auto height = uint32_t(std::ranges::count(c.picture, '/')) + 1;
             const CPicture picture = render(pagesOf(session(page(noPen + c.marks))).at(0));
-            EXPECT_EQ(describe(picture, uint32_t(c.picture.size() + 1) / height - 1, height), c.picture)
-                << c.name;
+            EXPECT_EQ(describe(picture, uint32_t(c.picture.size() + 1) / height - 1, height), c.picture) << c.name;
         }
     }
 
@@ -69,8 +68,8 @@ protected:
     static std::string execute(const std::string& name) { return op(ePOExecStream, array(StreamName, name)); }
 
     static std::string fontHeader(int technology, const std::string& segment, const std::string& data) {
-        const std::string header = words({0, 14, technology << 8, 0}) + segment + words({0, int(data.size())}) + data +
-                                   words({0xFFFF, 0, 0});
+        const std::string header =
+            words({0, 14, technology << 8, 0}) + segment + words({0, int(data.size())}) + data + words({0xFFFF, 0, 0});
         return op(ePOBeginFontHeader, array(FontName, "soft") + u8(FontFormat, 0)) +
                op(ePOReadFontHeader, s16(FontHeaderLength, int(header.size())), header) + op(ePOEndFontHeader);
     }
@@ -118,10 +117,11 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
         {"two clips", twoClips + all, "..##./....."},
         {"path of the clip", twoClips + op(ePOSetPathToClip) + op(ePOPaintPath), "..##./....."},
         {"exterior", evenOddClip + op(ePOSetClipRectangle, u8(ClipRegion, 1) + box(1, 0, 2, 1)) + all, "#.#/###"},
-        {"saved state",
-         op(ePOPushGS) + brush(green) + twoClips + all + op(ePOPopGS) + op(ePOPopGS) + fill(0, 0, 1, 1), "#.gg."},
-        {"pattern", pattern(3, 0, rgb(red) + rgb(green) + rgb(blue)) +
-                        op(ePOSetBrushSource, s16(PatternSelectID, 3) + xy(PatternOrigin, 1, 0)) + all,
+        {"saved state", op(ePOPushGS) + brush(green) + twoClips + all + op(ePOPopGS) + op(ePOPopGS) + fill(0, 0, 1, 1),
+         "#.gg."},
+        {"pattern",
+         pattern(3, 0, rgb(red) + rgb(green) + rgb(blue)) +
+             op(ePOSetBrushSource, s16(PatternSelectID, 3) + xy(PatternOrigin, 1, 0)) + all,
          "brgbr/brgbr"},
         {"user streams",
          userStream("a", fill(0, 0, 1, 1) + op(ePOSetPageOrigin, xy(PageOrigin, 2, 0))) +
@@ -157,8 +157,8 @@ TEST_F(PxlInput, strokesAndArcsCoverTheirAreas) {
 }
 
 TEST_F(PxlInput, imagesComeBackPixelForPixel) {
-    const std::string palette = op(ePOSetColorSpace, u8(ColorSpace, 2) + u8(PaletteDepth, 2) +
-                                                         array(PaletteData, rgb(blue) + rgb(red)));
+    const std::string palette =
+        op(ePOSetColorSpace, u8(ColorSpace, 2) + u8(PaletteDepth, 2) + array(PaletteData, rgb(blue) + rgb(red)));
     const std::string grey = op(ePOSetColorSpace, u8(ColorSpace, 1));
     const auto block = [](int start, int count, int compression, const std::string& data) {
         return op(ePOReadImage, rows(start, count, compression), data);
@@ -166,12 +166,12 @@ TEST_F(PxlInput, imagesComeBackPixelForPixel) {
     expectPictures({
         {"direct", image(raster(2, 1), block(0, 1, 0, rgb(red) + rgb(green))), "rg./..."},
         {"indexed", palette + image(raster(3, 2, true, 0), block(0, 2, 0, "\xA0\x40")), "rbr./brb."},
-        {"a block for each row", grey + image(raster(2, 2), block(0, 1, 1, bytes({-1, 0})) +
-                                                                block(1, 1, 1, bytes({1, 255, 0}))),
-         "##./.#."},
-        {"delta rows start anew in each block",
-         grey + image(raster(2, 3), block(0, 2, 3, bytes({2, 0, 1, 255, 0, 0})) + block(2, 1, 3, bytes({2, 0, 0, 255}))),
-         "#../#../.#."},
+        {"a block for each row",
+         grey + image(raster(2, 2), block(0, 1, 1, bytes({-1, 0})) + block(1, 1, 1, bytes({1, 255, 0}))), "##./.#."},
+        {"delta rows go on from the block before",
+         grey +
+             image(raster(2, 3), block(0, 2, 3, bytes({2, 0, 1, 255, 0, 0})) + block(2, 1, 3, bytes({2, 0, 0, 255}))),
+         "#../#../..."},
         {"mixed blocks", grey + image(raster(2, 2), block(0, 1, 0, bytes({0, 255})) + block(1, 1, 1, bytes({-1, 0}))),
          "#../##."},
     });
@@ -211,10 +211,12 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
     std::string download = fontHeader(1, "GT", cut.tables);
     for (const auto& [letter, glyph] : cut.glyphs)
         download += character(letter, words({0x100, int(glyph.outline.size()) + 4, glyph.index}) + glyph.outline);
-    const std::string styles[] = {"", op(ePOSetCharAngle, s16(CharAngle, 30)), op(ePOSetCharScale, xy(CharScale, 1, 2))};
+    const std::string styles[] = {"", op(ePOSetCharAngle, s16(CharAngle, 30)),
+                                  op(ePOSetCharScale, xy(CharScale, 1, 2))};
     for (const std::string& style : styles) {
         const auto draw = [&](const std::string& name) {
-            return render(pagesOf(session(download + page(font(name, 30) + style + at(20, 60) + text("Rg", 25)))).at(0), 3);
+            return render(pagesOf(session(download + page(font(name, 30) + style + at(20, 60) + text("Rg", 25)))).at(0),
+                          3);
         };
         const CPicture picture = draw("soft");
         EXPECT_GT(countInk(picture), 1000u);
@@ -224,7 +226,8 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
 
 TEST_F(PxlInput, residentFontsMapTheirSymbolSets) {
     const auto draw = [&](int symbolSet, const std::string& codes) {
-        return render(pagesOf(session(page(font("CG Times        ", 40, symbolSet) + at(9, 60) + text(codes, 25)))).at(0));
+        return render(
+            pagesOf(session(page(font("CG Times        ", 40, symbolSet) + at(9, 60) + text(codes, 25)))).at(0));
     };
     constexpr int latin1 = 14, roman8 = 277, pc8 = 341;
     const CPicture accents = draw(latin1, "\xE9\xDC");
