@@ -2,6 +2,7 @@
 #include "drunvexa/pcl5in/pcl5test.h"
 
 #include "controller/losses.h"
+#include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 #include "dom/domglyphs.h"
 #include "drunvexa/pclfonts/builtinfonts.h"
