@@ -224,6 +224,16 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
     }
 }
 
+TEST_F(PxlInput, charactersSentOneByOneKeepTheirPlacesAndColours) {
+    const std::string dot = bitmapFont + bitmapCharacter('a', 0b1000) + font("soft", 1), a = text("a", 0);
+    expectPictures({
+        {"forwards and back", dot + at(1, 1) + a + at(4, 1) + text("aa", 2) + a + at(0, 1) + a, "##..#.#.#."},
+        {"another baseline", dot + at(0, 1) + a + at(2, 2) + a, "#.../..#."},
+        {"a new brush", dot + at(0, 1) + a + brush(red) + at(2, 1) + a, "#.r."},
+        {"inverted twice", dot + op(ePOSetROP, u8(ROP3, 85)) + at(0, 1) + a + a + at(2, 1) + a, "..#."},
+    });
+}
+
 TEST_F(PxlInput, residentFontsMapTheirSymbolSets) {
     const auto draw = [&](int symbolSet, const std::string& codes) {
         return render(
