@@ -20,6 +20,7 @@ rip_folder(fonts
     fontsets.cpp
     glyphdevices.cpp
     glyphs.cpp
+    emulation.cpp
     installed.cpp
     layout.cpp
     outline.cpp
