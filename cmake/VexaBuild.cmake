@@ -72,6 +72,22 @@ if(VEXA_PCH)
   endif()
 endif()
 
+# The engine's kernel headers take much of the time of compiling a source that includes them. For ccache their
+# preprocessed text stands for their precompiled header.
+if(VEXA_PCH)
+  vexa_pch_target(vexa_rip_pch ${standard_headers} <optional> <span> <rip/kernel/context.h> <rip/kernel/memory.h>)
+  file(GLOB kernel_headers "${CMAKE_SOURCE_DIR}/src/rip/kernel/*.h" "${CMAKE_SOURCE_DIR}/src/rip/kernel/names/*.inc")
+  set(header "${CMAKE_BINARY_DIR}/CMakeFiles/vexa_rip_pch.dir/cmake_pch.hxx")
+  file(REMOVE "${header}.gch.sum")
+  add_custom_command(
+    OUTPUT "${header}.gch.sum"
+    COMMAND "${CMAKE_CXX_COMPILER}" -std=c++20 -w -E -P -I. -x c++ "${header}" -o "${header}.gch.sum"
+    WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}/src"
+    DEPENDS ${kernel_headers}
+    VERBATIM)
+  target_sources(vexa_rip_pch PRIVATE "${header}.gch.sum")
+endif()
+
 function(vexa_folders)
   foreach(folder ${ARGN})
     if(EXISTS "${CMAKE_SOURCE_DIR}/${folder}/CMakeLists.txt")
@@ -86,7 +102,11 @@ function(vexa_module name)
   cmake_parse_arguments(ARG "" "" "SOURCES;TESTS;LIBS" ${ARGN})
   if(ARG_SOURCES)
     add_library(vexa_${name} OBJECT ${ARG_SOURCES})
-    vexa_use_pch(vexa_${name} vexa_pch)
+    if(name MATCHES "^(rip|drun|domadapter|domdv)$")
+      vexa_use_pch(vexa_${name} vexa_rip_pch)
+    else()
+      vexa_use_pch(vexa_${name} vexa_pch)
+    endif()
     set_property(GLOBAL APPEND PROPERTY VEXA_MODULES vexa_${name})
     if(ARG_LIBS)
       target_link_libraries(vexa_${name} PRIVATE ${ARG_LIBS})

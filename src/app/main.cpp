@@ -2,7 +2,10 @@
 #include "app/messages.h"
 #include "app/renderdocument.h"
 
+#include "platform/memory.h"
+
 int main(int argc, char** argv) {
+    platform::keep_heap_memory();
     try {
         CRenderOptions options;
         options.programName = argc > 0 ? argv[0] : "vexa";

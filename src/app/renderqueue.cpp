@@ -5,6 +5,7 @@
 
 #include "controller/edlerror.h"
 #include "dom/domcolorspace.h"
+#include "platform/memory.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -15,6 +16,7 @@ void CRenderedBuffer::resize(uint32_t width, uint32_t rows, uint32_t planes, uin
         m_data.reset();
         m_capacity = 0;
         m_data = std::make_unique_for_overwrite<uint8_t[]>(size);
+        platform::prefer_large_pages(m_data.get(), size);
         m_capacity = size;
     }
     m_rows = {m_data.get(), width, rows, planes};

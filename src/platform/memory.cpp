@@ -2,6 +2,7 @@
 
 #include "platform/file.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <sys/resource.h>
@@ -33,6 +34,20 @@ void decommit_memory(void* start, size_t size) {
 }
 
 void release_memory(void* start, size_t size) { munmap(start, size); }
+
+void keep_heap_memory() {
+    mallopt(M_TOP_PAD, 16 << 20);
+    mallopt(M_MMAP_THRESHOLD, 8 << 20);
+    mallopt(M_TRIM_THRESHOLD, 32 << 20);
+}
+
+void prefer_large_pages(void* start, size_t size) {
+    constexpr uintptr_t large_page = 2 << 20;
+    const auto first = (reinterpret_cast<uintptr_t>(start) + large_page - 1) & ~(large_page - 1);
+    const auto end = (reinterpret_cast<uintptr_t>(start) + size) & ~(large_page - 1);
+    if (first < end)
+        madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+}
 
 bool mapped_file::map(const file& source) {
     unmap();

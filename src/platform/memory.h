@@ -22,6 +22,12 @@ bool commit_memory(void* start, size_t size);
 void decommit_memory(void* start, size_t size);
 void release_memory(void* start, size_t size);
 
+// For programs that free and allocate large blocks all the time: the heap grows in large steps and keeps what is freed,
+// since the first touch of a page costs more than most of what is then done with it.
+void keep_heap_memory();
+// Asks for large pages behind a block that will be used whole. Small blocks stay as they are.
+void prefer_large_pages(void* start, size_t size);
+
 // The file's content as read-only memory. The view stays valid when the file is closed; if somebody shortens the file
 // meanwhile, touching the lost part ends the process, so map only what nobody else writes.
 class mapped_file {

@@ -183,6 +183,48 @@ constexpr int64_t chunk_pixels = 1024;
 constexpr size_t most_channels = 16;
 
 // Through 16-bit samples in the profiles' own polarity.
+// The exact transform for single colours is slow, and groups that are converted pixel by pixel repeat their colours.
+// Each thread remembers the results of the transforms that it used last.
+class known_results {
+public:
+    static void run(const cms_route& route, const uint16_t* in, uint16_t* out, size_t count) {
+        const auto from = static_cast<size_t>(route.grey_as_black ? 4 : route.from), to = static_cast<size_t>(route.to);
+        if (count < least_pixels || from > 4 || to > 4)
+            return route.transform->run(in, out, count);
+        std::vector<entry>& table = table_of(route.transform);
+        for (size_t i = 0; i < count; ++i, in += from, out += to) {
+            uint64_t key = 0;
+            for (size_t c = 0; c < from; ++c)
+                key = key << 16 | in[c];
+            entry& known = table[key * 0x9E3779B97F4A7C15 >> (64 - table_bits)];
+            if (!known.used || known.key != key) {
+                route.transform->run(in, known.result, 1);
+                known.key = key;
+                known.used = true;
+            }
+            std::copy_n(known.result, to, out);
+        }
+    }
+
+private:
+    static constexpr size_t least_pixels = 8, table_bits = 14, most_tables = 4;
+    struct entry {
+        uint64_t key;
+        uint16_t result[4];
+        bool used;
+    };
+
+    static std::vector<entry>& table_of(const std::shared_ptr<const cms_transform>& transform) {
+        static thread_local std::vector<std::pair<std::shared_ptr<const cms_transform>, std::vector<entry>>> tables;
+        for (auto& [owner, table] : tables)
+            if (owner == transform)
+                return table;
+        if (tables.size() == most_tables)
+            tables.erase(tables.begin());
+        return tables.emplace_back(transform, std::vector<entry>(size_t{1} << table_bits)).second;
+    }
+};
+
 void convert_chunk(const cms_route& route, const cms_convert_request& r, int64_t first, int64_t count) {
     uint16_t in[chunk_pixels * 4], out[chunk_pixels * most_channels];
     const bool own = r.flags & 1;
@@ -205,7 +247,7 @@ void convert_chunk(const cms_route& route, const cms_convert_request& r, int64_t
         for (size_t i = 0; i < n; ++i)
             in[i] = sample(i) ^ flip;
     }
-    route.transform->run(in, out, static_cast<size_t>(count));
+    known_results::run(route, in, out, static_cast<size_t>(count));
     const uint16_t flip = route.inks_out && !own ? 0xFFFF : 0;
     const size_t results = static_cast<size_t>(count) * to, target = static_cast<size_t>(first) * to;
     for (size_t i = 0; i < results; ++i) {

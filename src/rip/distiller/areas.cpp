@@ -1,6 +1,7 @@
 #include "rip/distiller/areas.h"
 
 #include "rip/distiller/device/device.h"
+#include "rip/distiller/device/forms.h"
 #include "rip/distiller/images/images.h"
 #include "rip/distiller/job/job.h"
 
@@ -12,6 +13,7 @@ std::span<const dist_area* const> dist_areas() {
     static const dist_area* const areas[] = {
         &dist_job_area,
         &dist_job_ticket_area,
+        &dist_forms_area,
         &dist_colour_area,
         &dist_images_area,
     };

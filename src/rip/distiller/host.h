@@ -8,10 +8,20 @@ namespace rip {
 
 struct dist_state;
 
+// An indirect object of one of the SDK's documents.
+struct dist_host_reference {
+    uint64_t document, allocator;
+    int32_t number, generation;
+};
+
 // The bridge sets dist_state::host; it is null in PostScript jobs.
 struct dist_host {
     // The PDF value of an SDK object. Indirect objects that it refers to are copied into the file.
     virtual rip_status object_value(dist_state& state, const void* object, dist_value& result) = 0;
+    // The same for one that has come as a value of the interpreter.
+    virtual rip_status operand_value(dist_state& state, ps_value operand, dist_value& result) = 0;
+    // A form stands for this object of the SDK, so references to that object are to lead to the form.
+    virtual void object_replaced(const dist_host_reference& reference, dist_object& form) = 0;
 
 protected:
     ~dist_host() = default;
@@ -24,6 +34,7 @@ struct dist_update {
     dist_value root, info;     // references; info may be null
     dist_value encrypt;        // a reference to its encryption dictionary, or null
     std::string identifiers[2];
+    std::string file_key; // of an encrypted one; empty: it follows from the passwords of the Security parameter
     std::vector<dist_old_reference> freed; // objects that the update deletes
 };
 

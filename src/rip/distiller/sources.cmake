@@ -17,6 +17,7 @@ rip_folder(distiller
     colour/spaces.cpp
     device/content.cpp
     device/device.cpp
+    device/forms.cpp
     device/gstate.cpp
     device/outputtype.cpp
     device/pageend.cpp
@@ -35,12 +36,16 @@ rip_folder(distiller
     job/requests.cpp
     state.cpp
     writer/encoder.cpp
+    writer/linearise.cpp
+    writer/linearorder.cpp
     writer/objects.cpp
     writer/output.cpp
     writer/pagetree.cpp
+    writer/security.cpp
     writer/serialise.cpp
     writer/spool.cpp
     writer/textstring.cpp
+    writer/trees.cpp
     writer/value.cpp
     writer/xref.cpp
   TESTS

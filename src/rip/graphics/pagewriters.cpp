@@ -115,8 +115,10 @@ int64_t strip_rows(const display_list& list, int64_t row_bytes) {
     constexpr int64_t strip_bytes = 1 << 20, least_rows = 16, list_bytes_per_row = 16 << 10;
     constexpr int64_t group_factor = 4; // each open group has deep planes of the strip's size
     const int64_t bytes = list.flags & dl_has_transparency ? strip_bytes / group_factor : strip_bytes;
-    return std::max(
-        {bytes / row_bytes, least_rows, static_cast<int64_t>(list.store->budget.used) / list_bytes_per_row});
+    int64_t list_bytes = 0;
+    for (uint32_t block = 0; block < list.store->records.block_count(); ++block)
+        list_bytes += static_cast<int64_t>(list.store->records.block_bytes(block));
+    return std::max({bytes / row_bytes, least_rows, list_bytes / list_bytes_per_row});
 }
 
 bool reserve_pixels(rip_context* ctx, page_state& page, int64_t bytes) {

@@ -4,6 +4,7 @@
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/domjob.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/cipher.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/security.h"
 
@@ -11,87 +12,17 @@
 #include <array>
 #include <cstring>
 #include <memory>
-#include <numeric>
 #include <openssl/evp.h>
 #include <openssl/pkcs12.h>
 #include <openssl/pkcs7.h>
 #include <string>
-#include <unicode/usprep.h>
-#include <unicode/ustring.h>
 #include <utility>
 #include <vector>
 
 namespace rip {
 namespace {
 
-using bytes = std::vector<uint8_t>;
-using byte_view = std::span<const uint8_t>;
-
-template<auto free_it> struct freed_by {
-    template<class T> void operator()(T* p) const { free_it(p); }
-};
-template<class T, auto free_it> using owned = std::unique_ptr<T, freed_by<free_it>>;
-
-// ----- primitives
-
-bytes digest(const EVP_MD* method, std::initializer_list<byte_view> parts) {
-    bytes result(EVP_MAX_MD_SIZE);
-    unsigned length = 0;
-    const owned<EVP_MD_CTX, EVP_MD_CTX_free> state(EVP_MD_CTX_new());
-    bool fine = state && EVP_DigestInit_ex(state.get(), method, nullptr);
-    for (byte_view part : parts)
-        fine = fine && EVP_DigestUpdate(state.get(), part.data(), part.size());
-    fine = fine && EVP_DigestFinal_ex(state.get(), result.data(), &length);
-    result.resize(fine ? length : 0);
-    return result;
-}
-
-class rc4 {
-public:
-    explicit rc4(byte_view key) {
-        std::iota(state.begin(), state.end(), uint8_t{0});
-        if (key.empty())
-            return;
-        for (size_t i = 0, j = 0; i < 256; ++i) {
-            j = (j + state[i] + key[i % key.size()]) & 255;
-            std::swap(state[i], state[j]);
-        }
-    }
-    void operator()(uint8_t* data, size_t n) {
-        for (size_t k = 0; k < n; ++k) {
-            x = static_cast<uint8_t>(x + 1);
-            y = static_cast<uint8_t>(y + state[x]);
-            std::swap(state[x], state[y]);
-            data[k] ^= state[static_cast<uint8_t>(state[x] + state[y])];
-        }
-    }
-
-private:
-    std::array<uint8_t, 256> state;
-    uint8_t x = 0, y = 0;
-};
-
-bytes rc4_of(byte_view key, byte_view data, uint8_t key_mask = 0) {
-    bytes masked(key.begin(), key.end()), result(data.begin(), data.end());
-    for (uint8_t& b : masked)
-        b ^= key_mask;
-    rc4 cipher(masked);
-    cipher(result.data(), result.size());
-    return result;
-}
-
-// Whole blocks, without padding. Empty when it fails.
-bytes aes(const EVP_CIPHER* method, bool encrypts, byte_view key, const uint8_t* iv, byte_view data) {
-    const owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> state(EVP_CIPHER_CTX_new());
-    bytes result(data.size() + 16);
-    int length = 0;
-    if (!state || !EVP_CipherInit_ex(state.get(), method, nullptr, key.data(), iv, encrypts) ||
-        !EVP_CIPHER_CTX_set_padding(state.get(), 0) ||
-        !EVP_CipherUpdate(state.get(), result.data(), &length, data.data(), static_cast<int>(data.size())))
-        length = 0;
-    result.resize(static_cast<size_t>(length));
-    return result;
-}
+using namespace cipher_parts;
 
 // ----- the state of an open file
 
@@ -119,19 +50,6 @@ struct crypt_state {
         return nullptr;
     }
 };
-
-constexpr std::array<uint8_t, 32> padding = {0x28, 0xBF, 0x4E, 0x5E, 0x4E, 0x75, 0x8A, 0x41, 0x64, 0x00, 0x4E,
-                                             0x56, 0xFF, 0xFA, 0x01, 0x08, 0x2E, 0x2E, 0x00, 0xB6, 0xD0, 0x68,
-                                             0x3E, 0x80, 0x2F, 0x0C, 0xA9, 0xFE, 0x64, 0x53, 0x69, 0x7A};
-constexpr std::array<uint8_t, 4> all_ones = {255, 255, 255, 255};
-
-bytes padded(byte_view password) {
-    bytes result(password.begin(), password.begin() + static_cast<ptrdiff_t>(std::min<size_t>(password.size(), 32)));
-    result.insert(result.end(), padding.begin(), padding.begin() + static_cast<ptrdiff_t>(32 - result.size()));
-    return result;
-}
-
-byte_view first(const bytes& from, size_t n) { return byte_view(from).first(std::min(n, from.size())); }
 
 // ----- opening
 
@@ -339,17 +257,8 @@ private:
         bytes owner_entry;
         if (rip_status status = text("O"_n, 32, owner_entry); failed(status))
             return status;
-        const auto p = static_cast<uint32_t>(permissions);
-        const std::array<uint8_t, 4> low_first = {static_cast<uint8_t>(p), static_cast<uint8_t>(p >> 8),
-                                                  static_cast<uint8_t>(p >> 16), static_cast<uint8_t>(p >> 24)};
-        const bool plain_metadata = state->revision > 3 && !state->metadata;
-        bytes key = digest(EVP_md5(), {padded(password), first(owner_entry, 32), low_first, id(),
-                                       plain_metadata ? byte_view(all_ones) : byte_view()});
-        if (state->revision > 2)
-            for (int i = 0; i < 50; ++i)
-                key = digest(EVP_md5(), {first(key, state->key_length)});
-        key.resize(std::min(key.size(), state->revision == 2 ? size_t{5} : state->key_length));
-        state->file_key = std::move(key);
+        state->file_key = file_key_of(password, owner_entry, permissions, id(), state->revision,
+                                      state->revision == 2 ? 5 : state->key_length, state->metadata);
         return rip_status::ok;
     }
 
@@ -359,15 +268,8 @@ private:
         bytes user_entry;
         if (rip_status status = text("U"_n, 32, user_entry); failed(status))
             return status;
-        if (state->revision == 2) {
-            const bytes plain = rc4_of(state->file_key, first(user_entry, 32));
-            return std::equal(padding.begin(), padding.end(), plain.begin()) ? rip_status::ok
-                                                                             : rip_status::invalidaccess;
-        }
-        bytes check = digest(EVP_md5(), {padding, id()});
-        for (uint8_t i = 0; i < 20; ++i)
-            check = rc4_of(state->file_key, check, i);
-        return check.size() == 16 && std::equal(check.begin(), check.end(), user_entry.begin())
+        const bytes check = user_check(state->file_key, id(), state->revision);
+        return check.size() >= 16 && std::equal(check.begin(), check.end(), user_entry.begin())
                    ? rip_status::ok
                    : rip_status::invalidaccess;
     }
@@ -378,40 +280,14 @@ private:
         if (rip_status status = text("O"_n, 32, owner_entry); failed(status))
             return status;
         owner_entry.resize(32);
-        bytes key = digest(EVP_md5(), {padded(security.password)});
-        const size_t length = state->revision == 2 ? 5 : std::min<size_t>(state->key_length, 16);
-        if (state->revision > 2)
-            for (int i = 0; i < 50; ++i)
-                key = digest(EVP_md5(), {first(key, length)});
-        key.resize(length);
+        const bytes key = owner_key(security.password, state->revision,
+                                    state->revision == 2 ? 5 : std::min<size_t>(state->key_length, 16));
         if (state->revision == 2)
             owner_entry = rc4_of(key, owner_entry);
         else
             for (int i = 19; i >= 0; --i)
                 owner_entry = rc4_of(key, owner_entry, static_cast<uint8_t>(i));
         return check_user(owner_entry, permissions);
-    }
-
-    // 2.B
-    static bytes harden(bytes hash, byte_view password, byte_view user_data) {
-        for (int round = 0;; ++round) {
-            bytes once(password.begin(), password.end());
-            once.insert(once.end(), hash.begin(), hash.end());
-            once.insert(once.end(), user_data.begin(), user_data.end());
-            bytes repeated;
-            repeated.reserve(once.size() * 64);
-            for (int i = 0; i < 64; ++i)
-                repeated.insert(repeated.end(), once.begin(), once.end());
-            const bytes e = aes(EVP_aes_128_cbc(), true, first(hash, 16), &hash[16], repeated);
-            if (e.size() < 16)
-                return {};
-            const int sum = std::accumulate(e.begin(), e.begin() + 16, 0);
-            hash = digest(sum % 3 == 0 ? EVP_sha256() : sum % 3 == 1 ? EVP_sha384() : EVP_sha512(), {e});
-            if (hash.size() < 32 || (round >= 63 && e.back() <= round - 31))
-                break;
-        }
-        hash.resize(std::min<size_t>(hash.size(), 32));
-        return hash;
     }
 
     bytes modern_hash(byte_view password, byte_view salt, byte_view user_data) const {
@@ -421,7 +297,7 @@ private:
 
     rip_status check_modern(bool owner) {
         bytes password;
-        if (!prepare(security.password, password))
+        if (!prepare_password(security.password, password))
             return rip_status::invalidaccess;
         bytes user_entry, entry, encrypted_key;
         if (rip_status status = text("U"_n, 48, user_entry); failed(status))
@@ -439,28 +315,6 @@ private:
         const uint8_t no_iv[16] = {};
         state->file_key = aes(EVP_aes_256_cbc(), false, key, no_iv, first(encrypted_key, 32));
         return state->file_key.size() == 32 ? rip_status::ok : rip_status::invalidaccess;
-    }
-
-    static bool prepare(byte_view password, bytes& result) {
-        if (password.empty())
-            return true;
-        UErrorCode error = U_ZERO_ERROR;
-        const owned<UStringPrepProfile, usprep_close> profile(usprep_openByType(USPREP_RFC4013_SASLPREP, &error));
-        std::u16string wide(password.size() + 1, 0), prepared(password.size() * 4 + 16, 0);
-        int32_t length = 0;
-        u_strFromUTF8(wide.data(), static_cast<int32_t>(wide.size()), &length,
-                      reinterpret_cast<const char*>(password.data()), static_cast<int32_t>(password.size()), &error);
-        length = U_FAILURE(error)
-                     ? 0
-                     : usprep_prepare(profile.get(), wide.data(), length, prepared.data(),
-                                      static_cast<int32_t>(prepared.size()), USPREP_ALLOW_UNASSIGNED, nullptr, &error);
-        std::string narrow(static_cast<size_t>(length) * 3 + 1, '\0');
-        int32_t written = 0;
-        u_strToUTF8(narrow.data(), static_cast<int32_t>(narrow.size()), &written, prepared.data(), length, &error);
-        if (U_FAILURE(error))
-            return false;
-        result.assign(narrow.begin(), narrow.begin() + std::min(written, 127));
-        return true;
     }
 
     rip_status check_permissions(int32_t permissions) {
@@ -592,18 +446,9 @@ public:
         if (result->method == crypt_method::none)
             result->method = crypt_method::identity;
         const bytes& base = filter && !filter->key.empty() ? filter->key : state.file_key;
-        if (result->method == crypt_method::aes256) {
-            result->key = base;
-        } else {
-            const std::array<uint8_t, 5> object = {
-                static_cast<uint8_t>(request.number), static_cast<uint8_t>(request.number >> 8),
-                static_cast<uint8_t>(request.number >> 16), static_cast<uint8_t>(request.generation),
-                static_cast<uint8_t>(request.generation >> 8)};
-            static constexpr std::array<uint8_t, 4> salt = {'s', 'A', 'l', 'T'};
-            result->key = digest(
-                EVP_md5(), {base, object, result->method == crypt_method::aes128 ? byte_view(salt) : byte_view()});
-            result->key.resize(std::min<size_t>({base.size() + 5, 16, result->key.size()}));
-        }
+        result->key = result->method == crypt_method::aes256 ? base
+                                                             : object_key(base, request.number, request.generation,
+                                                                          result->method == crypt_method::aes128);
         if (result->method == crypt_method::rc4)
             result->stream_cipher = std::make_unique<rc4>(result->key);
         return result;

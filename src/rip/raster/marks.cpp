@@ -8,6 +8,9 @@
 
 #include <bit>
 
+#include <array>
+#include <cstring>
+
 namespace rip {
 namespace {
 
@@ -147,6 +150,29 @@ void paint_hairlines(rip_context* ctx, const band_writer& w, const region& clip,
     });
 }
 
+// For each byte of a glyph's mask, the bytes of the eight pixels that it sets.
+static constexpr auto byte_masks = [] {
+    std::array<uint64_t, 256> masks{};
+    for (size_t bits = 0; bits < masks.size(); ++bits)
+        for (int i = 0; i < 8; ++i)
+            if (bits >> i & 1)
+                masks[bits] |= uint64_t{0xFF} << 8 * i;
+    return masks;
+}();
+
+// Rows of a glyph in a plane of 8 bits, eight pixels at a time. The plane must reach to the end of the last eight.
+static void paint_glyph_bytes(const uint8_t* bits, int32_t bits_stride, int32_t width, int32_t rows, uint8_t* line,
+                              int64_t line_stride, uint64_t colour) {
+    const int32_t bytes = (width + 7) / 8, last_bits = 0xFF >> (-width & 7);
+    for (; rows > 0; --rows, bits += bits_stride, line += line_stride)
+        for (int32_t i = 0; i < bytes; ++i) {
+            uint64_t pixels;
+            std::memcpy(&pixels, line + 8 * i, 8);
+            pixels ^= (pixels ^ colour) & byte_masks[i + 1 == bytes ? bits[i] & last_bits : bits[i]];
+            std::memcpy(line + 8 * i, &pixels, 8);
+        }
+}
+
 rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& clip, glyph_run run,
                         const solid_paint& paint) {
     with_store(w, ctx->gs, paint, [&](const auto& store) {
@@ -159,6 +185,12 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
             const int32_t stride = glyph->stride();
             const bool inside = clip.single_rect && placed.x >= clip.x0 && placed.x + glyph->width <= clip.x1;
             const int32_t top = std::min(placed.y, clip.y1), low = std::max(placed.y - glyph->height, clip.y0);
+            if constexpr (std::is_same_v<decltype(store), const solid_store&>)
+                if (inside && w.bpp == 8 && placed.x + glyph->width + 7 <= w.x1) {
+                    paint_glyph_bytes(bits + int64_t{stride} * (placed.y - top), stride, glyph->width, top - low,
+                                      w.row(top - 1) + (placed.x + w.x_bias), w.stride, store.colour);
+                    continue;
+                }
             for (int32_t y = top - 1; y >= low; --y)
                 glyph_row_runs(bits + int64_t{stride} * (placed.y - 1 - y), glyph->width, [&](int32_t x0, int32_t x1) {
                     if (inside)

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 namespace rip {
 
@@ -38,7 +39,13 @@ struct solid_store {
     uint64_t colour;
 
     void some(word* at, uint64_t mask) const { *at = (*at & ~mask) | (colour & mask); }
-    void all(word* at, int64_t count) const { std::fill_n(at, count, colour); }
+    void all(word* at, int64_t count) const {
+        // The C library fills long runs of one byte with the widest stores that the processor has.
+        if (count > 16 && colour == (colour & 0xFF) * 0x0101010101010101)
+            std::memset(at, static_cast<uint8_t>(colour), static_cast<size_t>(count) * sizeof(word));
+        else
+            std::fill_n(at, count, colour);
+    }
 };
 
 // Only the bits of `planes` change.

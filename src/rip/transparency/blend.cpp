@@ -1,7 +1,11 @@
 #include "rip/transparency/blend.h"
 
+#include "platform/vectorclones.h"
+
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <numeric>
 
 namespace rip {
 namespace {
@@ -108,8 +112,8 @@ void load(const uint16_t* from, float* to, int n) {
 }
 
 // Marks that just cover what is there: most of them.
-void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
-    if (std::all_of(s.alpha, s.alpha + n, [](uint16_t a) { return a == blend_one; })) {
+VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+    if (std::accumulate(s.alpha, s.alpha + n, blend_one, std::bit_and<uint16_t>()) == blend_one) {
         for (int c = 0; c < layout.count; ++c)
             std::copy_n(s.colour[static_cast<size_t>(c)], n, t.colour[static_cast<size_t>(c)]);
         for (uint16_t* plane : {t.alpha, t.group_alpha})
@@ -143,7 +147,7 @@ void cover_pixels(const blend_layout& layout, const blend_target& t, const blend
 
 } // namespace
 
-void blend_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
     if (s.mode == blend_mode::normal && !t.knockout && !t.shape &&
         std::all_of(s.colour.begin(), s.colour.begin() + layout.count, [](const uint16_t* c) { return c; }))
         return cover_pixels(layout, t, s, n);

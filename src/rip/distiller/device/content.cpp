@@ -2,6 +2,7 @@
 
 #include "rip/distiller/areas.h"
 #include "rip/distiller/device/device.h"
+#include "rip/distiller/device/forms.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
 
@@ -171,6 +172,8 @@ dist_dict dist_resources_build(dist_content& content) {
 // ----- the end
 
 rip_status dist_content_end(dist_content& content) {
+    while (content.nested)
+        RETURN_IF_FAILED(dist_form_end(content));
     dist_close_levels(content);
     for (const dist_area* area : dist_areas())
         if (area->content_end)

@@ -97,6 +97,7 @@ struct dist_content : dist_parts<dist_content> {
     // Uncoloured cells and glyphs that are masks: no colour, transfer or halftone is written.
     bool colour_allowed = true;
     bool transparency_seen = false;
+    bool culls = true;            // marks outside the clip's box are left out
     int32_t text_render_mode = 0; // that the page model asks for
 
     dist_emitted emitted;
@@ -116,6 +117,7 @@ struct dist_content : dist_parts<dist_content> {
 
     // A form that a pdfmark has begun takes the marks in this stream's place.
     std::unique_ptr<dist_content> nested;
+    dist_content* outer = nullptr; // of such a form
 };
 
 // ----- devices and their contents
@@ -127,7 +129,7 @@ dev_class dist_capture_class(const char* name);
 void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content);
 // Where the marks that reach a distiller device go now.
 dist_content& dist_content_of(const dev_node* node);
-// The content that dist_node_attach gave the node, whatever is nested in it.
+// The content that the node was given, whatever has been nested in it since.
 dist_content& dist_own_content(const dev_node* node);
 // Of the first distiller device from `node` on; null when there is none.
 dist_content* dist_chain_content(const dev_node* node);

@@ -138,12 +138,12 @@ dist_content& dist_innermost(dist_content& content) {
     return *inner;
 }
 
-dist_content& dist_content_of(const dev_node* node) {
+dist_content& dist_own_content(const dev_node* node) {
     const node_data& data = data_of(node);
-    return dist_innermost(data.content ? *data.content : *data.state->page);
+    return data.content ? *data.content : *data.state->page;
 }
 
-dist_content& dist_own_content(const dev_node* node) { return *data_of(node).content; }
+dist_content& dist_content_of(const dev_node* node) { return dist_innermost(dist_own_content(node)); }
 
 dist_content* dist_chain_content(const dev_node* node) {
     while (node && !(node->dev.set_path == set_path && node->data))

@@ -2,6 +2,7 @@
 #include "rip/distiller/job/params.h"
 
 #include "rip/distiller/job/job.h"
+#include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/textstring.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
@@ -265,7 +266,7 @@ rip_status set_document_key(dist_state& state, std::string_view key, const dist_
         return choose<std::string>(value, {{"True", "True"}, {"False", "False"}, {"Unknown", "Unknown"}},
                                    p.pdfx_trapped, rip_status::typecheck);
     if (key == "Security")
-        return value.as<dist_dict>() ? rip_status::unimplemented : rip_status::typecheck;
+        return value.as<dist_dict>() ? dist_sec_set(state, *value.as<dist_dict>()) : rip_status::typecheck;
     // These are only kept, for whoever asks.
     if (key == "EmulatePatterns" || key == "MonoImageDict" || key == "PreserveOPIComments" ||
         key == "UseFlateCompression")

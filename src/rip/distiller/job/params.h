@@ -3,6 +3,8 @@
 
 #include "rip/distiller/writer/value.h"
 
+#include <optional>
+
 namespace rip {
 
 struct dist_state;
@@ -79,7 +81,7 @@ struct dist_params {
     bool allow_ps_xobjects = false, allow_transparency = false;
     bool create_job_ticket = false, emit_viewer_preferences = false;
     std::string pdfx_trapped; // "True", "False", "Unknown", or empty
-    dist_dict security;       // empty: not encrypted
+    std::optional<dist_dict> security;
     bool acrobat_crypt_filter_length = false;
     int32_t off_optimizations = 0, off_drun_optimizations = 0;
 };

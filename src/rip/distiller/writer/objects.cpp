@@ -1,6 +1,7 @@
 #include "rip/distiller/writer/objects.h"
 
 #include "rip/distiller/writer/encoder.h"
+#include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/kernel/digest.h"
@@ -235,8 +236,11 @@ rip_status dist_obj_serialise(dist_state& state, dist_object& object, const dist
     std::string text =
         std::to_string(dist_obj_number(state, object)) + ' ' + std::to_string(object.generation) + " obj\n";
     const dist_object* within = object.never_encrypt ? nullptr : &object;
+    std::optional<dist_cipher> cipher;
+    if (data.spool && within && dist_encryption_on(state))
+        cipher.emplace(state, object);
     if (data.spool)
-        object.dict()["Length"] = data.length;
+        object.dict()["Length"] = cipher ? cipher->encrypted_length(data.length) : data.length;
     dist_write_value(state, text, object.value, within);
     if (text.back() != '\n')
         text += '\n';
@@ -244,7 +248,11 @@ rip_status dist_obj_serialise(dist_state& state, dist_object& object, const dist
     if (!data.spool)
         return out(text + "endobj\n");
     RETURN_IF_FAILED(out(text + "stream\n"));
-    RETURN_IF_FAILED(data.spool->read(data.from, data.length, out));
+    RETURN_IF_FAILED(data.spool->read(
+        data.from, data.length, [&](std::string_view piece) { return cipher ? out(cipher->add(piece)) : out(piece); }));
+    if (cipher)
+        RETURN_IF_FAILED(out(cipher->finish()));
+    RETURN_IF_FAILED(state.error);
     return out(state.params.off_drun_optimizations & off_newline_before_endstream ? "endstream\nendobj\n"
                                                                                   : "\nendstream\nendobj\n");
 }
@@ -253,7 +261,9 @@ rip_status dist_obj_write_keep(dist_state& state, dist_object& object) {
     if (object.written || failed(state.error))
         return state.error;
     rip_status status = dist_stream_default_filters(state, object);
-    if (!failed(status))
+    if (!failed(status) && dist_linearises(state))
+        status = dist_lin_stage(state, object);
+    else if (!failed(status))
         status = goes_into_object_stream(state, object) ? write_into_object_stream(state, object)
                                                         : write_into_file(state, object);
     // Half an object has gone out: the file can't be mended, even if the job catches the error.
@@ -266,7 +276,8 @@ rip_status dist_obj_write_keep(dist_state& state, dist_object& object) {
 
 rip_status dist_obj_write(dist_state& state, dist_object& object) {
     const rip_status status = dist_obj_write_keep(state, object);
-    dist_obj_discard(object);
+    if (!dist_linearises(state))
+        dist_obj_discard(object);
     return status;
 }
 

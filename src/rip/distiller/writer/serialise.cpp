@@ -1,5 +1,6 @@
 #include "rip/distiller/writer/serialise.h"
 
+#include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/kernel/numbers.h"
 
@@ -109,7 +110,13 @@ struct value_writer {
     }
     void operator()(double real) const { dist_format_number(state, text, real); }
     void operator()(const dist_name& name) const { dist_format_name(state, text, name.text); }
-    void operator()(const dist_string& string) const { dist_pdf_string(state, text, string.bytes); }
+    void operator()(const dist_string& string) const {
+        if (!within || !dist_encryption_on(state))
+            return dist_pdf_string(state, text, string.bytes);
+        dist_cipher cipher(state, *within);
+        std::string encrypted = cipher.add(string.bytes);
+        dist_pdf_string(state, text, encrypted + cipher.finish());
+    }
     void operator()(dist_object* object) const {
         (*this)(dist_old_reference{dist_obj_number(state, *object), object->generation});
     }

@@ -16,6 +16,11 @@ void dist_spool::clear() {
     spilled = 0;
 }
 
+void dist_spool::truncate(int64_t length) {
+    spilled = std::min(spilled, length);
+    tail.resize(static_cast<size_t>(length - spilled));
+}
+
 void dist_spool::spill() {
     if (!file && error == rip_status::ok)
         error = dist_temp_open(owner, file);

@@ -80,7 +80,9 @@ rip_status dist_temp_open(dist_state& state, ps_file*& file); // deleted when it
 
 // ----- xref.cpp
 
-std::string dist_xref_table(std::span<const dist_xref_entry> entries); // ascending by number
+// The entries ascend by number.
+std::string dist_xref_table(dist_state& state, std::span<const dist_xref_entry> entries, const dist_dict& trailer);
+std::string dist_file_end(int64_t xref_position);
 // Makes the object the cross-reference stream of these entries; `trailer` are the other keys of its dictionary.
 rip_status dist_xref_stream_fill(dist_state& state, dist_object& object, std::span<const dist_xref_entry> entries,
                                  const dist_dict& trailer);
@@ -88,6 +90,14 @@ rip_status dist_xref_stream_fill(dist_state& state, dist_object& object, std::sp
 dist_dict dist_trailer_entries(dist_state& state);
 // Writes all that is still missing: objects that were referred to, the cross-references and the trailer.
 rip_status dist_file_finish(dist_state& state);
+
+// ----- linearise.cpp
+
+// A linearised file is written only at the end. Until then objects keep their values, and their data wait in a spool.
+inline bool dist_linearises(dist_state& state) { return state.latched().optimize && !state.update; }
+rip_status dist_lin_stage(dist_state& state, dist_object& object);
+bool dist_lin_has_data(dist_state& state, const dist_object& object); // is it a stream?
+rip_status dist_lin_write(dist_state& state, const dist_dict& trailer);
 
 // ----- pagetree.cpp
 

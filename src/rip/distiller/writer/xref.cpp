@@ -2,6 +2,7 @@
 #include "rip/distiller/writer/writer.h"
 
 #include "rip/distiller/writer/encoder.h"
+#include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/serialise.h"
 
 #include <algorithm>
@@ -71,7 +72,11 @@ rip_status write_referred_objects(dist_state& state) {
 
 } // namespace
 
-std::string dist_xref_table(std::span<const dist_xref_entry> entries) {
+std::string dist_file_end(int64_t xref_position) { return "startxref\n" + std::to_string(xref_position) + "\n%%EOF\n"; }
+
+std::string dist_xref_table(dist_state& state, std::span<const dist_xref_entry> entries, const dist_dict& trailer) {
+    if (std::ranges::any_of(entries, [](const dist_xref_entry& entry) { return entry.place > largest_table_offset; }))
+        state.fail(rip_status::limitcheck);
     std::string text = "xref\n";
     for_each_run(entries, [&text](std::span<const dist_xref_entry> run) {
         text += std::to_string(run[0].number) + ' ' + std::to_string(run.size()) + '\n';
@@ -79,7 +84,9 @@ std::string dist_xref_table(std::span<const dist_xref_entry> entries) {
             text += padded(entry.place, 10) + ' ' + padded(entry.detail, 5) +
                     (entry.kind == entry_type::free ? " f \n" : " n \n");
     });
-    return text;
+    text += "trailer\n<<\n";
+    dist_write_dict_entries(state, text, trailer, true);
+    return text + ">>\n";
 }
 
 rip_status dist_xref_stream_fill(dist_state& state, dist_object& object, std::span<const dist_xref_entry> entries,
@@ -132,7 +139,7 @@ dist_dict dist_trailer_entries(dist_state& state) {
     if (const std::optional<dist_update>& update = state.update) {
         put("Root", update->root);
         put("Info", update->info);
-        put("Encrypt", update->encrypt);
+        put("Encrypt", update->encrypt.is_null() ? dist_encrypt_obj(state) : update->encrypt);
         put("Prev", update->previous_xref);
         if (!update->identifiers[0].empty())
             put("ID", dist_array{dist_string{update->identifiers[0]}, dist_string{update->identifiers[1]}});
@@ -140,6 +147,7 @@ dist_dict dist_trailer_entries(dist_state& state) {
         const dist_string identifier{dist_document_id_seed(state)};
         put("Root", dist_catalog_obj(state));
         put("Info", state.writer->info);
+        put("Encrypt", dist_encrypt_obj(state));
         put("ID", dist_array{identifier, identifier});
     }
     return trailer;
@@ -148,6 +156,8 @@ dist_dict dist_trailer_entries(dist_state& state) {
 rip_status dist_file_finish(dist_state& state) {
     dist_writer& writer = *state.writer;
     dist_dict trailer = dist_trailer_entries(state);
+    if (dist_linearises(state))
+        return dist_lin_write(state, trailer);
     for (const auto& [key, value] : trailer)
         if (value.object())
             dist_obj_number(state, *value.object());
@@ -167,14 +177,10 @@ rip_status dist_file_finish(dist_state& state) {
         RETURN_IF_FAILED(dist_xref_stream_fill(state, *stream, entries, trailer));
         RETURN_IF_FAILED(dist_obj_write(state, *stream));
     } else {
-        if (start > largest_table_offset)
-            return rip_status::limitcheck;
-        text = dist_xref_table(entries) + "trailer\n<<\n";
-        dist_write_dict_entries(state, text, trailer, true);
-        text += ">>\n";
+        text = dist_xref_table(state, entries, trailer);
     }
     RETURN_IF_FAILED(state.error);
-    return dist_output_write(state, text + "startxref\n" + std::to_string(start) + "\n%%EOF\n");
+    return dist_output_write(state, text + dist_file_end(start));
 }
 
 } // namespace rip

@@ -1,0 +1,381 @@
+#include "rip/distiller/device/forms.h"
+
+#include "rip/displaylist/pattern.h"
+#include "rip/displaylist/store.h"
+#include "rip/distiller/device/device.h"
+#include "rip/kernel/numbers.h"
+
+#include <deque>
+
+namespace rip {
+
+struct dist_form {
+    dist_object* object = nullptr;
+    rip_matrix matrix;
+    float bbox[4] = {};
+    std::array<int64_t, 4> text_directions{}; // while it is captured: the page's before it
+    bool transparency_seen = false;
+
+    std::optional<dist_old_reference> appearance; // it is an annotation's, and never painted
+    bool has_identity = false;                    // others know it by its object, so an equal form can't replace it
+    int32_t soft_mask_id = 0;                     // above 0: it is a soft mask's group
+    dist_dict soft_mask;                          // that mask's entries
+};
+
+namespace {
+
+// The engine's cache may keep a list longer than the job lasts, so lists point here weakly.
+struct job_forms {
+    std::deque<std::shared_ptr<dist_form>> all;
+};
+
+// What a form's procedure finds in force, and may paint with. The stream has these values written into it, so it serves
+// again only where they are the same.
+struct inherited_state {
+    dist_colour colour;
+    bool colour_allowed = true;
+    const dist_dict* rendering = nullptr;
+    uint32_t paint_flags = 0;
+    float half_line_width = 0, miter_limit = 0;
+    int32_t dash_serial = 0;
+    const ps_dict* font = nullptr;
+
+    bool operator==(const inherited_state&) const = default;
+};
+
+rip_status read_inherited(dist_content& content, inherited_state& found) {
+    const gstate& gs = *content.ctx->gs;
+    found = {{},
+             content.colour_allowed,
+             nullptr,
+             gs.paint_flags & ~uint32_t{paint_ctm_conformal},
+             gs.half_line_width,
+             gs.miter_limit,
+             gs.dash_serial,
+             gs.font};
+    RETURN_IF_FAILED(dist_current_colour(content, found.colour));
+    return dist_rendering_entries(content, found.rendering);
+}
+
+// A part of the content that captures the form, and afterwards the host of its display list.
+struct capture {
+    std::weak_ptr<dist_form> form;
+    inherited_state inherited;
+    std::shared_ptr<ps_holder> font; // keeps the address in `inherited` from becoming another font's
+    bool painted = false;
+};
+
+// ----- painting
+
+rip_status paint_object(dist_content& content, dist_object& object, const rip_matrix& placement) {
+    const bool moved = !mtx_is_identity(placement);
+    if (moved)
+        dist_emit_q(content);
+    dist_emit_concat_matrix(content, placement);
+    dist_emit_resource(content, dist_resource::xobject, object, "Fm");
+    dist_emit(content, " Do\n");
+    if (moved)
+        dist_emit_Q(content);
+    return content.state.error;
+}
+
+rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_matrix& to_device) {
+    const rip_matrix& m = form.matrix;
+    if (form.appearance || m.a * m.d == m.b * m.c)
+        return rip_status::ok;
+    rip_matrix user_space; // the reader applies the form's Matrix itself
+    mtx_concat_inverse_left(user_space, form.matrix, to_device);
+
+    if (form.soft_mask_id > 0) {
+        dist_dict entries = form.soft_mask;
+        entries["G"] = form.object;
+        dist_object* mask = nullptr;
+        RETURN_IF_FAILED(dist_obj_shared(content.state, std::move(entries), mask));
+        dist_soft_mask_define(content.state, form.soft_mask_id, *mask, user_space);
+        return rip_status::ok;
+    }
+    auto [x0, y0, x1, y1] = form.bbox;
+    if (mtx_transform_rect(to_device, x0, y0, x1, y1) && dist_clipped_away(content, {x0, x1, y0, y1}))
+        return rip_status::ok;
+    RETURN_IF_FAILED(dist_mark_begin(content));
+    content.transparency_seen |= form.transparency_seen;
+    for (size_t i = 0; i < form.text_directions.size(); ++i)
+        content.state.text_directions[i] += form.text_directions[i];
+    return paint_object(content, *form.object, dist_to_stream(content, user_space));
+}
+
+rip_status dist_form_replay_hook(rip_context*, display_list* list, const line_state*, line_state* current,
+                                 decltype(dev_class::paint_object), dev_node* node) {
+    capture& captured = *static_cast<capture*>(list->host);
+    const std::shared_ptr<dist_form> form = captured.form.lock();
+    dist_content* content = dist_chain_content(node);
+    if (!form || !content)
+        return rip_status::ok;
+    if (std::exchange(captured.painted, true)) {
+        inherited_state now;
+        RETURN_IF_FAILED(read_inherited(*content, now));
+        if (now != captured.inherited)
+            return rip_status::ok;
+    }
+    RETURN_IF_FAILED(dist_form_paint(*content, *form, current->ctm));
+    return rip_status::handled;
+}
+
+// ----- what the page model adds to a form's dictionary
+
+rip_status read_host_reference(dist_content& content, const ps_dict* description, dist_form& form) {
+    static constexpr const char* keys[] = {"ObjectRefDocIdLo",       "ObjectRefDocIdHi", "ObjectRefAllocatorIdLo",
+                                           "ObjectRefAllocatorIdHi", "ObjectRefNum",     "ObjectRefGeneration"};
+    if (dist_ps_get(content.ctx, description, keys[0]) == ps_no_value || !content.state.host)
+        return rip_status::ok;
+    uint64_t words[std::size(keys)];
+    for (size_t i = 0; i < std::size(keys); ++i) {
+        const ps_value value = dist_ps_get(content.ctx, description, keys[i]);
+        if (!value.is_int())
+            return rip_status::undefined;
+        words[i] = static_cast<uint32_t>(value.integer());
+    }
+    form.has_identity = true;
+    content.state.host->object_replaced({words[1] << 32 | words[0], words[3] << 32 | words[2],
+                                         static_cast<int32_t>(words[4]), static_cast<int32_t>(words[5])},
+                                        *form.object);
+    return rip_status::ok;
+}
+
+void read_appearance(dist_content& content, const ps_dict* description, dist_form& form) {
+    const auto get = [&](const char* key) { return dist_ps_get(content.ctx, description, key); };
+    if (!get("AppearanceStream").is_true())
+        return;
+    dist_old_reference old;
+    if (!ps_get_int(get("ObjId"), &old.number) || !ps_get_int(get("ObjGen"), &old.generation))
+        old = {};
+    form.appearance = old;
+    form.has_identity = true;
+    if (content.state.update && old.number > 0) {
+        form.object->number = old.number;
+        form.object->generation = old.generation;
+    }
+}
+
+rip_status read_soft_mask(dist_content& content, const ps_dict* description, dist_form& form) {
+    const auto get = [&](const char* key) { return dist_ps_get(content.ctx, description, key); };
+    if (get("SMask") == ps_no_value)
+        return rip_status::ok;
+    if (!get("ID").is_int())
+        return rip_status::undefined;
+    form.soft_mask_id = static_cast<int32_t>(get("ID").integer());
+    form.soft_mask = {{"Type", dist_name{"Mask"}},
+                      {"S", dist_name{get("SMask") == ps_value::of_int(2) ? "Alpha" : "Luminosity"}}};
+    if (!(get("BC") == ps_no_value))
+        RETURN_IF_FAILED(dist_value_from(content.ctx, get("BC"), form.soft_mask["BC"]));
+    return get("TR") == ps_no_value ? rip_status::ok : dist_function_value(content, get("TR"), form.soft_mask["TR"]);
+}
+
+rip_status read_description(dist_content& content, const ps_dict* description, dist_form& form) {
+    const auto get = [&](const char* key) { return dist_ps_get(content.ctx, description, key); };
+    dist_dict& dict = form.object->dict();
+    for (const char* key : {"StructParent", "StructParents"})
+        if (!(get(key) == ps_no_value))
+            RETURN_IF_FAILED(dist_value_from(content.ctx, get(key), dict[key]));
+    if (const ps_value group = get("Group"); !(group == ps_no_value)) {
+        if (!ps_is_dict(group))
+            return rip_status::typecheck;
+        content.transparency_seen = true;
+        RETURN_IF_FAILED(dist_group_value(content, *group.as<ps_dict>(), dict["Group"]));
+    }
+    if (const ps_value properties = get("VEXAPDFProperties"); !(properties == ps_no_value) && content.state.host) {
+        dist_value entries;
+        RETURN_IF_FAILED(content.state.host->operand_value(content.state, properties, entries));
+        if (entries.as<dist_dict>())
+            dict.merge(*entries.as<dist_dict>());
+    }
+    read_appearance(content, description, form);
+    RETURN_IF_FAILED(read_host_reference(content, description, form));
+    return read_soft_mask(content, description, form);
+}
+
+// ----- "@formdisplaylist"
+
+void put_form_keys(dist_object& object) {
+    object.dict().merge({{"Type", dist_name{"XObject"}}, {"Subtype", dist_name{"Form"}}, {"FormType", 1}});
+}
+
+rip_status open_capture(rip_context* ctx, dev_node* node) {
+    dist_content* outer = dist_chain_content(node->next);
+    if (!outer)
+        return rip_status::undefined;
+    auto content = std::make_unique<dist_content>(outer->state, dist_content_kind::form, ctx->gs->ctm);
+    content->colour_allowed = outer->colour_allowed;
+    capture& captured = content->part<capture>();
+    RETURN_IF_FAILED(read_inherited(*outer, captured.inherited));
+    captured.font = std::make_shared<ps_holder>(ctx, ps_ref(ps_value(ctx->gs->font)));
+    content->emitted.ext.rendering = captured.inherited.rendering;
+    dist_node_attach(node, std::move(content));
+    return rip_status::ok;
+}
+
+rip_status begin_capture(dist_content& content, const form_record& description) {
+    dist_state& state = content.state;
+    const std::shared_ptr<dist_form> form = state.part<job_forms>().all.emplace_back(std::make_shared<dist_form>());
+    content.part<capture>().form = form;
+    form->matrix = description.matrix;
+    std::ranges::copy(description.bbox, form->bbox);
+    form->text_directions = state.text_directions;
+    form->object = &dist_obj_new(state, dist_dict{{"BBox", dist_numbers(form->bbox)}});
+    if (!mtx_is_identity(form->matrix))
+        form->object->dict()["Matrix"] = dist_matrix_array(form->matrix);
+    put_form_keys(*form->object);
+    return read_description(content, description.dictionary, *form);
+}
+
+rip_status end_capture(dist_content& content, display_list*& list) {
+    dist_state& state = content.state;
+    const std::shared_ptr<dist_form> form = content.part<capture>().form.lock();
+    if (!form)
+        return rip_status::undefined;
+    RETURN_IF_FAILED(dist_content_into(content, *form->object));
+    RETURN_IF_FAILED(form->has_identity ? dist_obj_write(state, *form->object)
+                                        : dist_obj_write_shared(state, form->object));
+    form->transparency_seen = content.transparency_seen;
+    // The form's text counts each time that it is painted.
+    std::swap(form->text_directions, state.text_directions);
+    for (size_t i = 0; i < state.text_directions.size(); ++i)
+        form->text_directions[i] -= state.text_directions[i];
+
+    rip_status status = rip_status::ok;
+    list = dl_list_new(state.ctx, state.ctx->config->display_list_spill_file, &status);
+    if (!list)
+        return status;
+    list->play = dist_form_replay_hook;
+    list->host = new capture(content.part<capture>());
+    list->host_release = [](void* host) { delete static_cast<capture*>(host); };
+    return rip_status::ok;
+}
+
+rip_status capture_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+    switch (code) {
+    case control::form_list_begin:
+        return begin_capture(dist_own_content(node), *static_cast<const form_record*>(data));
+    case control::form_list_end:
+        return end_capture(dist_own_content(node), *static_cast<display_list**>(data));
+    case control::adapter_form:
+        *static_cast<dist_form**>(data) = dist_own_content(node).part<capture>().form.lock().get();
+        return rip_status::handled;
+    case control::list_clip:
+    case control::list_identity:
+        return rip_status::ok;
+    default:
+        return dist_dev_control(ctx, code, data, argument, node);
+    }
+}
+
+const dist_device_row form_devices[] = {
+    {"@formdisplaylist",
+     [] {
+         dev_class device = dist_capture_class("@formdisplaylist");
+         device.open = open_capture;
+         device.control = capture_control;
+         return device;
+     }},
+    {},
+};
+
+std::optional<rip_status> form_control(dist_content& content, control code, void* data, int64_t) {
+    if (code != control::adapter_form_place)
+        return std::nullopt;
+    const auto* placement = static_cast<const dist_form_placement*>(data);
+    if (!placement || !placement->form)
+        return rip_status::typecheck;
+    RETURN_IF_FAILED(dist_form_paint(content, *placement->form, placement->to_device));
+    return rip_status::handled;
+}
+
+// ----- forms of pdfmarks
+
+// A part of a nested content.
+struct bracket {
+    dist_object* object = nullptr;
+    // Where the stream has painted the form that was ended last inside it.
+    const dist_object* inner = nullptr;
+    int64_t inner_start = 0, inner_end = 0;
+    bool paints_itself = false; // where it was begun, also on the page
+};
+
+// dictionary dist_begin_proxy -. The marks up to dist_end_proxy become a form with these entries.
+rip_status begin_proxy(dist_content& content) {
+    rip_context* ctx = content.ctx;
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    dist_value entries;
+    RETURN_IF_FAILED(ps_is_dict(*ctx->op) ? dist_value_from(ctx, *ctx->op, entries) : rip_status::typecheck);
+    ps_pop(ctx);
+    dist_form_begin(content, dist_obj_new(content.state, std::move(entries)));
+    content.nested->part<bracket>().paints_itself = true;
+    return rip_status::ok;
+}
+
+rip_status end_proxy(dist_content& content) {
+    const bracket* own = content.find_part<bracket>();
+    return own && own->paints_itself ? dist_form_end(*content.outer) : rip_status::ok;
+}
+
+const dist_request_row form_requests[] = {{"dist_begin_proxy", begin_proxy}, {"dist_end_proxy", end_proxy}, {}};
+
+} // namespace
+
+void dist_form_begin(dist_content& content, dist_object& object) {
+    dist_flush_marks(content);
+    put_form_keys(object);
+    content.nested = std::make_unique<dist_content>(content.state, dist_content_kind::form, content.ctx->gs->ctm);
+    content.nested->outer = &content;
+    content.nested->culls = false; // the form may be painted anywhere
+    content.nested->part<bracket>().object = &object;
+}
+
+rip_status dist_form_end(dist_content& outer) {
+    if (!outer.nested)
+        return rip_status::undefined;
+    dist_content* parent = &outer;
+    while (parent->nested->nested)
+        parent = parent->nested.get();
+    const std::unique_ptr<dist_content> form = std::move(parent->nested);
+    dist_object& object = *form->part<bracket>().object;
+    RETURN_IF_FAILED(dist_content_into(*form, object));
+    RETURN_IF_FAILED(dist_obj_write(outer.state, object));
+    parent->transparency_seen |= form->transparency_seen;
+
+    bracket* around = parent->find_part<bracket>();
+    if (!around && !form->part<bracket>().paints_itself)
+        return rip_status::ok;
+    RETURN_IF_FAILED(dist_mark_begin(*parent));
+    const int64_t start = parent->data->size();
+    RETURN_IF_FAILED(paint_object(*parent, object, dist_to_stream(*parent, form->to_device)));
+    if (around) {
+        around->inner = &object;
+        around->inner_start = start;
+        around->inner_end = parent->data->size();
+    }
+    return rip_status::ok;
+}
+
+rip_status dist_named_xobject_do(dist_content& content, dist_object& object) {
+    dist_flush_marks(content);
+    if (bracket* own = content.find_part<bracket>();
+        own && own->inner == &object && own->inner_end == content.data->size()) {
+        content.data->truncate(own->inner_start);
+        own->inner = nullptr;
+    }
+    RETURN_IF_FAILED(dist_mark_begin(content));
+    return paint_object(content, object, dist_to_stream(content, content.ctx->gs->ctm));
+}
+
+dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation) {
+    for (const std::shared_ptr<dist_form>& form : state.part<job_forms>().all)
+        if (form->appearance == dist_old_reference{number, generation})
+            return form->object;
+    return nullptr;
+}
+
+const dist_area dist_forms_area = {.devices = form_devices, .requests = form_requests, .control = form_control};
+
+} // namespace rip

@@ -1,0 +1,32 @@
+// Form XObjects: those that `execform` and the page model draw, and those that pdfmarks bracket.
+#pragma once
+
+#include "rip/distiller/areas.h"
+
+namespace rip {
+
+// A form that has been captured. It lives until the job ends. control::adapter_form tells the address of the one that
+// is being captured.
+struct dist_form;
+
+// control::adapter_form_place.
+struct dist_form_placement {
+    dist_form* form;
+    rip_matrix to_device; // from the form's own space, as its Matrix and the CTM give it
+};
+
+// The marks that follow go into the object, in the present user space, until dist_form_end. The caller has put BBox and
+// the like into its dictionary.
+void dist_form_begin(dist_content& content, dist_object& object);
+// Ends and writes the innermost form that is nested in `outer`. undefined: none was begun.
+// A form inside another one is painted into that at once.
+rip_status dist_form_end(dist_content& outer);
+// Paints a form that was ended, in the present user space. This replaces the painting by dist_form_end just before.
+rip_status dist_named_xobject_do(dist_content& content, dist_object& object);
+
+// The form that was captured as this appearance stream of the SDK's document, or null.
+dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation);
+
+extern const dist_area dist_forms_area;
+
+} // namespace rip

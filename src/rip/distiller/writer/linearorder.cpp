@@ -1,0 +1,192 @@
+// Each object belongs where its users put it. A user is a page, a thumbnail, or an entry of the catalog or the trailer,
+// and uses all that can be reached from it without passing through another page.
+#include "rip/distiller/writer/linearorder.h"
+
+#include "rip/distiller/writer/writer.h"
+
+#include <algorithm>
+#include <set>
+
+namespace rip {
+namespace {
+
+constexpr size_t object_stream_capacity = 100;
+
+struct usage {
+    bool opens_document = false, in_outlines = false, on_first_page = false;
+    bool otherwise = false; // by a thumbnail or another entry
+    int32_t later_pages = 0;
+
+    uint32_t last_walk = 0;
+    dist_object* stands_as = nullptr; // once it is placed: itself, or its object stream
+};
+
+class classifier {
+public:
+    classifier(dist_state& job, const dist_dict& trailer_entries)
+        : state(job), trailer(trailer_entries), catalog(dist_catalog_obj(job)), uses(job.writer->objects.size() + 1) {}
+
+    dist_lin_order run() {
+        find_users();
+        place(order.document, {&catalog});
+        place(order.document, opening, [](const usage& u) { return !u.in_outlines; });
+        const bool shows_outlines = catalog.dict().get("PageMode").is_name("UseOutlines");
+        place_pages(shows_outlines);
+
+        const auto apart_from_outlines = [](const usage& u) { return !u.in_outlines; };
+        place(order.others, reach(catalog.dict().get("Pages")), apart_from_outlines);
+        place(order.others, thumbnails, apart_from_outlines);
+        if (!shows_outlines)
+            place_group(order.others, "O", outlines);
+        place_group(order.others, "E", reach(named_destinations()));
+        place_group(order.others, "I", reach(trailer.get("Info")));
+        place_group(order.others, "L", reach(catalog.dict().get("PageLabels")));
+        place(order.others, rest);
+        for (const dist_lin_run& page : of_pages)
+            place(order.others, page);
+        return std::move(order);
+    }
+
+private:
+    usage& use_of(const dist_object* object) { return uses[object->serial]; }
+
+    // The objects that the value leads to, each before those that it refers to.
+    dist_lin_run reach(const dist_value& start) {
+        ++walks;
+        dist_lin_run found;
+        add_references(start, found);
+        for (size_t i = 0; i < found.size(); ++i)
+            add_references(found[i]->value, found);
+        return found;
+    }
+
+    void add_references(const dist_value& value, dist_lin_run& found) {
+        if (const dist_array* array = value.as<dist_array>()) {
+            for (const dist_value& item : *array)
+                add_references(item, found);
+        } else if (const dist_dict* dict = value.as<dist_dict>()) {
+            for (const auto& [key, item] : *dict)
+                add_references(item, found);
+        } else if (dist_object* object = value.object(); object && object != &catalog) {
+            // A page that never came has no value, and is written like any other object.
+            const bool is_page = object->kind == dist_object_kind::page && !object->value.is_null();
+            if (!is_page && std::exchange(use_of(object).last_walk, walks) != walks)
+                found.push_back(object);
+        }
+    }
+
+    void note(const dist_value& start, bool usage::*flag, dist_lin_run& list) {
+        for (dist_object* object : reach(start)) {
+            use_of(object).*flag = true;
+            list.push_back(object);
+        }
+    }
+
+    void find_users() {
+        static const std::set<std::string_view> opening_keys{"ViewerPreferences", "PageMode", "Threads",
+                                                             "OpenAction",        "AcroForm", "Encrypt"};
+        for (const dist_dict* entries : {&std::as_const(catalog.dict()), &trailer})
+            for (const auto& [key, value] : *entries) {
+                if (key == "Outlines")
+                    note(value, &usage::in_outlines, outlines);
+                else if (opening_keys.contains(key))
+                    note(value, &usage::opens_document, opening);
+                else
+                    note(value, &usage::otherwise, rest);
+            }
+        for (int32_t number = 1; number <= state.pages_done; ++number) {
+            dist_object& page = dist_page_obj(state, number);
+            dist_dict own = page.dict();
+            note(own.get("Thumb"), &usage::otherwise, thumbnails);
+            own.erase("Thumb");
+            own.erase("Parent");
+            dist_lin_run& used = of_pages.emplace_back(reach(std::move(own)));
+            used.insert(used.begin(), &page);
+            for (const dist_object* object : used) {
+                use_of(object).on_first_page |= number == 1;
+                use_of(object).later_pages += number > 1;
+            }
+        }
+    }
+
+    void place_pages(bool with_outlines) {
+        order.pages.resize(of_pages.size());
+        place(order.pages[0], of_pages[0], [](const usage& u) { return !u.in_outlines; });
+        if (with_outlines)
+            place_group(order.pages[0], "O", outlines);
+        dist_lin_run of_later_pages;
+        for (size_t i = 1; i < of_pages.size(); ++i) {
+            place(order.pages[i], of_pages[i],
+                  [](const usage& u) { return u.later_pages == 1 && !u.otherwise && !u.in_outlines; });
+            of_later_pages.insert(of_later_pages.end(), of_pages[i].begin(), of_pages[i].end());
+        }
+        place(order.shared, of_later_pages, [](const usage& u) { return u.later_pages > 1 && !u.in_outlines; });
+
+        std::set<const dist_object*> sharable(order.shared.begin(), order.shared.end());
+        sharable.insert(order.pages[0].begin(), order.pages[0].end());
+        order.shared_by_page.resize(of_pages.size());
+        for (size_t i = 1; i < of_pages.size(); ++i) {
+            std::set<const dist_object*> listed;
+            for (const dist_object* object : of_pages[i])
+                if (dist_object* placed = use_of(object).stands_as;
+                    sharable.contains(placed) && listed.insert(placed).second)
+                    order.shared_by_page[i].push_back(placed);
+        }
+    }
+
+    dist_value named_destinations() {
+        const dist_value& entry = catalog.dict().get("Names");
+        const dist_dict* names = (entry.object() ? entry.object()->value : entry).as<dist_dict>();
+        return names && names->has("Dests") ? names->get("Dests") : catalog.dict().get("Dests");
+    }
+
+    void place_group(dist_lin_run& run, const char* key, const dist_lin_run& objects) {
+        const auto before = std::ssize(run);
+        place(run, objects);
+        if (std::ssize(run) > before)
+            order.groups.emplace_back(key, dist_lin_run(run.begin() + before, run.end()));
+    }
+
+    bool fits_object_stream(const dist_lin_run& run, const dist_object& object) {
+        // A stream with members of several pages would count as shared by them, wherever it lies.
+        const bool would_be_shared = &run == &order.others && use_of(&object).later_pages > 0;
+        return dist_uses_object_streams(state) && !dist_lin_has_data(state, object) && !would_be_shared &&
+               object.kind != dist_object_kind::catalog && object.kind != dist_object_kind::page &&
+               object.kind != dist_object_kind::encryption;
+    }
+
+    // Appends those of the objects that are wanted and not placed yet. They get object streams of their own.
+    void place(dist_lin_run& run, const dist_lin_run& objects, bool (*wanted)(const usage&) = nullptr) {
+        dist_object* stream = nullptr;
+        for (dist_object* object : objects) {
+            usage& use = use_of(object);
+            if (use.stands_as || (wanted && !wanted(use)))
+                continue;
+            if (!fits_object_stream(run, *object)) {
+                use.stands_as = run.emplace_back(object);
+                continue;
+            }
+            if (!stream || order.members[stream].size() == object_stream_capacity)
+                stream = run.emplace_back(&dist_obj_new(state));
+            order.members[stream].push_back(object);
+            use.stands_as = stream;
+        }
+    }
+
+    dist_state& state;
+    const dist_dict& trailer;
+    dist_object& catalog;
+    std::vector<usage> uses; // by serial
+    uint32_t walks = 0;
+    dist_lin_run opening, outlines, thumbnails, rest;
+    std::vector<dist_lin_run> of_pages;
+    dist_lin_order order;
+};
+
+} // namespace
+
+dist_lin_order dist_lin_classify(dist_state& state, const dist_dict& trailer) {
+    return classifier(state, trailer).run();
+}
+
+} // namespace rip

@@ -1,0 +1,29 @@
+// The order of the objects in a linearised file (ISO 32000, annex F).
+#pragma once
+
+#include "rip/distiller/writer/objects.h"
+
+#include <map>
+
+namespace rip {
+
+// Objects that follow each other in the file. An object stream stands for its members.
+using dist_lin_run = std::vector<dist_object*>;
+
+struct dist_lin_order {
+    dist_lin_run document;           // the catalog, and what is needed to open the file
+    std::vector<dist_lin_run> pages; // each page with what it alone needs; the first one with all that it needs
+    dist_lin_run shared;             // what several of the later pages need
+    dist_lin_run others;
+
+    // For each page, the objects of the first page's run and of `shared` that it needs. The first page lists none.
+    std::vector<dist_lin_run> shared_by_page;
+    // Parts of the runs above, by their keys in the hint stream's dictionary: "O" for the outlines ...
+    std::vector<std::pair<const char*, dist_lin_run>> groups;
+    std::map<const dist_object*, dist_lin_run> members; // of each object stream, which is still empty
+};
+
+// Of all objects that can be reached from the trailer.
+dist_lin_order dist_lin_classify(dist_state& state, const dist_dict& trailer);
+
+} // namespace rip

@@ -1,0 +1,39 @@
+// Encrypted files: the standard security handler (passwords) and the one for certificates.
+#pragma once
+
+#include "rip/distiller/writer/value.h"
+
+#include <memory>
+
+namespace rip {
+
+struct dist_state;
+
+// The parameter Security. invalidaccess once the file has been begun.
+rip_status dist_sec_set(dist_state& state, const dist_dict& settings);
+
+// The first question makes the keys. When that fails, so does the job (dist_state::fail).
+bool dist_encryption_on(dist_state& state);
+// When this is false, the metadata stream is to have never_encrypt.
+bool dist_sec_metadata_encrypted(dist_state& state);
+// The encryption dictionary; null when the file is not encrypted.
+dist_object* dist_encrypt_obj(dist_state& state);
+
+// Encrypts one string or stream of an object.
+class dist_cipher {
+public:
+    dist_cipher(dist_state& state, const dist_object& object);
+    ~dist_cipher();
+
+    int64_t encrypted_length(int64_t length) const;
+    // Both answer what is ready.
+    std::string add(std::string_view plain);
+    std::string finish();
+
+private:
+    struct workings;
+    dist_state& owner;
+    std::unique_ptr<workings> inner;
+};
+
+} // namespace rip

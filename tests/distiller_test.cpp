@@ -1,0 +1,210 @@
+// The engine's distiller under its real start-up files: pages, the forms of the file, and what a job can tell it.
+#include "distilled.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using testing::IsSubstring;
+
+const std::string smallPage = "<< /PageSize [8 2] >> setpagedevice false setstrokeadjust /all { 0 0 8 2 rectfill } def "
+                              "/red { 1 0 0 setrgbcolor } def /blue { 0 0 1 setrgbcolor } def ";
+
+TEST(DistillerContent, pathsAreWrittenShortly) {
+    const struct {
+        const char *job, *content;
+    } cases[] = {
+        {"gsave gsave grestore grestore 0 0 moveto 9 0 lineto 9 9 lineto 0 0 lineto closepath stroke",
+         "0 0 m 9 0 l 9 9 l s"},
+        {"1 2 3 4 rectfill", "1 2 3 4 re f"},
+        {"0 0 moveto 0 0 5 5 9 0 curveto 9 9 0 9 0 9 curveto eofill", "0 0 m 5 5 9 0 v 9 9 0 9 y f*"},
+        {"1 1 moveto 5 1 lineto 5 5 lineto gsave 0.5 setgray fill grestore stroke", "0.5 g 1 1 m 5 1 l 5 5 l B"},
+        // A round pen needs no matrix; the dashes of a rectangle start where the job has started it.
+        {"3 3 scale [1 0] 1 setdash 0 0 moveto 0 1 lineto 1 1 lineto 1 0 lineto closepath stroke",
+         "[3 0.0001]3 d 3 w 0 0 m 0 3 l 3 3 l 3 0 l s"},
+        {"4 1 scale 0 0 moveto 1 1 lineto stroke", "2 w q 2 0 0 0.5 0 0 cm 0 0 m 2 2 l S Q"},
+        // What lies outside the clip is left out, and a clip that comes again stays.
+        {"2 { gsave 0 0 5 5 rectclip 20 20 1 1 rectfill 1 1 1 1 rectfill grestore } repeat",
+         "q 0 0 5 5 re W n 1 1 1 1 re f 1 1 1 1 re f Q"},
+        {"0 0 9 9 rectfill erasepage 0.00001 12.00001 1 1 rectfill", "0.00001 12 1 1 re f"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(distil(std::string("false setstrokeadjust ") + c.job).content(), c.content) << c.job;
+}
+
+TEST(DistillerContent, clipsFollowEveryWayOfChangingThem) {
+    const struct {
+        const char *job, *row;
+    } cases[] = {
+        {"0 0 6 2 rectclip red all gsave 4 0 4 2 rectclip blue all grestore 0 0 1 2 rectfill", "RRRRBB.."},
+        {"0 0 2 2 rectclip red all initclip blue 6 0 2 2 rectfill", "RR....BB"},
+        {"clipsave 0 0 2 2 rectclip red all cliprestore 7 0 1 2 rectfill", "RR.....R"},
+        {"gsave 0 0 2 2 rectclip gstate grestore 4 0 2 2 rectclip red all setgstate all", "##..RR.."},
+        {"save 0 0 2 2 rectclip red all restore 7 0 1 2 rectfill", "RR.....#"},
+        {"newpath clip all initclip 0 0 1 2 rectfill", "#......."},
+        {"0 1 40 { 40 div 0 6 2 rectclip } for all", ".#####.."},
+        // clippath is exact for rectangles and for one shape inside them, and made of pixels otherwise.
+        {"1 0 5 2 rectclip 3 0 5 2 rectclip clippath initclip fill", "...###.."},
+        {"[0 0 2 2 4 0 3 2] rectclip [1 0 4 2 6 0 2 2] rectclip clippath initclip fill", ".#..#.#."},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(distil(smallPage + c.job).picture().substr(0, 8), c.row) << c.job;
+}
+
+TEST(DistillerContent, aFormIsWrittenOnceForEachStateThatItInherits) {
+    const PDFFile file = distil(smallPage + R"(
+        /form { << exch /PaintProc exch /FormType 1 /BBox [0 0 1 2] /Matrix matrix >> } def
+        /inherits { pop 0 0 5 2 rectfill } form def
+        /own { pop 0 1 0 setrgbcolor inherits execform } form def
+        /step { execform 1 0 translate } def
+        red inherits step inherits step blue inherits step own step red own step 2 1 scale inherits step)");
+    EXPECT_EQ(file.picture(), "RRBGGRR./RRBGGRR.");
+    EXPECT_EQ(countOf(file.text(), "/Subtype /Form"), 4); // red, blue, green, and the one around the green one
+}
+
+TEST(DistillerPages, theirDictionariesFollowTheJob) {
+    const struct {
+        const char *parameters, *job, *expected;
+    } cases[] = {
+        {"", "<< /PageSize [595.28 841.89] /Staple 3 /MediaType (x) >> setpagedevice showpage",
+         "[ 0 0 595.28 841.89 ]"},
+        {"/CompatibilityLevel 1.7", "<< /PageSize [20000 10000] >> setpagedevice showpage", "/UserUnit 2"},
+        {"", "%%ViewingOrientation: 0 1 -1 0\nshowpage", "/Rotate 90"},
+        {"/ParseDSCCommentsForOrientation 7",
+         "%%Orientation: Landscape\n%%BeginDocument: x\n%%Orientation: Portrait\n%%EndDocument\nshowpage",
+         "/Rotate 90"},
+        {"/EmitViewerPreferences true",
+         "%%RBIBeginNonPPDFeature: *NumCopies 3\n<< /Duplex true >> setpagedevice showpage",
+         "/Duplex /DuplexFlipLongEdge /NumCopies 3"},
+        {"/CreateJobTicket true", "a4 3 { showpage } repeat letter showpage", "/MB [ 0 0 612 792 ] /R"},
+        {"/CreateJobTicket true", "a4 3 { showpage } repeat letter showpage", "/W [ 0 2 ]"},
+        {"/PreserveOverprintSettings true", "true setoverprint 0 0 1 1 rectfill", "/OP true /OPM 1"},
+        {"/PreserveOverprintSettings true",
+         "true setoverprint 0 0 1 1 rectfill false setoverprintmode 0 0 1 1 rectfill", "/OPM 0"},
+        {"/ForceEmitPageGroup true", "/PageGroupDict << /CS /DeviceRGB >> def showpage",
+         "/CS /DeviceRGB /S /Transparency"},
+        {"", "<< /DistEndPage { pop 1 ne } >> setpagedevice 44 { showpage } repeat", "/Count 43"},
+        {"", "<< /OutputDevice (filepage;filename=%os%/tmp/x) >> setpagedevice showpage", "/Count 1"},
+        {"", "0 0 1 1 rectfill nulldevice", "/Count 1"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(c.job, c.parameters);
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.job;
+        EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.text()) << c.job;
+    }
+}
+
+TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {
+    const PDFFile file = distil("errordict /handleerror { showpage } put showpage showpage 0 0 9 9 rectfill oops");
+    EXPECT_EQ(file.messages, "%%[ Error: undefined; OffendingCommand: oops ]%%\n%%[ Page: 3 ]%%\n");
+    EXPECT_EQ(file.run("qpdf --show-npages $F"), "2\n");
+    EXPECT_EQ(distil("0 0 9 9 rectfill erasepage").bytes, "");
+    EXPECT_EQ(distil("showpage distflagerror").bytes, "");
+}
+
+// Pages that share some forms and graphics states, and a stream that is too long for memory.
+const std::string manyPages = smallPage + R"(
+    /forms [ 1 1 4 { [ exch /pop cvx exch 0 1 2 /rectfill cvx ] cvx
+                     << exch /PaintProc exch /FormType 1 /BBox [0 0 8 2] /Matrix matrix >> } for ] def
+    0 1 249 { dup 4 mod forms exch get execform 250 div 0.2 add setflat 7 0 1 2 rectfill showpage } for
+    90000 { 0 0 moveto rand 8 mod 2 lineto stroke } repeat showpage)";
+
+TEST(DistillerFile, everyFormOfItIsSoundAndShowsTheSame) {
+    const struct {
+        const char *parameters, *expected;
+    } cases[] = {
+        {"/CompressPages false /ASCII85EncodePages false", "PDF Version: 1.3"},
+        {"/CompatibilityLevel 1.5 /CompressObjects /All", "PDF Version: 1.5"},
+        {"/Optimize true", "File is linearized"},
+        {"/Optimize true /CompatibilityLevel 1.7 /CompressObjects /All /Security << /OwnerPassword (o) >>",
+         "File is linearized"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(manyPages, c.parameters);
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.parameters;
+        EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.run("qpdf --check $F"));
+        EXPECT_EQ(file.picture(247), "...#...#/...#...#") << c.parameters;
+        EXPECT_EQ(countOf(file.bytes, "/ObjStm") > 0, countOf(c.parameters, "/All") > 0) << c.parameters;
+    }
+}
+
+TEST(DistillerFile, encryptionIsWhatTheLevelAndTheSettingsAskFor) {
+    const struct {
+        const char *level, *settings, *expected;
+    } cases[] = {
+        {"1.3", "", "R = 2\nP = -4"},
+        {"1.4", "/Permissions [/CanPrint]", "R = 3\nP = -3900"},
+        {"1.4", "/KeyLength 56", "R = 3"},
+        {"1.7", "/KeyLength 40", "R = 2"},
+        {"1.5", "/EncryptMetadata false", "stream encryption method: RC4"},
+        {"1.6", "", "stream encryption method: AESv2"},
+        {"1.4", "/KeyLength 256", "R = 6"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil("<< /MediaType (secret) >> setpagedevice 1 2 3 4 rectfill",
+                                    std::string("/CompressPages false /ASCII85EncodePages false /CreateJobTicket true "
+                                                "/Security << /UserPassword (u) /OwnerPassword (o) ") +
+                                        c.settings + " >> /CompatibilityLevel " + c.level);
+        EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.run("qpdf --password=u --show-encryption $F"));
+        EXPECT_NE(file.complaints("--password=x"), "");
+        for (const char* hidden : {"(secret)", "1 2 3 4 re"}) {
+            EXPECT_EQ(countOf(file.bytes, hidden), 0) << c.expected;
+            EXPECT_EQ(countOf(file.text("--password=o"), hidden), 1) << c.expected;
+        }
+    }
+}
+
+TEST(DistillerParameters, areCheckedAndReadBack) {
+    const struct {
+        const char *job, *output;
+    } cases[] = {
+        {"<< /CompatibilityLevel 1.2 >> set /CompatibilityLevel ask", "1.3 \n"},
+        {"<< /CompatibilityLevel 1.8 >> set", "invalidaccess"},
+        {"showpage << /CompatibilityLevel 1.5 >> set /CompatibilityLevel ask", "1.3 \n"},
+        {"<< /CoreDistVersion 1 /Other { a b } >> set /CoreDistVersion ask currentdistillerparams /Other known ==",
+         "8000 \nfalse"},
+        {"<< /AlwaysEmbed [/A /B] >> set << /AlwaysEmbed [true /B /C] >> set << /AlwaysEmbed [false /A] >> set "
+         "/AlwaysEmbed ask",
+         "[ /B /C ]"},
+        {"save << /ColorImageDict << /QFactor 0.5 >> >> set restore currentdistillerparams /ColorImageDict get "
+         "/QFactor get ==",
+         "0.5"},
+        {"<< /CompressPages (yes) >> set", "typecheck"},
+        {"<< /ColorImageDownsampleType /Nearest >> set", "undefined"},
+        {"<< /Security << /UserPassword (u) >> >> set currentdistillerparams /Security known ==", "false"},
+        {"showpage << /Security << /UserPassword (u) >> >> set", "invalidaccess"},
+        {"<< /PageSize [20000 100] >> setpagedevice", "configurationerror"},
+        {"{ (run) = } /x dist_makeoperator dup type == exec", "operatortype \nrun"},
+        {"1.5 9 string /realcvs distillerstuff /dist_request get exec ==", "(1.5)"},
+    };
+    for (const auto& c : cases)
+        EXPECT_PRED_FORMAT2(
+            IsSubstring, c.output,
+            distil(std::string("/set /setdistillerparams load def /ask { currentdistillerparams exch get == } def ") +
+                   c.job)
+                .messages);
+}
+
+TEST(DistillerOPI, proxiesBecomeFormsThatNameTheirPictures) {
+    const PDFFile file = distil(smallPage + R"(distillerstuff begin diststartOPI end
+%ALDImageFileName: Disk:first picture.tif
+%ALDImageDimensions: 100 200
+%ALDImageTint: {quit}
+%%BeginObject: image
+red 0 0 2 2 rectfill
+%%EndObject
+gsave 4 0 translate 2 2 scale
+%%ImageFileName: (second.tif)
+%%ImageInks: monochrome 1 (Gold) 0.5
+%%BeginIncludedImage
+blue 0 0 1 1 rectfill
+%%EndIncludedImage
+grestore)");
+    EXPECT_EQ(file.messages + file.picture(), "RR..BB../RR..BB..");
+    const std::string text = file.text();
+    EXPECT_PRED_FORMAT2(IsSubstring, "/1.3 << /F (Disk:first picture.tif) /Size [ 100 200 ] /Type /OPI /Version 1.3",
+                        text);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/2.0 << /F (second.tif) /Inks [ /monochrome (Gold) 0.5 ]", text);
+}
+
+} // namespace

@@ -1,0 +1,204 @@
+// The distiller and the PostScript input, as callers of the SDK use them.
+#include "distilled.h"
+
+#include "controller/edlerror.h"
+#include "controller/tempstore.h"
+#include "dom/dompage.h"
+#include "drunvexa/distiller/distiller.h"
+#include "drunvexa/document.h"
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/page.h"
+#include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/psin/psinput.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <unistd.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+using testing::IsSubstring;
+
+namespace {
+
+constexpr const char* fontFile = "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf";
+
+class DistillerSDK : public testing::Test {
+protected:
+    DistillerSDK() { std::filesystem::create_directories(folder); }
+    ~DistillerSDK() override { std::filesystem::remove_all(folder); }
+
+    shared_ptr<IInputStream> streamOf(const std::string& text) const {
+        return IInputStream::createFromMemory(root.get(), text.data(), std::ssize(text), true, false);
+    }
+
+    // The file's messages are the text of the error, if one was thrown.
+    PDFFile convert(const std::string& job, const shared_ptr<IProgressMonitor>& monitor = nullptr) {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        std::string error;
+        try {
+            distiller->distill(streamOf(job), file->createWriter(), monitor);
+        } catch (const IEDLError& thrown) {
+            error = thrown.what();
+        }
+        CEDLString bytes;
+        IInputStream::readAllToString(file->createReader(false), bytes);
+        return PDFFile(bytes, error);
+    }
+
+    const std::string folder = std::filesystem::temp_directory_path() / ("distillersdk" + std::to_string(getpid()));
+    const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    shared_ptr<IDistiller> distiller = IDistiller::create(root);
+};
+
+TEST_F(DistillerSDK, optionsReachTheFile) {
+    const struct {
+        std::vector<std::pair<const char*, const char*>> options;
+        const char *job, *command, *expected;
+    } cases[] = {
+        {{{"PDFVersion", "1.6"}, {"linearize", "true"}},
+         "showpage",
+         "qpdf --check $F",
+         "1.6\nFile is not encrypted\nFile is linearized"},
+        {{{"userpassword", "é"}, {"permissions", "4"}},
+         "showpage",
+         "qpdf --password=é --show-encryption $F",
+         "P = -60"},
+        {{{"prologcommand", "/p { a4 } def"}, {"epilogcommand", "showpage"}}, "p", "pdfinfo $F", "595 x 842"},
+        {{{"pagefilterlow", "2"}, {"pagefilterhigh", "3"}},
+         "a4 showpage a5 showpage showpage showpage oops",
+         "pdfinfo $F",
+         "421 x 595"},
+        {{{"pagefilterlow", "2"}, {"pagefilterhigh", "3"}}, "5 { showpage } repeat { 1 ", "qpdf --show-npages $F", "2"},
+        {{{"trimtobbox", "true"}, {"hiresbbox", "true"}},
+         "%%BoundingBox: 0 0 9 9\n%%HiResBoundingBox: 0 0 8.5 8.25\n",
+         "pdfinfo $F",
+         "8.5 x 8.25"},
+        {{},
+         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 tabloid showpage\n\x04\x1b%-12345X",
+         "pdfinfo $F",
+         "792 x 1224"},
+        {{}, "showpage quit oops", "qpdf --show-npages $F", "1"},
+    };
+    for (const auto& c : cases) {
+        distiller = IDistiller::create(root);
+        for (const auto& [key, value] : c.options)
+            distiller->setParameter(key, value);
+        const PDFFile file = convert(c.job);
+        EXPECT_EQ(file.messages, "") << c.job;
+        EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.run(c.command)) << c.job;
+    }
+    for (const auto& [key, value] : {std::pair{"pdfversion", "2.0"},
+                                     {"compresspages", "TRUE"},
+                                     {"pagefilterlow", "-1"},
+                                     {"resolution", "-5"},
+                                     {"resolution", "5x"},
+                                     {"defaultpanosestyle", "12"},
+                                     {"other", "1"}})
+        EXPECT_THROW(distiller->setParameter(key, value), IEDLError) << key;
+}
+
+TEST_F(DistillerSDK, anEPSFileIsOnePageOfItsBox) {
+    const std::string body =
+        "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: -2 -1 2 1\n%%BeginDocument: x\n%%BoundingBox: 0 0 9 9\n"
+        "%%EndDocument\ngrestoreall initgraphics -2 -1 1 2 rectfill 0 0 1 1 rectfill\n";
+    std::string header("\xC5\xD0\xD3\xC6", 4);
+    for (const size_t field : {size_t{30}, body.size(), size_t{0}, size_t{0}, 30 + body.size(), size_t{7}})
+        header += {char(field), char(field >> 8), 0, 0};
+    distiller->setTrimToBBox(true);
+    for (const std::string& job :
+         {body, body + "showpage\n%%Trailer\n%%BoundingBox: 0 0 5 5\n", header + "\xFF\xFF" + body + "preview"}) {
+        const PDFFile file = convert(job);
+        EXPECT_EQ(file.messages + file.picture() + file.run("qpdf --show-npages $F"), "#.#./#...1\n");
+    }
+}
+
+TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
+    const PDFFile file = convert("showpage showpage 0 0 9 9 rectfill 1 0 idiv");
+    EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);
+    EXPECT_EQ(file.complaints() + file.run("qpdf --show-npages $F"), "2\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "no pages", convert("% nothing").messages);
+    for (const char* name : {"/etc/passwd", "%os%/etc/passwd", "%font%../../etc/passwd"})
+        EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: file",
+                            convert(std::string("(") + name + ") (r) file").messages);
+
+    struct CAbortSoon : IAbort {
+        int asked = 0;
+        bool isAborted() override { return ++asked > 50; }
+    };
+    const auto monitor = IProgressMonitor::create(shared_ptr<IAbort>(new CRCObjectSingle<CAbortSoon>));
+    EXPECT_PRED_FORMAT2(IsSubstring, "interrupt", convert("{ 1 pop } loop", monitor).messages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "interrupt", convert("{ { { 1 pop } loop } stopped pop } loop", monitor).messages);
+
+    const auto fullDisk = IOutputStream::createToFile(root.get(), CEDLString("/dev/full"), false);
+    EXPECT_THROW(distiller->distill(streamOf("showpage"), fullDisk), IEDLError);
+}
+
+TEST_F(DistillerSDK, aCommentHandlerSeesCommentsBeforeTheDistillerDoes) {
+    struct CHandler : IDistillerCommentHandler {
+        std::string seen;
+        std::vector<CEDLString> getCommentKeys() override { return {"%BoundingBox", "%For", "%"}; }
+        void handleComment(const CEDLString& comment) override { seen += comment + ";"; }
+    } handler;
+    distiller->setCommentHandler(&handler);
+    distiller->setTrimToBBox(true);
+    const PDFFile file = convert("%%For: me\n%%Other: x\n%%BoundingBox: 0 0 2 1\nshowpage");
+    EXPECT_EQ(file.messages + handler.seen, "For: me;BoundingBox: 0 0 2 1;");
+    EXPECT_EQ(file.picture(), "..");
+}
+
+TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
+    // In Courier, which stands in for missing fonts, both letters are equally wide.
+    const std::string job =
+        "/DejaVuSerif findfont setfont (i) stringwidth pop (m) stringwidth pop eq { missing } if showpage";
+    EXPECT_NE(convert(job).messages, "");
+    distiller->addFont(fontFile);
+    std::vector<CEDLString> names;
+    distiller->getFontNames("", names);
+    EXPECT_EQ(names, (std::vector<CEDLString>{"DejaVu Serif", "DejaVuSerif"}));
+    EXPECT_EQ(convert(job).messages, "");
+    EXPECT_THROW(distiller->addFont("/etc/passwd"), IEDLError);
+
+    distiller->setFontDevice(folder);
+    distiller->addFont(fontFile);
+    distiller = IDistiller::create(root);
+    distiller->setFontDevice(folder);
+    EXPECT_EQ(convert(job).messages, "");
+    EXPECT_PRED_FORMAT2(IsSubstring, "undefinedfilename", convert("(%os%/etc/passwd) (r) file").messages);
+    EXPECT_THROW(distiller->removeFont("Courier"), IEDLError);
+    EXPECT_THROW(distiller->removeFont("../x"), IEDLError);
+    distiller->removeFont("DejaVuSerif");
+    EXPECT_NE(convert(job).messages, "");
+}
+
+TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {
+    const std::string certificate =
+        runCommand("cd " + folder +
+                   " && openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=t -keyout key -out crt 2>/dev/null && "
+                   "openssl pkcs12 -export -inkey key -in crt -passout pass: -out pfx && openssl x509 -in crt -outform "
+                   "DER | od -An -v -tx1");
+    const PDFFile file = convert("<< /CompatibilityLevel 1.6 /Security << /Recipients [[-1 [<" + certificate +
+                                 ">]]] >> >> setdistillerparams 0 0 9 9 rectfill");
+    const shared_ptr<IPDFInput> input = IPDFInput::create(getRoot(root), nullptr);
+    EXPECT_THROW(input->open(streamOf(file.bytes)), IEDLError);
+    input->setCertificateStream(IInputStream::createFromFile(root.get(), folder + "/pfx"));
+    EXPECT_TRUE(input->open(streamOf(file.bytes))->getDocument(0)->getPage(0)->getContent()->getFirstChild());
+}
+
+TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
+    const shared_ptr<IPSInput> input = IPSInput::create(getRoot(root), false, nullptr);
+    input->setPrologStream(streamOf("/two { showpage showpage } def"));
+    const shared_ptr<IDocumentAssembly> broken = input->open(streamOf("two oops"));
+    EXPECT_EQ(broken->getDocument(0)->getNumPages(), 2U);
+    EXPECT_THROW(broken->throwInputError(), IEDLError);
+    EXPECT_THROW(input->open(streamOf("oops two")), IEDLError);
+
+    input->setUELHandling(true);
+    const shared_ptr<IInputStream> jobs = streamOf("two\x1b%-12345Xnext");
+    jobs->open();
+    EXPECT_NO_THROW(input->open(jobs)->throwInputError());
+    EXPECT_EQ(jobs->getByte(), 'n');
+}
+
+} // namespace
