@@ -7,7 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
+#include <string>
 
 namespace rip {
 namespace {
@@ -134,7 +134,7 @@ face_program* make_font(face_program& master, const font_change& change, const s
     font.glyphs.resize(master.glyph_count());
     for (uint32_t i = 0; i < font.glyphs.size(); ++i) {
         const std::string_view own = i ? master.glyph_name(i) : ".notdef";
-        font.glyphs[i].name = own.empty() ? std::format("g{}", i) : std::string(own);
+        font.glyphs[i].name = own.empty() ? "g" + std::to_string(i) : std::string(own);
         font.glyphs[i].charstring = changed_glyph(master, i, change, font.top.priv);
     }
     return face_program::open(cff_assemble(font));
@@ -145,8 +145,10 @@ face_program* make_font(face_program& master, const font_change& change, const s
 face_program* emulated_font(rip_context* ctx, face_program& master, const font_change& change) {
     if (change == font_change{} || !master.name() || master.is_cid_keyed())
         return &master;
-    const std::string name = std::format("{}-{}-{}-{:.0f}-{}", master.name(), change.thicker_stems, change.thicker_bars,
-                                         change.slant * 100, static_cast<int>(change.letters));
+    std::string name = master.name();
+    for (const int number : {change.thicker_stems, change.thicker_bars, static_cast<int>(change.slant * 100),
+                             static_cast<int>(change.letters)})
+        name += "_" + std::to_string(number);
     const auto [place, added] = ctx->fonts->installed.try_emplace("%emulated%" + name, nullptr);
     if (added)
         place->second = make_font(master, change, name);

@@ -449,14 +449,15 @@ rip_status op_font(rip_context* ctx, ps_object*) {
     float size;
     if (!ctx->op[-1].is_name() || !ps_get_float(ctx->op[0], &size))
         return rip_status::typecheck;
-    const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, ctx->op[-1]);
+    const ps_value name = ctx->op[-1].literal();
+    const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, name);
     rip_status status = named == ps_no_value ? rip_status::undefined : pdf_font_choose(ctx, *state, named, size);
     if (named == ps_no_value && std::getenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE"))
-        status = choose_stand_in(ctx, *state, ctx->op[-1].literal(), size);
+        status = choose_stand_in(ctx, *state, name, size);
     if (failed(status) && status != rip_status::VMerror && ctx->params.repair_broken_pdf) {
         if (ctx->params.block_font_fallback)
             return rip_status::invalidfont;
-        rip_report_loss(ctx, loss_unknown_font, "/" + std::string(ps_name_chars(ctx, ctx->op[-1])));
+        rip_report_loss(ctx, loss_unknown_font, "/" + std::string(ps_name_chars(ctx, name)));
         status = choose_stand_in(ctx, *state, "Helvetica"_n, size);
     }
     if (!failed(status))
