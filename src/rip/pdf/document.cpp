@@ -289,7 +289,7 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
     return true;
 }
 
-static ps_value object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation) {
+ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation) {
     if (number < 0 || static_cast<size_t>(number) >= doc->xref.size())
         return ps_null;
     const xref_entry& entry = doc->xref[static_cast<size_t>(number)];
@@ -315,14 +315,6 @@ static ps_value object_read(rip_context* ctx, pdf_document* doc, int32_t number,
     const ps_value value = pdf_scan_object(ctx, file, doc->encrypted() ? &doc->security : nullptr, number, generation,
                                            true, doc->flags & pdf_repaired);
     return value == rip_status::ok ? ps_no_value : value;
-}
-
-// Operators read objects while their operands lie on the stack, where a damaged object would leave its pieces.
-ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation) {
-    const int operands = ps_operand_count(ctx);
-    const ps_value value = object_read(ctx, doc, number, generation);
-    ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0));
-    return value;
 }
 
 ps_value pdf_cache_find(const pdf_document* doc, int32_t number) {

@@ -106,12 +106,14 @@ pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) cons
     if (characters == text_source::own_glyphs && glyph_of_cid(code.cid) < face->glyph_count())
         return {glyph_of_cid(code.cid), advance, 1};
     const uint32_t wanted = character_of(code);
+    const uint32_t upright = codes->vertical ? vertical_form(wanted) : 0;
     const auto find = [&](face_program& in) {
-        const uint32_t upright = codes->vertical ? vertical_form(wanted) : 0;
         const uint32_t glyph = upright ? in.glyph_of_unicode(context, upright) : 0;
         return glyph ? glyph : in.glyph_of_unicode(context, wanted);
     };
-    result.glyph = wanted ? find(*face) : 0;
+    // The fallback font has the forms for vertical writing as characters, which other fonts seldom do.
+    const bool lacks_upright = upright && !face->glyph_of_unicode(context, upright) && face != wide_font(context);
+    result.glyph = wanted && !lacks_upright ? find(*face) : 0;
     if (result.glyph) {
         if (characters != text_source::collection)
             result.stretch = stretch_to(advance, face->advance(result.glyph) / face->units_per_em());
