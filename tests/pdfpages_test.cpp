@@ -69,6 +69,7 @@ protected:
                        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R >>", stream("", content),
                        "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
                            "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
+                           "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
                            "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
                            "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
                            "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] >> >>"};
@@ -223,6 +224,12 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "q" + overPage + "/A Do Q" + cells(7),
          {image(2, 1, rgb + "/SMask 7 0 R", "FF0000 800000"), image(2, 1, gray + "/Matte [0 0 0]", "FF80")},
          "RRRRrrrK"},
+        {"inks with a sampled tint transform",
+         "/Inks cs 1 scn" + cells(0),
+         {stream(
+             "/FunctionType 0 /Domain [0 1] /Range [0 1 0 1 0 1] /Size [2] /BitsPerSample 8 /Filter /ASCIIHexDecode",
+             "FFFFFF 0000FF")},
+         "B......."},
         {"a fill under its transparent stroke", "/A gs 1 0 0 RG 20 w 10 -20 50 50 re B", {"<< /CA 0.5 >>"}, "rrKKKrr."},
         {"an inline image's short keys before its long ones",
          overPage + "BI /W 2 /Width 1 /H 1 /BPC 8 /ColorSpace /DeviceRGB /CS /G /F /AHx ID 00FF> EI",
