@@ -3,6 +3,7 @@
 #include "pdftext.h"
 #include "psinstance.h"
 
+#include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "controller/losses.h"
 #include "dom/domcolorspace.h"
@@ -12,10 +13,12 @@
 #include "drunvexa/drunrender.h"
 #include "drunvexa/input.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pdfin/pdfinput.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <numeric>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -50,6 +53,7 @@ class PdfPages : public testing::Test {
 protected:
     shared_ptr<IDrunVexa> root = IDrunVexa::create();
     shared_ptr<IDrunRenderer> renderer = IDrunRenderer::create(root);
+    shared_ptr<IPDFInput> input = dynamicCast<IPDFInput>(IInput::create(root, eFormatPDF));
     shared_ptr<IDocumentAssembly> assembly;
     std::string told;
 
@@ -75,8 +79,7 @@ protected:
 
     shared_ptr<IDocument> open(const std::string& file) {
         assembly =
-            IInput::create(root, eFormatPDF)
-                ->open(IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false));
+            input->open(IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false));
         return assembly->getDocument(0);
     }
 
@@ -470,4 +473,34 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     EXPECT_EQ(told, "");
     show("<0044>", {composite("Unusual", "")});
     EXPECT_EQ(told, "1 font is not embedded, and its characters were guessed (Unusual)\n");
+}
+
+TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
+    const auto show = [this](const std::string& name, const std::string& descriptor = "", const char* text = "(Hamn)") {
+        return render(
+            onePage(std::string("BT /A 9 Tf 2 2 Td ") + text + " Tj ET",
+                    {"<< /Type /Font /Subtype /TrueType /BaseFont /" + name + " /FontDescriptor << " + descriptor +
+                     " >> /Encoding << /BaseEncoding /WinAnsiEncoding /Differences [1 /uni0416] >> >>"}));
+    };
+    const auto light = [](const std::vector<uint8_t>& pixels) {
+        return std::accumulate(pixels.begin(), pixels.end(), 0);
+    };
+    const std::vector<uint8_t> installed = show("DejaVuSerif"), plain = show("Helvetica");
+    EXPECT_FALSE(installed == show("Times-Roman"));
+    EXPECT_TRUE(show("DejaVuSansMono,Bold") == show("DejaVuSansMono-Bold"));
+    EXPECT_LT(light(show("Z003-MediumItalic,Bold")), light(show("Z003-MediumItalic")));
+
+    EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
+    EXPECT_GT(light(show("Unknown-Light")), light(plain));
+    EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
+    EXPECT_TRUE(show("Unknown", "/Flags 65568") == show("Unknown", "/Flags 65568", "(HAMN)"));
+
+    input->setBase35FontReplacement("Helvetica", "DejaVuSerif");
+    EXPECT_TRUE(show("Helvetica") == installed);
+
+    input->setBlockFontFallback(true);
+    EXPECT_TRUE(show("DejaVuSerif") == installed);
+    EXPECT_NO_THROW(show("CourierNew,Bold"));
+    EXPECT_THROW(show("Unknown"), IEDLError);
+    EXPECT_THROW(show("DejaVuSerif", "/FontFile2 4 0 R"), IEDLError);
 }
