@@ -101,6 +101,12 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
     encoder->setAllowTIFF(true);
     encoder->setImageFormat(encoder->eTIFF);
     run(*encoder, openVariedPDF()->getPage(0), 2);
+    const std::string gray = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
+    run(*encoder,
+        openPDF({"/Faint gs 72 0 0 72 0 0 cm /I Do"}, "/ExtGState<</Faint<</ca 0.2>>>>/XObject<</I 10 0 R>>",
+                {stream(gray + "/SMask 11 0 R", "0A"), stream(gray, "zA")})
+            ->getPage(0),
+        2);
 }
 
 TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {

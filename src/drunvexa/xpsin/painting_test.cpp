@@ -158,6 +158,15 @@ TEST_F(XPSPainting, translucentBoldTextHasNoDarkRim) {
     EXPECT_GE(*std::ranges::min_element(picture.samples), 0x7d);
 }
 
+TEST_F(XPSPainting, aPageThatEndsWithAGradientKeepsItsFirstMarkInEveryStrip) {
+    const auto page = firstPage(packageWith("<Path Data='M50,0 H60 V3000 H50' Fill='#FF0000'/>" + fill(gradient(""))));
+    page->setWidth(2000);
+    page->setHeight(3000);
+    const Picture picture = draw(page);
+    for (uint32_t y = 0; y < 3000; y += 100)
+        ASSERT_EQ(picture.at(55, y), 0xff0000U) << y;
+}
+
 TEST_F(XPSPainting, theTicketChoosesTheSpaceInWhichThePageBlends) {
     TestPackage package = packageWith(fill("<SolidColorBrush Color='#FFFFFF'/>") + fill(black, half));
     EXPECT_TRUE(isNear(draw(firstPage(package)).at(5, 5), 0x808080));

@@ -4,6 +4,7 @@
 #include "rip/distiller/device/forms.h"
 #include "rip/distiller/images/images.h"
 #include "rip/distiller/job/job.h"
+#include "rip/distiller/text/text.h"
 
 namespace rip {
 
@@ -16,6 +17,7 @@ std::span<const dist_area* const> dist_areas() {
         &dist_forms_area,
         &dist_colour_area,
         &dist_images_area,
+        &dist_text_area,
     };
     // clang-format on
     return areas;

@@ -35,6 +35,14 @@ rip_folder(distiller
     job/params.cpp
     job/requests.cpp
     state.cpp
+    text/embedding.cpp
+    text/fontdicts.cpp
+    text/fontfiles.cpp
+    text/fonts.cpp
+    text/show.cpp
+    text/textobject.cpp
+    text/tounicode.cpp
+    text/type3.cpp
     writer/encoder.cpp
     writer/linearise.cpp
     writer/linearorder.cpp

@@ -400,7 +400,7 @@ ps_value show_job::begin_procedure() {
         return status;
     ps_unref(ctx, drawn.outline);
     drawn = {};
-    drawn.bracket = {font, &c, {}, {}, false, false};
+    drawn.bracket = {font, &c, {}, {}, false, false, {}};
     drawn.saved = ctx->gs->saved;
     ctx->gs->saved->kind = saved_kind::glyph;
     drawn.running = true;
@@ -418,6 +418,7 @@ ps_value show_job::begin_procedure() {
     if (keeps_masks) // Masks are placed at whole pixels.
         origin = {std::round(origin.x), std::round(origin.y)};
     gs_set_ctm(ctx, {c.matrix.a, c.matrix.b, c.matrix.c, c.matrix.d, origin.x, origin.y});
+    drawn.bracket.start = ctx->gs->ctm;
     if (!failed(status))
         status = gs_newpath(ctx);
     if (!failed(status))

@@ -25,6 +25,7 @@ rip_folder(fonts
     glyphdevices.cpp
     glyphmarkers.cpp
     glyphs.cpp
+    emulation.cpp
     installed.cpp
     layout.cpp
     masters.cpp
@@ -41,6 +42,7 @@ rip_folder(fonts
     truetype/hinter.cpp
     truetype/sfnt.cpp
     truetype/vertical.cpp
+    truetype/writer.cpp
     type1.cpp
     type42.cpp
   TESTS

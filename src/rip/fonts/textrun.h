@@ -80,9 +80,10 @@ struct glyph_bracket {
     ps_dict* font; // the current font of the show
     const text_code* code;
     glyph_widths widths;
-    glyph_box box;  // in glyph space; all 0 after setcharwidth
-    bool cacheable; // setcachedevice: the marks have no colour of their own and are the same each time
-    bool failed;    // at glyph_end: an error cut the procedure short, and the marks are to be dropped
+    glyph_box box;    // in glyph space; all 0 after setcharwidth
+    bool cacheable;   // setcachedevice: the marks have no colour of their own and are the same each time
+    bool failed;      // at glyph_end: an error cut the procedure short, and the marks are to be dropped
+    rip_matrix start; // the CTM that the procedure began with
 };
 
 // ----- showing text from C++, in the current font. These answer `again` when procedures have to run first: a frame was

@@ -36,6 +36,8 @@ const rip_loss& loss_of_operator(std::string_view name) {
 }
 
 bool is_tolerated(const rip_context* ctx, rip_status status) {
+    if (status == rip_status::invalidfont && ctx->params.block_font_fallback)
+        return false;
     return ctx->params.repair_broken_pdf && failed(status) && status < rip_status::input_wait &&
            status != rip_status::VMerror && status != rip_status::interrupt && status != rip_status::timeout;
 }
@@ -71,10 +73,8 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
     rip_printf(ctx, "%%%%[ Warning: PDF operator %.*s ignored: %.*s ]%%%%\n", static_cast<int>(text.size()),
                text.data(), static_cast<int>(reason.size()), reason.data());
     rip_report_loss(ctx, loss_of_operator(text));
-    if (state.flags & exec_jpx_mask) {
-        int32_t off = 0;
-        static_cast<void>(dev_control(ctx, control::softmasked_image, &off, sizeof off));
-    }
+    if (state.flags & exec_jpx_mask)
+        static_cast<void>(pdf_tell_masked_image(ctx, tr_image_step::end));
     state.flags &= ~(exec_takes_matrix | exec_jpx_mask);
     pdf_set(ctx, state.image_dict, rip_status::ok);
     if (status = pdf_unwind_to(ctx, state.at_operator); failed(status))

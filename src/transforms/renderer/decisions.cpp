@@ -34,21 +34,6 @@ template<class Node> bool isComposited(const Node& node) {
     return node.getOpacity() != 1 || node.getBlendMode() != eBlendNormal || node.getOpacityMask();
 }
 
-bool hasBlendMode(IDOMNode& node) {
-    switch (node.getNodeType()) {
-    case eNodePath:
-        return static_cast<IDOMPathNode&>(node).getBlendMode() != eBlendNormal;
-    case eNodeGlyphs:
-        return static_cast<IDOMGlyphs&>(node).getBlendMode() != eBlendNormal;
-    case eNodeTransparencyGroup:
-        return static_cast<IDOMTransparencyGroup&>(node).getBlendMode() != eBlendNormal;
-    case eNodeFormInstance:
-        return static_cast<IDOMFormInstance&>(node).getBlendMode() != eBlendNormal;
-    default:
-        return false;
-    }
-}
-
 bool hasFocusOutside(const IDOMRadialGradientBrush& gradient) {
     if (gradient.getRadiusX() == 0 || gradient.getRadiusY() == 0)
         return false;
@@ -80,7 +65,7 @@ bool isPlainContainer(IDOMNode& node) {
     }
     case eNodeCanvas:
         // Every canvas is isolated, which only blend modes can tell.
-        return !isComposited(static_cast<IDOMTransparencyGroup&>(node)) && !containsNode(node, hasBlendMode);
+        return !isComposited(static_cast<IDOMTransparencyGroup&>(node)) && !hasBlendModes(node);
     case eNodeFormInstance:
         return !isComposited(static_cast<IDOMFormInstance&>(node));
     default:

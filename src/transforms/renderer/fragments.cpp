@@ -33,11 +33,15 @@ struct CMark {
     shared_ptr<IDOMPathNode> path; // null where the colour varies within the shape
     IDOMNode* parent;
     Shape shape;
+    CDOMIntRect bounds;
+    bool chosen;
 };
+
+using Marks = std::vector<const CMark*>; // in painting order
 
 struct CRegion {
     Shape shape;
-    std::vector<const CMark*> marks; // in painting order
+    Marks marks;
 };
 
 bool isSolid(const shared_ptr<IDOMBrush>& brush) { return !brush || brush->getBrushType() == eSolidColorBrush; }
@@ -51,19 +55,16 @@ public:
     // Nothing: there are too many.
     std::optional<Paths> run() {
         const Shape all = toShape(toPageUnits(m_area, m_context.settings.resolution));
-        m_chosen = cloneObject(*all, m_factory);
-        m_chosen->subtract(all);
         m_unpacked = staticCast<IDOMFixedPage>(m_content->cloneTree(m_factory));
         collectChildren(*m_unpacked, {Matrix(), all, false, true});
 
-        Shape varying = cloneObject(*m_chosen, m_factory);
+        Marks marks;
         for (const CMark& mark : m_marks)
-            if (!mark.path)
-                m_chosen->subtract(mark.shape);
-        varying->subtract(m_chosen);
-        if (!divide())
+            marks.push_back(&mark);
+        m_varying = createEmptyShape();
+        if (!divide(all->getDeviceBounds(), marks))
             return {};
-        Paths paths = renderWithin(*varying);
+        Paths paths = renderWithin(*m_varying);
         fillRegions(paths);
         return paths;
     }
@@ -77,6 +78,8 @@ private:
     };
 
     Shape toShape(const Rect& rect) const { return IDOMShape::create(m_factory, rect, m_resolution); }
+
+    Shape createEmptyShape() const { return IDOMShape::create(m_factory, CDOMIntRect{0, 0, 0, 0}, m_resolution); }
 
     // ----- marks
 
@@ -102,8 +105,7 @@ private:
             return path->splitFillAndStroke(m_factory);
         if (const auto run = dynamicCast<IDOMGlyphs>(node)) {
             bool changed = false;
-            const shared_ptr<IDOMNode> drawn =
-                IType3UnpackerTransform::create(m_context.root)->transform(node, changed);
+            const shared_ptr<IDOMNode> drawn = m_type3Unpacker->transform(node, changed);
             if (drawn != node)
                 return drawn ? drawn : shared_ptr<IDOMNode>(IDOMGroup::create(m_factory));
             if (const shared_ptr<IDOMPathNode> outlines = run->toPathNode())
@@ -142,37 +144,81 @@ private:
 
     void add(IDOMNode& node, const shared_ptr<IDOMPathNode>& path, const Shape& shape, const CPlace& place) {
         shape->intersectWith(place.clip);
-        if (place.chosen)
-            m_chosen->unionWith(shape);
-        m_marks.push_back({path, node.parentNode(), shape});
+        if (!shape->isEmpty())
+            m_marks.push_back({path, node.parentNode(), shape, shape->getDeviceBounds(), place.chosen});
     }
 
     // ----- regions
 
-    bool divide() {
+    // Every mark is compared with every region, so a crowded tile is halved first. False: too many regions.
+    bool divide(const CDOMIntRect& tile, Marks marks) {
+        if (const shared_ptr<IAbort>& abort = m_context.monitor->getAbort(); abort && abort->isAborted())
+            throwError(errAborted);
+        std::erase_if(marks, [&tile](const CMark* mark) {
+            const CDOMIntRect& box = mark->bounds;
+            return box.x >= tile.x + tile.width || tile.x >= box.x + box.width || box.y >= tile.y + tile.height ||
+                   tile.y >= box.y + box.height;
+        });
+        if (std::ranges::none_of(marks, &CMark::chosen))
+            return true;
+        constexpr int32_t fewMarks = 32, smallTile = 256;
+        if (marks.size() > fewMarks && std::max(tile.width, tile.height) > smallTile) {
+            CDOMIntRect first = tile, second = tile;
+            if (tile.width > tile.height) {
+                second.x += first.width /= 2;
+                second.width -= first.width;
+            } else {
+                second.y += first.height /= 2;
+                second.height -= first.height;
+            }
+            return divide(first, marks) && divide(second, marks);
+        }
+        for (CRegion& region : cutTile(IDOMShape::create(m_factory, tile, m_resolution), marks)) {
+            const auto [known, isNew] = m_regionOf.try_emplace(region.marks, m_regions.size());
+            if (isNew)
+                m_regions.push_back(std::move(region));
+            else
+                m_regions[known->second].shape->unionWith(region.shape);
+        }
         const CRenderSettings& settings = m_context.settings;
         const double squareInches = double(m_area.width) * m_area.height / settings.resolution / settings.resolution;
-        if (!m_chosen->isEmpty())
-            m_regions.push_back({m_chosen, {}});
-        for (const CMark& mark : m_marks) {
-            if (const shared_ptr<IAbort>& abort = m_context.monitor->getAbort(); abort && abort->isAborted())
-                throwError(errAborted);
-            for (size_t i = m_regions.size(); i-- > 0;) {
-                if (!m_regions[i].shape->intersects(mark.shape))
-                    continue;
-                const Shape outside = cloneObject(*m_regions[i].shape, m_factory);
-                outside->subtract(mark.shape);
-                if (!outside->isEmpty()) {
-                    m_regions.push_back({outside, m_regions[i].marks});
-                    m_regions[i].shape->intersectWith(mark.shape);
-                }
-                m_regions[i].marks.push_back(&mark);
-            }
-            if (settings.maxFragmentsPerSquareInch &&
-                double(m_regions.size()) > settings.maxFragmentsPerSquareInch * squareInches)
-                return false;
+        return !settings.maxFragmentsPerSquareInch ||
+               double(m_regions.size()) <= settings.maxFragmentsPerSquareInch * squareInches;
+    }
+
+    std::vector<CRegion> cutTile(const Shape& tile, const Marks& marks) {
+        std::vector<Shape> parts;
+        const Shape plain = createEmptyShape(), varying = createEmptyShape();
+        for (const CMark* mark : marks) {
+            parts.push_back(cloneObject(*tile, m_factory));
+            parts.back()->intersectWith(mark->shape);
+            if (mark->chosen)
+                plain->unionWith(parts.back());
+            if (!mark->path)
+                varying->unionWith(parts.back());
         }
-        return true;
+        varying->intersectWith(plain);
+        plain->subtract(varying);
+        if (!varying->isEmpty())
+            m_varying->unionWith(varying);
+        if (plain->isEmpty())
+            return {};
+
+        std::vector<CRegion> regions{{plain, {}}};
+        for (size_t k = 0; k < marks.size(); ++k) {
+            for (size_t i = regions.size(); i-- > 0;) {
+                if (!regions[i].shape->intersects(parts[k]))
+                    continue;
+                const Shape outside = cloneObject(*regions[i].shape, m_factory);
+                outside->subtract(parts[k]);
+                if (!outside->isEmpty()) {
+                    regions.push_back({outside, regions[i].marks});
+                    regions[i].shape->intersectWith(parts[k]);
+                }
+                regions[i].marks.push_back(marks[k]);
+            }
+        }
+        return regions;
     }
 
     Paths renderWithin(IDOMShape& shape) const {
@@ -255,10 +301,12 @@ private:
     const shared_ptr<IDOMFixedPage> m_content;
     const CDOMIntRect m_area;
     const float m_resolution;
+    const shared_ptr<ITransform> m_type3Unpacker = IType3UnpackerTransform::create(m_context.root);
     shared_ptr<IDOMFixedPage> m_unpacked; // holds the marks' groups
-    Shape m_chosen;
+    Shape m_varying;                      // what needs a picture
     std::vector<CMark> m_marks;
     std::vector<CRegion> m_regions;
+    std::map<Marks, size_t> m_regionOf;
 };
 
 Paths copyPaths(IEDLClassFactory* factory, Paths paths) {

@@ -1,0 +1,100 @@
+// Under which name a font is written, and whether its program goes with it.
+#include "rip/distiller/text/fonts.h"
+
+#include "rip/kernel/dict.h"
+#include "rip/kernel/domjob.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+bool has_subset_tag(std::string_view name) {
+    return name.size() > 7 && name[6] == '+' &&
+           std::ranges::all_of(name.substr(0, 6), [](char c) { return c >= 'A' && c <= 'Z'; });
+}
+
+bool is_listed(const std::vector<std::string>& list, std::string_view name) {
+    return std::ranges::find(list, name) != list.end();
+}
+
+} // namespace
+
+bool dist_is_base14_name(std::string_view name) {
+    static constexpr std::string_view names[] = {
+        "Courier",     "Courier-Bold",   "Courier-Oblique",   "Courier-BoldOblique",
+        "Helvetica",   "Helvetica-Bold", "Helvetica-Oblique", "Helvetica-BoldOblique",
+        "Times-Roman", "Times-Bold",     "Times-Italic",      "Times-BoldItalic",
+        "Symbol",      "ZapfDingbats"};
+    return std::ranges::find(names, name) != std::end(names);
+}
+
+bool dist_is_latin_name(dist_state& state, std::string_view name) {
+    auto& names = state.part<dist_font_table>().latin_names;
+    if (names.empty()) {
+        names = {"minus", "Euro", "nonbreakingspace", "softhyphen"};
+        for (const char* encoding_name : {"StandardEncoding", "WinAnsiEncoding"})
+            if (const encoding* glyphs = encoding_named(state.ctx, ps_name_intern(state.ctx, encoding_name)))
+                for (ps_value glyph : *glyphs)
+                    names.emplace(ps_name_chars(state.ctx, glyph));
+    }
+    return names.contains(name);
+}
+
+std::string_view dist_font_name(rip_context* ctx, const ps_dict* font) {
+    for (const char* key : {"NewSubstFontName", "SubstFontName", "CIDFontName", "FontName"}) {
+        const ps_value name = dist_ps_get(ctx, font, key);
+        if (name.is_name())
+            return ps_name_chars(ctx, name);
+        if (ps_is_string(name))
+            return name.as<ps_string>()->text();
+    }
+    return {};
+}
+
+bool dist_font_is_restricted(const dist_state& state, const ps_dict* font) {
+    const dom_globals* dom = state.ctx->dom;
+    return dom && !dom->allow_restricted_fonts && dist_ps_get(state.ctx, font, "RestrictedFont").is_true();
+}
+
+bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
+    rip_context* ctx = state.ctx;
+    const dist_params& params = state.params;
+    if (dist_font_is_restricted(state, shown.font))
+        return false;
+    const bool from_job = font_is_embedded(shown.font);
+    const std::string_view name = dist_font_name(ctx, shown.font);
+
+    // No reader can make up what has no standard name or number.
+    if (shown.record()->by_cid()) {
+        const ps_value info = dist_ps_get(ctx, shown.font, "CIDSystemInfo");
+        const ps_value ordering = dist_ps_get(ctx, ps_is_dict(info) ? info.as<ps_dict>() : nullptr, "Ordering");
+        if (from_job || !ps_is_string(ordering) || ordering.as<ps_string>()->text() == "Identity")
+            return true;
+    } else if (!shown.selector.is_name() || !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)) ||
+               name == "Symbol" || name == "ZapfDingbats") {
+        return true;
+    }
+
+    bool wanted = params.embed_all_fonts || params.always_embed_all;
+    if (shown.record()->by_cid())
+        wanted = params.always_embed_all || (params.embed_all_fonts && params.embed_disk_based_cid_fonts);
+    else if (dist_is_base14_name(name))
+        wanted = params.embed_base14_fonts || (wanted && from_job);
+    return (wanted || is_listed(params.always_embed, name)) && !is_listed(params.never_embed, name);
+}
+
+std::string dist_font_base_name(dist_state& state, std::string_view name, dist_face_kind kind) {
+    // With a tag and a CMap's name it must still be a name that every reader takes.
+    constexpr size_t longest = 100;
+    std::string result(name.substr(has_subset_tag(name) ? 7 : 0, longest));
+    std::erase(result, '\0');
+    if (kind == dist_face_kind::truetype)
+        std::erase(result, ' ');
+    std::ranges::replace(result, ' ', '-');
+    if (state.params.replace_underscores_in_fontnames)
+        std::ranges::replace(result, '_', '.');
+    return result.empty() ? "Anonymous-" + std::to_string(++state.part<dist_font_table>().anonymous) : result;
+}
+
+} // namespace rip

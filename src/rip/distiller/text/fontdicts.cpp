@@ -1,0 +1,290 @@
+// The dictionaries of the fonts and their descriptors, which are written when the job ends.
+#include "rip/distiller/text/fonts.h"
+
+#include "rip/kernel/digest.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+enum descriptor_flag : int {
+    flag_fixed_pitch = 0x1,
+    flag_serif = 0x2,
+    flag_symbolic = 0x4,
+    flag_nonsymbolic = 0x20,
+    flag_italic = 0x40,
+    flag_force_bold = 0x40000,
+    flags_of_style = 0x7004B, // that a font's own Flags may set
+};
+
+constexpr double default_cid_width = 1000;
+
+// ----- names
+
+// The tag follows from the name and the glyphs, so that one job always gives one file.
+std::string dist_font_unique_tag(dist_state& state, const dist_face& face) {
+    if (!face.subset)
+        return face.name;
+    std::string seed = face.name;
+    for (const auto& [number, outline] : face.outlines.glyphs)
+        for (uint8_t byte : outline.data)
+            seed += static_cast<char>(byte);
+    for (;; seed += '+') {
+        md5_ctx md5;
+        dist_digest digest;
+        md5_init(&md5);
+        md5_update(&md5, seed.data(), seed.size());
+        md5_final(&md5, digest.data());
+        std::string name;
+        for (size_t i = 0; i < 6; ++i)
+            name += static_cast<char>('A' + digest[i] % 26);
+        name += '+' + face.name;
+        if (state.part<dist_font_table>().base_names.insert(name).second)
+            return name;
+    }
+}
+
+// ----- descriptors
+
+int descriptor_flags(dist_state& state, const dist_face& face) {
+    const program_description& d = face.description;
+    const auto named = [&face](const char* word) { return face.name.find(word) != std::string::npos; };
+    // An embedded TrueType font is read by its codes, and not by the names of its glyphs.
+    const bool latin = !face.by_cid && !(face.embedded && face.kind == dist_face_kind::truetype) &&
+                       std::ranges::all_of(face.glyphs, [&state](const auto& entry) {
+                           return dist_is_latin_name(state, entry.second.name);
+                       });
+    int style = 0;
+    if (d.font.top.fixed_pitch)
+        style |= flag_fixed_pitch;
+    if (latin && !d.straight_letters)
+        style |= flag_serif;
+    if (d.font.top.italic_angle != 0 || named("Italic") || named("Oblique"))
+        style |= flag_italic;
+    if (d.bold || d.stem_v > 120 || named("Bold"))
+        style |= flag_force_bold;
+    return (latin ? flag_nonsymbolic : flag_symbolic) | (face.flags.value_or(style) & flags_of_style);
+}
+
+// Twelve bytes, or none.
+std::string_view panose_of(const dist_panose_params& panose, std::string_view name) {
+    const auto listed = [&panose](std::string_view wanted) -> std::string_view {
+        for (const auto& [font, style] : panose.database)
+            if (font == wanted)
+                return style;
+        return {};
+    };
+    if (!listed(name).empty())
+        return listed(name);
+    const bool has_default = panose.default_style.find_first_not_of('\0') != std::string::npos;
+    return has_default ? std::string_view(panose.default_style) : listed("DefaultPanoseStyle");
+}
+
+dist_dict dist_font_descriptor_fill(dist_state& state, const dist_face& face, const std::string& name) {
+    const program_description& d = face.description;
+    std::array<float, 4> box = d.font.top.bbox;
+    for (float& edge : box)
+        edge = std::round(edge * 1000 / face.program->units_per_em());
+    const float ascent = d.ascent != 0 ? d.ascent : box[3];
+    dist_dict dict{{"Type", dist_name{"FontDescriptor"}},
+                   {"FontName", dist_name{name}},
+                   {"Flags", descriptor_flags(state, face)},
+                   {"FontBBox", dist_numbers(box)},
+                   {"ItalicAngle", d.font.top.italic_angle},
+                   {"Ascent", std::round(ascent)},
+                   {"Descent", std::round(d.descent != 0 ? d.descent : box[1])},
+                   {"CapHeight", std::round(d.cap_height != 0 ? d.cap_height : ascent)},
+                   {"StemV", std::round(d.stem_v)}};
+    if (face.embedded || d.stem_h != 0)
+        dict["StemH"] = std::round(d.stem_h);
+    if (face.embedded || d.x_height != 0)
+        dict["XHeight"] = std::round(d.x_height);
+    if (face.by_cid && state.params.panose.enabled)
+        if (const std::string_view panose = panose_of(state.params.panose, face.name); !panose.empty())
+            dict["Style"] = dist_dict{{"Panose", dist_string{std::string(panose)}}};
+    dict.merge(face.descriptor);
+    return dict;
+}
+
+// Adds BaseFont and FontDescriptor to the dictionary. `font` is null for a CIDFont.
+rip_status write_descriptor(dist_state& state, dist_face& face, const dist_font* font, dist_dict& dictionary) {
+    const std::string name = dist_font_unique_tag(state, face);
+    dictionary["BaseFont"] = dist_name{name};
+    if (!face.embedded && font && dist_is_base14_name(name))
+        return rip_status::ok;
+    dist_object& descriptor = dist_obj_new(state, dist_font_descriptor_fill(state, face, name));
+    if (face.embedded)
+        RETURN_IF_FAILED(dist_font_file_write(state, face, font, name, descriptor.dict(), dictionary));
+    dictionary["FontDescriptor"] = descriptor;
+    return dist_obj_write(state, descriptor);
+}
+
+// ----- simple fonts
+
+void dist_font_widths(const dist_font& font, dist_dict& dictionary) {
+    const std::vector<const dist_glyph*> glyphs = dist_glyphs_of(font);
+    const size_t first = glyphs.front()->code, last = glyphs.back()->code;
+    const double scale = font.face.kind == dist_face_kind::procedures ? 1 / (1000 * font.face.unit) : 1;
+    dist_array widths(last - first + 1, 0);
+    for (const dist_glyph* glyph : glyphs)
+        widths[glyph->code - first] = glyph->width * scale;
+    dictionary.merge({{"FirstChar", first}, {"LastChar", last}, {"Widths", std::move(widths)}});
+}
+
+// Null: the font's codes are those of no encoding that PDF knows by name.
+const char* dist_font_encoding_match(rip_context* ctx, const dist_font& font) {
+    for (const char* name : {"WinAnsiEncoding", "MacRomanEncoding"}) {
+        const encoding* names = encoding_named(ctx, ps_name_intern(ctx, name));
+        if (names && std::ranges::all_of(dist_glyphs_of(font), [&](const dist_glyph* glyph) {
+                return ps_name_chars(ctx, (*names)[glyph->code]) == glyph->name;
+            }))
+            return name;
+    }
+    return nullptr;
+}
+
+dist_dict dist_encoding_differences(const dist_font& font) {
+    dist_array differences;
+    int next = -1;
+    for (const dist_glyph* glyph : dist_glyphs_of(font)) {
+        if (glyph->code != next)
+            differences.push_back(glyph->code);
+        differences.push_back(dist_name{glyph->name});
+        next = glyph->code + 1;
+    }
+    return {{"Type", dist_name{"Encoding"}}, {"Differences", std::move(differences)}};
+}
+
+// Whether a reader finds the right characters by the names of the glyphs alone.
+bool names_tell_characters(dist_state& state, const dist_font& font) {
+    return std::ranges::all_of(dist_glyphs_of(font), [&state](const dist_glyph* glyph) {
+        return glyph->unicode.empty() ||
+               (dist_is_latin_name(state, glyph->name) && glyph->unicode.size() == 1 &&
+                glyph->unicode[0] == unicode_of_glyph(state.ctx, ps_name_intern(state.ctx, glyph->name)));
+    });
+}
+
+rip_status dist_type3_font_write(dist_state& state, dist_font& font) {
+    const dist_face& face = font.face;
+    dist_dict procedures;
+    for (const dist_glyph* glyph : dist_glyphs_of(font))
+        procedures.append(glyph->name, glyph->procedure);
+    dist_content all_glyphs(state, dist_content_kind::page, identity_matrix);
+    all_glyphs.resources = face.resources;
+    font.object.dict().merge({{"Subtype", dist_name{"Type3"}},
+                              {"FontBBox", dist_array{face.box.x0, face.box.y0, face.box.x1, face.box.y1}},
+                              {"FontMatrix", dist_array{face.unit, 0, 0, face.unit, 0, 0}},
+                              {"Resources", dist_resources_build(all_glyphs)},
+                              {"Encoding", dist_encoding_differences(font)},
+                              {"CharProcs", std::move(procedures)}});
+    dist_font_widths(font, font.object.dict());
+    return dist_tounicode_write(state, font);
+}
+
+// `shared` holds the name and the descriptor, for the next font of the same face.
+rip_status dist_simple_font_emit(dist_state& state, dist_font& font, dist_dict& shared) {
+    dist_face& face = font.face;
+    const bool truetype = face.kind == dist_face_kind::truetype, by_codes = truetype && face.embedded;
+    const bool standard = !face.embedded && dist_is_base14_name(face.name);
+    // A TrueType program holds the codes, so each font needs its own.
+    if (shared.empty() || by_codes)
+        RETURN_IF_FAILED(write_descriptor(state, face, &font, shared));
+    dist_dict& dictionary = font.object.dict();
+    dictionary["Subtype"] = dist_name{truetype && !standard ? "TrueType" : "Type1"};
+    dictionary.merge(shared);
+    if (!by_codes) {
+        const char* named = face.embedded ? nullptr : dist_font_encoding_match(state.ctx, font);
+        dictionary["Encoding"] = named ? dist_value(dist_name{named}) : dist_encoding_differences(font);
+    }
+    dist_font_widths(font, dictionary);
+    return by_codes || !names_tell_characters(state, font) ? dist_tounicode_write(state, font) : rip_status::ok;
+}
+
+// ----- composite fonts
+
+// The form of W and W2: runs of consecutive CIDs, each with the list of their numbers. `numbers_of` answers none for a
+// glyph that has the defaults.
+template<class F> dist_array dist_cid_widths_array(const dist_face& face, F numbers_of) {
+    dist_array runs;
+    int next = -1;
+    for (const auto& [key, glyph] : face.glyphs) {
+        const dist_array numbers = numbers_of(glyph);
+        if (numbers.empty())
+            continue;
+        if (glyph.code != next)
+            runs.insert(runs.end(), {glyph.code, dist_array()});
+        dist_array& list = *runs.back().template as<dist_array>();
+        list.insert(list.end(), numbers.begin(), numbers.end());
+        next = glyph.code + 1;
+    }
+    return runs;
+}
+
+rip_status write_cid_font(dist_state& state, dist_face& face, dist_object& object) {
+    const dist_collection& collection = face.collection;
+    dist_dict& dictionary = object.dict();
+    dictionary = {{"Type", dist_name{"Font"}},
+                  {"Subtype", dist_name{face.kind == dist_face_kind::truetype ? "CIDFontType2" : "CIDFontType0"}},
+                  {"CIDSystemInfo", dist_dict{{"Registry", dist_string{collection.registry}},
+                                              {"Ordering", dist_string{collection.ordering}},
+                                              {"Supplement", collection.supplement}}},
+                  {"DW", default_cid_width}};
+    dist_array widths = dist_cid_widths_array(
+        face, [](const dist_glyph& g) { return g.width == default_cid_width ? dist_array() : dist_array(1, g.width); });
+    dist_array vertical = dist_cid_widths_array(face, [](const dist_glyph& g) {
+        const device_point origin = g.vertical_origin;
+        const bool usual = g.vertical_advance == -1000 && origin.y == 880 && origin.x == g.width / 2;
+        return !g.has_vertical || usual ? dist_array() : dist_array{g.vertical_advance, origin.x, origin.y};
+    });
+    if (!widths.empty())
+        dictionary["W"] = std::move(widths);
+    if (!vertical.empty())
+        dictionary["W2"] = std::move(vertical);
+    RETURN_IF_FAILED(write_descriptor(state, face, nullptr, dictionary));
+    return dist_obj_write_keep(state, object);
+}
+
+// `descendant` is made for the first font of a face.
+rip_status dist_type0_font_write(dist_state& state, dist_font& font, dist_object*& descendant) {
+    dist_face& face = font.face;
+    if (!descendant) {
+        descendant = &dist_obj_new(state);
+        RETURN_IF_FAILED(write_cid_font(state, face, *descendant));
+    }
+    const std::string cmap = font.vertical ? "Identity-V" : "Identity-H";
+    std::string name(descendant->dict().get("BaseFont").text());
+    if (face.kind == dist_face_kind::charstrings)
+        name = (state.params.off_drun_optimizations & font_type0_name_keeps_tag ? name : face.name) + '-' + cmap;
+    font.object.dict().merge({{"Subtype", dist_name{"Type0"}},
+                              {"BaseFont", dist_name{name}},
+                              {"Encoding", dist_name{cmap}},
+                              {"DescendantFonts", dist_array(1, descendant)}});
+    return dist_tounicode_write(state, font);
+}
+
+} // namespace
+
+rip_status dist_fonts_emit(dist_state& state) {
+    for (dist_face& face : state.part<dist_font_table>().faces) {
+        dist_dict shared;
+        dist_object* descendant = nullptr;
+        for (dist_font& font : face.fonts) {
+            if (!font.used)
+                continue;
+            font.object.dict()["Type"] = dist_name{"Font"};
+            if (face.by_cid) {
+                RETURN_IF_FAILED(dist_type0_font_write(state, font, descendant));
+            } else {
+                font.object.dict()["Name"] = dist_name{font.object.resource_name};
+                RETURN_IF_FAILED(face.kind == dist_face_kind::procedures ? dist_type3_font_write(state, font)
+                                                                         : dist_simple_font_emit(state, font, shared));
+            }
+            RETURN_IF_FAILED(dist_obj_write(state, font.object));
+        }
+    }
+    return rip_status::ok;
+}
+
+} // namespace rip

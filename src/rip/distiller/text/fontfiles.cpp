@@ -1,0 +1,164 @@
+// The embedded font programs: CFF for charstrings of any origin, and TrueType.
+#include "rip/distiller/text/fonts.h"
+
+#include "rip/fonts/cff/flatten.h"
+
+#include <cstdio>
+
+namespace rip {
+namespace {
+
+rip_status write_stream(dist_state& state, dist_dict entries, font_bytes bytes, dist_value& reference) {
+    dist_object& object = dist_obj_new_stream(state, std::move(entries));
+    object.stream->write(bytes.data(), bytes.size());
+    reference = object;
+    return dist_obj_write(state, object);
+}
+
+// ----- CFF
+
+cff_build::glyph blank_glyph(const cff_record& dict) { return {".notdef", 0, 0, t2_writer().finish(0, dict.priv)}; }
+
+void add_named_glyphs(const dist_face& face, cff_build& font) {
+    font.top.cid_keyed = false;
+    font.glyphs.push_back(blank_glyph(font.top));
+    for (const auto& [name, number] : face.numbers)
+        font.glyphs.push_back({name, 0, 0, face.outlines.glyphs.at(number).data});
+}
+
+void add_cid_glyphs(const dist_face& face, cff_build& font) {
+    if (font.dicts.empty()) {
+        font.dicts.push_back(font.top);
+        font.top.font_matrix = {0, 0, 0, 0, 0, 0};
+    }
+    font.top.cid_keyed = true;
+    font.registry = face.collection.registry;
+    font.ordering = face.collection.ordering;
+    font.top.supplement = face.collection.supplement;
+    if (!face.glyphs.contains({0, 0}))
+        font.glyphs.push_back(blank_glyph(font.dicts[0]));
+    for (const auto& [key, glyph] : face.glyphs) {
+        const exported_glyph& outline = face.outlines.glyphs.at(glyph.number);
+        font.glyphs.push_back({{}, glyph.code, outline.dict, outline.data});
+    }
+    font.top.cid_count = font.glyphs.back().cid + 1;
+}
+
+byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const std::string& name) {
+    cff_build font = face.description.font;
+    font.name = name;
+    font.own_encoding = false;
+    font.top.paint_type = 0;
+    const int32_t options = state.params.off_drun_optimizations;
+    if (!(options & font_keeps_copyright))
+        font.copyright.clear();
+    // A printer would take the subset for the whole font that it has cached under the same number.
+    if (!(options & font_keeps_unique_id)) {
+        font.top.has_unique_id = false;
+        font.top.xuid.clear();
+    }
+    if (face.by_cid)
+        add_cid_glyphs(face, font);
+    else
+        add_named_glyphs(face, font);
+    return cff_assemble(font);
+}
+
+// ----- TrueType
+
+byte_buffer dist_truetype_build(dist_face& face, const dist_font* font, const std::string& name) {
+    tt_build& build = face.outlines;
+    build.name = name;
+    build.codes.clear();
+    if (font)
+        for (const dist_glyph* glyph : font->codes)
+            build.codes.push_back(glyph ? glyph->number : 0);
+    return tt_assemble(build);
+}
+
+byte_buffer cid_to_glyph_map(const dist_face& face) {
+    const std::map<uint32_t, uint16_t> numbers = tt_new_numbers(face.outlines);
+    byte_buffer map(2 * (size_t{face.glyphs.rbegin()->second.code} + 1));
+    for (const auto& [key, glyph] : face.glyphs)
+        store_be_n(numbers.at(glyph.number), map.data(), 2, glyph.code);
+    return map;
+}
+
+// ----- what PDF/A asks for
+
+byte_buffer cid_set(const dist_face& face) {
+    byte_buffer bits(size_t{face.glyphs.rbegin()->second.code} / 8 + 1);
+    bits[0] = 0x80;
+    for (const auto& [key, glyph] : face.glyphs)
+        bits[glyph.code / 8] |= static_cast<uint8_t>(0x80 >> glyph.code % 8);
+    return bits;
+}
+
+// The bytes are taken for Latin-1.
+std::string xml_escaped(std::string_view text) {
+    std::string out;
+    for (char c : text) {
+        const auto byte = static_cast<uint8_t>(c);
+        if (byte >= 0x80 || std::string_view("\t\n\r\"&'<>").find(c) != std::string_view::npos) {
+            char reference[8];
+            std::snprintf(reference, sizeof reference, "&#x%02X;", byte);
+            out += reference;
+        } else if (byte >= ' ') {
+            out += c;
+        }
+    }
+    return out;
+}
+
+rip_status dist_font_metadata_stream(dist_state& state, const dist_face& face, dist_value& reference) {
+    const auto property = [](const std::string& name, std::string_view text) {
+        return '<' + name + "><rdf:Alt><rdf:li xml:lang=\"x-default\">" + xml_escaped(text) + "</rdf:li></rdf:Alt></" +
+               name + ">\n";
+    };
+    const std::string& notice = face.description.font.notice;
+    dist_object& object = dist_obj_new_stream(state, {{"Type", dist_name{"Metadata"}}, {"Subtype", dist_name{"XML"}}});
+    object.never_compress = object.never_ascii85 = true;
+    object.stream->write("<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n"
+                         "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\" x:xmptk=\"3.1-701\">\n"
+                         "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">\n"
+                         "<rdf:Description rdf:about=\"\" xmlns:dc=\"http://purl.org/dc/elements/1.1/\" "
+                         "xmlns:xmpRights=\"http://ns.adobe.com/xap/1.0/rights/\">\n" +
+                         property("dc:title", face.name) + property("dc:rights", notice.empty() ? "\xA9" : notice) +
+                         "<xmpRights:Marked>True</xmpRights:Marked>\n"
+                         "</rdf:Description>\n</rdf:RDF>\n</x:xmpmeta>\n<?xpacket end=\"w\"?>");
+    reference = object;
+    return dist_obj_write(state, object);
+}
+
+} // namespace
+
+rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_font* font, const std::string& name,
+                                dist_dict& descriptor, dist_dict& dictionary) {
+    const bool truetype = face.kind == dist_face_kind::truetype;
+    const byte_buffer program = truetype ? dist_truetype_build(face, font, name) : dist_cff_build(state, face, name);
+    if (program.empty())
+        return rip_status::invalidfont;
+    dist_dict entries;
+    if (truetype)
+        entries["Length1"] = program.size();
+    else
+        entries["Subtype"] = dist_name{face.by_cid ? "CIDFontType0C" : "Type1C"};
+    if (dist_pdfa_part(state))
+        RETURN_IF_FAILED(dist_font_metadata_stream(state, face, entries["Metadata"]));
+    RETURN_IF_FAILED(
+        write_stream(state, std::move(entries), program, descriptor[truetype ? "FontFile2" : "FontFile3"]));
+
+    if (face.by_cid && truetype)
+        RETURN_IF_FAILED(write_stream(state, {}, cid_to_glyph_map(face), dictionary["CIDToGIDMap"]));
+    if (face.by_cid && dist_pdfa_part(state) != 2)
+        RETURN_IF_FAILED(write_stream(state, {}, cid_set(face), descriptor["CIDSet"]));
+    if (!face.by_cid && !truetype && dist_pdfa_part(state) == 1) {
+        std::string names;
+        for (const auto& [glyph_name, number] : face.numbers)
+            names += '/' + glyph_name;
+        descriptor["CharSet"] = dist_string{names};
+    }
+    return rip_status::ok;
+}
+
+} // namespace rip

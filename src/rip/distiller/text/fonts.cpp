@@ -1,0 +1,289 @@
+#include "rip/distiller/text/fonts.h"
+
+#include "rip/fonts/operators.h"
+#include "rip/fonts/truetype/sfnt.h"
+#include "rip/kernel/dict.h"
+
+#include <cmath>
+
+namespace rip {
+namespace {
+
+// ----- Unicode values
+
+void append_character(std::u16string& text, uint32_t c) {
+    if (c > 0xFFFF && c <= 0x10FFFF) {
+        text += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
+        text += static_cast<char16_t>(0xDC00 + (c & 0x3FF));
+    } else if (c != 0 && (c < 0xD800 || (c >= 0xE000 && c <= 0xFFFF))) {
+        text += static_cast<char16_t>(c);
+    }
+}
+
+// A ligature's name joins those of its parts by underscores, or lists them after "uni".
+std::u16string unicode_from_name(rip_context* ctx, std::string_view name) {
+    std::u16string text;
+    const auto add = [&](const std::string& part) {
+        if (const ps_value known = ps_name_intern(ctx, part); known.is_name())
+            append_character(text, unicode_of_glyph(ctx, known));
+    };
+    for (name = name.substr(0, name.find('.')); !name.empty();) {
+        const std::string part(name.substr(0, name.find('_')));
+        name.remove_prefix(std::min(part.size() + 1, name.size()));
+        if (part.starts_with("uni") && part.size() > 7 && part.size() % 4 == 3 &&
+            part.find_first_not_of("0123456789ABCDEF", 3) == part.npos)
+            for (size_t at = 3; at < part.size(); at += 4)
+                add("uni" + part.substr(at, 4));
+        else
+            add(part);
+    }
+    return text;
+}
+
+const ps_dict* dict_entry(rip_context* ctx, const ps_dict* dict, std::string_view key) {
+    const ps_value value = dist_ps_get(ctx, dict, key);
+    return ps_is_dict(value) ? value.as<ps_dict>() : nullptr;
+}
+
+std::u16string dist_glyph_unicode(dist_state& state, const dist_face& face, const text_code& shown) {
+    rip_context* ctx = state.ctx;
+    const int32_t options = state.params.off_drun_optimizations;
+    const int32_t unread =
+        face.kind == dist_face_kind::truetype ? font_no_truetype_unicode : font_no_charstring_unicode;
+    const ps_dict* given = dict_entry(ctx, dict_entry(ctx, shown.font, "FontInfo"), "GlyphNames2Unicode");
+    if (given && !(options & unread))
+        if (const ps_value value = ps_dict_get(given, shown.selector); ps_is_string(value)) {
+            const std::string_view bytes = value.as<ps_string>()->text();
+            std::u16string text;
+            for (size_t at = 0; at + 1 < bytes.size(); at += 2)
+                text += static_cast<char16_t>(get_be16(reinterpret_cast<const uint8_t*>(&bytes[at])));
+            return text;
+        }
+    if (!shown.selector.is_name() || (options & font_no_unicode_from_names))
+        return {};
+    return unicode_from_name(ctx, ps_name_chars(ctx, shown.selector));
+}
+
+// ----- faces
+
+dist_collection collection_of(rip_context* ctx, const text_code& shown) {
+    const ps_dict* info = shown.record()->by_cid() ? dict_entry(ctx, shown.font, "CIDSystemInfo") : nullptr;
+    const ps_value registry = dist_ps_get(ctx, info, "Registry"), ordering = dist_ps_get(ctx, info, "Ordering"),
+                   supplement = dist_ps_get(ctx, info, "Supplement");
+    if (!ps_is_string(registry) || !ps_is_string(ordering))
+        return {};
+    return {std::string(registry.as<ps_string>()->text()), std::string(ordering.as<ps_string>()->text()),
+            supplement.is_int() ? static_cast<int32_t>(supplement.integer()) : 0};
+}
+
+// Copies a glyph with the glyphs that it is made of. False: it is damaged.
+bool copy_outline(rip_context* ctx, dist_face& face, uint32_t number) {
+    std::map<uint32_t, exported_glyph>& kept = face.outlines.glyphs;
+    std::vector<uint32_t> wanted{number};
+    while (!wanted.empty()) {
+        const uint32_t next = wanted.back();
+        wanted.pop_back();
+        // A glyph that was blank may have been downloaded since.
+        if (const auto found = kept.find(next); found != kept.end() && !found->second.data.empty())
+            continue;
+        exported_glyph glyph;
+        if (!face.program->export_glyph(ctx, next, glyph)) {
+            if (next == number)
+                return false;
+            glyph = {};
+        }
+        wanted.insert(wanted.end(), glyph.components.begin(), glyph.components.end());
+        kept[next] = std::move(glyph);
+    }
+    return true;
+}
+
+void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
+    if (face.kind == dist_face_kind::truetype) {
+        const uint32_t count = be16_at(face.outlines.tables[sfnt_tag("maxp")], 4);
+        for (uint32_t number = 0; number < count; ++number)
+            copy_outline(ctx, face, number);
+        return;
+    }
+    const ps_value char_strings = font_of_dict(font)->record->char_strings;
+    if (!ps_is_dict(char_strings))
+        return;
+    for (const auto& entry : *char_strings.as<ps_dict>()) {
+        std::vector<text_code> codes;
+        if (entry.key.is_name() && !failed(text_select(ctx, font, entry.key, codes)) && !codes[0].procedure &&
+            !codes[0].notdef && copy_outline(ctx, face, codes[0].glyph))
+            face.numbers.emplace(ps_name_chars(ctx, entry.key), codes[0].glyph);
+    }
+}
+
+// What a font's dictionary says itself about its descriptor.
+void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& face) {
+    const auto take = [&](const ps_dict* from, const char* key) {
+        dist_value value;
+        if (const ps_value given = dist_ps_get(ctx, from, key);
+            given != ps_no_value && !failed(dist_value_from(ctx, given, value)))
+            return value;
+        return dist_value();
+    };
+    const ps_dict* given = dict_entry(ctx, font, "FontDescriptor");
+    for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH"})
+        if (const dist_value value = take(given, key); value.is_number())
+            face.descriptor[key] = value;
+    if (const dist_value style = take(font, "Style"); style.as<dist_dict>())
+        face.descriptor["Style"] = style;
+    for (const ps_dict* from : {given, font})
+        if (const ps_value flags = dist_ps_get(ctx, from, "Flags"); flags.is_int())
+            face.flags = static_cast<int>(flags.integer());
+}
+
+// Null: the program can't be written.
+dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dist_face face) {
+    rip_context* ctx = state.ctx;
+    glyph_program* program = shown.record()->program;
+    ++program->uses;
+    face.program.reset(program);
+    face.description = *program->describe(ctx);
+    face.kind = program->kind() == program_kind::truetype ? dist_face_kind::truetype : dist_face_kind::charstrings;
+    face.subset = face.embedded && (state.params.subset_fonts || face.by_cid);
+    if (face.embedded && face.kind == dist_face_kind::truetype) {
+        if (!program->tables() || !tt_copy_tables(*program->tables(), face.outlines))
+            return nullptr;
+        if (!copy_outline(ctx, face, 0))
+            face.outlines.glyphs[0] = {};
+    }
+    const std::string_view name = dist_font_name(ctx, shown.font);
+    face.name = dist_font_base_name(state, name.empty() ? face.description.font.name : name, face.kind);
+    take_descriptor_entries(ctx, shown.font, face);
+    if (face.embedded && !face.subset)
+        copy_whole_font(ctx, face, shown.font);
+
+    dist_font_table& table = state.part<dist_font_table>();
+    return table.by_program.emplace(program, &table.faces.emplace_back(std::move(face)))->second;
+}
+
+// Fonts over one program may lead the same CID to different glyphs; then they need a face each.
+bool has_room_for_cid(const dist_face& face, uint32_t cid, uint32_t number) {
+    const auto found = face.glyphs.find({cid, 0});
+    return found == face.glyphs.end() || found->second.number == number;
+}
+
+dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, bool by_cid, uint32_t cid) {
+    const bool embedded = (by_cid && !shown.record()->by_cid()) || dist_glyph_is_embedded(state, shown);
+    const dist_collection collection = collection_of(state.ctx, shown);
+    const auto [first, end] = state.part<dist_font_table>().by_program.equal_range(shown.record()->program);
+    for (auto known = first; known != end; ++known)
+        if (dist_face& face = *known->second; face.embedded == embedded && face.by_cid == by_cid &&
+                                              face.collection == collection &&
+                                              (!by_cid || has_room_for_cid(face, cid, shown.glyph)))
+            return &face;
+    dist_face face;
+    face.embedded = embedded;
+    face.by_cid = by_cid;
+    face.collection = collection;
+    return dist_font_entry_create(state, shown, std::move(face));
+}
+
+// ----- codes
+
+dist_font& add_font(dist_state& state, dist_face& face, bool vertical) {
+    return face.fonts.emplace_back(dist_font{face, dist_obj_new(state), vertical});
+}
+
+dist_font& cid_font_of(dist_state& state, dist_face& face, bool vertical) {
+    for (dist_font& font : face.fonts)
+        if (font.vertical == vertical)
+            return font;
+    return add_font(state, face, vertical);
+}
+
+// The control characters and the space come last, since readers guess at text by the codes.
+std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
+    if (own >= 0 && own < 256 && !font.codes[static_cast<size_t>(own)])
+        return static_cast<uint16_t>(own);
+    for (size_t code = 255; code > 0; --code)
+        if (!font.codes[code])
+            return static_cast<uint16_t>(code);
+    return std::nullopt;
+}
+
+std::string unique_name(rip_context* ctx, dist_face& face, const text_code& shown, uint32_t number) {
+    constexpr size_t longest = 100;
+    std::string stem = shown.selector.is_name() ? std::string(ps_name_chars(ctx, shown.selector).substr(0, longest))
+                                                : "a" + std::to_string(shown.selector.integer());
+    if (stem.empty() || shown.notdef || stem.find('\0') != stem.npos)
+        stem = "missing";
+    std::string name = stem;
+    for (int copy = 1; face.numbers.try_emplace(name, number).first->second != number; ++copy)
+        name = stem + '.' + std::to_string(copy);
+    return name;
+}
+
+void take_vertical_metrics(const text_glyph& shown, dist_glyph& glyph) {
+    const float scale = 1000 / (shown.record()->program->units_per_em() * shown.record()->unit);
+    glyph.has_vertical = true;
+    glyph.vertical_origin = {std::round(shown.vertical_origin.x * scale), std::round(shown.vertical_origin.y * scale)};
+    glyph.vertical_advance = std::round(shown.vertical_advance.y * scale);
+}
+
+} // namespace
+
+void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& shown, dist_glyph& glyph) {
+    glyph.name = unique_name(state.ctx, face, shown, glyph.number);
+    glyph.unicode = shown.notdef ? u"" : dist_glyph_unicode(state, face, shown);
+    if (face.fonts.empty() || !free_code(face.fonts.back(), shown.code))
+        add_font(state, face, false);
+    glyph.font = &face.fonts.back();
+    glyph.code = *free_code(*glyph.font, shown.code);
+    glyph.font->codes[glyph.code] = &glyph;
+}
+
+dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) {
+    rip_context* ctx = state.ctx;
+    const font_record& record = *shown.record();
+    glyph_program& program = *record.program;
+    if (program.kind() == program_kind::outlines || record.paint_type == 2)
+        return {};
+    // A program with several font dictionaries can only be a CIDFont.
+    const bool by_cid = record.by_cid() || !program.describe(ctx)->font.dicts.empty();
+    const int64_t cid = record.by_cid() && shown.selector.is_int() ? shown.selector.integer() : shown.glyph;
+    if (by_cid && (cid < 0 || cid > 0xFFFF || dist_compat_level(state) < 13))
+        return {};
+    dist_face* face = dist_font_find_or_create(state, shown, by_cid, static_cast<uint32_t>(cid));
+    if (!face || (face->embedded ? dist_font_is_restricted(state, shown.font) : shown.notdef))
+        return {};
+
+    const auto key = by_cid ? std::pair{static_cast<uint64_t>(cid), 0U} : std::pair{shown.selector.bits, shown.glyph};
+    auto found = face->glyphs.find(key);
+    if (face->embedded && (found == face->glyphs.end() || program.grows) && !copy_outline(ctx, *face, shown.glyph))
+        return {};
+    if (found == face->glyphs.end()) {
+        found = face->glyphs.try_emplace(key).first;
+        dist_glyph& glyph = found->second;
+        glyph.number = shown.glyph;
+        glyph.width = std::round(program.metrics(ctx, shown.glyph).advance.x * 1000 / program.units_per_em());
+        if (by_cid) {
+            glyph.code = static_cast<uint16_t>(cid);
+            glyph.unicode = dist_glyph_unicode(state, *face, shown);
+        } else {
+            dist_code_for_glyph(state, *face, shown, glyph);
+        }
+    }
+    dist_glyph& glyph = found->second;
+    if (!by_cid)
+        return {glyph.font, &glyph};
+    if (shown.vertical && !glyph.has_vertical)
+        take_vertical_metrics(shown, glyph);
+    return {&cid_font_of(state, *face, shown.vertical), &glyph};
+}
+
+std::vector<const dist_glyph*> dist_glyphs_of(const dist_font& font) {
+    std::vector<const dist_glyph*> glyphs;
+    if (font.face.by_cid)
+        for (const auto& [key, glyph] : font.face.glyphs)
+            glyphs.push_back(&glyph);
+    else
+        std::ranges::copy_if(font.codes, std::back_inserter(glyphs), [](const dist_glyph* glyph) { return glyph; });
+    return glyphs;
+}
+
+} // namespace rip

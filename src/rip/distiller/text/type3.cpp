@@ -1,0 +1,140 @@
+// "@distt3" captures what a glyph's procedure draws, once for each glyph, as the content stream of a Type 3 glyph.
+#include "rip/distiller/text/fonts.h"
+
+#include "rip/graphics/gstate.h"
+
+#include <cmath>
+
+namespace rip {
+namespace {
+
+// The glyph that is being captured. It is a part of the job, since a `restore` within the procedure takes the device
+// away before the glyph ends.
+struct captured_glyph {
+    const glyph_bracket* bracket = nullptr; // null: there is none
+    dist_content* content = nullptr;        // as long as the device has it
+    glyph_box box;                          // around the current point of the show
+    bool strokes = false;
+    std::unique_ptr<dist_spool> data;
+    decltype(dist_content::resources) resources;
+
+    void take_marks() {
+        static_cast<void>(dist_content_end(*content)); // The job keeps the error.
+        data = std::exchange(content->data, std::make_unique<dist_spool>(content->state));
+        resources = std::exchange(content, nullptr)->resources;
+    }
+};
+
+// In vertical writing the glyph hangs from another origin, so it is another glyph.
+std::pair<uint64_t, uint32_t> key_of(const text_code& code) { return {code.selector.bits, code.vertical}; }
+
+device_point advance_of(const glyph_bracket& bracket) {
+    return bracket.code->vertical ? bracket.widths.vertical_advance : bracket.widths.width;
+}
+
+// Readers judge the size of text by the FontMatrix. The power of ten next to the font's own is written without error.
+double unit_of(rip_context* ctx, const ps_dict* font) {
+    const ps_value original = dist_ps_get(ctx, font, "OrigFont");
+    if (ps_is_dict(original) && font_of_dict(original.as<ps_dict>()))
+        font = original.as<ps_dict>();
+    const rip_matrix& m = font_of_dict(font)->matrix;
+    const double scale = std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c));
+    return scale > 0 ? std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0)) : 1;
+}
+
+dist_face& face_of(dist_state& state, const text_code& code) {
+    dist_font_table& table = state.part<dist_font_table>();
+    dist_face*& face = table.by_serial[code.record()->serial];
+    if (!face) {
+        face = &table.faces.emplace_back();
+        face->unit = unit_of(state.ctx, code.font);
+    }
+    return *face;
+}
+
+// Some readers stroke within a glyph in the stroke colour, so the text has to set that too.
+rip_status note_stroke(rip_context* ctx, dev_node* node) {
+    dist_own_content(node).state.part<captured_glyph>().strokes = true;
+    return dist_capture_class("@dist").stroke(ctx, node);
+}
+
+rip_status dist_t3_close(rip_context* ctx, dev_node* node) {
+    dist_state* state = dist_state_of(ctx);
+    captured_glyph* captured = state ? state->find_part<captured_glyph>() : nullptr;
+    if (captured && node->data && captured->content == &dist_own_content(node))
+        captured->take_marks();
+    return dist_capture_class("@dist").close(ctx, node);
+}
+
+dev_class glyph_class() {
+    dev_class device = dist_capture_class("@distt3");
+    device.stroke = note_stroke;
+    device.close = dist_t3_close;
+    return device;
+}
+
+} // namespace
+
+const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown) {
+    const dist_face& face = face_of(state, shown);
+    const auto found = face.glyphs.find(key_of(shown));
+    return found == face.glyphs.end() ? nullptr : &found->second;
+}
+
+rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& bracket) {
+    rip_context* ctx = content.ctx;
+    captured_glyph& captured = content.state.part<captured_glyph>();
+    if (captured.bracket)
+        return rip_status::ok;
+    auto glyph = std::make_unique<dist_content>(content.state, dist_content_kind::glyph, bracket.start);
+    glyph->colour_allowed = false;
+    glyph->culls = false; // The glyph will be shown in other places too.
+    glyph_box box = bracket.box;
+    // The box is given in the coordinates of the moment, which the procedure may have changed.
+    if (!mtx_transform_rect(dist_to_stream(*glyph, ctx->gs->ctm), box.x0, box.y0, box.x1, box.y1))
+        return rip_status::rangecheck;
+    for (float number : {advance_of(bracket).x, 0.0F, box.x0, box.y0, box.x1, box.y1})
+        dist_emit_real(*glyph, number, 3);
+    dist_emit(*glyph, "d1\n");
+
+    RETURN_IF_FAILED(dev_push(ctx, glyph_class()));
+    captured = {&bracket, glyph.get(), box, false, nullptr, {}};
+    dist_node_attach(ctx->gs->device_chain, std::move(glyph));
+    ctx->gs->device_flags &= ~dev_culls;
+    ctx->gs->device_chain->flags &= ~dev_culls;
+    return rip_status::ok;
+}
+
+rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& bracket) {
+    dist_state& state = content.state;
+    if (state.part<captured_glyph>().bracket != &bracket)
+        return rip_status::ok;
+    captured_glyph captured = std::exchange(state.part<captured_glyph>(), {});
+    if (bracket.failed)
+        return rip_status::ok;
+    if (captured.content)
+        captured.take_marks();
+    const text_code& code = *bracket.code;
+    dist_object* procedure = &dist_obj_new_stream(state);
+    procedure->stream = std::move(captured.data);
+    RETURN_IF_FAILED(dist_obj_write_shared(state, procedure));
+
+    dist_face& face = face_of(state, code);
+    for (size_t kind = 0; kind < dist_resource_kinds; ++kind)
+        face.resources[kind].merge(captured.resources[kind]);
+    const glyph_box& box = captured.box;
+    face.box = {std::min(face.box.x0, box.x0), std::min(face.box.y0, box.y0), std::max(face.box.x1, box.x1),
+                std::max(face.box.y1, box.y1)};
+
+    dist_glyph& glyph = face.glyphs[key_of(code)];
+    glyph.number = static_cast<uint32_t>(face.glyphs.size());
+    glyph.procedure = procedure;
+    glyph.advance = advance_of(bracket);
+    glyph.width = std::round(double{glyph.advance.x} * 1000) * face.unit; // as `d1` and Widths round it
+    glyph.box = box;
+    glyph.strokes = captured.strokes;
+    dist_code_for_glyph(state, face, code, glyph);
+    return rip_status::handled;
+}
+
+} // namespace rip

@@ -1,0 +1,25 @@
+// Writes TrueType fonts that hold some of another font's glyphs.
+#pragma once
+
+#include "rip/fonts/description.h"
+
+#include <map>
+
+namespace rip {
+
+// A font to be written. Glyphs go by their numbers in the source; the new font numbers them in that order.
+struct tt_build {
+    std::string name;
+    std::map<uint32_t, byte_buffer> tables;    // by tag; see tt_copy_tables
+    std::map<uint32_t, exported_glyph> glyphs; // with glyph 0 and all components
+    std::vector<uint32_t> codes;               // the glyphs of up to 256 codes; empty: no character map is written
+};
+
+// Takes the tables that don't depend on the choice of glyphs. False: one that every font needs is missing.
+bool tt_copy_tables(const sfnt_file& source, tt_build& font);
+// The new number of each glyph, by its number in the source.
+std::map<uint32_t, uint16_t> tt_new_numbers(const tt_build& font);
+// Empty: there are too many glyphs.
+byte_buffer tt_assemble(const tt_build& font);
+
+} // namespace rip

@@ -1,0 +1,154 @@
+// Text and fonts in the distiller's files, as Poppler reads and draws them.
+#include "distilled.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
+
+namespace {
+
+using testing::IsNotSubstring;
+using testing::IsSubstring;
+
+// "name type embedded subset" for each font, without subset tags.
+std::string fontsOf(const PDFFile& file) {
+    return file.run("pdffonts $F | tail -n +3 | sed -E 's/^[A-Z]{6}[+]//; s/ +(Custom|WinAnsi|MacRoman|Identity-H)//; "
+                    "s/ +(yes|no) +[0-9]+ +0$//; s/ +/ /g' | tr '\\n' ';'");
+}
+
+std::string wordsOf(const PDFFile& file) { return file.run("pdftotext -raw $F - | tr -s '\\n\\f' '  '"); }
+
+// The black pixels of `a` around which `b` is all white. Poppler moves glyphs to whole pixels, but not paths.
+int strayPixels(const std::string& a, const std::string& b) {
+    const size_t row = a.find('/') + 1;
+    int count = 0;
+    for (size_t i = row + 1; i + row + 1 < std::min(a.size(), b.size()); ++i)
+        count += a[i] == '#' && b.substr(i - row - 1, 3) + b.substr(i - 1, 3) + b.substr(i + row - 1, 3) == ".........";
+    return count;
+}
+
+// Defines /Serif as a Type 42 font with a few names; Adieresis is a composite glyph.
+std::string trueTypeFont() {
+    std::ifstream in("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+    std::string job = "/sfnts [<";
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        job += i > 0 && i % 32768 == 0 ? "> <" : "";
+        job += {"0123456789abcdef"[bytes[i] >> 4 & 15], "0123456789abcdef"[bytes[i] & 15]};
+    }
+    return job + R"(>] def
+        /common { /FontType 42 /FontMatrix matrix /FontBBox [0 0 1 1] /sfnts sfnts /Encoding ISOLatin1Encoding
+                  /CharStrings << /.notdef 0 /A 36 /B 37 /Adieresis 134 >> } def
+        /Serif << common /FontName /Serif >> definefont pop
+        /SerifCID << common /CIDFontType 2 /CIDFontName /SerifCID /CIDCount 3 /GDBytes 2 /CIDMap <000000250086>
+                     /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >>
+                     /FontInfo << /GlyphNames2Unicode << 1 <0042> 2 <00c4> >> >> >> /CIDFont defineresource pop
+    )";
+}
+
+// Glyph `a` is a square; `b` is drawn between save and restore, as dvips does; `c` has a colour of its own.
+const std::string squares = R"(
+    /Squares << /FontType 3 /FontMatrix [0.01 0 0 0.01 0 0] /FontBBox [0 0 0 0] /Encoding StandardEncoding
+        /BuildGlyph { exch pop << /a { 200 0 0 0 100 100 setcachedevice 0 0 100 100 rectfill }
+            /b { save 200 0 0 0 100 100 setcachedevice 1 1 true [0.01 0 0 0.01 0 0] <80> imagemask restore }
+            /c { 200 0 setcharwidth 0 1 0 setrgbcolor 0 0 100 100 rectfill } >> exch get exec } >> definefont pop
+)";
+
+TEST(DistillerText, showsJoinOnALine) {
+    const struct {
+        const char *job, *content;
+    } cases[] = {
+        {"(a) show (b) show", "(ab)Tj"},
+        {"(a) show 2 0 rmoveto (b) show 10 8 moveto (c) show", "[(a)-200(b)]TJ 0 -1.2 Td (c)Tj"},
+        {"(abc) [5 6 7] xshow", "[(a)100(bc)]TJ"},
+        {"{ pop pop 0.5 setgray } (ab) kshow", "(a)Tj 0.5 g (b)Tj"},
+        {"(a) show -99 -99 moveto (outside) show 10 20 moveto (  ) show", "(a)Tj"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(distil(std::string("false setstrokeadjust /Courier 10 selectfont 10 20 moveto ") + c.job).content(),
+                  std::string("BT /F0 1 Tf 10 0 0 10 10 20 Tm ") + c.content + " ET")
+            << c.job;
+}
+
+TEST(DistillerText, parametersDecideWhatIsEmbedded) {
+    const struct {
+        const char *font, *parameters, *fonts;
+    } cases[] = {
+        {"Helvetica", "", "Helvetica Type 1 no no;"},
+        {"Helvetica", "/EmbedBase14Fonts true", "Helvetica Type 1C yes yes;"},
+        {"Helvetica", "/AlwaysEmbed [/Helvetica] /SubsetFonts false", "Helvetica Type 1C yes no;"},
+        {"Palatino-Roman", "", "Palatino-Roman Type 1C yes yes;"},
+        {"Palatino-Roman", "/NeverEmbed [/Palatino-Roman]", "Palatino-Roman Type 1 no no;"},
+        {"Palatino-Roman", "/EmbedAllFonts false", "Palatino-Roman Type 1 no no;"},
+        {"Symbol", "/NeverEmbed [/Symbol]", "Symbol Type 1C yes yes;"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(std::string("/") + c.font + " 10 selectfont 9 9 moveto (ab) show", c.parameters);
+        EXPECT_EQ(file.complaints() + fontsOf(file), c.fonts) << c.parameters;
+    }
+}
+
+TEST(DistillerText, oneProgramIsOneFontHoweverItIsEncoded) {
+    const std::string job = R"(
+        /recode { /Palatino-Roman findfont dup length dict copy dup /Encoding 4 -1 roll put /R exch definefont } def
+        [[/a /b] [/b /abreve] [/fi /a]] { save exch recode 20 scalefont setfont 9 9 moveto <0001> show showpage restore }
+        forall)";
+    const PDFFile file = distil(job);
+    EXPECT_EQ(file.complaints() + fontsOf(file), "Palatino-Roman Type 1C yes yes;");
+    EXPECT_PRED_FORMAT2(IsSubstring, "ab bă ", wordsOf(file));
+    EXPECT_EQ(file.run("pdffonts $F"), distil(job).run("pdffonts $F"));
+}
+
+TEST(DistillerText, moreGlyphsThanCodesShareOneProgram) {
+    const PDFFile file = distil(R"(/Palatino-Roman 1 selectfont 9 9 moveto 0 currentfont /CharStrings get
+        { pop glyphshow 1 add dup 300 eq { exit } if } forall pop)");
+    EXPECT_EQ(file.complaints() + fontsOf(file), "Palatino-Roman Type 1C yes yes;Palatino-Roman Type 1C yes yes;");
+    EXPECT_EQ(countOf(file.text(), "/FontFile3"), 1);
+}
+
+TEST(DistillerText, glyphProceduresAreKeptOnce) {
+    // The first `a` and `b` lie outside the clip, which must not cut what is kept of them.
+    const PDFFile file = distil(squares + R"(<< /PageSize [24 2] >> setpagedevice /Squares 2 selectfont
+        gsave 0 0 1 1 rectclip -50 0 moveto (ab) show grestore 1 0 0 setrgbcolor 0 0 moveto (abcab) show)");
+    EXPECT_EQ(file.complaints() + fontsOf(file), "[none] Type 3 yes no;");
+    EXPECT_EQ(countOf(file.text(), " d1 "), 2);
+    EXPECT_EQ(countOf(file.content(), "(ab)Tj"), 2);
+    EXPECT_EQ(file.picture().substr(0, 21), "RR..RR..GG..RR..RR...");
+}
+
+TEST(DistillerText, embeddedGlyphsLieWhereTheirOutlinesDo) {
+    const struct {
+        const char *font, *text, *fonts, *words;
+    } cases[] = {
+        {"/Palatino-Roman", "(AB)", "Palatino-Roman Type 1C yes yes;", "AB"},
+        {"/Serif", "(\\304B)", "Serif TrueType yes yes;", "ÄB"},
+        {"/C /Identity-H [/SerifCID] composefont pop /C", "<00020001>", "SerifCID CID TrueType yes yes;", "ÄB"},
+        {"/C /Identity-V [/SerifCID] composefont pop /C", "<00020001>", "SerifCID CID TrueType Identity-V yes yes;",
+         "Ä"},
+    };
+    const std::string fonts = trueTypeFont() + "<< /PageSize [160 160] >> setpagedevice ";
+    for (const auto& c : cases) {
+        const std::string start = fonts + c.font + " [50 5 8 50 0 0] selectfont 40 110 moveto 3 0 " + c.text;
+        const PDFFile text = distil(start + " ashow");
+        EXPECT_EQ(text.messages + text.complaints() + fontsOf(text), c.fonts);
+        EXPECT_PRED_FORMAT2(IsSubstring, c.words, wordsOf(text));
+        EXPECT_LT(text.bytes.size(), 9000U) << c.font;
+
+        const std::string letters = std::string(c.text).size() == 10 ? "2" : "1";
+        const PDFFile outlines = distil(start + " 0 " + letters + " 2 index length 1 sub { 1 index exch " + letters +
+                                        " getinterval false charpath 2 index 2 index rmoveto } for fill clear");
+        const std::string a = text.picture(), b = outlines.picture();
+        EXPECT_GT(countOf(a, "#"), 200) << c.font;
+        EXPECT_EQ(strayPixels(a, b) + strayPixels(b, a), 0) << c.font;
+    }
+}
+
+TEST(DistillerText, strokedFontsStayPaths) {
+    const PDFFile file = distil(R"(/Helvetica findfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 9 put
+        /Hollow exch definefont 20 scalefont setfont 9 9 moveto (l) show)");
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "BT", file.content());
+    EXPECT_PRED_FORMAT2(IsSubstring, " re S", file.content());
+}
+
+} // namespace
