@@ -15,7 +15,6 @@ void setRegistration(PCL5Context& context, double Point::*axis, double decipoint
     if (std::abs(decipoints) > maxValue)
         return;
     context.mpe().job_info.registration.*axis = pcl5_round_to_ndp(decipoints, 2) * unitsPerDecipoint;
-    context.state.pictureFrameChanged = true;
 }
 
 } // namespace

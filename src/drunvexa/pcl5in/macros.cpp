@@ -47,7 +47,6 @@ void runMacro(PCL5Context& context, const ResourceId& id) {
     --macros.nestLevel;
     context.input = outerInput;
     context.mpe().macro_info = ids;
-    context.state.pictureFrameChanged = true;
 }
 
 void runInOwnEnvironment(PCL5Context& context, ResourceId id, eEnvironment kind) {

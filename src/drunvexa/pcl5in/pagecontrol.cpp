@@ -84,7 +84,6 @@ Pcl5PageSetup pcl5_get_page_setup(const PCL5Context& context) {
 void pcl5_set_page_device(PCL5Context& context, const Pcl5PageSetup& setup) {
     if (context.device.pageHasMarks())
         return;
-    context.device.dropGraphicsState(eSaveId::hpgl2);
     context.device.setPageDevice(setup);
     set_MPE_from_device(context);
 }

@@ -74,7 +74,6 @@ void pcl5_pop_environment(PCL5Context& context, eEnvironment kind) {
     environments.pop_back();
     pcl5_palette_restore(context);
     pcl5_apply_print_model(context);
-    context.state.pictureFrameChanged = true;
     if (changesSheet) {
         pcl5_set_page_device(context, pcl5_get_page_setup(context));
         pcl5_home_cursor(context);

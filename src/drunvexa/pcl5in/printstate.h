@@ -5,6 +5,7 @@
 #include "drunvexa/pcl5in/areafill.h"
 #include "drunvexa/pcl5in/cursor.h"
 #include "drunvexa/pcl5in/fontstate.h"
+#include "drunvexa/pcl5in/hpgl2/state.h"
 #include "drunvexa/pcl5in/jobcontrol.h"
 #include "drunvexa/pcl5in/macros.h"
 #include "drunvexa/pcl5in/pagecontrol.h"
@@ -31,6 +32,7 @@ struct PCL5PrintEnvironment {
     RasterGraphicsInfo rast_info;
     ColorInfo color_info;
     PictureFrameInfo picture_frame_info;
+    hpgl2::HPGL2Environment hpgl2_info;
 };
 
 struct PCL5PrintState {
@@ -42,12 +44,12 @@ struct PCL5PrintState {
     CursorState cursor;
     TextRunState text_run_state;
     ColorState color_state;
+    hpgl2::HPGL2PrintState hpgl2_state;
     std::optional<RasterArea> rasterArea;   // from the start of raster graphics to their end
     std::optional<Bytes> characterDownload; // the blocks so far of a character that may be continued
     bool isBackSide = false;
     bool overlayEnabled = false;
     bool monochrome = false;
-    bool pictureFrameChanged = true; // or the page under it: HP-GL/2 must place its frame anew
 };
 
 // Creates the default environment from the job's configuration, and the job's own from that.

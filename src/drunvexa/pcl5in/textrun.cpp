@@ -23,21 +23,6 @@ bool isLeadByte(eTextParsing parsing, int byte) {
     }
 }
 
-bool isPrintable(eSymbolSetType type, uint16_t code) {
-    if (code > 0xFF || (code >= 0x20 && code <= 0x7F))
-        return true;
-    switch (type) {
-    case eSymbolSetType::sevenBit:
-        return false;
-    case eSymbolSetType::eightBit:
-        return code >= 0xA0;
-    case eSymbolSetType::pc8:
-        return code != 0 && code != escape && (code < 7 || code > 15);
-    default:
-        return true;
-    }
-}
-
 void drawCharacter(PCL5Context& context, const Pcl5Character& character, const Point& origin) {
     if (!std::exchange(context.state.text_run_state.devicePrepared, true)) {
         const FontInfo& font = pcl5_get_current_font(context, context.mpe().font_info);
@@ -61,6 +46,21 @@ void startPrinting(PCL5Context& context) { context.state.text_run_state.devicePr
 
 } // namespace
 
+bool pcl5_char_is_printable(eSymbolSetType type, uint16_t code) {
+    if (code > 0xFF || (code >= 0x20 && code <= 0x7F))
+        return true;
+    switch (type) {
+    case eSymbolSetType::sevenBit:
+        return false;
+    case eSymbolSetType::eightBit:
+        return code >= 0xA0;
+    case eSymbolSetType::pc8:
+        return code != 0 && code != escape && (code < 7 || code > 15);
+    default:
+        return true;
+    }
+}
+
 std::optional<uint16_t> pcl5_complete_code(PCL5Context& context, int firstByte) {
     if (!isLeadByte(context.mpe().text_info.parsing, firstByte))
         return uint16_t(firstByte);
@@ -71,7 +71,7 @@ std::optional<uint16_t> pcl5_complete_code(PCL5Context& context, int firstByte) 
 
 void pcl5_print_char(PCL5Context& context, uint16_t code, eControlCodes controlCodes) {
     const FontInfo& font = pcl5_get_current_font(context, context.mpe().font_info);
-    if (controlCodes == eControlCodes::dropped && !isPrintable(font.symbolset_type, code))
+    if (controlCodes == eControlCodes::dropped && !pcl5_char_is_printable(font.symbolset_type, code))
         return;
     TextInfo& text = context.mpe().text_info;
     const PageCtrlInfo& page = context.page();

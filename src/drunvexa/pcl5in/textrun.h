@@ -35,6 +35,7 @@ struct TextRunState {
 
 enum class eControlCodes { dropped, printed }; // codes that the font's symbol set has no characters for
 
+bool pcl5_char_is_printable(eSymbolSetType type, uint16_t code);
 // Reads the second byte if this one needs it; nothing when the data ends before.
 std::optional<uint16_t> pcl5_complete_code(PCL5Context& context, int firstByte);
 void pcl5_print_char(PCL5Context& context, uint16_t code, eControlCodes controlCodes);

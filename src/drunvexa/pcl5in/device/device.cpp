@@ -49,31 +49,6 @@ CParsedPage CVexaDevice::takeCompletedPage() {
     return page;
 }
 
-void CVexaDevice::pushGraphicsState(eSaveId id) {
-    m_savedStates.push_back(m_state);
-    m_savedStates.back().saveId = id;
-}
-
-void CVexaDevice::popGraphicsState() {
-    if (m_savedStates.empty())
-        throwError(errUndefined);
-    m_state = std::move(m_savedStates.back());
-    m_savedStates.pop_back();
-}
-
-bool CVexaDevice::swapGraphicsState(eSaveId expectedId, eSaveId newId) {
-    if (m_savedStates.empty() || m_savedStates.back().saveId != expectedId)
-        return false;
-    m_state.saveId = newId;
-    std::swap(m_state, m_savedStates.back());
-    return true;
-}
-
-void CVexaDevice::dropGraphicsState(eSaveId id) {
-    if (!m_savedStates.empty() && m_savedStates.back().saveId == id)
-        m_savedStates.pop_back();
-}
-
 // False on a page that isn't drawn.
 bool CVexaDevice::beginMark() {
     m_pageHasMarks = true;
@@ -131,18 +106,6 @@ void CVexaDevice::charPath(const Pcl5Character& character, const Point& origin) 
                             concat(concat(outline->getTransform(), getEmToUser(origin)), m_state.ctm));
     }
     m_state.path.moveTo(origin, m_state.ctm);
-}
-
-Point CVexaDevice::getCharAdvance(const Pcl5Character& character) const {
-    return {character.advance * m_state.fontMatrix.a, character.advance * m_state.fontMatrix.b};
-}
-
-Rect CVexaDevice::getCharBounds(const Pcl5Character& character, const Point& origin) const {
-    Rect bounds = character.hasGlyph ? m_state.font.face->getGlyphBounds(character.glyph) : emptyRect;
-    if (bounds.isEmpty())
-        return {origin.x, origin.y, 0, 0};
-    transformRectBounds(concat(m_state.fontMatrix, translation(origin.x, origin.y)), bounds);
-    return bounds;
 }
 
 void CVexaDevice::beginImage(const CPCL5Image& image, const Matrix& imageToUser) {

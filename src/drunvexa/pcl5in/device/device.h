@@ -45,15 +45,8 @@ public:
     // State
 
     CPcl5GraphicsState& getGraphicsState() { return m_state; }
-    // Saves a copy under the ID.
-    void pushGraphicsState(eSaveId id);
-    void popGraphicsState();
-    // Exchanges the state with the last saved one, if that has the expected ID; it is saved under the new ID.
-    bool swapGraphicsState(eSaveId expectedId, eSaveId newId);
-    // Forgets the last saved state, if it has this ID.
-    void dropGraphicsState(eSaveId id);
 
-    // The logical operation and the transparency modes hold for all graphics states.
+    // The logical operation and the transparency modes outlast a reset of the graphics state.
     CRopMode& getRopMode() { return m_ropMode; }
 
     // Marks
@@ -67,9 +60,6 @@ public:
     void showChar(const Pcl5Character& character, const Point& origin, bool isLabel);
     // Appends its outline to the current path, whose current point is the origin afterwards. Bitmaps have none.
     void charPath(const Pcl5Character& character, const Point& origin);
-    // In user space.
-    Point getCharAdvance(const Pcl5Character& character) const;
-    Rect getCharBounds(const Pcl5Character& character, const Point& origin) const;
 
     // The matrix maps the image's pixels to user space. The paint is taken now.
     void beginImage(const CPCL5Image& image, const Matrix& imageToUser);
@@ -94,7 +84,6 @@ private:
     std::deque<CParsedPage> m_completedPages;
 
     CPcl5GraphicsState m_state;
-    std::vector<CPcl5GraphicsState> m_savedStates;
     CRopMode m_ropMode;
 
     CPcl5Canvas m_canvas;

@@ -35,16 +35,12 @@ struct Pcl5Clip {
 // Marks that share a clip object share a group on the page. A null entry doesn't clip.
 using Pcl5ClipStack = std::vector<std::shared_ptr<const Pcl5Clip>>;
 
-// Tells the saved states apart.
-enum class eSaveId : uint8_t { none, pcl, hpgl2 };
-
 struct CPcl5GraphicsState {
-    // Keeps the save ID and the font.
-    void reset() { *this = {.saveId = saveId, .font = font, .fontMatrix = fontMatrix}; }
+    // Keeps the font.
+    void reset() { *this = {.font = font, .fontMatrix = fontMatrix}; }
     // The CTM without its half pixel.
     Matrix getExactCTM() const { return DIZ::concat(ctm, translation(-halfPixel, -halfPixel)); }
 
-    eSaveId saveId = eSaveId::none;
     Matrix ctm = baseMatrix; // from user space to device space
     CPcl5Path path = {};
     Pcl5ClipStack clips = {}; // the innermost is last

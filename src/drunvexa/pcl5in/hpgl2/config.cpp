@@ -1,0 +1,215 @@
+// The commands that reset the plotter and set up its coordinate system.
+#include "drunvexa/pcl5in/hpgl2/interpreter.h"
+#include "drunvexa/pcl5in/hpgl2/labelfont.h"
+#include "drunvexa/pcl5in/hpgl2/plotter.h"
+#include "drunvexa/pcl5in/units.h"
+
+namespace DrunVexa::pcl5::hpgl2 {
+
+namespace {
+
+void setDefaultScalingPoints(PCL5PrintEnvironment& environment) {
+    environment.hpgl2_info.config.p1 = {};
+    environment.hpgl2_info.config.p2 = getFrameSize(environment);
+}
+
+// What DF resets. It keeps the scaling points, the rotation, the pens and where the pen is.
+void setDefaults(PCL5Context& context) {
+    HPGL2Environment& env = context.mpe().hpgl2_info;
+    env.config.scaling.reset();
+    env.config.window.reset();
+    env.line = {};
+    env.fill = {};
+    env.fill.anchor = env.config.p1;
+    env.screen.type = eFillType::solid;
+    env.characters = {};
+    env.relativePlotting = false;
+    FontState& fonts = context.mpe().label_font_info;
+    fonts = {{makeDefaultLabelFont(), makeDefaultLabelFont()}, eFont::primary};
+    context.mpe().print_model.mode.code = ropSourceOrPaint;
+    HPGL2PrintState& state = context.state.hpgl2_state;
+    state.dotPending = false;
+    state.polygon = {};
+    state.rasterFills = {};
+}
+
+void comment(CPlotter& plotter) {
+    CJobReader& input = plotter.scanner.getInput();
+    if (plotter.scanner.atEnd() && input.skipText("\"") && input.findText("\""))
+        input.get();
+}
+
+void defaultValues(CPlotter& plotter) {
+    setDefaults(plotter.context);
+    plotter.updateCoordinates();
+}
+
+void initialize(CPlotter& plotter) {
+    constexpr uint32_t bitsOfEightPens = 3;
+    hpgl2_initialize(plotter.context);
+    plotter.getPalette() = ColorPalette::createForHpgl2(bitsOfEightPens);
+    plotter.updateCoordinates();
+}
+
+// The reader gives a point in plotter units. Without a second one P2 moves with P1.
+template<class F> void inputScalingPoints(CPlotter& plotter, F&& readPoint) {
+    HPGL2ConfigInfo& config = plotter.env.config;
+    if (plotter.scanner.atEnd()) {
+        setDefaultScalingPoints(plotter.context.mpe());
+    } else {
+        const std::optional<Point> p1 = readPoint();
+        if (!p1)
+            return;
+        std::optional<Point> p2 = plotter.scanner.atEnd() ? *p1 + config.p2 - config.p1 : readPoint();
+        if (!p2)
+            return;
+        config.p1 = *p1;
+        config.p2 =
+            *p2 + Point{std::abs(p2->x - p1->x) < tolerance ? 1. : 0., std::abs(p2->y - p1->y) < tolerance ? 1. : 0.};
+    }
+    plotter.updateCoordinates();
+}
+
+void inputP1P2(CPlotter& plotter) {
+    const Point factors = plotter.env.config.scaling ? Point{1, 1} : plotter.getPlotSizeFactors();
+    inputScalingPoints(plotter, [&]() -> std::optional<Point> {
+        const std::optional<Point> given = plotter.scanner.readPoint();
+        if (!given)
+            return std::nullopt;
+        return Point{std::trunc(std::trunc(given->x) * factors.x), std::trunc(std::trunc(given->y) * factors.y)};
+    });
+}
+
+Point clampPercentages(const Point& given) {
+    return {std::clamp(given.x, 0.0, 100.0), std::clamp(given.y, 0.0, 100.0)};
+}
+
+void inputRelativeP1P2(CPlotter& plotter) {
+    const Point frame = getFrameSize(plotter.context.mpe());
+    inputScalingPoints(plotter, [&]() -> std::optional<Point> {
+        const std::optional<Point> given = plotter.scanner.readPoint();
+        if (!given)
+            return std::nullopt;
+        return scaling({frame.x / 100, frame.y / 100}).map(clampPercentages(*given));
+    });
+}
+
+void inputWindow(CPlotter& plotter) {
+    CScanner& scanner = plotter.scanner;
+    HPGL2ConfigInfo& config = plotter.env.config;
+    if (scanner.atEnd()) {
+        config.window.reset();
+    } else {
+        const std::optional<Point> corner = scanner.readPoint(), opposite = scanner.readPoint();
+        if (!corner || !opposite || !scanner.atEnd())
+            return;
+        config.window = {*corner, *opposite, config.scaling.has_value()};
+    }
+    plotter.updateCoordinates();
+}
+
+// The pen and the anchor keep their places on the page.
+void rotate(CPlotter& plotter) {
+    const int32_t angle = plotter.scanner.readInt16().value_or(0);
+    if (angle < 0 || angle > 270 || angle % 90)
+        return;
+    const Matrix before = plotter.getToDevice();
+    plotter.env.config.quarterTurns = angle / 90;
+    plotter.updateCoordinates();
+    for (Point* point : {&plotter.state.pen, &plotter.env.fill.anchor})
+        *point = pcl5_transform_point(*point, before, plotter.getToDevice());
+    plotter.state.carriageReturnPoint = plotter.state.pen;
+}
+
+// What was given in user units stays as large as it is.
+void endScaling(CPlotter& plotter) {
+    if (std::optional<SoftClipWindow>& window = plotter.env.config.window; window && window->inUserUnits)
+        window = {plotter.fromUser(window->corner), plotter.fromUser(window->opposite), false};
+    for (Hatch* hatch : {&plotter.env.fill.hatch, &plotter.env.fill.crossHatch}) {
+        if (std::exchange(hatch->inUserUnits, false))
+            hatch->spacing = std::abs(plotter.vectorFromUser({hatch->spacing, 0}).x);
+        if (hatch->spacing == 0)
+            hatch->spacing = plotter.getDiagonal() / 100;
+    }
+    plotter.env.config.scaling.reset();
+}
+
+std::optional<Scaling> readScaling(CScanner& scanner) {
+    const std::optional<Point> xRange = scanner.readPoint(), yRange = scanner.readPoint();
+    if (!xRange || !yRange)
+        return std::nullopt;
+    Scaling given{Scaling::eType(std::clamp(scanner.readInt().value_or(0), 0, int32_t(Scaling::eType::pointFactor))),
+                  {xRange->x, yRange->x},
+                  {xRange->y, yRange->y}};
+    if (given.type == Scaling::eType::isotropic && !scanner.atEnd()) {
+        const std::optional<Point> slack = scanner.readPoint();
+        if (!slack)
+            return std::nullopt;
+        given.slack = clampPercentages(*slack);
+    }
+    const Point extent = given.maximumOrFactor - (given.type == Scaling::eType::pointFactor ? Point{} : given.minimum);
+    if (std::abs(extent.x) < tolerance || std::abs(extent.y) < tolerance)
+        return std::nullopt;
+    return given;
+}
+
+void scale(CPlotter& plotter) {
+    if (plotter.scanner.atEnd())
+        endScaling(plotter);
+    else if (const std::optional<Scaling> given = readScaling(plotter.scanner))
+        plotter.env.config.scaling = given;
+    plotter.updateCoordinates();
+}
+
+void mergeControl(CPlotter& plotter) {
+    constexpr int32_t off = 0, on = 1, ropMerge = 168;
+    uint8_t& code = plotter.context.mpe().print_model.mode.code;
+    const std::optional<int32_t> mode = plotter.scanner.readInt16();
+    const int32_t given = plotter.scanner.readInt16().value_or(ropMerge);
+    if (mode == off)
+        code = ropSourceOrPaint;
+    else if (mode == on && given >= 0 && given <= UINT8_MAX)
+        code = uint8_t(given);
+}
+
+// Marks are placed on the pixels of the output, whatever a job says of the printer's.
+void pixelPlacement(CPlotter&) {}
+
+} // namespace
+
+void hpgl2_initialize(PCL5Context& context) {
+    HPGL2Environment& env = context.mpe().hpgl2_info;
+    env.config.quarterTurns = 0;
+    env.colorRange = {};
+    env.relativeWidths = false;
+    env.penDown = false;
+    context.state.hpgl2_state.isLost = false;
+    hpgl2_reset_for_picture_frame(context);
+    setDefaults(context);
+}
+
+void hpgl2_reset_for_picture_frame(PCL5Context& context) {
+    setDefaultScalingPoints(context.mpe());
+    context.mpe().hpgl2_info.config.window.reset();
+    HPGL2PrintState& state = context.state.hpgl2_state;
+    state.pen = state.carriageReturnPoint = {};
+    state.polygon = {};
+}
+
+HPGL2Commands getConfigCommands() {
+    static constexpr HPGL2OpEntry rows[] = {
+        {"CO", inPolygon | whenLost | keepsDot | continuesLine, comment},
+        {"DF", inPolygon | whenLost, defaultValues},
+        {"IN", inPolygon | whenLost, initialize},
+        {"IP", whenLost, inputP1P2},
+        {"IR", whenLost, inputRelativeP1P2},
+        {"IW", whenLost, inputWindow},
+        {"MC", whenLost, mergeControl},
+        {"PP", whenLost, pixelPlacement},
+        {"RO", whenLost, rotate},
+        {"SC", whenLost, scale},
+    };
+    return rows;
+}
+
+} // namespace DrunVexa::pcl5::hpgl2

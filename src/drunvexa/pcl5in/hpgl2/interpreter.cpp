@@ -1,0 +1,126 @@
+#include "drunvexa/pcl5in/hpgl2/interpreter.h"
+
+#include "drunvexa/pcl5in/hpgl2/painting.h"
+#include "drunvexa/pcl5in/units.h"
+
+namespace DrunVexa::pcl5::hpgl2 {
+
+namespace {
+
+constexpr int32_t commandsBetweenAbortChecks = 1024;
+
+bool isLetter(int c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
+
+// The low five bits of a letter are the same in both cases.
+size_t getMnemonicIndex(int first, int second) { return size_t((first & 0x1F) << 5 | (second & 0x1F)); }
+using CommandTable = std::array<const HPGL2OpEntry*, 1 << 10>;
+
+CommandTable makeCommandTable() {
+    CommandTable table{};
+    for (const HPGL2Commands rows :
+         {getConfigCommands(), getLineCommands(), getFillCommands(), getVectorCommands(), getEncodedCommands(),
+          getPolygonCommands(), getCharacterCommands(), getLabelCommands()}) {
+        for (const HPGL2OpEntry& row : rows)
+            table[getMnemonicIndex(row.mnemonic[0], row.mnemonic[1])] = &row;
+    }
+    return table;
+}
+
+// Takes the second letter if the two make a command.
+const HPGL2OpEntry* scanMnemonic(CJobReader& input, int first) {
+    static const CommandTable table = makeCommandTable();
+    if (!isLetter(first) || !isLetter(input.peek()))
+        return nullptr;
+    const HPGL2OpEntry* entry = table[getMnemonicIndex(first, input.peek())];
+    if (entry)
+        input.get();
+    return entry;
+}
+
+void drawPendingDot(CPlotter& plotter) {
+    CPcl5Path dot;
+    dot.moveTo(plotter.getPen(), plotter.getCTM());
+    dot.lineTo(plotter.getPen() + Point{1, 0}, plotter.getCTM());
+    selectPenPaint(plotter);
+    strokeSolid(plotter, dot, getPenWidth(plotter), plotter.env.line.shape);
+}
+
+// What a handler leaves unread are numbers and separators, which the loop passes over.
+void dispatch(CPlotter& plotter, const HPGL2OpEntry& entry) {
+    HPGL2PrintState& state = plotter.state;
+    const bool allowed =
+        (!state.polygon.isRecording || (entry.flags & inPolygon)) && (!state.isLost || (entry.flags & whenLost));
+    if (allowed && !(entry.flags & continuesLine))
+        plotter.finishLine();
+    const bool leavesDot = allowed && (entry.flags & keepsDot);
+    if (!leavesDot && std::exchange(state.dotPending, false) && allowed && !(entry.flags & dropsDot))
+        drawPendingDot(plotter);
+    if (allowed)
+        entry.run(plotter);
+}
+
+enum class eExit { none, endOfData, toPcl, toPclAtPen, reset, universalExit };
+
+bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
+
+// Behind the escape byte. Other sequences than these are read as HP-GL/2.
+eExit scanEscape(CScanner& scanner) {
+    CJobReader& input = scanner.getInput();
+    if (input.skipText("E") || input.skipText("e"))
+        return eExit::reset;
+    if (!input.skipText("%"))
+        return eExit::none;
+    const double value = scanner.readNumber().value_or(0);
+    if (input.skipText("A") || input.skipText("a"))
+        return isOddAndPositive(value) ? eExit::toPclAtPen : eExit::toPcl;
+    if (input.skipText("X") || input.skipText("x"))
+        return value == -12345 ? eExit::universalExit : eExit::none;
+    input.skipText("B");
+    return eExit::none;
+}
+
+eExit runCommands(CPlotter& plotter) {
+    CJobReader& input = plotter.scanner.getInput();
+    for (uint32_t count = 1;; ++count) {
+        const int c = input.get();
+        if (c == CJobReader::endOfData)
+            return eExit::endOfData;
+        if (c == escape) {
+            if (const eExit exit = scanEscape(plotter.scanner); exit != eExit::none)
+                return exit;
+        } else if (const HPGL2OpEntry* entry = scanMnemonic(input, c)) {
+            dispatch(plotter, *entry);
+        }
+        if (count % commandsBetweenAbortChecks == 0)
+            plotter.context.checkAbort();
+    }
+}
+
+} // namespace
+
+void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
+    const CPcl5GraphicsState pclGraphics = context.graphics();
+    const Matrix cursorToDevice = pcl5_direction_matrix(context);
+    CPlotter plotter(context);
+    if (penTakesCursor) {
+        plotter.state.pen = pcl5_transform_point(context.state.cursor.position, cursorToDevice, plotter.getToDevice());
+        plotter.state.carriageReturnPoint = plotter.state.pen;
+    }
+    const eExit exit = runCommands(plotter);
+    plotter.finishLine();
+    context.graphics() = pclGraphics;
+    pcl5_apply_print_model(context);
+
+    if (exit == eExit::toPclAtPen) {
+        pcl5_set_cursor(context, pcl5_transform_point(plotter.state.pen, plotter.getToDevice(), cursorToDevice));
+        context.state.cursor.isExplicit = true;
+    } else if (exit == eExit::reset) {
+        pcl5_reset_command(context, {});
+    } else if (exit == eExit::universalExit) {
+        PCL5ParamValue value;
+        value.real = value.integer = -12345;
+        pcl5_universal_exit(context, value);
+    }
+}
+
+} // namespace DrunVexa::pcl5::hpgl2

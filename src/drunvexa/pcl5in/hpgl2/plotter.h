@@ -1,0 +1,102 @@
+// What HP-GL/2 commands work on during one visit: the coordinate systems, the pen and what it is drawing.
+#pragma once
+
+#include "drunvexa/pcl5in/context.h"
+#include "drunvexa/pcl5in/hpgl2/scanner.h"
+
+namespace DrunVexa::pcl5::hpgl2 {
+
+inline Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
+inline Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
+inline Point mapVector(const Matrix& m, const Point& vector) { return Matrix{m.a, m.b, m.c, m.d}.map(vector); }
+inline Matrix scaling(const Point& factors) { return {factors.x, 0, 0, factors.y}; }
+// Counterclockwise with y up.
+Matrix rotation(double degrees);
+
+// The picture frame's width and height in the turned coordinate system.
+Point getFrameSize(const PCL5PrintEnvironment& environment);
+
+// Points are in plotter units unless they are called user points.
+class CPlotter {
+public:
+    explicit CPlotter(PCL5Context& context);
+
+    // Call it when the scaling points, the scaling, the rotation or the window have changed.
+    void updateCoordinates();
+    const Matrix& getToDevice() const { return m_toDevice; }
+    // What paths are built with: it carries the device's half pixel.
+    const Matrix& getCTM() const { return m_ctm; }
+    const Pcl5ClipStack& getClips() const { return m_clips; }
+    Point fromUser(const Point& userPoint) const { return m_fromUser.map(userPoint); }
+    Point vectorFromUser(const Point& userVector) const { return mapVector(m_fromUser, userVector); }
+    Point toUser(const Point& point) const { return inverse(m_fromUser).map(point); }
+    // A coordinate pair of a command; a relative one counts from the pen.
+    Point locate(const Point& userPoint, bool relative) const {
+        return relative ? getPen() + vectorFromUser(userPoint) : fromUser(userPoint);
+    }
+    // They fit a plot of the size that PCL has stated into the frame.
+    Point getPlotSizeFactors() const;
+    // The same, but 1 while user units are tied to P1 and P2.
+    Point getUnitFactors() const;
+    // The distance from P1 to P2.
+    double getDiagonal() const;
+
+    // In polygon mode these record into the polygon buffer. Otherwise they add to a line, which is stroked when
+    // finishLine is called: the vectors of successive commands thus get joins and one run of dashes.
+    const Point& getPen() const { return state.polygon.isRecording ? state.polygon.pen : state.pen; }
+    void plotTo(const Point& point, bool penDown);
+    void curveTo(const Point& control1, const Point& control2, const Point& end, bool penDown);
+    // The closing edge of a polygon is stroked only with the pen down.
+    void closeFigure(bool penDown);
+    void finishLine();
+
+    // Empties the buffer and starts it at the pen.
+    void beginPolygon();
+    // The pen is back where the polygon began.
+    void endPolygon(bool penDown);
+
+    ColorPalette& getPalette() { return context.state.color_state.getActive(); }
+
+    PCL5Context& context;
+    HPGL2Environment& env;
+    HPGL2PrintState& state;
+    CScanner scanner;
+
+private:
+    void plotInPolygon(const Point& point, bool penDown);
+    CPcl5Path& continueFigure();
+    void endFigureOfLine();
+
+    Matrix m_fromUser, m_toDevice, m_ctm;
+    Pcl5ClipStack m_clips; // the frame, and the window if there is one
+    CPcl5Path m_line;
+    bool m_figureOpen = false; // the line goes on at the pen
+};
+
+// Marks of a row in the table of commands.
+enum eCommandFlags {
+    inPolygon = 1,      // runs in polygon mode
+    whenLost = 2,       // runs while the pen is lost
+    dropsDot = 4,       // the dot of a pen that was only lowered isn't drawn
+    keepsDot = 8,       // that dot waits for the next command
+    continuesLine = 16, // the line isn't stroked before it
+};
+
+struct HPGL2OpEntry {
+    const char* mnemonic;
+    int flags;
+    void (*run)(CPlotter& plotter);
+};
+using HPGL2Commands = std::span<const HPGL2OpEntry>;
+
+// The rows of each file.
+HPGL2Commands getConfigCommands();
+HPGL2Commands getLineCommands();
+HPGL2Commands getFillCommands();
+HPGL2Commands getVectorCommands();
+HPGL2Commands getEncodedCommands();
+HPGL2Commands getPolygonCommands();
+HPGL2Commands getCharacterCommands();
+HPGL2Commands getLabelCommands();
+
+} // namespace DrunVexa::pcl5::hpgl2

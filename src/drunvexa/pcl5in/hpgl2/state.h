@@ -1,0 +1,172 @@
+// What HP-GL/2 commands set. Most of it belongs to the print environment, and is saved and restored with that.
+#pragma once
+
+#include "drunvexa/pcl5in/device/path.h"
+#include "drunvexa/pcl5in/device/pattern.h"
+
+#include <array>
+
+namespace DrunVexa::pcl5::hpgl2 {
+
+inline constexpr double plotterUnitsPerInch = 1016;
+inline constexpr double plotterUnitsPerMillimetre = 40;
+inline constexpr double plotterUnitsPerPoint = plotterUnitsPerInch / 72;
+inline constexpr double tolerance = 1e-5;
+
+// The enumerations below have the numbers that the commands give them.
+
+struct Scaling {
+    enum class eType { anisotropic, isotropic, pointFactor };
+    eType type = eType::anisotropic;
+    Point minimum;         // the user point that lies on P1
+    Point maximumOrFactor; // the one on P2, or plotter units for each user unit
+    Point slack{50, 50};   // per cent of an isotropic area's spare room that lies on its left and below it
+};
+
+struct SoftClipWindow {
+    Point corner, opposite;
+    bool inUserUnits = false;
+};
+
+struct HPGL2ConfigInfo {
+    Point p1, p2; // the scaling points
+    std::optional<Scaling> scaling;
+    int32_t quarterTurns = 0; // counterclockwise
+    std::optional<SoftClipWindow> window;
+};
+
+struct LineType {
+    std::optional<int32_t> pattern; // none: solid; 0: dots at the vertices; negative: adaptive
+    double length = 4;              // per cent of the distance from P1 to P2, or millimetres
+    bool inMillimetres = false;
+};
+
+enum class eLineEnd { butt = 1, square, triangular, round };
+enum class eLineJoin { mitered = 1, miteredOrBeveled, triangular, round, beveled, none };
+
+struct LineShape {
+    eLineEnd end = eLineEnd::butt;
+    eLineJoin join = eLineJoin::mitered;
+    double miterLimit = 5;
+};
+
+inline constexpr int32_t linePatternCount = 8;
+
+struct LineInfo {
+    LineType type;
+    std::optional<LineType> previousType;
+    std::array<std::vector<double>, linePatternCount> userPatterns; // parts of 1; empty: the built-in one
+    LineShape shape;
+    uint16_t symbol = 0; // drawn at each vertex; 0: none
+};
+
+struct Hatch {
+    double spacing = 0; // 0: one per cent of the distance from P1 to P2
+    bool inUserUnits = false;
+    double angle = 0; // degrees
+};
+
+enum class eFillType {
+    solid = 1,
+    solidOneWay = 2,
+    hatch = 3,
+    crossHatch = 4,
+    shading = 10,
+    raster = 11,
+    pclCrossHatch = 21,
+    pclUserPattern = 22
+};
+
+// How areas are filled, or lines screened. Each type remembers its options while another is in use.
+struct FillStyle {
+    bool isHatched() const { return type == eFillType::hatch || type == eFillType::crossHatch; }
+
+    eFillType type = eFillType::solid;
+    double shadingLevel = 50;
+    int32_t rasterIndex = 1;
+    bool rasterInCurrentPen = false; // else in pen 1
+    int32_t pclCrossHatch = 1;
+    int32_t pclUserPattern = 0;
+};
+
+struct FillInfo {
+    FillStyle style;
+    Hatch hatch, crossHatch;
+    Point anchor; // patterns and hatch lines pass through it
+    bool transparent = true;
+};
+
+// Two numbers in centimetres or as a direction, or else in per cent of the distances from P1 to P2.
+struct LabelMeasure {
+    Point value;
+    bool relative = false;
+};
+
+enum class eLabelPath { right, down, left, up };
+enum class eCharacterFill { solid, edgeOnly, filled, filledAndEdged };
+
+inline constexpr uint8_t endOfText = 3;
+
+// The fonts are in the environment's label_font_info.
+struct HPGL2CharInfo {
+    uint8_t terminator = endOfText;
+    bool printsTerminator = false;
+    bool transparentData = false;
+    bool twoByteCodes = false;
+    bool turnsCharacters = false; // as for vertical text
+    uint16_t row = 0;             // the upper byte of one-byte codes
+
+    int32_t origin = 1;
+    eLabelPath path = eLabelPath::right;
+    bool lineFeedsUp = false;
+    Point extraSpace; // parts of a character's advance and of a line's
+    std::optional<LabelMeasure> direction, size;
+    double slant = 0;
+
+    bool allowsBitmapFonts = false;
+    eCharacterFill fill = eCharacterFill::solid;
+    std::optional<int32_t> edgePen = 0; // none: the current one
+};
+
+// The values of red, green and blue that mean black and white.
+struct HPGL2ColorRange {
+    std::array<double, 3> black{0, 0, 0};
+    std::array<double, 3> white{255, 255, 255};
+};
+
+struct HPGL2Environment {
+    HPGL2ConfigInfo config;
+    LineInfo line;
+    FillInfo fill;
+    FillStyle screen{.pclCrossHatch = 6};
+    HPGL2CharInfo characters;
+    HPGL2ColorRange colorRange;
+    int32_t pen = 1;             // an entry of the active palette, which also has the pens' widths
+    bool relativeWidths = false; // per cent of the distance from P1 to P2, else millimetres
+    bool penDown = false;
+    bool relativePlotting = false;
+};
+
+struct HPGL2PolygonBuffer {
+    enum class eSubpolygon { none, started, hasEdges };
+
+    CPcl5Path path;
+    bool isRecording = false; // polygon mode; the rest counts only then
+    eSubpolygon subpolygon = eSubpolygon::none;
+    Point pen;
+    bool penWasDown = false;
+};
+
+inline constexpr int32_t rasterFillCount = 8;
+
+// What macros share with the job around them.
+struct HPGL2PrintState {
+    Point pen;
+    Point carriageReturnPoint;
+    bool isLost = false;     // the pen is out of all range, until an absolute move
+    bool dotPending = false; // the pen was lowered and hasn't moved since
+    HPGL2PolygonBuffer polygon;
+    std::array<PatternBitmapPtr, rasterFillCount> rasterFills;
+};
+
+} // namespace DrunVexa::pcl5::hpgl2
