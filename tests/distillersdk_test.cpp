@@ -128,8 +128,8 @@ TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
         bool isAborted() override { return ++asked > 50; }
     };
     const auto monitor = IProgressMonitor::create(shared_ptr<IAbort>(new CRCObjectSingle<CAbortSoon>));
-    EXPECT_PRED_FORMAT2(IsSubstring, "aborted", convert("{ 1 pop } loop", monitor).messages);
-    EXPECT_PRED_FORMAT2(IsSubstring, "aborted", convert("{ { { 1 pop } loop } stopped pop } loop", monitor).messages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "interrupt", convert("{ 1 pop } loop", monitor).messages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "interrupt", convert("{ { { 1 pop } loop } stopped pop } loop", monitor).messages);
 
     const auto fullDisk = IOutputStream::createToFile(root.get(), CEDLString("/dev/full"), false);
     EXPECT_THROW(distiller->distill(streamOf("showpage"), fullDisk), IEDLError);

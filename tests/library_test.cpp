@@ -1,27 +1,7 @@
 // The procedures of the start-up library and the resources behind them, under the start-up that the program uses.
-#include "psinstance.h"
-
-#include <gtest/gtest.h>
-
-#include <algorithm>
+#include "pscases.h"
 
 namespace {
-
-struct Case {
-    const char *job, *output;
-};
-
-// Lines of the output are joined by blanks. Every job must leave the operand stack empty.
-void check(std::initializer_list<Case> cases, const std::string& prologue = {}) {
-    PsInstance instance("");
-    for (const Case& c : cases) {
-        instance.runJob(prologue + "\n" + c.job + "\n count 0 ne { (left:) = pstack } if\n");
-        std::string output = instance.takeOutput();
-        std::ranges::replace(output, '\n', ' ');
-        output.erase(output.find_last_not_of(' ') + 1);
-        EXPECT_EQ(output, c.output) << c.job;
-    }
-}
 
 // A page of 8 x 8 pixels, and a procedure that ends it and prints the samples of its last pixel.
 const std::string smallPage = R"(

@@ -1,7 +1,7 @@
 // PostScript's text as a device that keeps text is told of it, and the glyphs that such a device takes from fonts.
 #include "psinstance.h"
 #include "rip/fonts/description.h"
-#include "rip/fonts/shape.h"
+#include "rip/fonts/glyphmarkers.h"
 #include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -63,13 +63,9 @@ rip_status takeControl(rip_context* ctx, control code, void* data, int64_t argum
     return rip_status::handled;
 }
 
-rip_status takePath(rip_context* ctx, rip_path* path, fill_rule, dev_node*) {
+rip_status takePath(rip_context* ctx, rip_path* path, fill_rule, dev_node* node) {
     listener->log << "path ";
-    for (uint32_t i = 0, marker = 0; i < path->count; ++i)
-        if (text_glyph g; path->ops[i] == path_op::glyph &&
-                          text_glyph_of_marker(ctx, path->glyphs[marker++], {path->slots[i].x0, path->slots[i].y0}, g))
-            note(ctx, g);
-    return rip_status::ok;
+    return dev_text_runs(ctx, path, node);
 }
 
 rip_status pushListener(rip_context* ctx, ps_object*) {
@@ -116,7 +112,7 @@ TEST_F(TextDevice, runsCarryFinalPlaces) {
         {"/Courier [ 10 0 0 10 5 7 ] selectfont (ab) show", "[a@5,7 b@11,7 ] "},
         {"(ab) stringwidth pop =", "12\n"},
         {"showfromcode", "[placed A@1,2 b@30,4 ] "},
-        {"(ab) false charpath stroke", "path a@0,0 b@6,0 "},
+        {"(ab) false charpath stroke", "path [placed a@0,0 b@6,0 ] "},
     };
     for (const auto& [job, expected] : cases)
         EXPECT_EQ(told(job), expected) << job;

@@ -155,7 +155,11 @@ int main(int argc, char** argv) {
                         across[cid] = half[cid];
             }
             // Forms for vertical text: the font tells which glyph takes the place of the ordinary one.
-            invert(read_cmap(c.unicode + std::string("V")), most, true, down);
+            code_map turned = read_cmap(c.unicode + std::string("V"));
+            for (const auto& [code, cid] : read_cmap(c.unicode + std::string("H")))
+                if (turned[code] == cid)
+                    turned.erase(code);
+            invert(turned, most, true, down);
             const size_t count = std::max(across.size(), down.size());
             across.resize(count);
             down.resize(count);
@@ -165,7 +169,9 @@ int main(int argc, char** argv) {
             uint32_t bits = 0, largest = 0;
             int held = 0;
             for (size_t cid = 0; cid < count; ++cid) {
-                const bool vertical = !across[cid] && down[cid];
+                // Few fonts have the presentation forms for vertical text as characters.
+                const bool is_presentation_form = across[cid] >= 0xfe10 && across[cid] <= 0xfe4f;
+                const bool vertical = down[cid] && (!across[cid] || is_presentation_form);
                 const uint32_t code = vertical ? down[cid] : across[cid];
                 bits = bits << width | static_cast<uint32_t>(code ? kind + vertical : 0);
                 if (held += width; held == 8) {

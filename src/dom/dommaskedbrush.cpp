@@ -135,7 +135,10 @@ shared_ptr<IDOMImageBrush> CDOMMaskedBrush::combineWithImage(IEDLClassFactory* f
     data.colorImage = image;
     data.alphaImage = m_data.maskImage;
     data.alphaIsMask = mask->getBitsPerComponent() == 1;
-    return makeImageBrush(factory, createFromRecord<IDOMImage>(factory, classid::CDOMRecombineAlphaImage, data));
+    const shared_ptr<IDOMImageBrush> combined =
+        makeImageBrush(factory, createFromRecord<IDOMImage>(factory, classid::CDOMRecombineAlphaImage, data));
+    combined->setOpacity(m_data.opacity * brush.getOpacity());
+    return combined;
 }
 
 shared_ptr<IDOMBrush> CDOMMaskedBrush::getVisualBrushForArea(IEDLClassFactory* factory, const Rect& area) {

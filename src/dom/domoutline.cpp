@@ -106,7 +106,8 @@ bool CDOMOutline::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory)
             auto node = createInstance<Node>(factory, classid::CDOMOutlineTreeNode);
             shared_ptr<IDOMOutlineEntry> entry = child->getValue();
             shared_ptr<IEDLObject> entryCopy;
-            if (!node || !entry || !entry->clone(entryCopy, factory))
+            // A node without an entry stands for a level that the outline skips.
+            if (!node || (entry && !entry->clone(entryCopy, factory)))
                 return false;
             node->setValue(dynamicCast<IDOMOutlineEntry>(entryCopy));
             if (!level.to->appendChild(node))

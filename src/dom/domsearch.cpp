@@ -1,7 +1,11 @@
 #include "dom/domsearch.h"
 
+#include "dom/dombrush.h"
 #include "dom/domfonttype3.h"
+#include "dom/domform.h"
 #include "dom/domglyphs.h"
+#include "dom/domgroup.h"
+#include "dom/dompath.h"
 
 #include <unordered_set>
 
@@ -27,6 +31,22 @@ bool containsNode(IDOMNode& root, const std::function<bool(IDOMNode&)>& test) {
         tree->walkTree(visit, true, true);
     }
     return found;
+}
+
+shared_ptr<IDOMBrush> getOpacityMaskOf(const IDOMNode& node) {
+    switch (node.getNodeType()) {
+    case eNodePath:
+        return static_cast<const IDOMPathNode&>(node).getOpacityMask();
+    case eNodeGlyphs:
+        return static_cast<const IDOMGlyphs&>(node).getOpacityMask();
+    case eNodeTransparencyGroup:
+    case eNodeCanvas:
+        return static_cast<const IDOMTransparencyGroup&>(node).getOpacityMask();
+    case eNodeFormInstance:
+        return static_cast<const IDOMFormInstance&>(node).getOpacityMask();
+    default:
+        return nullptr;
+    }
 }
 
 } // namespace DIZ

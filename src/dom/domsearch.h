@@ -11,4 +11,7 @@ namespace DIZ {
 // in the glyphs of Type 3 fonts. Stops at the first.
 bool containsNode(IDOMNode& root, const std::function<bool(IDOMNode&)>& test);
 
+// Null also for the kinds of node that have none.
+shared_ptr<IDOMBrush> getOpacityMaskOf(const IDOMNode& node);
+
 } // namespace DIZ

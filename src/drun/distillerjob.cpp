@@ -97,7 +97,8 @@ public:
             failure = failure ? failure : std::current_exception();
         }
 
-        const bool written = writer->isOpen() && m_engine.getFiles().hasStreamForFile(outputName);
+        const bool written =
+            writer->isOpen() && writer->getLength() > 0 && m_engine.getFiles().hasStreamForFile(outputName);
         if (written) {
             writer->close();
             if (!output->isOpen())

@@ -1,41 +1,76 @@
-// Engine instances that wait for streams to decode: starting one takes longer than most streams.
+// Jobs that wait for work: starting an engine instance takes longer than most of what it is asked to do.
 #pragma once
 
-#include "drun/decompressionjob.h"
+#include "controller/isession.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 namespace DIZ {
 
-// No more instances than the machine has processors; who comes when all are lent waits.
-class CDrunPool {
+// No more jobs than the machine has processors; who comes when all are lent waits. A borrower must not borrow from the
+// same pool again.
+template<class Job> class CDrunPool {
 public:
-    // Decodes with an instance that nobody else has meanwhile. One that failed isn't used again.
-    template<class F> auto use(const shared_ptr<ISession>& session, F&& function) {
-        CLoan loan(*this, session);
-        auto result = function(*loan.instance);
-        loan.succeeded = true;
-        return result;
+    using Begin = shared_ptr<Job> (*)(const shared_ptr<ISession>& session);
+    CDrunPool(const shared_ptr<ISession>& session, Begin begin) : m_session(session), m_begin(begin) {}
+
+    // Calls the function with a job that nobody else has meanwhile. One that failed isn't used again.
+    template<class F> auto use(F&& function) {
+        CLoan loan(*this);
+        if (!loan.job)
+            loan.job = m_begin(m_session);
+        return function(*loan.job);
     }
-    // Ends the instances that aren't lent.
-    void clear();
+
+    // Ends the jobs that aren't lent.
+    void clear() {
+        std::vector<shared_ptr<Job>> dead;
+        std::lock_guard lock(m_lock);
+        dead.swap(m_idle);
+    }
 
 private:
     struct CLoan {
-        CLoan(CDrunPool& pool, const shared_ptr<ISession>& session) : pool(pool), instance(pool.take(session)) {}
-        ~CLoan() { pool.giveBack(succeeded ? instance : nullptr); }
+        explicit CLoan(CDrunPool& pool) : pool(pool), job(pool.take()) {}
+        ~CLoan() { pool.giveBack(std::uncaught_exceptions() == exceptions ? job : nullptr); }
         CDrunPool& pool;
-        shared_ptr<CDecompressionJob> instance;
-        bool succeeded = false;
+        shared_ptr<Job> job;
+        const int exceptions = std::uncaught_exceptions();
     };
-    shared_ptr<CDecompressionJob> take(const shared_ptr<ISession>& session);
-    void giveBack(const shared_ptr<CDecompressionJob>& instance);
 
-    std::mutex m_lock;
+    // Null: the place is free, but has no job yet.
+    shared_ptr<Job> take() {
+        static const unsigned most = std::max(1u, std::thread::hardware_concurrency());
+        std::unique_lock lock(m_lock);
+        m_returned.wait(lock, [this] { return m_lent < most; });
+        ++m_lent;
+        if (m_idle.empty())
+            return nullptr;
+        shared_ptr<Job> job = std::move(m_idle.back());
+        m_idle.pop_back();
+        return job;
+    }
+
+    void giveBack(const shared_ptr<Job>& job) {
+        {
+            std::lock_guard lock(m_lock);
+            --m_lent;
+            if (job)
+                m_idle.push_back(job);
+        }
+        m_returned.notify_one();
+    }
+
+    const shared_ptr<ISession> m_session;
+    const Begin m_begin;
+
+    std::mutex m_lock; // guards what follows
     std::condition_variable m_returned;
-    std::vector<shared_ptr<CDecompressionJob>> m_idle;
+    std::vector<shared_ptr<Job>> m_idle;
     unsigned m_lent = 0;
 };
 

@@ -93,6 +93,7 @@ public:
         const std::unique_ptr<fs_handle> handle = open_handle(ctx, name, rip::mode_read, &error);
         if (!handle)
             return error;
+        status.is_directory = false;
         status.bytes = std::max<int64_t>(handle->size(ctx), 0);
         return rip_status::ok;
     }

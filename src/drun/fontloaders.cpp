@@ -142,7 +142,7 @@ rip::fs_device getHostFontDevice() {
                 std::unique_ptr<rip::fs_volume> host = os_mount_readonly(ctx, device, error);
                 return host ? std::make_unique<CHostFontVolume>(std::move(host)) : nullptr;
             },
-            .parameter = "",
+            .parameter = "/",
             .searchable = false};
 }
 

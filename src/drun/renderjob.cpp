@@ -3,15 +3,20 @@
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/halftones.h"
+#include "drun/storedimage.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/complexcolor.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "controller/numbertext.h"
+#include "dom/domclassid.h"
 #include "dom/domcolorspace.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
 #include "dom/domiccprofile.h"
+#include "dom/domimagefilter.h"
 #include "dom/dompage.h"
 #include "drunvexa/documentobjects.h"
 #include "controller/progressmonitor.h"
@@ -52,6 +57,8 @@ struct CProcess {
     std::vector<CEDLString> colorants;
     const char* model;
     bool subtractive;
+
+    bool isDeviceN() const { return model == std::string_view("/DeviceN"); }
 };
 
 CProcess getProcess(const CRenderParameters& parameters) {
@@ -95,26 +102,114 @@ void checkParameters(const shared_ptr<IDOMFixedPage>& page, const CRenderParamet
     }
 }
 
-// Scales the rectangle to the pixels that it fills: at 96 dots per inch one unit is one pixel.
-CPageView getView(const IDOMFixedPage& page, const CRenderParameters& parameters) {
-    Rect shown = parameters.rectangle;
-    if (shown.width < 0 || shown.height < 0)
-        shown = {0, 0, page.getWidth(), page.getHeight()};
+Rect getShownRectangle(const IDOMFixedPage& page, const CRenderParameters& parameters) {
+    const Rect shown =
+        parameters.rectangle.isEmpty() ? Rect{0, 0, page.getWidth(), page.getHeight()} : parameters.rectangle;
     if (!(shown.width > 0 && shown.height > 0))
         throwError(errBadArguments);
-    const double x = parameters.width / shown.width, y = parameters.height / shown.height;
-    CPageView view{
-        Matrix(x, 0, 0, y, -shown.x * x, -shown.y * y), double(parameters.width), double(parameters.height), {}};
+    return shown;
+}
+
+// Scales the rectangle to the pixels that it fills. At 96 dots per inch one unit is one pixel.
+CPageView getView(const IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution) {
+    const Rect shown = getShownRectangle(page, parameters);
+    const double pixel = 96.0 / resolution, width = parameters.width * pixel, height = parameters.height * pixel;
+    const double x = width / shown.width, y = height / shown.height;
+    CPageView view{Matrix(x, 0, 0, y, -shown.x * x, -shown.y * y), width, height, {}};
     if (parameters.bandRows) {
         // The clip only spares work. It stays clear of the band, so that it changes none of its pixels.
-        constexpr double margin = 2;
-        view.window =
-            Rect{-margin, parameters.firstRow - margin, view.width + 2 * margin, parameters.bandRows + 2 * margin};
+        const double margin = 2 * pixel;
+        view.window = Rect{-margin, parameters.firstRow * pixel - margin, width + 2 * margin,
+                           parameters.bandRows * pixel + 2 * margin};
     }
     return view;
 }
 
+CEDLString getSeparationOptions(const CRenderParameters& parameters) {
+    const bool averages = parameters.antiAliasing || parameters.bandRows;
+    CEDLString options = averages ? "filebandseparationaa" : "filebandseparation";
+    options += ";bits=" + std::to_string(parameters.depth) + ";totalsize=0;bandsize=0;parallel";
+    if (averages)
+        options += ";aafactor=" + std::to_string(std::max<int>(parameters.antiAliasing, 1));
+    if (parameters.bandRows)
+        options += ";firstrow=" + std::to_string(parameters.firstRow) + ";rows=" + std::to_string(parameters.bandRows);
+    return options;
+}
+
+const DrunVexa::CEDSHalftone* asErrorDiffusion(const CRenderJob::CScreening& screening) {
+    return dynamic_cast<const DrunVexa::CEDSHalftone*>(&screening.halftone);
+}
+
+CEDLString getScreenedOptions(const CRenderJob::CScreening& screening) {
+    return asErrorDiffusion(screening) ? "filebandseparation;eds;bits=8;parallel"
+                                       : "filebandseparation;bits=1;parallel";
+}
+
+CEDLString getAddress(const CFrameBufferInfo& plane) {
+    if (!plane.buffer)
+        throwError(errBadArguments);
+    char address[32];
+    snprintf(address, sizeof address, "%p", static_cast<void*>(plane.buffer + plane.offset));
+    return address;
+}
+
+void requireProcessOnly(const CRenderParameters& parameters) {
+    if (!parameters.colorSpace || !parameters.retainedSpots.empty())
+        throwError(errBadArguments);
+    const uint32_t components = parameters.colorSpace->getNumComponents();
+    if (components != 1 && components != 3 && components != 4)
+        throwError(errUndefined);
+}
+
+shared_ptr<IDOMImage> inverted(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) {
+    return IDOMFilteredImage::create(factory, image, IDOMImageInverterFilter::create(factory));
+}
+
 } // namespace
+
+// The separations of the page device.
+struct CRenderJob::CPlates {
+    CProcess process;
+    std::vector<CEDLString> order; // those that get a plane: process colorants, retained spots, alpha
+    std::vector<CEDLString> names; // and those that are dropped
+
+    // The engine's planes hold light; callers get the amount of each ink.
+    bool isInk(size_t index) const {
+        return order[index] != alphaSpot && (process.subtractive || index >= process.colorants.size());
+    }
+    // The options of the engine's output for the caller's memory, without pixel strides.
+    CEDLString getMemoryOptions(const std::vector<CFrameBufferInfo>& planes) const {
+        if (planes.size() != order.size())
+            throwError(errBadArguments);
+        CEDLString buffers, strides, inverts;
+        for (size_t i = 0; i < planes.size(); ++i) {
+            appendItem(buffers, getAddress(planes[i]));
+            appendItem(strides, std::to_string(planes[i].rowStride));
+            appendItem(inverts, isInk(i) ? "1" : "0");
+        }
+        return ";format=mem;buffers=" + buffers + ";strides=" + strides + ";inverts=" + inverts;
+    }
+};
+
+// What tells the page devices of the operations apart.
+struct CRenderJob::CDevice {
+    CEDLString options; // the output type and its options, but for size and colour management
+    uint32_t resolution = 96;
+    bool separations = true;
+    const CScreening* screening = nullptr;
+};
+
+void setSizeForResolution(CRenderParameters& parameters, const IDOMFixedPage& page, uint32_t resolution) {
+    const auto pixels = [resolution](double length) {
+        const double count = std::floor(length / 96 * resolution + 0.5);
+        if (!resolution || !(count <= INT32_MAX))
+            throwError(errBadArguments);
+        return uint32_t(std::max(count, 1.0));
+    };
+    const Rect shown = getShownRectangle(page, parameters);
+    parameters.width = pixels(shown.width);
+    parameters.height = pixels(shown.height);
+}
 
 shared_ptr<CRenderJob> CRenderJob::beginRenderJob(const shared_ptr<ISession>& session) {
     return new CRCObjectSingle<CRenderJob>(session);
@@ -124,7 +219,8 @@ CRenderJob::~CRenderJob() = default;
 
 CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     : m_factory(session->getFactory()), m_colorManager(IColorManager::create(m_factory)),
-      m_pageContext(std::make_unique<CPageContext>()), m_engine(session) {
+      m_pageContext(std::make_unique<CPageContext>()), m_engine(session),
+      m_wrapRenderedImages(!isSet("VEXA_DONT_WRAP_RENDERED_IMAGES")) {
     m_pageContext->factory = m_factory;
     m_pageContext->grossClipImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
     int32_t limit;
@@ -148,6 +244,13 @@ CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     whitePoint[2] = 0.8249;
     m_xyz = getProfileFile(m_colorManager->createXYZProfile(whitePoint, {}));
 }
+
+void CRenderJob::setTrueTypeNotDef(bool show) {
+    m_engine.claim();
+    m_engine.setTrueTypeNotDef(show);
+}
+
+// ----- profiles
 
 CRenderJob::CProfileFile CRenderJob::getProfileFile(const shared_ptr<IDOMICCProfile>& profile) {
     if (!profile)
@@ -180,14 +283,27 @@ CEDLString CRenderJob::bindDeviceLinks() {
     return text.empty() ? text : "/DeviceLinkProfileSetup (" + text + ")\n";
 }
 
-void CRenderJob::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
-                                                   const shared_ptr<IDOMFixedPage>& page,
-                                                   const std::vector<CFrameBufferInfo>& planes,
-                                                   const CRenderParameters& parameters) {
-    checkParameters(page, parameters);
-    const CProcess process = getProcess(parameters);
-    const size_t processCount = process.colorants.size();
+// The page device's entries for them.
+CEDLString CRenderJob::bindProfiles(const CRenderParameters& parameters, const CPlates& plates) {
+    for (const CProfileFile* profile : {&m_cmyk, &m_rgb, &m_gray, &m_xyz})
+        bind(*profile);
+    const CProfileFile target = getProfileFileForSpace(parameters.colorSpace);
+    bind(target);
+    const auto diz = [](const CProfileFile& profile) { return "%diz%" + profile.name; };
+    const auto family = [&](const CEDLString& name, size_t components, const CProfileFile& usual) {
+        const CProfileFile& output = plates.process.colorants.size() == components ? target : usual;
+        return "Input" + name + "=" + diz(parameters.processColorPassThrough ? output : usual) + ";Output" + name +
+               "=" + diz(output) + ";";
+    };
+    return bindDeviceLinks() + "/BlendingProfileSetup (RGB=" + diz(m_rgb) + ";CMYK=" + diz(m_cmyk) +
+           ")\n/ProfileSetup (" + family("Grey", 1, m_gray) + family("RGB", 3, m_rgb) + family("CMYK", 4, m_cmyk) +
+           "XYZ=" + diz(m_xyz) + (plates.process.isDeviceN() ? ";OutputFinal=" + diz(target) : CEDLString()) + ")\n";
+}
 
+// ----- what all operations do
+
+CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters) {
+    CPlates plates{getProcess(parameters), {}, {}};
     CPageContext& context = *m_pageContext;
     context.spotNamesToRename.clear();
     if (!isSet("VEXA_DISABLE_SPOT_COLOR_RENAME")) {
@@ -197,106 +313,229 @@ void CRenderJob::renderSeparatedPageToFrameBuffers(const shared_ptr<DrunVexa::IP
                 context.spotNamesToRename.push_back(name);
         }
     }
-    std::vector<CEDLString> order = process.colorants, names;
+    plates.order = plates.process.colorants;
     for (const CEDLString& spot : parameters.retainedSpots)
-        order.push_back(context.getPlateName(spot));
-    names = order;
-    names.insert(names.end(), parameters.droppedSpots.begin(), parameters.droppedSpots.end());
-    if (parameters.alpha) {
-        if (contains(order, CEDLString(alphaSpot)))
-            throwError(errBadArguments);
-        order.push_back(alphaSpot);
-        names.push_back(alphaSpot);
-    }
-    if (planes.size() != order.size())
+        plates.order.push_back(context.getPlateName(spot));
+    if (parameters.alpha && contains(plates.order, CEDLString(alphaSpot)))
         throwError(errBadArguments);
-
-    const int32_t sampleBytes = parameters.depth / 8;
-    CEDLString buffers, strides, pixelStrides, inverts;
-    for (size_t i = 0; i < planes.size(); ++i) {
-        const CFrameBufferInfo& plane = planes[i];
-        if (!plane.buffer || (plane.pixelStride && std::abs(plane.pixelStride) < sampleBytes))
-            throwError(errBadArguments);
-        char address[32];
-        snprintf(address, sizeof address, "%p", static_cast<void*>(plane.buffer + plane.offset));
-        appendItem(buffers, address);
-        appendItem(strides, std::to_string(plane.rowStride));
-        appendItem(pixelStrides, std::to_string(plane.pixelStride ? plane.pixelStride : sampleBytes));
-        const bool isAlpha = parameters.alpha && i + 1 == planes.size();
-        appendItem(inverts, !isAlpha && (process.subtractive || i >= processCount) ? "1" : "0");
+    plates.names = plates.order;
+    plates.names.insert(plates.names.end(), parameters.droppedSpots.begin(), parameters.droppedSpots.end());
+    if (parameters.alpha) {
+        plates.order.push_back(alphaSpot);
+        plates.names.push_back(alphaSpot);
     }
+    return plates;
+}
 
-    m_engine.claim();
-    m_engine.forgetMessages();
-    m_engine.setProgressMonitor(monitor);
-
+void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, const CPlates& plates,
+                              uint32_t resolution) {
+    CPageContext& context = *m_pageContext;
+    context.view = getView(page, parameters, resolution);
+    context.hasTransparency = -1;
+    if (CPageFacts* facts = parameters.pageFacts.get()) {
+        std::call_once(facts->found, [&] { facts->hasTransparency = hasTransparency(m_factory, page); });
+        context.hasTransparency = facts->hasTransparency;
+    }
     context.preserveBlackText = parameters.preserveBlackText;
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;
     context.targetSpace = parameters.colorSpace;
-    context.target_is_rgb = processCount == 3;
-    context.target_is_gray = processCount == 1;
+    context.target_is_rgb = plates.process.colorants.size() == 3;
+    context.target_is_gray = plates.process.colorants.size() == 1;
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
     };
+}
 
-    for (const CProfileFile* profile : {&m_cmyk, &m_rgb, &m_gray, &m_xyz})
-        bind(*profile);
-    const CEDLString deviceLinks = bindDeviceLinks();
-    const CProfileFile target = getProfileFileForSpace(parameters.colorSpace);
-    bind(target);
-    const CEDLString outputGray = processCount == 1 ? target.name : m_gray.name;
-    const CEDLString outputRGB = processCount == 3 ? target.name : m_rgb.name;
-    const CEDLString outputCMYK = processCount == 4 ? target.name : m_cmyk.name;
-    const bool isOtherModel = process.model == CEDLString("/DeviceN");
-    const bool passes = parameters.processColorPassThrough;
+void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderParameters& parameters,
+                      const CPlates& plates, const CDevice& device) {
+    const CEDLString halftone =
+        device.screening ? getHalftoneSetup(device.screening->halftone, plates.process.colorants) : CEDLString();
+    const bool colorManaged = !device.screening || device.screening->colorManaged;
+    m_engine.claim();
+    m_engine.forgetMessages();
+    m_engine.setProgressMonitor(monitor);
+    setUpContext(*page, parameters, plates, device.resolution);
+
+    CEDLString entries = "/OutputDevice (" + device.options + (colorManaged ? ";cc" : "") +
+                         (plates.process.isDeviceN() ? ";dn" : "") + ";dpi=" + std::to_string(device.resolution) +
+                         ";width=" + std::to_string(parameters.width) +
+                         "p;height=" + std::to_string(parameters.height) + "p)\n";
+    if (colorManaged)
+        entries += bindProfiles(parameters, plates);
+    // The page device keeps what the last render asked for, so each one says all.
+    entries += "/SeparationColorNames [ " + nameList(device.separations ? plates.names : std::vector<CEDLString>()) +
+               " ]\n/SeparationOrder [ " + nameList(device.separations ? plates.order : std::vector<CEDLString>()) +
+               " ]\n/ProcessColorModel " + plates.process.model + "\n/Separations " +
+               (device.separations ? "true\n" : "false\n");
+    if (device.screening)
+        entries += "/BeginPage { pop userdict /TSCHalftone known { userdict /TSCHalftone get sethalftone } if } bind\n";
 
     const shared_ptr<IDOMTransparencyGroup> pageGroup = page->getPageGroup();
     const shared_ptr<IDOMColorSpace> groupSpace = pageGroup ? pageGroup->getColorSpace() : nullptr;
     const bool ignoresGroupSpace = !groupSpace || groupSpace->isEquivalent(parameters.colorSpace, false);
+    m_engine.runPostScript("[ 10.0 72.0 div 0 0 10.0 72 div 0 0 ] setmatrix\n"
+                           "<< /Enable16BitTransparency true /ColorCorrectProcessSeparations false >> setuserparams\n"
+                           "<<\n" +
+                           entries + ">> setpagedevice\n<< /TSCIgnorePageGroupSpace " +
+                           (ignoresGroupSpace ? "true" : "false") + " /Threshold 0 /MaxBlendSteps " +
+                           (parameters.depth == 16 ? "65535" : "1024") + " >> setuserparams\n");
+    if (device.screening)
+        m_engine.runPostScript("<< /IgnoreCriticalDpiForDefaultSpot true >> setuserparams\n" + halftone);
 
-    const auto diz = [](const CEDLString& name) { return "%diz%" + name; };
-    CEDLString device = "filebandseparation";
-    const bool averages = parameters.antiAliasing || parameters.bandRows;
-    device += averages ? "aa" : "";
-    device += ";cc;bits=" + std::to_string(parameters.depth) + ";totalsize=0;bandsize=0;parallel;format=mem";
-    device += ";buffers=" + buffers + ";strides=" + strides + ";pstrides=" + pixelStrides + ";inverts=" + inverts;
-    device +=
-        ";dpi=96;width=" + std::to_string(parameters.width) + "p;height=" + std::to_string(parameters.height) + "p";
-    if (averages)
-        device += ";aafactor=" + std::to_string(std::max<int>(parameters.antiAliasing, 1));
-    if (parameters.bandRows)
-        device += ";firstrow=" + std::to_string(parameters.firstRow) + ";rows=" + std::to_string(parameters.bandRows);
-    device += isOtherModel ? ";dn" : "";
-    device += parameters.depth == 16 && !parameters.machineByteOrder ? ";bswap" : "";
-
-    m_engine.runPostScript(
-        "[ 10.0 72.0 div 0 0 10.0 72 div 0 0 ] setmatrix\n"
-        "<< /Enable16BitTransparency true >> setuserparams\n"
-        "<< /ColorCorrectProcessSeparations false >> setuserparams\n"
-        "<<\n   /OutputDevice\n   (" +
-        device + ")\n   " + deviceLinks + "   /BlendingProfileSetup\n   (RGB=" + diz(m_rgb.name) +
-        ";CMYK=" + diz(m_cmyk.name) +
-        ")\n   /ProfileSetup\n   (InputGrey=" + diz(passes && processCount == 1 ? outputGray : m_gray.name) +
-        ";OutputGrey=" + diz(outputGray) + ";InputRGB=" + diz(passes && processCount == 3 ? outputRGB : m_rgb.name) +
-        ";OutputRGB=" + diz(outputRGB) + ";InputCMYK=" + diz(passes && processCount == 4 ? outputCMYK : m_cmyk.name) +
-        ";OutputCMYK=" + diz(outputCMYK) + ";XYZ=" + diz(m_xyz.name) +
-        (isOtherModel ? ";OutputFinal=" + diz(target.name) : CEDLString()) + ")\n   /SeparationColorNames [ " +
-        nameList(names) + " ]\n   /SeparationOrder [ " + nameList(order) + " ]\n   /ProcessColorModel " +
-        process.model + "\n   /Separations true\n>> setpagedevice\n<< /TSCIgnorePageGroupSpace " +
-        (ignoresGroupSpace ? "true" : "false") + " /Threshold 0 /MaxBlendSteps " +
-        (parameters.depth == 16 ? "65535" : "1024") + " >> setuserparams\n");
-
-    context.view = getView(*page, parameters);
-    context.hasTransparency = -1;
-    if (CPageFacts* facts = parameters.pageFacts.get()) {
-        std::call_once(facts->found, [&] { facts->hasTransparency = hasTransparency(m_factory, *page); });
-        context.hasTransparency = facts->hasTransparency;
-    }
     if (failed(pushSDKObject(m_engine.getContext(), page.get())))
         throwError(errOutOfMemory);
     m_engine.runPostScript("domprocesspage\n");
+    if (device.screening)
+        m_engine.runPostScript("userdict /TSCHalftone undef\n");
     m_engine.getFiles().removeAllFiles();
+}
+
+// ----- into the caller's memory
+
+void CRenderJob::renderSeparatedPageToFrameBuffers(const Monitor& monitor, const Page& page,
+                                                   const std::vector<CFrameBufferInfo>& planes,
+                                                   const CRenderParameters& parameters) {
+    checkParameters(page, parameters);
+    const CPlates plates = choosePlates(parameters);
+    const int32_t sampleBytes = parameters.depth / 8;
+    CEDLString pixelStrides;
+    for (const CFrameBufferInfo& plane : planes) {
+        if (plane.pixelStride && std::abs(plane.pixelStride) < sampleBytes)
+            throwError(errBadArguments);
+        appendItem(pixelStrides, std::to_string(plane.pixelStride ? plane.pixelStride : sampleBytes));
+    }
+    const bool swapsBytes = parameters.depth == 16 && !parameters.machineByteOrder;
+    draw(monitor, page, parameters, plates,
+         {getSeparationOptions(parameters) + plates.getMemoryOptions(planes) + ";pstrides=" + pixelStrides +
+          (swapsBytes ? ";bswap" : "")});
+}
+
+void CRenderJob::renderPageToBuffer(const Monitor& monitor, const Page& page, const CFrameBufferInfo& pixels,
+                                    bool reverseComponents, const CRenderParameters& parameters) {
+    requireProcessOnly(parameters);
+    const uint32_t components = parameters.colorSpace->getNumComponents();
+    if (parameters.depth != 8 || pixels.pixelStride < int32_t(components + parameters.alpha) ||
+        pixels.rowStride < int64_t(pixels.pixelStride) * parameters.width)
+        throwError(errBadArguments);
+    std::vector<CFrameBufferInfo> planes(components + parameters.alpha, pixels);
+    for (uint32_t i = 0; i < planes.size(); ++i)
+        planes[i].offset += reverseComponents && i < components ? components - 1 - i : i;
+    renderSeparatedPageToFrameBuffers(monitor, page, planes, parameters);
+}
+
+void CRenderJob::renderScreenedPageToBuffers(const Monitor& monitor, const Page& page,
+                                             const std::vector<CFrameBufferInfo>& planes,
+                                             const CRenderParameters& parameters, const CScreening& screening) {
+    checkParameters(page, parameters);
+    requireProcessOnly(parameters);
+    if (parameters.bandRows)
+        throwError(errBadArguments);
+    const DrunVexa::CEDSHalftone* const diffusion = asErrorDiffusion(screening);
+    const int64_t bits = diffusion && diffusion->dropSizes > 1 ? 4 : 1;
+    for (const CFrameBufferInfo& plane : planes)
+        if (plane.rowStride < (parameters.width * bits + 7) / 8)
+            throwError(errGeneral, "Strides too small for rendered result");
+    // Frequencies count lines per inch of the page.
+    const double resolution =
+        std::clamp(std::round(parameters.width * 96.0 / getShownRectangle(*page, parameters).width), 1.0, 10'000.0);
+    const CPlates plates = choosePlates(parameters);
+    draw(monitor, page, parameters, plates,
+         {getScreenedOptions(screening) + plates.getMemoryOptions(planes), uint32_t(resolution), true, &screening});
+}
+
+// ----- into images
+
+CStoredStreams CRenderJob::bindOutput(const CEDLString& name) {
+    const CStoredStreams streams(*m_engine.getSession(), m_compressTemporaryFiles);
+    m_engine.getFiles().setStreamForFile(streams.output, name);
+    return streams;
+}
+
+CRenderJob::Images CRenderJob::drawIntoImages(const Monitor& monitor, const Page& page,
+                                              const CRenderParameters& parameters, const CPlates& plates,
+                                              CDevice device) {
+    if (parameters.bandRows)
+        throwError(errBadArguments);
+    std::vector<CStoredStreams> files;
+    for (const CEDLString& plate : plates.order)
+        files.push_back(bindOutput("out" + plate + ".raw"));
+    device.options += ";format=vexaraw;filename=%%diz%%out%s.raw";
+    draw(monitor, page, parameters, plates, device);
+
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(m_factory);
+    Images images;
+    for (size_t i = 0; i < files.size(); ++i) {
+        files[i].output->close();
+        const shared_ptr<IDOMImage> plane = IDOMRawImage::create(m_factory, gray, files[i].input, true);
+        // Files of one bit hold ink, all others light.
+        const bool holdsInk = plane->getImageFrame(m_factory)->getBitsPerComponent() == 1;
+        images.push_back(plates.isInk(i) == holdsInk ? plane : inverted(m_factory, plane));
+    }
+    return images;
+}
+
+CRenderJob::Images CRenderJob::renderSeparatedPage(const Monitor& monitor, const Page& page,
+                                                   const CRenderParameters& parameters, uint32_t resolution) {
+    checkParameters(page, parameters);
+    return drawIntoImages(monitor, page, parameters, choosePlates(parameters),
+                          {getSeparationOptions(parameters), resolution});
+}
+
+CRenderJob::Images CRenderJob::renderScreenedPage(const Monitor& monitor, const Page& page,
+                                                  const CRenderParameters& parameters, uint32_t resolution,
+                                                  const CScreening& screening) {
+    checkParameters(page, parameters);
+    requireProcessOnly(parameters);
+    return drawIntoImages(monitor, page, parameters, choosePlates(parameters),
+                          {getScreenedOptions(screening), resolution, true, &screening});
+}
+
+shared_ptr<IDOMImage> CRenderJob::renderPageToImage(const Monitor& monitor, const Page& page,
+                                                    const CRenderParameters& parameters, uint32_t resolution,
+                                                    const Page& mask) {
+    checkParameters(page, parameters);
+    IDOMRecombineImage::Data data;
+    data.imageType = eImageRendered;
+    data.space = parameters.colorSpace;
+    if (!parameters.retainedSpots.empty()) {
+        CEDLVector<CEDLString> spots;
+        for (const CEDLString& spot : parameters.retainedSpots)
+            spots.push_back(spot);
+        data.space = createProcessAndSpotColorSpace(m_factory, parameters.colorSpace, spots, page);
+    }
+    Images planes = renderSeparatedPage(monitor, page, parameters, resolution);
+    if (parameters.alpha) {
+        data.alphaImage = planes.back();
+        planes.pop_back();
+    } else if (mask) {
+        CRenderParameters ofMask = parameters;
+        ofMask.colorSpace = IDOMColorSpaceDeviceGray::create(m_factory);
+        ofMask.retainedSpots.clear();
+        ofMask.antiAliasing = 0;
+        data.alphaImage = inverted(m_factory, renderSeparatedPage(monitor, mask, ofMask, resolution).front());
+        data.alphaIsMask = true;
+    }
+    for (const shared_ptr<IDOMImage>& plane : planes)
+        data.planes.push_back(plane);
+    const shared_ptr<IDOMImage> image = createFromRecord<IDOMImage>(m_factory, classid::CDOMRecombineImage, data);
+    return m_wrapRenderedImages ? IDOMCachedImage::create(m_factory, image, false, false) : image;
+}
+
+shared_ptr<IDOMImage> CRenderJob::renderAntiAliasedPage(const Monitor& monitor, const Page& page,
+                                                        const CRenderParameters& given, uint32_t resolution,
+                                                        uint32_t samples) {
+    CRenderParameters parameters = given;
+    parameters.colorSpace = IDOMColorSpaceDeviceRGB::create(m_factory);
+    checkParameters(page, parameters);
+    if (samples < 1 || samples > 16)
+        throwError(errBadArguments);
+    const CStoredStreams file = bindOutput("out.raw");
+    const CEDLString options =
+        "antialiased;bits=24;format=vexaraw;filename=%%diz%%out.raw;filter=box;supersample=" + std::to_string(samples);
+    draw(monitor, page, parameters, choosePlates(parameters), {options, resolution, false});
+    file.output->close();
+    return IDOMRawImage::create(m_factory, parameters.colorSpace, file.input, true);
 }
 
 } // namespace DIZ

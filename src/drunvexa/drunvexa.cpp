@@ -18,6 +18,8 @@
 #include "dom/domregister.h"
 #include "dom/genericfilter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/drunpool.h"
+#include "drun/renderjob.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
@@ -75,6 +77,7 @@ CDrunVexa::CDrunVexa() : m_names(nameLimit) {
 
 CDrunVexa::~CDrunVexa() {
     // Names and objects of the session know the class factory: they go before it.
+    m_renderPool.reset();
     m_names.clear();
     m_images.reset();
     m_session.reset();
@@ -104,6 +107,7 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     chooseCacheDirectory(cacheDirectory);
     m_session = createSession();
     m_images = std::make_unique<CImageCache>(m_session);
+    m_renderPool = std::make_unique<CDrunPool<CRenderJob>>(m_session, CRenderJob::beginRenderJob);
 }
 
 void CDrunVexa::chooseTempDirectory(const CEDLString& given) {
@@ -243,6 +247,7 @@ shared_ptr<IDOMFontOpenType> CDrunVexa::getFontStream(const CEDLString& name, ui
 }
 
 void CDrunVexa::clearCaches() {
+    m_renderPool->clear();
     m_images->clear();
     CEDLLock lock(m_registryLock);
     for (IPage* page : m_loadedPages)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/renderpoolowner.h"
 #include "common/pdfobjects/pdfobject.h"
 
 #include "common/libpack/derivedimages.h"
@@ -25,7 +26,11 @@ public:
     virtual void clearForms() = 0;
 };
 
-class CDrunVexa : public IDrunVexa, public ICachedNameProvider, public DIZ::IImageRowCache, public DIZ::IPDFImageCache {
+class CDrunVexa : public IDrunVexa,
+                  public ICachedNameProvider,
+                  public DIZ::IImageRowCache,
+                  public DIZ::IPDFImageCache,
+                  public DIZ::IRenderPoolOwner {
 public:
     CDrunVexa();
     ~CDrunVexa() override;
@@ -41,6 +46,7 @@ public:
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
                                                      bool immediate) override;
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image) override;
+    DIZ::CDrunPool<DIZ::CRenderJob>& getRenderPool() override { return *m_renderPool; }
     // For sources on their way out.
     void evictSourceImages(uint64_t sourceSerial);
 
@@ -104,6 +110,7 @@ private:
     DIZ::IEDLClassFactory* m_classFactory = nullptr; // the meta factory's
     shared_ptr<DIZ::CSession> m_session;
     std::unique_ptr<CImageCache> m_images;
+    std::unique_ptr<DIZ::CDrunPool<DIZ::CRenderJob>> m_renderPool;
 
     DIZ::CEDLCriticalSection m_fontMapLock;
     bool m_fontMapBuilt = false; // in this process

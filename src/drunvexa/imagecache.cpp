@@ -6,6 +6,7 @@
 #include "controller/tempstore.h"
 #include "dom/domclassid.h"
 #include "dom/domcolorspace.h"
+#include "drun/decompressionjob.h"
 #include "drun/drunpool.h"
 #include "controller/losses.h"
 
@@ -107,7 +108,8 @@ private:
 
 class CPDFImageDecompressor : public IPDFImageDecompressor {
 public:
-    CPDFImageDecompressor(const shared_ptr<ISession>& session, CDrunPool& engines, const IDOMPDFImage::Data& image)
+    CPDFImageDecompressor(const shared_ptr<ISession>& session, CDrunPool<CDecompressionJob>& engines,
+                          const IDOMPDFImage::Data& image)
         : m_session(session), m_factory(session->getFactory()), m_engines(engines), m_image(image) {}
 
     uint8_t getBitsPerComponent() override {
@@ -134,7 +136,7 @@ public:
             return createFlateStream();
         if (!m_decoded) {
             const CLossScope scope(&m_losses);
-            m_decoded = m_engines.use(m_session, [this](CDecompressionJob& engine) {
+            m_decoded = m_engines.use([this](CDecompressionJob& engine) {
                 return engine.decodeStream(copyOf(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size()), int64_t(getCost()));
             });
@@ -185,7 +187,7 @@ private:
             m_image.space = info.space;
     }
     CDecompressionJob::CJPXInfo analyseJPX(const shared_ptr<IOutputStream>& mask) {
-        return m_engines.use(m_session, [&](CDecompressionJob& engine) {
+        return m_engines.use([&](CDecompressionJob& engine) {
             return engine.analyseJPXStream(copyOf(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size() - 1), m_image.sMaskInData,
                                            mask);
@@ -263,7 +265,7 @@ private:
 
     const shared_ptr<ISession> m_session;
     IEDLClassFactory* m_factory;
-    CDrunPool& m_engines;
+    CDrunPool<CDecompressionJob>& m_engines;
     CEDLCriticalSection m_lock; // guards what follows
     IDOMPDFImage::Data m_image;
     bool m_jpxInfoRead = false;
@@ -279,7 +281,8 @@ uint64_t getSetting(const char* variable, uint64_t usual) {
 } // namespace
 
 CImageCache::CImageCache(const shared_ptr<ISession>& session)
-    : m_session(session), m_engines(std::make_unique<CDrunPool>()),
+    : m_session(session),
+      m_engines(std::make_unique<CDrunPool<CDecompressionJob>>(session, CDecompressionJob::beginDecompressionJob)),
       m_images(0, getSetting("DECOMPRESSOR_CACHE_MAX_ENTRIES", 512)),
       m_requestsBeforeCaching(getSetting("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 5)),
       m_costLimit(getSetting("DECOMPRESSOR_CACHE_SIZE_MB", 300) << 20) {

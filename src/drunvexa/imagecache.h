@@ -12,8 +12,9 @@
 #include <memory>
 
 namespace DIZ {
-class CDrunPool;
-}
+class CDecompressionJob;
+template<class Job> class CDrunPool;
+} // namespace DIZ
 
 namespace DrunVexa {
 
@@ -34,7 +35,7 @@ public:
 
 private:
     const shared_ptr<DIZ::ISession> m_session;
-    const std::unique_ptr<DIZ::CDrunPool> m_engines;
+    const std::unique_ptr<DIZ::CDrunPool<DIZ::CDecompressionJob>> m_engines;
 
     DIZ::CEDLCriticalSection m_lock; // held from the look into the cache until what was missing is in it
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_images;

@@ -243,7 +243,8 @@ shared_ptr<CPageLevelMetadata> CPageModeSource::getPageLevelMetadata(uint32_t do
         const shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
         metadata->domId = details.id;
         metadata->boxes = boxesOf(*header);
-        metadata->jobTicket = cloneJobTicket(header->getJobTicket(), m_root.get());
+        // Thousands of pages may have one ticket. The record is only read, so they can share its content.
+        metadata->jobTicket = copyJobTicket(header->getJobTicket(), m_root.get());
         metadata->domIds = details.linkTargets;
         details.metadata = metadata;
     }

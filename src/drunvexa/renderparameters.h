@@ -23,6 +23,9 @@ struct CFrameBufferInfo {
     int32_t pixelStride = 0; // bytes; 0: samples lie side by side
 };
 
+// The bit of a node's flags that asks for it to be in the mask of a rendered image.
+constexpr uint32_t nodeFlagMasked = 11;
+
 // What holds for all of a page. The first of its bands finds it out for the others.
 struct CPageFacts {
     std::once_flag found;

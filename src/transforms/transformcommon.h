@@ -4,6 +4,8 @@
 
 #include "transforms/transform.h"
 
+#include "common/pdfobjects/pdfobject.h"
+#include "dom/contentdetails.h"
 #include "dom/dombrush.h"
 #include "dom/domclone.h"
 #include "dom/domcolor.h"

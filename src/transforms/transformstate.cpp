@@ -1,5 +1,6 @@
 #include "transforms/transformstate.h"
 
+#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "dom/domcanvas.h"
@@ -8,6 +9,7 @@
 #include "dom/domgeometry.h"
 #include "dom/domglyphs.h"
 #include "dom/domhashing.h"
+#include "dom/domimagebrush.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "dom/domproperties.h"
@@ -20,18 +22,6 @@ namespace DrunVexa {
 
 namespace {
 
-// Transforms recurse, and the page model nests without limit.
-constexpr uint32_t deepestNesting = 1000;
-
-void limitBounds(CTransformState& state, Rect area) {
-    transformRectBounds(state.matrix, area);
-    if (state.hasBounds)
-        intersectRect(state.bounds, area);
-    else
-        state.bounds = area;
-    state.hasBounds = true;
-}
-
 template<class Node>
 void applyTransformAndClip(CTransformState& state, const Node& node, const CTransformTracking& tracking) {
     multiplyMatrix(state.matrix, node.getRenderTransform());
@@ -39,7 +29,7 @@ void applyTransformAndClip(CTransformState& state, const Node& node, const CTran
         return;
     if (const shared_ptr<IDOMPathGeometry> clip = node.getClip()) {
         state.clip = clip.get();
-        limitBounds(state, clip->getBounds(true));
+        state.limitBounds(clip->getBounds(true));
     }
 }
 
@@ -48,7 +38,7 @@ void applyPlacement(CTransformState& state, const IDOMNode& node, const CTransfo
     case eNodeFixedPage: {
         const auto& page = static_cast<const IDOMFixedPage&>(node);
         if (tracking.clipBounds)
-            limitBounds(state, {0, 0, page.getWidth(), page.getHeight()});
+            state.limitBounds({0, 0, page.getWidth(), page.getHeight()});
         break;
     }
     case eNodeGroup:
@@ -69,7 +59,7 @@ void applyPlacement(CTransformState& state, const IDOMNode& node, const CTransfo
     case eNodeForm:
         multiplyMatrix(state.matrix, static_cast<const IDOMForm&>(node).getMatrix());
         if (tracking.clipBounds)
-            limitBounds(state, node.getBounds(false, true));
+            state.limitBounds(node.getBounds(false, true));
         break;
     default:
         break;
@@ -135,6 +125,15 @@ CTransformState CTransformState::forBrush(const IDOMBrush& brush, eBrushUse use)
     return inside;
 }
 
+void CTransformState::limitBounds(Rect area) {
+    transformRectBounds(matrix, area);
+    if (hasBounds)
+        intersectRect(bounds, area);
+    else
+        bounds = area;
+    hasBounds = true;
+}
+
 int32_t CTransformState::getRenderingIntent(const IDOMColorSpace& space) const {
     return hasRenderingIntent ? renderingIntent : space.getRenderingIntent();
 }
@@ -171,6 +170,11 @@ Matrix mapViewboxToViewport(const Rect& viewbox, const Rect& viewport) {
     const double xScale = viewbox.width > 0 ? viewport.width / viewbox.width : 1;
     const double yScale = viewbox.height > 0 ? viewport.height / viewbox.height : 1;
     return {xScale, 0, 0, yScale, viewport.x - viewbox.x * xScale, viewport.y - viewbox.y * yScale};
+}
+
+Matrix mapPixelsToViewport(const IDOMImageBrush& brush, IImageFrame& frame) {
+    return concat(Matrix{96 / frame.getXResolution(), 0, 0, 96 / frame.getYResolution(), 0, 0},
+                  mapViewboxToViewport(brush.getViewbox(), brush.getViewport()));
 }
 
 } // namespace DrunVexa

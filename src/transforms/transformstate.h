@@ -31,6 +31,9 @@ struct CTransformState {
         const CEnclosing* next;
     };
 
+    // Transforms recurse, and the page model nests without limit.
+    static constexpr uint32_t deepestNesting = 1000;
+
     DIZ::Matrix matrix; // to the page
     bool hasBounds = false;
     DIZ::Rect bounds = DIZ::emptyRect;           // on the page: outside them nothing is seen
@@ -48,13 +51,15 @@ struct CTransformState {
     // Inside a node that nothing surrounds.
     static CTransformState initRoot(const DIZ::IDOMNode& node);
     // Inside a node: under its transform and within its clip. A page clips to its rectangle. A form instance has its
-    // own transform only; the matrix and the box follow with its form. Throws errNode below 1,000 nodes.
+    // own transform only; the matrix and the box follow with its form. Throws errNode below the deepest nesting.
     CTransformState forNode(const DIZ::IDOMNode& node,
                             const CTransformTracking& tracking = CTransformTracking::all()) const;
     // For the content of a brush. A masked brush keeps the matrix, since its sub-brush lies in the node's space.
     // Content that is repeated in tiles has no bounds.
     CTransformState forBrush(const DIZ::IDOMBrush& brush, eBrushUse use) const;
 
+    // To an area in the space that the matrix maps from.
+    void limitBounds(DIZ::Rect area);
     // The nearest node's, else the one that colours of the space come with.
     int32_t getRenderingIntent(const DIZ::IDOMColorSpace& space) const;
     bool isWithin(const void* formOrFont) const;
@@ -64,5 +69,7 @@ struct CTransformState {
 
 // Maps the viewbox of a visual or image brush onto its viewport. A side without length isn't scaled.
 DIZ::Matrix mapViewboxToViewport(const DIZ::Rect& viewbox, const DIZ::Rect& viewport);
+// The same from the pixels of an image brush's image.
+DIZ::Matrix mapPixelsToViewport(const DIZ::IDOMImageBrush& brush, DIZ::IImageFrame& frame);
 
 } // namespace DrunVexa

@@ -72,6 +72,8 @@ LOOKALIKES = dict(zip((0xEFBF, 0xEFEC, 0xEFE9, 0xEFEA, 0xEFE7, 0xEFE6, 0xEFE3, 0
                       map(ord, '√ε⇀‾⎡⎣⎧⎨⎩⎮⎤⎦⎫⎬⎭⎪⎷≜ϝ⎯⟨⟩⟦⟧')))
 # These must meet their neighbours above and below, so they get the printer's height and depth.
 PIECES = {0xEFBF, 0x2223, 0x2225, 0xEFD4, *range(0xEFDC, 0xEFE8)}
+# Where a face's own source lacks these, they are set from its letters.
+LIGATURES = {0xFB00: 'ff', 0xFB01: 'fi', 0xFB02: 'fl', 0xFB03: 'ffi', 0xFB04: 'ffl'}
 BOX_DRAWING = range(0x2500, 0x25A0)
 
 # What the codes from 0x21 on show in the font of signs.
@@ -89,15 +91,17 @@ def open_font(path):
 
 
 class Outline:
-    """A glyph of a source font; its lengths are in ems."""
+    """A glyph of a source font, or several side by side; its lengths are in ems."""
 
-    def __init__(self, path, name):
+    def __init__(self, path, *names):
         font, _, glyphs = open_font(path)
         self.unit = 1 / font['head'].unitsPerEm
         self.cubic = 'CFF ' in font
-        self.width = glyphs[name].width * self.unit
+        self.width = 0
         self.drawing = DecomposingRecordingPen(glyphs)
-        glyphs[name].draw(self.drawing)
+        for name in names:
+            glyphs[name].draw(TransformPen(self.drawing, (1, 0, 0, 1, round(self.width / self.unit), 0)))
+            self.width += glyphs[name].width * self.unit
         bounds = BoundsPen(None)
         self.drawing.replay(bounds)
         self.left, self.bottom, self.right, self.top = (side * self.unit for side in bounds.bounds or (0, 0, 0, 0))
@@ -118,9 +122,12 @@ class Outline:
 
 def find_outline(unicode, paths):
     for path in paths:
-        name = open_font(path)[1].get(LOOKALIKES.get(unicode, unicode))
+        names = open_font(path)[1]
+        name = names.get(LOOKALIKES.get(unicode, unicode))
         if name:
             return Outline(path, name)
+        if unicode in LIGATURES:
+            return Outline(path, *(names[ord(letter)] for letter in LIGATURES[unicode]))
     return None
 
 

@@ -61,7 +61,7 @@ def symbol_sets():
         ('10U', 'cp437'), ('12U', 'cp850'), ('13U', 'cp858'), ('17U', 'cp852'), ('26U', 'cp775'))}
     sets['0U'] = ascii_set | CURLY_QUOTES
     sets['8U'] = charmap('HP-ROMAN8') | SHADE | CURLY_QUOTES
-    sets['4U'] = charmap('HP-ROMAN9') | SHADE | CURLY_QUOTES
+    sets['4U'] = charmap('HP-ROMAN9') | SHADE | CURLY_QUOTES | {0xBA: 0x20AC}  # the map has the euro's forerunner
     sets['9J'] = charmap('IBM1004') | SHADE | run(4, 'ˉ˘˙ ˚ ˝˛ˇ')
     sets['10J'] = {code: ord(toUnicode(name)) for code, name in enumerate(StandardEncoding) if name != '.notdef'}
     sets['12N'] = codec('iso8859-7')

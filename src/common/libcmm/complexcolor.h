@@ -19,6 +19,7 @@ public:
 
     // False: every colour would stay as it is; the functions below then throw.
     bool needsProcessing() const { return m_needsProcessing; }
+    bool hasTargetSpace() const { return bool(m_targetSpace); } // false: no ink is left
     shared_ptr<IDOMColorSpace> getTargetSpace() const;
 
     shared_ptr<IDOMColor> convertColor(const shared_ptr<IDOMColor>& color) const;
@@ -72,6 +73,9 @@ bool isPureBlack(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color);
 bool preserveBlack(IEDLClassFactory* factory, shared_ptr<IDOMColor>& color,
                    const IDOMImageSpotMergerFilter::CProcessConversion& step);
 
+// A colorant at its full tint, by its own definition or else by the space's.
+shared_ptr<IDOMColor> getFullTint(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpaceDeviceN>& space,
+                                  uint8_t index);
 // The DeviceN spaces that a tree paints with, in the order they come.
 CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColors(IEDLClassFactory* factory,
                                                              const shared_ptr<IDOMNode>& root);

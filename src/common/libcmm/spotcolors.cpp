@@ -11,6 +11,7 @@
 #include "dom/dommaskedbrush.h"
 #include "dom/domnode.h"
 #include "dom/dompath.h"
+#include "dom/domsearch.h"
 #include "dom/domshading.h"
 #include "dom/domtilingbrush.h"
 
@@ -79,9 +80,10 @@ private:
     IEDLClassFactory* m_factory;
 };
 
-// The colorant's full tint, by its own definition or by the space's.
-shared_ptr<IDOMColor> fullTint(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpaceDeviceN>& space,
-                               uint8_t index) {
+} // namespace
+
+shared_ptr<IDOMColor> getFullTint(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpaceDeviceN>& space,
+                                  uint8_t index) {
     auto colorant = space->getColorant(index);
     if (auto transform = colorant->getTintTransform()) {
         CEDLVector<float> values(transform->getNumOutputs());
@@ -94,19 +96,15 @@ shared_ptr<IDOMColor> fullTint(IEDLClassFactory* factory, const shared_ptr<IDOMC
     return IDOMColor::createFromVector(factory, space, 1, tints);
 }
 
-} // namespace
-
 CEDLVector<shared_ptr<IDOMColorSpaceDeviceN>> findSpotColors(IEDLClassFactory* factory,
                                                              const shared_ptr<IDOMNode>& root) {
     if (!factory || !root)
         throwError(errBadArguments);
     CSpotCollector collector(factory);
-    root->walkTree(
-        [&](const shared_ptr<IDOMNode>& node) {
-            collector.addNode(node);
-            return true;
-        },
-        true, true);
+    containsNode(*root, [&](IDOMNode& node) {
+        collector.addNode(&node);
+        return false;
+    });
     return collector.spaces;
 }
 
@@ -140,7 +138,7 @@ shared_ptr<IDOMColorSpaceDeviceN> createProcessAndSpotColorSpace(IEDLClassFactor
                 if (entry == colorants.end() || !entry->components.empty() ||
                     (ownDefinition && !space->getColorant(k)->getTintTransform()))
                     continue;
-                auto color = fullTint(factory, space, k);
+                auto color = getFullTint(factory, space, k);
                 color->convertToColorSpace(processSpace, eIntentRelativeColorimetric, eBPCDefault, factory);
                 for (uint32_t i = 0; i < count; ++i)
                     entry->components.push_back(color->getComponentValue(i));

@@ -492,6 +492,7 @@ shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode&
         throwError(errCreateDOMObject);
     filled->setGeometry(strokeGeometry(factory, *geometry, toPixels, getStrokeStyle(path)));
     filled->setFill(brush);
+    filled->setFillOverprint(path.getStrokeOverprint());
     filled->setStroke(nullptr);
     filled->markComplete();
     return filled;

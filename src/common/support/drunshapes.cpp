@@ -245,13 +245,13 @@ bool DrunScanConverter::isRectangle(Rect& rect) const {
     return upright;
 }
 
-DrunShapePtr DrunScanConverter::makeShape(bool evenOdd) {
+DrunShapePtr DrunScanConverter::makeShape(bool evenOdd, ePixelCoverage coverage) {
     close();
     m_start = m_current;
     if (!m_finite)
         return dizShapeEmpty();
     Rect rect;
-    if (isRectangle(rect)) {
+    if (coverage == eTouchedPixels && isRectangle(rect)) {
         // However thin, it covers a pixel in each direction.
         int32_t left = toPixel(std::floor(rect.x)), top = toPixel(std::floor(rect.y));
         int32_t right = toPixel(std::ceil(rect.x + rect.width)), bottom = toPixel(std::ceil(rect.y + rect.height));
@@ -293,7 +293,7 @@ DrunShapePtr DrunScanConverter::makeShape(bool evenOdd) {
             // Where the line itself runs in this row.
             double from = line->winding ? at(row) : a.x, to = line->winding ? at(row + 1) : b.x;
             int32_t begin = toPixel(std::floor(std::min(from, to))), end = toPixel(std::ceil(std::max(from, to)));
-            if (begin < end)
+            if (begin < end && coverage == eTouchedPixels)
                 spans.push_back({begin, end});
             double middle = row + 0.5;
             if (a.y <= middle && middle < b.y)
@@ -310,9 +310,15 @@ DrunShapePtr DrunScanConverter::makeShape(bool evenOdd) {
         int32_t winding = 0;
         for (size_t i = 0; i + 1 < crossings.size(); ++i) {
             winding += crossings[i].winding;
-            if (evenOdd ? winding & 1 : winding) {
-                int32_t begin = toPixel(std::floor(crossings[i].x));
-                spans.push_back({begin, std::max(begin + 1, toPixel(std::ceil(crossings[i + 1].x)))});
+            if (!(evenOdd ? winding & 1 : winding))
+                continue;
+            double left = crossings[i].x, right = crossings[i + 1].x;
+            if (coverage == eTouchedPixels) {
+                int32_t begin = toPixel(std::floor(left));
+                spans.push_back({begin, std::max(begin + 1, toPixel(std::ceil(right)))});
+            } else if (Span span{toPixel(std::ceil(left - 0.5)), toPixel(std::ceil(right - 0.5))};
+                       span.begin < span.end) {
+                spans.push_back(span);
             }
         }
 
@@ -358,7 +364,8 @@ void scanElements(DrunScanConverter& scan, const CDOMPointsList& elements, const
 
 } // namespace
 
-DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution) {
+DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution,
+                                   ePixelCoverage coverage) {
     double scale = resolution / 96.0;
     DrunScanConverter scan;
     try {
@@ -368,7 +375,7 @@ DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matri
         dizDebugMessage("DIZ::makeShapeFromGeometry", error.what());
         return nullptr;
     }
-    return scan.makeShape(geometry.getFillRule() != eFillNonZero);
+    return scan.makeShape(geometry.getFillRule() != eFillNonZero, coverage);
 }
 
 DrunShapePtr makeShapeFromPath(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,

@@ -48,14 +48,19 @@ bool dizShapeEquals(const DrunShape& a, const DrunShape& b);
 bool dizShapeContains(const DrunShape& a, const DrunShape& b); // b lies inside a
 bool dizShapeIntersects(const DrunShape& a, const DrunShape& b);
 
-// Covers each pixel that the area reaches into. Coordinates are pixels.
+enum ePixelCoverage {
+    eTouchedPixels, // each pixel that the area reaches into
+    ePixelCentres,  // only those whose centre is inside: areas that abut share no pixel
+};
+
+// Coordinates are pixels.
 class DrunScanConverter {
 public:
     void moveTo(const Point& point);
     void lineTo(const Point& point);
     void curveTo(const Point& control1, const Point& control2, const Point& end);
     // Closes the last subpath, as moveTo does the one before.
-    DrunShapePtr makeShape(bool evenOdd);
+    DrunShapePtr makeShape(bool evenOdd, ePixelCoverage coverage = eTouchedPixels);
 
 private:
     struct Line {
@@ -76,7 +81,8 @@ private:
 
 // The filled area at a resolution, in pixels per inch, under the geometry's own transform and then the given one.
 // Null for a geometry that can't be read.
-DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution);
+DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution,
+                                   ePixelCoverage coverage = eTouchedPixels);
 // What the node paints: fill and stroke within its clip. Null as above.
 DrunShapePtr makeShapeFromPath(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
                                float resolution);

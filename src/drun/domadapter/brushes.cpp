@@ -3,6 +3,7 @@
 
 #include "common/libcmm/complexcolor.h"
 #include "dom/domcanvas.h"
+#include "dom/domclone.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domgradient.h"
@@ -69,6 +70,10 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     }
     if (m_keepsColor)
         co_return;
+    if (isDegenerate(brush)) {
+        use = eBrushUse::nothing;
+        co_return;
+    }
     m_page.transparency.fill_alpha *= brush.getOpacity();
     m_page.transparency.stroke_alpha *= brush.getOpacity();
     switch (brush.getBrushType()) {
@@ -87,23 +92,26 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         break;
     case eImageBrush:
     case eMaskedBrush:
-        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
-                static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
-            co_await setTiling(*tiles, management, use);
-        break;
     case eVisualBrush:
-        if (const shared_ptr<IDOMTilingPatternBrush> tiles =
-                static_cast<IDOMVisualBrush&>(brush).getEquivalentTilingBrush(m_page.factory))
+        if (const shared_ptr<IDOMTilingPatternBrush> tiles = tilesOf(brush))
             co_await setTiling(*tiles, management, use);
+        else
+            use = eBrushUse::nothing;
         break;
     case eTilingPatternBrush:
         co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
         break;
-    case eLinearGradientBrush:
-        if (const shared_ptr<IDOMBrush> shading =
-                static_cast<IDOMLinearGradientBrush&>(brush).getEquivalentBrush(m_page.factory, false))
+    case eLinearGradientBrush: {
+        // What stands for it would bring the opacity in a second time.
+        shared_ptr<IDOMLinearGradientBrush> opaque = static_cast<IDOMLinearGradientBrush*>(&brush);
+        if (opaque->getOpacity() != 1) {
+            opaque = cloneObject(*opaque, m_page.factory);
+            opaque->setOpacity(1);
+        }
+        if (const shared_ptr<IDOMBrush> shading = opaque->getEquivalentBrush(m_page.factory, false))
             co_await setBrush(*shading, management, use);
         break;
+    }
     case eRadialGradientBrush: {
         if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
                 static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),
@@ -167,6 +175,8 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     }
     const CEngineColorSpace engineSpace = *known;
     if (engineSpace.space.is_name()) {
+        if (state().colour.icc_index > 0) // a colour with as many components would keep that profile
+            co_await setColorSpace(space);
         co_await engine(colour_set_device(m_ctx, values));
         co_return;
     }

@@ -6,6 +6,7 @@
 #include "dom/dombrush.h"
 #include "dom/domcharpathgroup.h"
 #include "dom/domcompactgeometry.h"
+#include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 #include "dom/domgeometry.h"
 #include "dom/domglyphsutil.h"
@@ -106,6 +107,13 @@ rip_matrix engineMatrix(const Matrix& m) {
             static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
 }
 
+bool isTrueType(const shared_ptr<IDOMFont>& font) {
+    constexpr int32_t trueTypeFile = 1, collectionFile = 3;
+    const auto openType = dynamicCast<IDOMFontOpenType>(font);
+    const int32_t kind = openType ? openType->getFileKind() : 0;
+    return kind == trueTypeFile || kind == collectionFile;
+}
+
 shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint16_t glyph, const Matrix& toDevice) {
     font_instance* scaled = font_scaled(ctx, font, engineMatrix(toDevice));
     if (!scaled)
@@ -160,6 +168,10 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds);
+        // A mark has one mask: that of the run goes to a group when the brush brings another.
+        const bool twoMasks = m_page.transparency.soft_mask && brushNeedsMask(m_page.factory, *brush);
+        if (twoMasks)
+            beginGroup({-1, -1, 0});
         co_await splitBrush(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
@@ -167,13 +179,21 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         if (use == eBrushUse::paint) {
             setOverprint(run.getOverprint(), run.getOverprintMode());
             sendTransparency();
+            // Simulated bold paints the edge of each letter twice.
+            const bool grouped = run.getStyleSimulations() & IDOMGlyphs::eStyleBold && isComposited();
+            if (grouped)
+                beginGroup({-1, -1, 0});
             check(dev_control(m_ctx, control::text_begin));
             if (run.getFont()->getFontType() == eFontType3)
                 co_await showDrawnGlyphs(run);
             else
                 co_await showGlyphs(run);
             check(dev_control(m_ctx, control::text_end));
+            if (grouped)
+                co_await endGroup();
         }
+        if (twoMasks)
+            co_await endGroup();
         restoreTransparency(outside);
     }
     co_await leave(place);
@@ -183,8 +203,10 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
+    const bool hidesNotDef = !m_ctx->params.truetype_notdef && isTrueType(run.getFont());
     placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
-        glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
+        if (glyph.glyphIndex != 0 || !hidesNotDef)
+            glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
     co_await engine(text_fill(m_ctx, glyphs));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))

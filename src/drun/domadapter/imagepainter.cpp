@@ -1,11 +1,15 @@
 // Image brushes: one picture, placed by its viewbox and viewport.
+#include "dom/domcolor.h"
 #include "dom/domimage.h"
 
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "dom/domfunction.h"
+#include "dom/domgeometry.h"
+#include "dom/domiccprofile.h"
 #include "dom/domimagebrush.h"
+#include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
@@ -40,6 +44,20 @@ shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<ID
     if (!frame)
         throw CEngineFailure{rip_status::typecheck};
     return frame;
+}
+
+// A brush may name a profile that replaces the image's own, if it has as many channels.
+shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
+    shared_ptr<IDOMImage> image = brush.getImageSource();
+    const shared_ptr<IDOMICCProfile> profile = brush.getColorProfile();
+    if (!image || !profile)
+        return image;
+    if (image->getColorSpace(factory)->getColorSpaceType() == eColorSpaceIndexed)
+        image = IDOMFilteredImage::create(factory, image, IDOMImageDeindexerFilter::create(factory));
+    const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceICCBased::create(factory, profile);
+    if (space->getNumComponents() != image->getColorSpace(factory)->getNumComponents())
+        return brush.getImageSource();
+    return image->substituteColorSpace(factory, space);
 }
 
 // Reads a frame's rows one after another.
@@ -106,6 +124,22 @@ public:
             m_manager = IColorManager::create(page.factory);
         } else {
             findRanges();
+        }
+    }
+
+    // An image with one component of 8 bits becomes black and white: black where it is darker than the threshold.
+    void applyThreshold(IEDLClassFactory* factory, int32_t threshold) {
+        if (m_bits != 8 || m_source->getNumComponents() != 1)
+            return;
+        m_space = IDOMColorSpaceDeviceGray::create(factory);
+        m_components = 1;
+        m_ranges.clear();
+        m_table.clear();
+        const double step = m_source->getColorSpaceType() == eColorSpaceIndexed ? 1 : 1 / 255.0;
+        for (int sample = 0; sample < 256; ++sample) {
+            const shared_ptr<IDOMColor> color = IDOMColor::createOneComponent(factory, m_source, 1, sample * step);
+            color->convertToColorSpace(m_space, m_intent, eBPCDefault, factory);
+            m_table.push_back(std::lround(color->getComponentValue(0) * 255) >= threshold ? 255 : 0);
         }
     }
 
@@ -243,6 +277,8 @@ bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other) {
            std::abs(a.height - b.height) < close;
 }
 
+} // namespace
+
 // What is drawn: a picture, a mask, or a picture with a mask.
 struct CImageParts {
     shared_ptr<IImageFrame> picture, mask; // a mask of its own
@@ -276,7 +312,7 @@ struct CImageParts {
                     return false;
             }
         } else {
-            picture = openFrame(factory, brush.getImageSource());
+            picture = openFrame(factory, imageWithProfile(factory, brush));
             inPicture = picture->hasExtraChannel();
             maskChannel = picture->getNumChannels() - 1U;
             soft = picture->hasAlpha();
@@ -285,6 +321,13 @@ struct CImageParts {
         viewport = placed->getViewport();
         transform = placed->getTransform();
         return true;
+    }
+
+    // Whether the viewbox takes only a part of some samples.
+    bool cutsSamples() const {
+        const CPixelArea a = areaOf(viewbox, picture ? *picture : *mask);
+        constexpr double close = 0.01;
+        return std::max({a.x - a.x0, a.y - a.y0, a.x1 - a.x - a.width, a.y1 - a.y - a.height}) > close;
     }
 
     // False: nothing of it shows. The outline is the caller's.
@@ -354,6 +397,8 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m)
     parts.maskHeight = height;
 }
 
+namespace {
+
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
     std::optional<CRowReader> picture, mask;
@@ -414,6 +459,16 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     }
     if (parts.soft)
         reportMissing("soft edges of images");
+    const CPlace place =
+        enter(Matrix(), parts.cutsSamples()
+                            ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport, true, parts.transform)
+                            : nullptr);
+    if (!clipIsEmpty())
+        co_await sendImage(parts, management);
+    co_await leave(place);
+}
+
+CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& management) {
     image_record image{};
     const bool shows = parts.place(m_ctx, image);
     const ps_holder outline(m_ctx, image.outline);
@@ -426,6 +481,8 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
         const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
         setRenderingIntent(management, space.get());
         writer.emplace(m_page, space, parts.picture->getBitsPerComponent(), eIntentRelativeColorimetric);
+        if (m_ctx->params.threshold > 0)
+            writer->applyThreshold(m_page.factory, m_ctx->params.threshold);
         co_await setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;

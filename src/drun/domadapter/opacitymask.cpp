@@ -10,6 +10,7 @@
 #include "dom/domgeometry.h"
 #include "dom/domgradient.h"
 #include "dom/domgroup.h"
+#include "dom/domiccprofile.h"
 #include "dom/domimage.h"
 #include "dom/domimagefilter.h"
 #include "dom/dompath.h"
@@ -69,7 +70,7 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush) {
         const auto& image = static_cast<IDOMImageBrush&>(brush);
         const shared_ptr<IDOMImage> source = image.getImageSource();
         if (!source->getImageFrame(factory)->hasExtraChannel())
-            return IDOMSolidColorBrush::create(factory, grayColor(factory, opacity));
+            return nullptr;
         const auto alpha =
             IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0);
         return withImage(factory, image, IDOMFilteredImage::create(factory, source, alpha));
@@ -100,7 +101,11 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
         factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, IDOMColorSpaceDeviceGray::create(factory), true, false);
     group->appendChild(
         IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area), gray ? gray : brush));
-    return IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
+    const shared_ptr<IDOMSoftMaskBrush> mask =
+        IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
+    if (gray && brush->getBrushType() == eImageBrush) // the other kinds have it in their gray values
+        mask->setOpacity(brush->getOpacity());
+    return mask;
 }
 
 } // namespace
@@ -136,7 +141,10 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
             filters.push_back(IDOMDePremultiplierFilter::create(factory));
         filters.push_back(
             IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eColorChannels, 0));
-        return withImage(factory, image, IDOMFilteredImage::createWithFilters(factory, source, filters));
+        const shared_ptr<IDOMImageBrush> opaque =
+            withImage(factory, image, IDOMFilteredImage::createWithFilters(factory, source, filters));
+        opaque->setColorProfile(image.getColorProfile());
+        return opaque;
     }
     case eMaskedBrush:
         return static_cast<IDOMMaskedBrush&>(*brush).getSubBrush();

@@ -43,6 +43,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
         co_await setColorSpace(m_page.blendingSpace);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
         params.profile = state().colour.icc_index;
+        if (m_page.blendingSpace->getColorSpaceType() == eColorSpacescRGB)
+            params.flags |= tr_group_exact_space;
     }
     beginGroup(params);
     resetTransparency();
@@ -121,10 +123,16 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     if ((opacity == 0 && !m_page.knockout) || isHidden(group))
         co_return;
     const bool knockout = group.getKnockout();
-    const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !group.getIsolated() && !knockout &&
-                       !m_page.knockout && !mask;
-    if (plain || !m_page.pageHasTransparency) {
+    const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
+    if (!m_page.pageHasTransparency || (plain && !group.getIsolated())) {
         co_await paintGroup(group);
+        co_return;
+    }
+    // Canvases are isolated, and XPS has them by the thousand. That makes no difference where all blends normally.
+    if (plain && group.getNodeType() == eNodeCanvas && (m_onlyNormalBlending || !hasBlendModes(group))) {
+        const bool outer = std::exchange(m_onlyNormalBlending, true);
+        co_await paintGroup(group);
+        m_onlyNormalBlending = outer;
         co_return;
     }
     const CPlace place = enter(group.getRenderTransform(), group.getClip());

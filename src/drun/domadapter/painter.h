@@ -12,6 +12,8 @@ namespace DIZ::domadapter {
 
 using namespace rip; // this folder speaks both languages
 
+struct CImageParts;
+
 // One page or node. The nodes are only read: several engines may draw one page at once. The owner keeps them alive.
 class CPainter {
 public:
@@ -51,7 +53,9 @@ private:
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
     rip_path* outlineOf(const IDOMGlyphs& run); // counted
 
-    CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management); // imagepainter.cpp
+    // ----- images (imagepainter.cpp)
+    CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
+    CPaintTask sendImage(CImageParts& parts, const CColorManagement& management);
 
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
@@ -63,7 +67,10 @@ private:
     // A node's own: how what follows is composited. The caller puts the old parameters back.
     CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area);
     // An opaque brush in place of one that is transparent in parts; its mask joins the parameters.
+    // A radial gradient becomes a shading that covers the area.
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
+    // Whether the parameters in force make a mark anything but opaque.
+    bool isComposited() const;
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
@@ -75,6 +82,8 @@ private:
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
+    // For an image or visual brush; null when nothing of it can be seen.
+    shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
@@ -121,7 +130,8 @@ private:
     CPageContext& m_page;
     int32_t m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
-    bool m_keepsColor = false; // within a glyph that is drawn in the text's colour
+    bool m_keepsColor = false;         // within a glyph that is drawn in the text's colour
+    bool m_onlyNormalBlending = false; // within a canvas that was looked through
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
     CEngineColorSpace m_lastEngineSpace;
@@ -129,6 +139,11 @@ private:
 
 // As the engine wants a colour's values.
 std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space);
+
+// Image and visual brushes that don't repeat.
+bool showsOnce(IDOMBrush& brush);
+// Its content is squeezed into a line or a point, and covers nothing.
+bool isDegenerate(IDOMBrush& brush);
 
 // Has it parts of different alpha? Then it is painted as an opaque brush through itself as opacity mask.
 bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush);

@@ -57,19 +57,6 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry) {
              strokeAffectedByMiterLimit(path));
 }
 
-// Pictures that don't repeat are drawn into the shape.
-bool showsOnce(IDOMBrush& brush) {
-    switch (brush.getBrushType()) {
-    case eImageBrush:
-    case eMaskedBrush:
-        return static_cast<IDOMImageBrush&>(brush).getTileMode() == eTileNone;
-    case eVisualBrush:
-        return static_cast<IDOMVisualBrush&>(brush).getTileMode() == eTileNone;
-    default:
-        return false;
-    }
-}
-
 } // namespace
 
 CPaintTask CPainter::paintPath(IDOMPathNode& path) {
@@ -125,13 +112,16 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    if (showsOnce(brush)) {
+    if (showsOnce(brush)) { // it is drawn into the shape
+        if (isDegenerate(brush))
+            co_return;
         const bool cuts = clipChanges(*outline);
         if (cuts || brush.getBrushType() == eVisualBrush) {
             check(gs_push(m_ctx));
             clip(outline, geometry.getFillRule());
         }
         m_page.transparency.fill_alpha *= brush.getOpacity();
+        m_page.transparency.stroke_alpha *= brush.getOpacity();
         setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));

@@ -1,12 +1,14 @@
 // Brushes that the engine knows as patterns: tiles and shadings; and visual brushes that show their content once.
 #include "dom/domtilingbrush.h"
 
+#include "dom/domclone.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
 #include "dom/domfunction.h"
 #include "dom/domgeometry.h"
+#include "dom/dommaskedbrush.h"
 #include "dom/dommeshshading.h"
-#include "dom/domnode.h"
+#include "dom/dompath.h"
 #include "dom/domshading.h"
 #include "dom/domvisualbrush.h"
 #include "drun/domadapter/enginevalues.h"
@@ -70,7 +72,72 @@ Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float 
     return moved;
 }
 
+// Cells far smaller than a pixel would be painted in their billions, and look no different from larger ones.
+Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, float yStep) {
+    const Matrix m = concat(pattern, ctm);
+    const auto growth = [](double pixels) { return pixels > 0 && pixels < 0.5 ? 1 / pixels : 1; };
+    const double x = growth(std::hypot(m.a, m.b) * std::abs(xStep)), y = growth(std::hypot(m.c, m.d) * std::abs(yStep));
+    return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
+}
+
+struct CTilePlacement {
+    int32_t mode;
+    Rect viewbox, viewport;
+};
+
+// Nothing for a brush that is no picture.
+std::optional<CTilePlacement> placementOf(const IDOMBrush& brush) {
+    const auto of = [](const auto& tile) {
+        return CTilePlacement{tile.getTileMode(), tile.getViewbox(), tile.getViewport()};
+    };
+    if (brush.getBrushType() == eVisualBrush)
+        return of(static_cast<const IDOMVisualBrush&>(brush));
+    if (brush.getBrushType() == eImageBrush || brush.getBrushType() == eMaskedBrush)
+        return of(static_cast<const IDOMImageBrush&>(brush));
+    return std::nullopt;
+}
+
+// A pattern with one cell, whose step is so long that no other falls into the area.
+shared_ptr<IDOMTilingPatternBrush> makeSingleCell(IEDLClassFactory* factory, IDOMTransformableBrush& brush, Rect cell,
+                                                  Rect area) {
+    transformRectBounds(brush.getTransform(), cell);
+    intersectRect(cell, area);
+    if (!(cell.width > 0 && cell.height > 0))
+        return nullptr;
+    const shared_ptr<IDOMTransformableBrush> opaque = cloneObject(brush, factory);
+    opaque->setOpacity(1);
+    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell), opaque);
+    constexpr uint8_t noDistortion = 2;
+    const auto step = static_cast<float>(2 * std::max(area.width, area.height));
+    return IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, step, step,
+                                          noDistortion, Matrix());
+}
+
 } // namespace
+
+bool showsOnce(IDOMBrush& brush) {
+    const std::optional<CTilePlacement> placement = placementOf(brush);
+    return placement && placement->mode == eTileNone;
+}
+
+bool isDegenerate(IDOMBrush& brush) {
+    const std::optional<CTilePlacement> tile = placementOf(brush);
+    if (!tile && brush.getBrushType() != eLinearGradientBrush && brush.getBrushType() != eRadialGradientBrush)
+        return false;
+    if (static_cast<IDOMTransformableBrush&>(brush).getTransform().determinant() == 0)
+        return true;
+    return tile && (tile->viewbox.width == 0 || tile->viewbox.height == 0 || tile->viewport.width == 0 ||
+                    tile->viewport.height == 0);
+}
+
+shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
+    if (showsOnce(brush))
+        return makeSingleCell(m_page.factory, static_cast<IDOMTransformableBrush&>(brush), placementOf(brush)->viewport,
+                              clipBounds());
+    if (brush.getBrushType() == eVisualBrush)
+        return static_cast<IDOMVisualBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
+    return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
+}
 
 // Makes it the current colour's pattern; `cached` keeps it for the page.
 CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
@@ -110,7 +177,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     const ps_holder space(m_ctx, colorSpace.space);
 
-    const Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
+    Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
+    if (m_page.targetSpace)
+        matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
     CPatternKey key;
     key.add(visual.get());
     key.add(area);
@@ -273,8 +342,17 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
     rip_path* frame = makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
     const ps_holder held(m_ctx, frame);
     clip(frame, eFillNonZero);
-    if (!clipIsEmpty())
+    if (!clipIsEmpty()) {
+        // Each node sets its own transparency: that of the brush and its path needs a group.
+        const bool grouped = isComposited();
+        if (grouped) {
+            sendTransparency();
+            beginGroup({-1, -1, 0});
+        }
         co_await paintNodes(visual.get());
+        if (grouped)
+            co_await endGroup();
+    }
     setTransform(before);
 }
 

@@ -4,13 +4,13 @@
 #include "dom/domcanvas.h"
 #include "dom/domcolor.h"
 #include "dom/domform.h"
+#include "dom/domgeometry.h"
 #include "dom/domglyphs.h"
 #include "dom/domgradient.h"
 #include "dom/domimage.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/dompath.h"
-#include "dom/domtilingbrush.h"
-#include "dom/domvisualbrush.h"
+#include "dom/domsearch.h"
 #include "drun/domadapter/painter.h"
 #include "dom/domcolorspace.h"
 
@@ -19,46 +19,42 @@
 namespace DIZ {
 namespace {
 
-bool isComposited(float opacity, int32_t blendMode, const shared_ptr<IDOMBrush>& opacityMask) {
-    return opacity != 1 || blendMode != eBlendNormal || opacityMask;
+// What is fully transparent paints nothing, but in a knockout group it erases.
+bool isTranslucent(float opacity, bool knockout) { return opacity != 1 && (opacity != 0 || knockout); }
+
+bool isComposited(float opacity, int32_t blendMode, const shared_ptr<IDOMBrush>& opacityMask, bool knockout) {
+    return isTranslucent(opacity, knockout) || blendMode != eBlendNormal || opacityMask;
 }
 
-bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+// The content of brushes is left to the walk over the nodes.
+bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush, bool knockout) {
     if (!brush)
         return false;
-    if (brush->getOpacity() != 1 || domadapter::brushNeedsMask(factory, *brush))
+    if (isTranslucent(brush->getOpacity(), knockout) || domadapter::brushNeedsMask(factory, *brush))
         return true;
     switch (brush->getBrushType()) {
     case eSolidColorBrush: {
         const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*brush).getColor();
-        return color && color->getAlpha() != 1;
+        return color && isTranslucent(color->getAlpha(), knockout);
     }
     case eMaskedBrush:
-        return paintsThrough(factory, static_cast<IDOMMaskedBrush&>(*brush).getSubBrush());
-    case eVisualBrush: {
-        const shared_ptr<IDOMNode> visual = static_cast<IDOMVisualBrush&>(*brush).getVisual();
-        return visual && hasTransparency(factory, *visual);
-    }
-    case eTilingPatternBrush: {
-        const shared_ptr<IDOMNode> visual = static_cast<IDOMTilingPatternBrush&>(*brush).getVisual();
-        return visual && hasTransparency(factory, *visual);
-    }
+        return paintsThrough(factory, static_cast<IDOMMaskedBrush&>(*brush).getSubBrush(), knockout);
     default:
         return false;
     }
 }
 
-bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
+bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {
     switch (node.getNodeType()) {
     case eNodePath: {
         auto& path = static_cast<IDOMPathNode&>(node);
-        return isComposited(path.getOpacity(), path.getBlendMode(), path.getOpacityMask()) ||
-               paintsThrough(factory, path.getFill()) || paintsThrough(factory, path.getStroke());
+        return isComposited(path.getOpacity(), path.getBlendMode(), path.getOpacityMask(), knockout) ||
+               paintsThrough(factory, path.getFill(), knockout) || paintsThrough(factory, path.getStroke(), knockout);
     }
     case eNodeGlyphs: {
         auto& glyphs = static_cast<IDOMGlyphs&>(node);
-        return isComposited(glyphs.getOpacity(), glyphs.getBlendMode(), glyphs.getOpacityMask()) ||
-               paintsThrough(factory, glyphs.getFill());
+        return isComposited(glyphs.getOpacity(), glyphs.getBlendMode(), glyphs.getOpacityMask(), knockout) ||
+               paintsThrough(factory, glyphs.getFill(), knockout);
     }
     case eNodeTransparencyGroup:
     case eNodeCanvas: {
@@ -66,21 +62,54 @@ bool nodeIsComposited(IEDLClassFactory* factory, IDOMNode& node) {
         // A group that is composited in gray turns even opaque colours gray.
         if (const auto space = group.getColorSpace(); space && group.getIsolated() && space->getNumComponents() == 1)
             return true;
-        return isComposited(group.getOpacity(), group.getBlendMode(), group.getOpacityMask());
+        return isComposited(group.getOpacity(), group.getBlendMode(), group.getOpacityMask(), knockout);
     }
     case eNodeFormInstance: {
         auto& instance = static_cast<IDOMFormInstance&>(node);
-        return isComposited(instance.getOpacity(), instance.getBlendMode(), instance.getOpacityMask());
+        return isComposited(instance.getOpacity(), instance.getBlendMode(), instance.getOpacityMask(), knockout);
     }
     default:
         return false;
     }
 }
 
+int32_t blendModeOf(IDOMNode& node) {
+    switch (node.getNodeType()) {
+    case eNodePath:
+        return static_cast<IDOMPathNode&>(node).getBlendMode();
+    case eNodeGlyphs:
+        return static_cast<IDOMGlyphs&>(node).getBlendMode();
+    case eNodeTransparencyGroup:
+        return static_cast<IDOMTransparencyGroup&>(node).getBlendMode();
+    case eNodeFormInstance:
+        return static_cast<IDOMFormInstance&>(node).getBlendMode();
+    default:
+        return eBlendNormal;
+    }
+}
+
 } // namespace
 
+bool hasBlendModes(IDOMNode& root) {
+    return containsNode(root, [](IDOMNode& node) { return blendModeOf(node) != eBlendNormal; });
+}
+
+bool checkNodeForTransparency(IEDLClassFactory* factory, IDOMNode& root, bool knockout) {
+    return containsNode(root, [&](IDOMNode& node) {
+        const eDOMNodeType type = node.getNodeType();
+        if (type == eNodeGlyphs && static_cast<IDOMGlyphs&>(node).isInvisible())
+            return false;
+        if (type == eNodeTransparencyGroup && !knockout && static_cast<IDOMTransparencyGroup&>(node).getKnockout() &&
+            checkNodeForTransparency(factory, node, true))
+            return true;
+        return nodeIsComposited(factory, node, knockout);
+    });
+}
+
 bool checkBrushForTransparency(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
-    return paintsThrough(factory, brush);
+    // As the fill of a path, its content is walked, too.
+    const shared_ptr<IDOMPathGeometry> square = IDOMPathGeometry::createFromRect(factory, {0, 0, 1, 1});
+    return brush && checkNodeForTransparency(factory, *IDOMPathNode::create(factory, square, brush));
 }
 
 bool hasTransparentStops(const IDOMGradientBrush& brush) {
@@ -94,7 +123,7 @@ bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node) {
     bool found = false;
     node.walkTree(
         [&](const shared_ptr<IDOMNode>& visited) {
-            found = found || nodeIsComposited(factory, *visited);
+            found = found || nodeIsComposited(factory, *visited, true);
             return !found;
         },
         true, true);

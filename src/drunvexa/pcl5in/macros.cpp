@@ -23,11 +23,15 @@ enum class eMacroControl : int32_t {
 
 constexpr int32_t maxNestLevel = 3;
 
-// Three levels of macros can make a small job run for days. The work of a nested run is its length and a fixed price.
-void countWork(MacroStore& macros, const Bytes& body) {
-    constexpr uint64_t pricePerRun = 256, maxWork = 32 << 20;
+// Three levels of macros can make a small job run for days, or fill the memory with marks or pages. So what one macro
+// runs of others is limited by the size of the job so far. A run costs its length and a fixed price.
+void countWork(PCL5Context& context, const Bytes& body) {
+    constexpr uint64_t pricePerRun = 32, freeWork = 4 << 20, workPerJobByte = 4;
+    constexpr size_t mostPages = 10000;
+    MacroStore& macros = context.macros;
     macros.work = macros.isRunning() ? macros.work + pricePerRun + body.size() : 0;
-    if (macros.work > maxWork)
+    if (macros.work > freeWork + workPerJobByte * uint64_t(context.jobReader.tell()) ||
+        context.device.countCompletedPages() > mostPages)
         pcl5_fail("A macro runs too many other macros");
 }
 
@@ -37,7 +41,7 @@ void runMacro(PCL5Context& context, const ResourceId& id) {
     if (!body || macros.nestLevel == maxNestLevel)
         return;
     context.checkAbort();
-    countWork(macros, *body);
+    countWork(context, *body);
     const MacroInfo ids = context.mpe().macro_info;
     CJobReader reader(*body);
     CJobReader* const outerInput = std::exchange(context.input, &reader);

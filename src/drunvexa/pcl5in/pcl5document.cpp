@@ -3,6 +3,7 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pcl5in/type3scaler.h"
 #include "drunvexa/printjob/tickets.h"
+#include "transforms/colour/colourconverter.h"
 
 #include "controller/losses.h"
 #include "dom/dompage.h"
@@ -62,8 +63,14 @@ CParsedPage CPcl5Document::drawPage(uint32_t page) {
 
 shared_ptr<IDOMFixedPage> CPcl5Document::finishPage(const CParsedPage& page) {
     shared_ptr<IDOMFixedPage> content = page.content;
-    content = flattenRops(m_job.root, m_monitor, m_settings, content);
     bool changed = false;
+    if (page.isMonochrome) {
+        const shared_ptr<IColorConverterTransform> converter =
+            IColorConverterTransform::create(m_job.root, m_job.config.abort);
+        converter->setTargetColorSpace(IDOMColorSpaceDeviceGray::create(m_job.root.get()));
+        content = dynamicCast<IDOMFixedPage>(converter->transform(content, changed));
+    }
+    content = flattenRops(m_job.root, m_monitor, m_settings, content);
     return dynamicCast<IDOMFixedPage>(m_type3Scaler->transform(content, changed));
 }
 

@@ -11,6 +11,7 @@
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "dom/domproperties.h"
+#include "transforms/rop/ropflattener.h"
 
 using namespace DIZ;
 
@@ -91,8 +92,14 @@ shared_ptr<IDOMGroup> createRopGroupForImage(IEDLClassFactory* factory, const CR
     return createRopGroup(factory, mode, image, painted, eRopChildOrder::paintFirst);
 }
 
-shared_ptr<IDOMFixedPage> flattenRops(const shared_ptr<CDrunVexa>&, const shared_ptr<IProgressMonitor>&,
-                                      const CPrintJobSettings&, const shared_ptr<IDOMFixedPage>& page) {
+shared_ptr<IDOMFixedPage> flattenRops(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                                      const CPrintJobSettings& settings, const shared_ptr<IDOMFixedPage>& page) {
+    if (!settings.flattenRops)
+        return page;
+    const auto flattener = IRopFlattenerTransform::create(root, monitor ? monitor->getAbort() : nullptr);
+    flattener->setResolution(uint32_t(settings.resolution));
+    bool changed = false;
+    flattener->transform(page, changed);
     return page;
 }
 

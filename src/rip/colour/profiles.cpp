@@ -1,8 +1,11 @@
 #include "rip/colour/profiles.h"
 
+#include "platform/environment.h"
+
 #include <lcms2.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <functional>
 #include <map>
@@ -76,8 +79,31 @@ struct made_transform {
     std::shared_ptr<const cms_transform> transform;
 };
 
+size_t limit_from_environment(const char* variable) {
+    constexpr size_t usual = 50;
+    const std::string text = platform::environment(variable).value_or("");
+    int32_t limit = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), limit);
+    return error == std::errc() && end == text.data() + text.size() && limit > 0 ? static_cast<size_t>(limit) : usual;
+}
+
+// Keeps the entries used last whose profiles fit into the limit together.
+template<class List, class Size> void drop_oldest_bytes(List& list, size_t limit, Size&& size_of) {
+    if (size_of(list.back()) > limit) {
+        list.pop_back();
+        return;
+    }
+    size_t bytes = 0;
+    const auto beyond = std::find_if(list.rbegin(), list.rend(), [&](const auto& entry) {
+        bytes += size_of(entry);
+        return bytes > limit;
+    });
+    list.erase(list.begin(), beyond.base());
+}
+
 struct shared_cache {
-    static constexpr size_t profile_limit = 64, transform_limit = 48;
+    const size_t profile_bytes_limit = limit_from_environment("D_PROFILE_CACHE_SIZE_MB") << 20;
+    const size_t transform_limit = limit_from_environment("D_TRANSFORM_CACHE_COUNT");
 
     std::mutex lock; // guards what follows, not the making of transforms
     std::vector<std::shared_ptr<const cms_profile>> profiles;
@@ -116,7 +142,7 @@ std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> dat
     profile->hash = hash;
     profile->data.assign(data.begin(), data.end());
     shared.profiles.push_back(profile);
-    drop_oldest(shared.profiles, shared_cache::profile_limit);
+    drop_oldest_bytes(shared.profiles, shared.profile_bytes_limit, [](const auto& p) { return p->data.size(); });
     return profile;
 }
 
@@ -132,7 +158,8 @@ void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_pro
     shared_cache& shared = cache();
     const std::lock_guard guard(shared.lock);
     shared.names.emplace_back(name, profile);
-    drop_oldest(shared.names, shared_cache::profile_limit);
+    drop_oldest_bytes(shared.names, shared.profile_bytes_limit,
+                      [](const auto& entry) { return entry.second ? entry.second->data.size() : 0; });
 }
 
 cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
@@ -153,7 +180,7 @@ std::shared_ptr<const cms_transform> cms_find_transform(const cms_transform_key&
         } else {
             entry = std::make_shared<made_transform>();
             shared.transforms.emplace_back(key, entry);
-            drop_oldest(shared.transforms, shared_cache::transform_limit);
+            drop_oldest(shared.transforms, shared.transform_limit);
         }
     }
     std::call_once(entry->made, [&] { entry->transform = make(key); });

@@ -4,6 +4,7 @@
 #include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/entries.h"
+#include "rip/fonts/masters.h"
 
 #include <algorithm>
 
@@ -90,6 +91,46 @@ byte_buffer dict_charstrings::standard_glyph(int code) {
     return t1_decrypt(glyph_named((*standard)[static_cast<size_t>(code)]), skip);
 }
 
+// The converter knows what the OtherSubrs for flexes, hints, counters and multiple masters do. 0: it is none of the
+// font's own.
+ps_value dict_charstrings::own_procedure(int number) const {
+    const bool is_standard = number < 4 || (number >= 12 && number <= 28 && number != 26);
+    const ps_value procedure =
+        numbered_entry(font_entry(hidden.get().as<ps_dict>(), "OtherSubrs"_n), static_cast<uint32_t>(number));
+    const bool is_empty = ps_is_array(procedure) && procedure.as<ps_array>()->length == 0;
+    return !is_standard && ps_is_procedure(procedure) && !is_empty ? procedure : rip_status::ok;
+}
+
+bool dict_charstrings::has_own_procedures() const {
+    const ps_value all = font_entry(hidden.get().as<ps_dict>(), "OtherSubrs"_n);
+    for (uint32_t i = 0; !type2 && ps_is_array(all) && i < all.as<ps_array>()->length; ++i)
+        if (own_procedure(static_cast<int>(i)))
+            return true;
+    return false;
+}
+
+t1_font::own_call dict_charstrings::call_own(int number, std::span<const double> arguments,
+                                             std::vector<double>& results) {
+    if (fitting && t1_width_fitting::knows(number)) {
+        const std::optional<std::vector<double>> answer = fitting->call(number, arguments);
+        results = answer.value_or(std::vector<double>());
+        return answer ? own_call::answered : own_call::failed;
+    }
+    if (!answers || !own_procedure(number))
+        return own_call::unknown;
+    if (answers->used == answers->results.size()) {
+        answers->open = {own_procedure(number), {arguments.begin(), arguments.end()}};
+        return own_call::failed;
+    }
+    results = answers->results[answers->used++];
+    return own_call::answered;
+}
+
+void dict_charstrings::try_out(charstring_workspace& work, font_bytes charstring) {
+    device_point advance;
+    static_cast<void>(run(work, charstring, nullptr, advance));
+}
+
 bool dict_charstrings::run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance) {
     work.shape.clear();
     const byte_buffer plain = t1_decrypt(charstring, skip);
@@ -101,6 +142,10 @@ bool dict_charstrings::run(charstring_workspace& work, font_bytes charstring, t2
         const bool fine = work.machine.draw(plain, values, work.shape, hints, {&global_subrs, standard, masters});
         advance = {work.machine.advance, 0};
         return fine;
+    }
+    if (answers) {
+        answers->used = 0;
+        answers->open.reset();
     }
     weights = masters;
     ideographic = values.language_group == 1;
@@ -114,6 +159,7 @@ bool dict_charstrings::draw(charstring_workspace& work, font_bytes charstring, f
     if (charstring.empty())
         return false;
     t2_hints* hints = out.worth_fitting(units) ? work.hints.at_size(out.to_device()) : nullptr;
+    out.note_language_group(values.language_group);
     const bool fine = run(work, charstring, hints, advance);
     if (hints)
         out.in_device_space();
@@ -133,16 +179,6 @@ bool dict_charstrings::flatten(charstring_workspace& work, font_bytes charstring
     out.advance = width.value_or(advance.x);
     out.data = writer.finish(out.advance, values);
     return fine;
-}
-
-std::vector<float> font_weight_vector(const ps_dict* font) {
-    std::vector<float> all;
-    if (const ps_value list = font_entry(font, "WeightVector"_n); ps_is_array(list))
-        for (ps_value v : *list.as<ps_array>()) {
-            float weight;
-            all.push_back(ps_get_float(v, &weight) ? weight : 0);
-        }
-    return all;
 }
 
 void describe_dictionary(rip_context* ctx, const ps_dict* font, cff_build& to) {

@@ -1,6 +1,7 @@
 // The charstrings under one Private dictionary: of a Type 1 or Type 2 font, or of one part of a CIDFont.
 #pragma once
 
+#include "rip/fonts/cff/fitting.h"
 #include "rip/fonts/cff/hints.h"
 #include "rip/fonts/cff/type1.h"
 #include "rip/fonts/cff/type2.h"
@@ -19,6 +20,13 @@ struct charstring_workspace {
     glyph_shape shape;
 };
 
+// What the font's own OtherSubrs have answered to a glyph, call by call.
+struct charstring_answers {
+    std::vector<std::vector<double>> results;
+    size_t used = 0;                     // while the glyph runs
+    std::optional<charstring_call> open; // the call at which it stopped
+};
+
 class dict_charstrings final : t1_font {
 public:
     // `font` has the Private dictionary, and tells the kind of the charstrings by its FontType.
@@ -28,15 +36,22 @@ public:
     bool draw(charstring_workspace& work, font_bytes charstring, float units, outline_builder& out,
               device_point& advance);
     bool flatten(charstring_workspace& work, font_bytes charstring, std::optional<float> width, exported_glyph& out);
+    // Runs a glyph only to see which call it stops at; see `answers`.
+    void try_out(charstring_workspace& work, font_bytes charstring);
+    bool has_own_procedures() const;
 
     cff_private values;
-    std::vector<float> masters;                              // WeightVector
+    std::optional<t1_width_fitting> fitting;
+    charstring_answers* answers = nullptr; // of the glyph that is run next; null: the font's own OtherSubrs don't run
+    std::vector<float> masters;            // WeightVector
     std::function<font_bytes(int number)> binary_subroutine; // of CIDFonts; null: they are in Subrs
     std::function<font_bytes(ps_value name)> glyph_named;    // for accented letters; may be null
 
 private:
     byte_buffer subroutine(int number) override;
     byte_buffer standard_glyph(int code) override;
+    own_call call_own(int number, std::span<const double> arguments, std::vector<double>& results) override;
+    ps_value own_procedure(int number) const;
     void index_subroutines(ps_value list, byte_buffer& bytes, cff_index& index) const;
     bool run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance);
 
@@ -49,7 +64,6 @@ private:
     cff_index global_subrs;
 };
 
-std::vector<float> font_weight_vector(const ps_dict* font); // empty: it has none
 // The names, FontInfo values and box of a font dictionary, read while it still exists.
 void describe_dictionary(rip_context* ctx, const ps_dict* font, cff_build& to);
 // The em that a FontMatrix suggests; 1000 where the matrix has clearly been scaled.

@@ -2,6 +2,7 @@
 #include "rip/fonts/bitmapfonts.h"
 #include "rip/fonts/cmap.h"
 #include "rip/fonts/dictprograms.h"
+#include "rip/fonts/masters.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
@@ -21,6 +22,8 @@ public:
     // The record, with one reference; null and `error` otherwise.
     font_record* make(font_type& type, rip_matrix& matrix) {
         if (!read_type(type) || !read_matrix(type, matrix))
+            return nullptr;
+        if (error = check_entries(type); failed(error))
             return nullptr;
         font_record* record = font_record_new(ctx, type);
         if (!record) {
@@ -117,6 +120,22 @@ private:
         return true;
     }
 
+    // Entries that are missing are overlooked, as other interpreters do; those of a wrong type are not.
+    rip_status check_entries(font_type type) const {
+        const auto absent_or_number = [this](ps_value key) { return get(key) == ps_no_value || get(key).is_number(); };
+        if (type != font_type::composite && get("FontBBox"_n) != ps_no_value && !ps_is_array(get("FontBBox"_n)))
+            return rip_status::typecheck;
+        if (type != font_type::type1 && type != font_type::truetype)
+            return rip_status::ok;
+        const ps_value names = get("Encoding"_n);
+        const auto is_name_or_null = [](ps_value v) { return v.is_name() || v.is_null(); };
+        const bool fine =
+            absent_or_number("PaintType"_n) && absent_or_number("StrokeWidth"_n) &&
+            (type != font_type::type1 || ps_is_dict(get("Private"_n)) || get("CFF"_n).is_object(type_font)) &&
+            (!ps_is_array(names) || std::ranges::all_of(*names.as<ps_array>(), is_name_or_null));
+        return fine ? rip_status::ok : rip_status::invalidfont;
+    }
+
     // A CIDFont without a matrix gets the usual one, and the matrices of its parts make up for that. Other CIDFonts may
     // share the parts, so they are copied.
     rip_status enlarge_font_dicts() {
@@ -199,30 +218,17 @@ private:
             if (rip_status status = read_cid_map(record); failed(status))
                 return status;
         // Fonts of CFF font sets hold their program's record under /CFF, and so do their copies.
-        if (const ps_value set = get("CFF"_n); set.is_object(type_font)) {
-            const auto* source = set.as<font_record>();
-            record->unit = source->unit;
-            if (record->type == font_type::type1 && record->char_strings != source->char_strings &&
-                has_own_charstrings(record))
-                return type1_program_of(ctx, dict, source->program, record->program);
-            record->program = source->program;
-            ++record->program->uses;
-            return rip_status::ok;
-        }
-        if (record->type == font_type::type1)
-            return type1_program_of(ctx, dict, nullptr, record->program);
+        const ps_value set = get("CFF"_n);
+        if (set.is_object(type_font))
+            record->unit = set.as<font_record>()->unit;
+        if (set.is_object(type_font) || record->type == font_type::type1)
+            return charstring_program_of(ctx, dict, record->program);
         if (record->type == font_type::cid_type1)
             return cid_program_of(ctx, dict, record->program);
         const rip_status status = type42_program_of(ctx, dict, record->program);
         if (!failed(status))
             record->unit = 1 / record->program->units_per_em();
         return status;
-    }
-
-    static bool has_own_charstrings(const font_record* record) {
-        const auto* glyphs = record->char_strings.as<ps_dict>();
-        return glyphs && std::any_of(glyphs->begin(), glyphs->end(),
-                                     [](const dict_entry& e) { return e.used() && ps_is_string(e.value); });
     }
 
     rip_status read_cid_map(font_record* record) {
@@ -362,7 +368,9 @@ rip_status complete_entries(rip_context* ctx, ps_value key, ps_dict* dict, const
         name = key;
     if (is_text || !is_named)
         font.put("FontName"_n, ps_ref(name));
-    if (!ps_dict_find(dict, "SubstFontName"_n))
+    if (record->type == font_type::type1 && ps_dict_find(dict, "WeightVector"_n))
+        font.put("SubstFontName"_n, font_weight_name(ctx, name, dict));
+    else if (!ps_dict_find(dict, "SubstFontName"_n))
         font.put("SubstFontName"_n, ps_ref(name));
     if (!font_matrix_entry(dict, "ScaleMatrix"_n))
         if (ps_array* plain = font.array("ScaleMatrix"_n, 6))

@@ -13,8 +13,8 @@ inline uint32_t glyph_of_charstring(ps_value name) { return first_named_glyph + 
 
 // Each answers a new reference in `program`: that of an earlier font with the same glyph data, or a new program.
 
-// FontType 1 and 2. `base`, which may be null, draws the glyphs whose CharStrings entries are numbers.
-rip_status type1_program_of(rip_context* ctx, ps_dict* font, glyph_program* base, glyph_program*& program);
+// FontType 1 and 2, and any font that holds the program of a CFF font set under /CFF.
+rip_status charstring_program_of(rip_context* ctx, ps_dict* font, glyph_program*& program);
 // CIDFontType 0. Its units are those of the CIDFont's glyph space.
 rip_status cid_program_of(rip_context* ctx, ps_dict* font, glyph_program*& program);
 // FontType 42 and CIDFontType 2.

@@ -76,10 +76,12 @@ const encoding* encoding_named(rip_context* ctx, ps_value name) {
     return (known[name.literal().bits] = std::move(names)).get();
 }
 
+bool is_symbol_face(const face_program& face) {
+    return face.name() && std::string_view(face.name()).starts_with("StandardSymbols");
+}
+
 encoding encoding_of_face(rip_context* ctx, face_program& face) {
-    // The machine's symbol font knows the names only.
-    const char* own_name = face.name();
-    if (own_name && std::string_view(own_name).starts_with("StandardSymbols"))
+    if (is_symbol_face(face))
         if (const encoding* symbols = encoding_named(ctx, ps_name_intern(ctx, "SymbolEncoding")))
             return *symbols;
     encoding names;

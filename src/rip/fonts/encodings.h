@@ -13,6 +13,8 @@ using encoding = std::array<ps_value, 256>; // literal names
 
 // StandardEncoding, WinAnsiEncoding ... Null: there is none of the name.
 const encoding* encoding_named(rip_context* ctx, ps_value name);
+// The machine's symbol font knows the names of its glyphs, but not their codes.
+bool is_symbol_face(const face_program& face);
 // The names by a font's own codes; empty for TrueType fonts.
 encoding encoding_of_face(rip_context* ctx, face_program& face);
 // By the glyph list, or from uniXXXX, uXXXXX; 0 when the name tells none.

@@ -42,6 +42,9 @@ inline std::string_view font_text_entry(rip_context* ctx, const ps_dict* dict, p
 inline font_bytes string_bytes(ps_value v) {
     return ps_is_string(v) ? font_bytes(v.as<ps_string>()->bytes, v.as<ps_string>()->length) : font_bytes();
 }
+inline std::string_view as_text(font_bytes bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
 // The element of an array or the entry of a dictionary under a number, or ps_no_value.
 inline ps_value numbered_entry(ps_value list, uint32_t number) {
     if (ps_is_dict(list))
@@ -101,6 +104,12 @@ public:
         return made;
     }
     void matrix(ps_value key, const rip_matrix& m) { reals(key, std::array{m.a, m.b, m.c, m.d, m.tx, m.ty}); }
+    void system_info(std::string_view registry, std::string_view ordering, int32_t supplement) {
+        entry_writer info(ctx, dictionary("CIDSystemInfo"_n, 4), status);
+        info.text("Registry"_n, registry);
+        info.text("Ordering"_n, ordering);
+        info.integer("Supplement"_n, supplement);
+    }
     // The value itself where this dictionary may hold it, else a copy in global VM. Nothing for ps_no_value.
     void shared(ps_value key, ps_value value) {
         if (value != ps_no_value)

@@ -18,6 +18,8 @@ namespace rip {
 struct face_program::state {
     std::shared_ptr<const std::vector<uint8_t>> storage; // null: `data` is kept alive by a derived class
     font_bytes data;
+    int index_in_file = 0;
+    std::vector<float> given_weights;
     sfnt_file file;
     sfnt_metrics metrics;
     bool is_sfnt = false, by_cid = false;
@@ -89,7 +91,7 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
             units = static_cast<float>(metrics.units);
         return cff || truetype;
     }
-    if (byte_at(data, 0) == 1 && (cff = cff_font::open(data, index))) {
+    if (byte_at(data, 0) == 1 && (cff = cff_font::open(data, index, given_weights))) {
         name = cff->name();
         by_cid = cff->top().cid_keyed;
         const rip_matrix &top = cff->top().font_matrix, &part = cff->dict_of(0).font_matrix;
@@ -204,6 +206,8 @@ bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& adva
         return false;
     const uint32_t glyph = *place;
     const rip_matrix own = matrix_of(cff ? &cff->dict_of(glyph) : nullptr);
+    if (device)
+        device->note_language_group((cff ? cff->dict_of(glyph).priv : type1->values()).language_group);
     t2_hints* const h = hints_for(own, device);
     bool fine;
     if (type1) {
@@ -225,6 +229,7 @@ face_program::~face_program() = default;
 
 bool face_program::read(font_bytes bytes, int index, tt_glyph_source* source) {
     s->data = bytes;
+    s->index_in_file = index;
     return s->open(index, source);
 }
 
@@ -334,6 +339,18 @@ bool face_program::is_sfnt() const { return s->is_sfnt; }
 bool face_program::is_cid_keyed() const { return s->cff && s->cff->top().cid_keyed; }
 const char* face_program::name() const { return s->name.empty() ? nullptr : s->name.c_str(); }
 float face_program::units_per_em() const { return s->units; }
+
+face_program* face_program::blended(std::span<const float> weights) const {
+    if (!s->cff || !s->storage || s->is_sfnt || weights.size() != s->cff->top().weights.size())
+        return nullptr;
+    std::unique_ptr<face_program> program(new face_program);
+    program->s->storage = s->storage;
+    program->s->given_weights.assign(weights.begin(), weights.end());
+    program->from_job = from_job;
+    return program->read(s->data, s->index_in_file) ? program.release() : nullptr;
+}
+
+void face_program::number_by_index() { s->by_cid = false; }
 const cff_font* face_program::cff() const { return s->cff.get(); }
 tt_font* face_program::truetype() const { return s->truetype.get(); }
 

@@ -1,4 +1,5 @@
 // Operators that find, change and choose fonts, and those of the glyph cache.
+#include "rip/fonts/masters.h"
 #include "rip/fonts/operators.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
@@ -171,10 +172,12 @@ rip_status op_internaldict(rip_context* ctx, ps_object*) {
         for (const char* name : {"startlock", "FlxProc"})
             if (rip_status status = ps_def_op_in(ctx, name, op_refuse, -1, dict); failed(status))
                 return status;
+        if (rip_status status = ps_def_op_in(ctx, "setweightvector", op_setweightvector, -1, dict); failed(status))
+            return status;
         if (rip_status status = ps_dict_put_raw(ctx, dict, "StemSnapLength"_n, ps_value::of_int(12)); failed(status))
             return status;
         ps_ref(dict);
-        if (rip_status status = ps_dict_put_raw(ctx, ctx->systemdict, "##internaldict"_n, dict); failed(status)) {
+        if (rip_status status = ps_dict_put(ctx, ctx->systemdict, "##internaldict"_n, dict); failed(status)) {
             ps_unref(ctx, dict);
             return status;
         }

@@ -168,7 +168,7 @@ rip_status paint_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
 // Bitmap fonts are image masks, made for one resolution and shown at any. Where a sample is about a pixel or more, a
 // pixel takes the sample at its centre. Smaller samples add their area to the pixel that they lie in, and a pixel is
 // set when enough of it is covered: its centre alone would miss thin strokes.
-constexpr float smallest_whole_sample = 0.7F, least_coverage = 0.35F;
+constexpr float smallest_whole_sample = 0.7F, least_coverage = 0.2F;
 
 rip_status mask_begin(rip_context*, image_record* image, dev_node* node) {
     glyph_device_state& state = state_of(node);

@@ -100,10 +100,14 @@ font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matr
 namespace {
 
 // Sizes whose glyphs have all gone and that nobody holds go, too.
-void drop_glyphs(rip_context* ctx) {
+template<class Chosen> void drop_glyphs(rip_context* ctx, const Chosen& chosen) {
     auto& sizes = ctx->fonts->sizes;
     for (auto at = sizes.begin(); at != sizes.end();) {
         font_instance* font = at->second;
+        if (!chosen(font->record)) {
+            ++at;
+            continue;
+        }
         std::erase_if(*font->glyphs, [&](const auto& item) {
             if (item.second->pinned)
                 return false;
@@ -117,6 +121,28 @@ void drop_glyphs(rip_context* ctx) {
             ++at;
         }
     }
+}
+
+void drop_glyphs(rip_context* ctx) {
+    drop_glyphs(ctx, [](const font_record*) { return true; });
+}
+
+// Jobs may bring their fonts anew with every page. A font that only its sizes still hold can never be shown again,
+// unless its program lives on in another font.
+void drop_dead_fonts(rip_context* ctx) {
+    std::unordered_map<const font_record*, uint32_t> sizes;
+    for (const auto& [key, font] : ctx->fonts->sizes)
+        ++sizes[font->record];
+    std::erase_if(sizes, [](const auto& item) { return item.first->refs > item.second; });
+    std::unordered_map<const glyph_program*, int32_t> dead_users;
+    for (const auto& [record, count] : sizes)
+        ++dead_users[record->program];
+    std::erase_if(sizes, [&](const auto& item) {
+        const glyph_program* program = item.first->program;
+        return program && program->uses > dead_users[program];
+    });
+    if (!sizes.empty())
+        drop_glyphs(ctx, [&](const font_record* record) { return sizes.contains(record); });
 }
 
 constexpr size_t most_sizes = 4096;
@@ -133,6 +159,7 @@ void font_page_end(rip_context* ctx) {
         for (const auto& [number, entry] : *font->glyphs)
             entry->pinned = false;
     dl_mark_glyphs(ctx);
+    drop_dead_fonts(ctx);
     if (ctx->fonts->bytes > ctx->system->max_font_cache / 2 || ctx->fonts->sizes.size() > most_sizes / 2)
         drop_glyphs(ctx);
 }

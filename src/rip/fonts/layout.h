@@ -8,10 +8,27 @@
 
 namespace rip {
 
+inline device_point operator+(device_point a, device_point b) { return {a.x + b.x, a.y + b.y}; }
+inline device_point operator-(device_point a, device_point b) { return {a.x - b.x, a.y - b.y}; }
+
+// A distance in glyph space as one in device space.
+inline device_point glyph_to_device(const rip_matrix& m, device_point d) {
+    return {m.a * d.x + m.c * d.y, m.b * d.x + m.d * d.y};
+}
+// The advance in the character's writing mode.
+inline device_point device_advance(const text_code& c, const glyph_widths& widths) {
+    return glyph_to_device(c.matrix, c.vertical ? widths.vertical_advance : widths.width);
+}
+
 // In glyph space.
 struct glyph_layout : glyph_widths {
     device_point shift; // of the outline, to the side bearing that Metrics asks for
     glyph_box box;      // of the shifted outline
+
+    // From the current point to the outline's origin.
+    device_point device_offset(const text_code& c) const {
+        return glyph_to_device(c.matrix, c.vertical ? shift - vertical_origin : shift);
+    }
 };
 
 // What a font's CDevProc has answered, by selector.
@@ -24,10 +41,5 @@ glyph_layout layout_of(rip_context* ctx, const text_code& c);
 bool layout_needs_cdevproc(const text_code& c);
 rip_status layout_push_question(rip_context* ctx, const text_code& c);
 rip_status layout_take_answer(rip_context* ctx, const text_code& c);
-
-// A distance in glyph space as one in device space.
-inline device_point glyph_to_device(const rip_matrix& m, device_point d) {
-    return {m.a * d.x + m.c * d.y, m.b * d.x + m.d * d.y};
-}
 
 } // namespace rip

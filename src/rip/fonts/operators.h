@@ -7,7 +7,8 @@
 
 namespace rip {
 
-extern const operator_row font_operators[], show_operators[], font_set_operators[], bitmap_font_operators[];
+extern const operator_row font_operators[], show_operators[], cmap_operators[], cff_set_operators[],
+    sfnt_set_operators[], bitmap_font_operators[], master_operators[];
 
 // What definefont does; the dictionary is entered in the directory under the key.
 rip_status font_define(rip_context* ctx, ps_value key, ps_dict* dict);

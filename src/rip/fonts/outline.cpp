@@ -16,6 +16,11 @@ bool outline_builder::worth_fitting(float units) const {
     return for_pixels && height >= 5 && height <= 200 && (upright || sideways);
 }
 
+void outline_builder::note_language_group(uint8_t group) {
+    if (for_pixels && target && group == 1)
+        target->flags |= path_ideographic;
+}
+
 void outline_builder::include(device_point p) {
     const glyph_box old = bounds.value_or(glyph_box{p.x, p.y, p.x, p.y});
     bounds = {std::min(old.x0, p.x), std::min(old.y0, p.y), std::max(old.x1, p.x), std::max(old.y1, p.y)};

@@ -50,6 +50,7 @@ public:
     // Whether hints are of use at this size; `units` is the em in the coordinates that are drawn.
     bool worth_fitting(float units) const;
     const rip_matrix& to_device() const { return matrix; }
+    void note_language_group(uint8_t group);
     void in_device_space() { matrix = identity_matrix; }
 
 private:
@@ -74,6 +75,12 @@ struct glyph_metrics {
     glyph_box box; // of the outline's points; all 0 for a blank glyph
 };
 
+// A procedure of the font that a charstring calls.
+struct charstring_call {
+    ps_value procedure;            // borrowed
+    std::vector<double> arguments; // the first one goes on top of the stack
+};
+
 // What a program's glyphs can be written as. FontType doesn't tell: a Type 42 font may hold charstrings.
 enum class program_kind : uint8_t {
     outlines, // it can only draw
@@ -94,6 +101,10 @@ public:
     glyph_metrics metrics(rip_context* ctx, uint32_t glyph);
     // The glyph that stands for a CID or glyph index now; 0 when the program doesn't have it, or not yet.
     virtual uint32_t glyph_present(uint32_t wanted) { return wanted; }
+    // Where `calls_postscript`: the next call that the interpreter has to make before the glyph can be drawn. Its
+    // results, the top of the stack first, are kept for the glyph.
+    virtual std::optional<charstring_call> open_call(uint32_t /* glyph */) { return std::nullopt; }
+    virtual void answer_call(uint32_t /* glyph */, std::vector<double> /* results */) {}
 
     // ----- for devices that write fonts (description.h)
     virtual program_kind kind() const { return program_kind::outlines; }
@@ -112,7 +123,8 @@ public:
     int32_t uses = 1;
     bool from_job = true; // false: its bytes came from the engine's own fonts and resources
     bool grows = false;   // a blank glyph may get its outline later
-    uint64_t serial = 0;  // of the fonts that share its cached glyphs; 0: there are none yet
+    bool calls_postscript = false;
+    uint64_t serial = 0; // of the fonts that share its cached glyphs; 0: there are none yet
 
 private:
     std::unordered_map<uint32_t, glyph_metrics> measured;
@@ -151,8 +163,11 @@ public:
     uint32_t glyph_of_builtin_code(uint32_t code) const; // by a Type 1 or CFF font's own encoding
     uint32_t glyph_of_unicode(rip_context* ctx, uint32_t character);
     bool is_sfnt() const;
-    bool is_cid_keyed() const;   // glyphs are numbered by CID
-    const char* name() const;    // may be null
+    bool is_cid_keyed() const; // glyphs are numbered by CID
+    const char* name() const;  // may be null
+    // Another instance of a multiple-master CFF font over the same bytes; null: it is none.
+    face_program* blended(std::span<const float> weights) const;
+    void number_by_index();      // from now on also where the font has CIDs
     const cff_font* cff() const; // null: its outlines are of another kind
     // Reads DisableType42Hints, for good, and runs a TrueType font's own program. False: that is broken, and
     // SkipBrokenType42Hints is off.

@@ -1,5 +1,6 @@
 #include "rip/fonts/showjob.h"
 
+#include "rip/fonts/glyphmarkers.h"
 #include "rip/fonts/layout.h"
 #include "rip/fonts/operators.h"
 #include "rip/graphics/gstate.h"
@@ -11,9 +12,6 @@
 namespace rip {
 
 namespace {
-
-device_point operator+(device_point a, device_point b) { return {a.x + b.x, a.y + b.y}; }
-device_point operator-(device_point a, device_point b) { return {a.x - b.x, a.y - b.y}; }
 
 bool makes_outlines(show_purpose purpose) {
     return purpose == show_purpose::outline || purpose == show_purpose::stroke_outline;
@@ -32,6 +30,11 @@ bool is_hidden_notdef(const rip_context* ctx, const text_code& c) {
     if (c.glyph != 0 || ctx->params.truetype_notdef || record.program->kind() != program_kind::truetype)
         return false;
     return record.by_cid() ? c.selector != ps_value::of_int(0) : c.code != 0;
+}
+
+bool needs_preparation(const text_code& c) {
+    glyph_program* program = c.record()->program;
+    return (program->calls_postscript && program->open_call(c.glyph)) || layout_needs_cdevproc(c);
 }
 
 // Inside the procedure of cshow, or of a composite font's descendant, a string of one byte stands for the glyph at
@@ -134,12 +137,13 @@ ps_value show_job::resume() {
             if (index == codes.size()) {
                 next = stage::finish;
             } else if (!current().procedure) {
-                next = stage::cdevproc_ran;
-                status = layout_push_question(ctx, current());
-                return failed(status) ? ps_value(status) : ps_ref(current().record()->cdevproc);
+                return prepare_program_glyph();
             } else if (status = offer_drawn_glyph(); status == rip_status::ok) {
                 return begin_procedure();
             }
+            break;
+        case stage::call_ran:
+            status = take_call_results();
             break;
         case stage::cdevproc_ran:
             status = layout_take_answer(ctx, current());
@@ -159,11 +163,53 @@ ps_value show_job::resume() {
     }
 }
 
+// ----- procedures that a glyph of a program needs first
+
+// Procedures within a font's program find systemdict and their font on the dictionary stack.
+rip_status show_job::begin_font_dictionaries() {
+    for (ps_dict* dict : {ctx->systemdict, current().font}) {
+        if (rip_status status = ps_dstack_push(ctx, dict); failed(status))
+            return status;
+        ps_ref(dict);
+    }
+    return rip_status::ok;
+}
+
+ps_value show_job::prepare_program_glyph() {
+    const text_code& c = current();
+    const std::optional<charstring_call> call = c.record()->program->open_call(c.glyph);
+    if (!call) {
+        next = stage::cdevproc_ran;
+        const rip_status status = layout_push_question(ctx, c);
+        return failed(status) ? ps_value(status) : ps_ref(c.record()->cdevproc);
+    }
+    next = stage::call_ran;
+    operands_before_call = ps_operand_count(ctx);
+    rip_status status = begin_font_dictionaries();
+    for (auto v = call->arguments.rbegin(); v != call->arguments.rend() && !failed(status); ++v)
+        status = ps_push(ctx, ps_value::of_real(static_cast<float>(*v)));
+    return failed(status) ? ps_value(status) : ps_ref(call->procedure);
+}
+
+rip_status show_job::take_call_results() {
+    for (int i = 0; i < 2; ++i)
+        static_cast<void>(ps_dstack_pop(ctx));
+    std::vector<double> results;
+    for (; ps_operand_count(ctx) > operands_before_call; ps_pop(ctx)) {
+        float v;
+        if (!ps_get_float(*ctx->op, &v))
+            return rip_status::typecheck;
+        results.push_back(v);
+    }
+    current().record()->program->answer_call(current().glyph, std::move(results));
+    return rip_status::ok;
+}
+
 // ----- glyphs that need no interpreter
 
 bool show_job::needs_interpreter() {
     return std::ranges::any_of(
-        codes, [this](const text_code& c) { return c.procedure ? !cached_mask(c) : layout_needs_cdevproc(c); });
+        codes, [this](const text_code& c) { return c.procedure ? !cached_mask(c) : needs_preparation(c); });
 }
 
 // Borrowed until the next call; null: out of memory.
@@ -209,7 +255,7 @@ rip_status show_job::show_ready_glyphs() {
     while (index < codes.size() && status == rip_status::ok) {
         const text_code& c = current();
         if (!c.procedure) {
-            if (layout_needs_cdevproc(c))
+            if (needs_preparation(c))
                 break;
             status = add_program_glyph(c);
         } else if (const glyph_entry* mask = cached_mask(c)) {
@@ -236,9 +282,8 @@ rip_status show_job::add_to_run(const text_code& c, uint32_t glyph, device_point
 rip_status show_job::add_program_glyph(const text_code& c) {
     const glyph_layout layout = layout_of(ctx, c);
     const device_point from = pen_of_glyph();
-    const device_point offset = c.vertical ? layout.shift - layout.vertical_origin : layout.shift;
-    const device_point origin = from + device_point{c.matrix.tx, c.matrix.ty} + glyph_to_device(c.matrix, offset);
-    const device_point by = step(glyph_to_device(c.matrix, c.vertical ? layout.vertical_advance : layout.width));
+    const device_point origin = from + device_point{c.matrix.tx, c.matrix.ty} + layout.device_offset(c);
+    const device_point by = step(device_advance(c, layout));
     if (is_hidden_notdef(ctx, c))
         return flush();
     // Glyphs that are filled and glyphs that are stroked go into separate runs.
@@ -279,21 +324,6 @@ rip_status show_job::flush() {
 
 namespace {
 
-constexpr uint32_t marker_is_vertical = 0x100; // beside the length of the code
-
-// An opening marker holds the font at its size, the font's dictionary and the selector; `g` is null for a closing one.
-rip_status append_marker(rip_context* ctx, rip_path* path, device_point at, font_instance* sized, const text_glyph* g) {
-    path_slot* slot = path_seg_append_to(ctx, path, path_op::glyph);
-    if (!slot)
-        return rip_status::VMerror;
-    *slot = {at.x, at.y, at.x, at.y};
-    if (g)
-        path->glyphs[path->glyph_count - 1] = {ps_ref(ps_value(sized)), ps_ref(ps_value(g->font)), g->selector,
-                                               static_cast<uint32_t>(g->code),
-                                               g->nbytes | (g->vertical ? marker_is_vertical : 0)};
-    return rip_status::ok;
-}
-
 // Text in a path is filled by the rule for paths, not by that for glyphs.
 rip_status append_to_current_path(rip_context* ctx, rip_path* outlines) {
     if (rip_status status = path_from_region(ctx); failed(status))
@@ -321,30 +351,13 @@ rip_status show_job::append_outlines() {
             continue;
         }
         if (device_takes_text)
-            status = append_marker(ctx, path, g.at, g.font, &offered[i]);
+            status = path_append_glyph_marker(ctx, path, g.at, g.font, &offered[i]);
         if (!failed(status))
             status = text_outline(ctx, g, path);
         if (device_takes_text && !failed(status))
-            status = append_marker(ctx, path, offered[i].pen + offered[i].advance, nullptr, nullptr);
+            status = path_append_glyph_marker(ctx, path, offered[i].pen + offered[i].advance, nullptr, nullptr);
     }
     return failed(status) ? status : append_to_current_path(ctx, path);
-}
-
-bool text_glyph_of_marker(rip_context* ctx, const path_glyph& marker, device_point origin, text_glyph& glyph) {
-    std::vector<text_code> codes;
-    if (!marker.a.is_object(type_font_id) || !ps_is_dict(marker.b) || !font_of_dict(marker.b.as<ps_dict>()) ||
-        failed(text_select(ctx, marker.b.as<ps_dict>(), marker.c, codes)) || codes[0].procedure)
-        return false;
-    text_code& c = codes[0];
-    c.matrix = marker.a.as<font_instance>()->matrix;
-    c.code = c.root_code = static_cast<int32_t>(marker.value);
-    c.nbytes = static_cast<uint8_t>(marker.code);
-    c.vertical = marker.code & marker_is_vertical;
-    const glyph_layout layout = layout_of(ctx, c);
-    const device_point offset = c.vertical ? layout.shift - layout.vertical_origin : layout.shift;
-    glyph = {c, layout, origin - glyph_to_device(c.matrix, offset), origin,
-             glyph_to_device(c.matrix, c.vertical ? layout.vertical_advance : layout.width)};
-    return true;
 }
 
 rip_status show_job::finish() {
@@ -417,12 +430,9 @@ ps_value show_job::begin_procedure() {
     if (c.record()->by_procedure()) {
         *++ctx->op = ps_ref(ps_value(c.font));
         *++ctx->op = c.selector;
-    } else { // A procedure in CharStrings finds its font on the dictionary stack.
-        for (ps_dict* dict : {ctx->systemdict, c.font}) {
-            if (status = ps_dstack_push(ctx, dict); failed(status))
-                return status;
-            ps_ref(dict);
-        }
+    } else { // The procedure stands in CharStrings.
+        if (status = begin_font_dictionaries(); failed(status))
+            return status;
         drawn.has_dictionaries = true;
         *++ctx->op = c.code < 0 ? c.selector : ps_value::of_int(c.code);
     }
@@ -535,8 +545,7 @@ rip_status show_job::end_procedure() {
             return status;
 
     const text_code& c = current();
-    const glyph_widths& widths = drawn.bracket.widths;
-    const device_point own = glyph_to_device(c.matrix, c.vertical ? widths.vertical_advance : widths.width);
+    const device_point own = device_advance(c, drawn.bracket.widths);
     if (drawn.outline) {
         status = append_to_current_path(ctx, drawn.outline);
     } else if (drawn.capture) {

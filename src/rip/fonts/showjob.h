@@ -1,7 +1,8 @@
 // One string on its way to the page, to a path or to a width.
 //
 // Glyphs of font programs, and glyphs that are in the cache, are collected and drawn in runs. A glyph that a procedure
-// has to draw, or a CDevProc to measure, needs the interpreter; a job with such a glyph runs in a frame.
+// has to draw, a CDevProc to measure or a font's own OtherSubr to help with, needs the interpreter; a job with such a
+// glyph runs in a frame.
 #pragma once
 
 #include "rip/fonts/glyphdevices.h"
@@ -54,7 +55,7 @@ public:
     show_job* outer = nullptr;               // whose glyph's procedure runs this job
 
 private:
-    enum class stage : uint8_t { glyphs, cdevproc_ran, procedure_ran, finish, done };
+    enum class stage : uint8_t { glyphs, call_ran, cdevproc_ran, procedure_ran, finish, done };
 
     // The glyph whose procedure runs.
     struct drawn_glyph {
@@ -80,6 +81,10 @@ private:
     rip_status append_outlines();
     rip_status finish();
 
+    ps_value prepare_program_glyph();
+    rip_status take_call_results();
+    rip_status begin_font_dictionaries();
+
     rip_status offer_drawn_glyph();
     ps_value begin_procedure();
     rip_status begin_mask(const glyph_box& box);
@@ -91,6 +96,7 @@ private:
     stage next = stage::glyphs;
     size_t index = 0;
     device_point pen;
+    int operands_before_call = 0;
     font_instance* last_size = nullptr; // counted
     std::vector<shown_glyph> run;       // their fonts are counted
     std::vector<text_glyph> offered;    // the same glyphs, where a device takes text

@@ -1,16 +1,20 @@
 rip_folder(fonts
   SOURCES
     bitmapfonts.cpp
+    cff/fitting.cpp
     cff/flatten.cpp
     cff/hints.cpp
+    cff/masters.cpp
     cff/reader.cpp
     cff/type1.cpp
     cff/type1file.cpp
     cff/type2.cpp
     cff/writer.cpp
+    cffsets.cpp
     charstrings.cpp
     cidtype0.cpp
     cmap.cpp
+    cmapops.cpp
     decode.cpp
     definefont.cpp
     description.cpp
@@ -19,18 +23,24 @@ rip_folder(fonts
     fontops.cpp
     fontsets.cpp
     glyphdevices.cpp
+    glyphmarkers.cpp
     glyphs.cpp
     installed.cpp
     layout.cpp
+    masters.cpp
     outline.cpp
     resourcefiles.cpp
     scaledfonts.cpp
+    sfntcids.cpp
+    sfntencoding.cpp
+    sfntsets.cpp
     showjob.cpp
     showops.cpp
     truetype/cidmap.cpp
     truetype/font.cpp
     truetype/hinter.cpp
     truetype/sfnt.cpp
+    truetype/vertical.cpp
     type1.cpp
     type42.cpp
   TESTS

@@ -48,7 +48,8 @@ TEST(Downsample, EverySizeComesOutWholeAndKeepsAFlatColour) {
                 for (const int32_t bits : {8, 16}) {
                     const sample_grid grid{from, from, 3, bits};
                     const Bytes flat(grid.row_bytes() * static_cast<size_t>(from), 255);
-                    ASSERT_EQ(reduce(method, grid, flat, to, to), Bytes(static_cast<size_t>(to * to * 3 * bits / 8), 255))
+                    ASSERT_EQ(reduce(method, grid, flat, to, to),
+                              Bytes(static_cast<size_t>(to * to * 3 * bits / 8), 255))
                         << from << " to " << to;
                 }
 }

@@ -70,8 +70,8 @@ struct image_record {
     bool colour_converted; // a colour stage replaced `colour` and `bits`
     bool downsampled;      // "@downsample" was inserted for it
     bool merged;           // it comes from "@imgmrg"
-    dev_node* data_node; // takes the data calls
-    void* colour_link;   // the colour stages' own
+    dev_node* data_node;   // takes the data calls
+    void* colour_link;     // the colour stages' own
 
     // ----- rows converted by worker threads
     int32_t worker;       // slot of this row

@@ -35,7 +35,8 @@ int64_t bytes_of(const image_record& image) {
 // The most bytes that may wait. Without a file to spool them in, they must fit into memory.
 int64_t pending_limit(const user_params& params) {
     const int64_t cache = static_cast<uint32_t>(params.max_image_merge_cache);
-    const bool has_file = ps_is_string(params.image_merge_filename) && params.image_merge_filename.as<ps_string>()->length;
+    const bool has_file =
+        ps_is_string(params.image_merge_filename) && params.image_merge_filename.as<ps_string>()->length;
     return has_file ? cache : std::min<int64_t>(cache, static_cast<uint32_t>(params.image_merge_disk_threshold));
 }
 
@@ -222,8 +223,8 @@ rip_status merge_stage::end(dev_node* next) {
 
 rip_status merge_stage::emit(const merge_group& group, dev_node* next) {
     image_record image = formats[group.format].record;
-    const sample_grid grid = grid_of(image).resized(static_cast<int32_t>(group.bounds.width()),
-                                                    static_cast<int32_t>(group.bounds.height()));
+    const sample_grid grid =
+        grid_of(image).resized(static_cast<int32_t>(group.bounds.width()), static_cast<int32_t>(group.bounds.height()));
     const bool stencil = image.kind == image_kind::stencil;
     if (!stencil && group.has_holes())
         image.kind = image_kind::masked;
@@ -292,7 +293,8 @@ rip_status step_aside(rip_context* ctx, dev_node*& node) {
 }
 
 // An operation of the device that draws the images first, and then goes on with `forward`.
-template<auto forward, class... Arguments> rip_status after_images(rip_context* ctx, Arguments... arguments, dev_node* node) {
+template<auto forward, class... Arguments>
+rip_status after_images(rip_context* ctx, Arguments... arguments, dev_node* node) {
     RETURN_IF_FAILED(step_aside(ctx, node));
     return forward(ctx, arguments..., node);
 }
@@ -349,9 +351,11 @@ const dev_class merge_device = {
     .set_region = after_images<dev_fwd_slot5, region*>,
     .clip = after_images<dev_fwd_slot8, int32_t>,
     .glyphs = after_images<dev_fwd_slot9, glyph_run>,
-    .image_begin = [](rip_context*, image_record* image, dev_node* node) { return stage_of(node).begin(image, node->next); },
+    .image_begin = [](rip_context*, image_record* image,
+                      dev_node* node) { return stage_of(node).begin(image, node->next); },
     .image_end = merge_end,
-    .image_data = [](rip_context*, image_record* image, dev_node* node) { return stage_of(node).row(image, node->next); },
+    .image_data = [](rip_context*, image_record* image,
+                     dev_node* node) { return stage_of(node).row(image, node->next); },
     .open =
         [](rip_context* ctx, dev_node* node) {
             node->data = new merge_stage(ctx);
@@ -374,9 +378,9 @@ const dev_class merge_device = {
 
 rip_status imgmrg_insert(rip_context* ctx, const image_record& image, dev_node* node) {
     // Only what a program draws straight onto the page is merged: no glyphs, cells or forms.
-    if (ctx->params.max_image_merge_item == 0 || !is_candidate(ctx, image) ||
-        ctx->gs->procedure_use || ctx->gs->state_flags & state_document_content ||
-        !(ctx->gs->device_flags & dev_has_page) || ctx->gs->device_flags & (dev_no_transfer | dev_null))
+    if (ctx->params.max_image_merge_item == 0 || !is_candidate(ctx, image) || ctx->gs->procedure_use ||
+        ctx->gs->state_flags & state_document_content || !(ctx->gs->device_flags & dev_has_page) ||
+        ctx->gs->device_flags & (dev_no_transfer | dev_null))
         return rip_status::ok;
     for (const dev_node* other = node; other; other = other->next)
         if (other->dev.is(stage_name))

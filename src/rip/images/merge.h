@@ -1,5 +1,5 @@
-// Image merging. Printer drivers draw one picture as many strips or tiles; "@imgmrg" holds such images back, finds those
-// that lie edge to edge (mergegroups.h), and hands each group on as one image as soon as anything else happens.
+// Image merging. Printer drivers draw one picture as many strips or tiles; "@imgmrg" holds such images back, finds
+// those that lie edge to edge (mergegroups.h), and hands each group on as one image as soon as anything else happens.
 // It is off unless the user parameter MaxImageMergeItem is set.
 #pragma once
 
@@ -7,8 +7,9 @@
 
 namespace rip {
 
-// Puts the stage in front of `node`, the first device that takes images, if the image may be merged and the chain has no such stage yet. The colour
-// converters must come to stand in front of it: the stage can't wait for procedures when it hands its images on.
+// Puts the stage in front of `node`, the first device that takes images, if the image may be merged and the chain has
+// no such stage yet. The colour converters must come to stand in front of it: the stage can't wait for procedures when
+// it hands its images on.
 rip_status imgmrg_insert(rip_context* ctx, const image_record& image, dev_node* node);
 
 // Hands on what the current chain holds back. For events that don't pass the stage, or too late: a form or pattern

@@ -78,7 +78,8 @@ bool is_dense(const merge_rect& bounds, int64_t area) {
 }
 
 // Moves all pieces of `source` into `target`. One piece is placed in both, and so tells how the grids lie.
-bool absorb(merge_group& target, const merge_piece& in_target, const merge_group& source, const merge_piece& in_source) {
+bool absorb(merge_group& target, const merge_piece& in_target, const merge_group& source,
+            const merge_piece& in_source) {
     std::vector<merge_piece> moved;
     merge_rect bounds = target.bounds;
     for (const merge_piece& piece : source.pieces) {

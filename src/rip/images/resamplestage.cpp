@@ -27,8 +27,8 @@ struct channel {
     void take(int32_t row, const uint8_t* data) {
         if (!resampler && interpolates) {
             const int32_t down = target.height / source.height;
-            resampler = interpolator_new(source.resized(source.width, source.height - row),
-                                         target.width / source.width, down);
+            resampler =
+                interpolator_new(source.resized(source.width, source.height - row), target.width / source.width, down);
             next_row = row * down;
         } else if (!resampler) {
             const bool same = target.width == source.width && target.height == source.height;
@@ -79,8 +79,8 @@ void plan_interpolation(const resample_state& state, channel& c, float finest) {
         return;
     const auto factor = [finest](float pixel, int32_t size) {
         constexpr float rounding_error = 0.001F;
-        const float wanted = std::min({std::ceil(pixel / finest - rounding_error), most_steps,
-                                       most_samples / static_cast<float>(size)});
+        const float wanted =
+            std::min({std::ceil(pixel / finest - rounding_error), most_steps, most_samples / static_cast<float>(size)});
         return size > 1 && wanted > 1 ? static_cast<int32_t>(wanted) : 1;
     };
     c.interpolates = true;
@@ -92,7 +92,8 @@ resample_state plan_interpolation(const rip_context* ctx, const image_record& im
     resample_state state(image);
     constexpr float invisible_block = 2; // device pixels
     if (image.interpolate)
-        plan_interpolation(state, state.samples, invisible_block * std::max(ctx->params.interpolation_smoothness, 1.0F));
+        plan_interpolation(state, state.samples,
+                           invisible_block * std::max(ctx->params.interpolation_smoothness, 1.0F));
     if (image.mask_interpolate && image.mask_height > 0 &&
         std::max(state.pixel_width(state.mask), state.pixel_height(state.mask)) > invisible_block)
         plan_interpolation(state, state.mask, 1);
@@ -162,7 +163,8 @@ rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) 
     if (image->has_mask_row && mask.source.height > 0)
         mask.take(image->mask_row, image->mask_row_data);
     while (!samples.complete() || !mask.complete()) {
-        const int64_t lead = int64_t{samples.next_row} * mask.target.height - int64_t{mask.next_row} * samples.target.height;
+        const int64_t lead =
+            int64_t{samples.next_row} * mask.target.height - int64_t{mask.next_row} * samples.target.height;
         out.has_row = !samples.complete() && lead <= 0;
         out.has_mask_row = !mask.complete() && lead >= 0;
         if ((out.has_row && !samples.ready()) || (out.has_mask_row && !mask.ready()))
@@ -192,7 +194,8 @@ rip_status resample_close(rip_context*, dev_node* node) {
     return rip_status::ok;
 }
 
-template<resample_state plan(const rip_context*, const image_record&)> constexpr dev_class resampling_device(const char* name) {
+template<resample_state plan(const rip_context*, const image_record&)>
+constexpr dev_class resampling_device(const char* name) {
     return {
         .name = name,
         .flags = dev_filter,

@@ -229,7 +229,7 @@ private:
     bool keeps_plate_order() const override { return true; }
     // Deep colours have their high bytes first.
     void finish_row(uint8_t* row, int64_t bytes) override {
-        if (bits == 48)
+        if (channels_of(bits).bits == 16)
             for (int64_t i = 0; i + 1 < bytes; i += 2)
                 std::swap(row[i], row[i + 1]);
     }

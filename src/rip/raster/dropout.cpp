@@ -5,6 +5,7 @@
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>
+#include <vector>
 #include <cstdlib>
 
 namespace rip {
@@ -76,17 +77,31 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
 // Runs along columns that no row's middle meets get the pixel of their own middle.
 void dropout_converter::mark_columns(crossing_list& marks) {
     std::sort(columns.items, columns.items + columns.count);
+    const int64_t graze = badly_hinted ? 10 : 0;
+    std::vector<crossing> thinnest;
     for (uint32_t i = 0; i < columns.count;) {
         uint32_t end = i;
         while (end < columns.count && columns.items[end].line == columns.items[i].line)
             ++end;
         const int32_t column = columns.items[i].line;
         inside_runs(columns.items + i, columns.items + end, rule, [&](int64_t from, int64_t to) {
-            if (first_centre(from) == first_centre(to) && to - from >= least_height)
-                append(marks, {static_cast<int32_t>((from + to) / 2 >> 12), 0, column});
+            if (first_centre(from + graze) < first_centre(to - graze))
+                return;
+            const crossing mark{static_cast<int32_t>((from + to) / 2 >> 12), 0, column};
+            if (to - from >= least_height)
+                append(marks, mark);
+            else if (badly_hinted)
+                thinnest.push_back(mark);
         });
         i = end;
     }
+    std::sort(thinnest.begin(), thinnest.end());
+    const auto has = [&](int32_t row, int64_t column) {
+        return std::binary_search(thinnest.begin(), thinnest.end(), crossing{row, 0, column});
+    };
+    for (const crossing& mark : thinnest)
+        if (has(mark.line, mark.at - 1) || has(mark.line, mark.at + 1))
+            append(marks, mark);
     std::sort(marks.items, marks.items + marks.count);
 }
 

@@ -12,8 +12,8 @@ namespace rip {
 // Used like scan_converter.
 class dropout_converter {
 public:
-    dropout_converter(rip_context* context, fill_rule filled, bool stroked, int32_t first, int32_t end)
-        : ctx(context), rule(filled), least_height(stroked ? 128 : 512), first_row(first), end_row(end) {}
+    dropout_converter(rip_context* context, fill_rule filled, bool keeps_hairlines, int32_t first, int32_t end)
+        : ctx(context), rule(filled), least_height(keeps_hairlines ? 128 : 512), first_row(first), end_row(end) {}
     ~dropout_converter();
     dropout_converter(const dropout_converter&) = delete;
     dropout_converter& operator=(const dropout_converter&) = delete;
@@ -23,6 +23,9 @@ public:
     void close();
 
     region* finish();
+
+    // CJKBadHints: a stroke that only grazes a row's centre counts as missing it, and no long stroke is too thin.
+    bool badly_hinted = false;
 
 private:
     // Where the outline crosses the middle line of a row (or column). Coordinates have 12 fraction bits.

@@ -252,8 +252,10 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
         return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
     };
     constexpr float wide = 16384; // it keeps every column that an edge crosses
-    if (outline && box.y1 - box.y0 < small_glyph && box.x1 - box.x0 < wide) {
-        dropout_converter converter(ctx, inside, stroke, first, end);
+    const bool ideographic = path->flags & path_ideographic, badly_hinted = ideographic && ctx->params.cjk_bad_hints;
+    if (outline && (box.y1 - box.y0 < small_glyph || badly_hinted) && box.x1 - box.x0 < wide) {
+        dropout_converter converter(ctx, inside, stroke || ideographic, first, end);
+        converter.badly_hinted = badly_hinted;
         return convert(converter);
     }
     scan_converter converter(ctx, outline ? pixel_rule::centre : pixel_rule::cover, inside, first, end);

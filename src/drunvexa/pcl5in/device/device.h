@@ -37,6 +37,7 @@ public:
     // Queues the page, opens one like it and resets the graphics state.
     void endPage(bool isMonochrome);
     bool hasCompletedPages() const { return !m_completedPages.empty(); }
+    size_t countCompletedPages() const { return m_completedPages.size(); }
     CParsedPage takeCompletedPage();
     // Pages before this one are only counted: marks on them cost next to nothing. The number must not fall.
     void setFirstDrawnPage(uint32_t page) { m_firstDrawnPage = page; }

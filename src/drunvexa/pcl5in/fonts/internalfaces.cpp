@@ -36,6 +36,13 @@ Pcl5FaceInfo describeRow(const CBuiltInFontRow& row) {
             .underlineDistance = internalUnderlineDistance};
 }
 
+// The printer sizes its oldest faces in points of 0.01383 inch, so their text is a little narrower than their ems say.
+// Jobs count on that: over a line it makes two points.
+double getAdvanceScale(const CBuiltInFontRow& row) {
+    constexpr uint16_t oldestVendor = 1; // in the top four bits of the typeface
+    return row.proportional && row.typeface >> 12 == oldestVendor ? 0.01383 * 72 : 1;
+}
+
 void reportMissingCharacter(char32_t character) {
     constexpr CLossKind lostCharacter{"character is missing from the built-in font that was chosen for it",
                                       "characters are missing from the built-in fonts that were chosen for them"};
@@ -58,7 +65,7 @@ public:
         const CBuiltInFace::CGlyph& glyph = getFace().findGlyph(character);
         if (glyph.index == 0 && !m_info.isBound() && toTextCharacter(character) != U' ')
             reportMissingCharacter(character);
-        return {glyph.index != 0, glyph.index, glyph.character, glyph.advance};
+        return {glyph.index != 0, glyph.index, glyph.character, glyph.advance * getAdvanceScale(m_row)};
     }
     Rect getGlyphBounds(uint16_t glyph) override {
         Rect bounds = IFontLibrary::create(m_root.get())->getGlyphMetrics(getDOMFont(), 0, glyph).bounds;

@@ -2,6 +2,7 @@
 #include "rip/distiller/colour/spaces.h"
 #include "rip/distiller/images/xobjects.h"
 
+#include <cmath>
 #include <algorithm>
 
 namespace rip {

@@ -4,6 +4,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 
+#include <cmath>
 #include <algorithm>
 #include <ctime>
 

@@ -65,9 +65,9 @@ private:
     std::vector<hint> stems[2]; // horizontal ones, vertical ones
     byte_buffer body, last_counter_mask;
     t2_point at;
-    int open_op = 0;  // whose operands are being written
-    int next_op = 0;  // the kind of segment that can be added to it
-    int operands = 0; // that it has so far
+    int open_op = 0;     // whose operands are being written
+    int next_op = 0;     // the kind of segment that can be added to it
+    int operands = 0;    // that it has so far
     bool masked = false; // there is a hintmask
 };
 

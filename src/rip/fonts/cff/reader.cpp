@@ -1,5 +1,6 @@
 #include "rip/fonts/cff/reader.h"
 
+#include "rip/fonts/cff/masters.h"
 #include "rip/fonts/cff/type2.h"
 #include "rip/kernel/names.h"
 
@@ -128,34 +129,9 @@ void dict_reader::matrix() {
         mtx_concat(record.font_matrix, own, record.font_matrix);
 }
 
-// Each master lies in a corner of the design space; its weight falls along every axis.
 void dict_reader::find_weights() {
-    const size_t axes = record.design.size();
-    std::vector<float> place(axes);
-    size_t pair = 0;
-    for (size_t axis = 0; axis < axes; ++axis) {
-        const std::vector<float>& map = record.design_map; // pairs of design and normalised coordinate, up to 1
-        const float at = record.design[axis];
-        float value = std::clamp(map.empty() ? at / 100 : 0.0F, 0.0F, 1.0F);
-        for (bool first = true; pair + 1 < map.size(); first = false, pair += 2) {
-            if (at >= map[pair])
-                value = map[pair + 1];
-            if (!first && at > map[pair - 2] && at < map[pair])
-                value = map[pair - 1] +
-                        (at - map[pair - 2]) / (map[pair] - map[pair - 2]) * (map[pair + 1] - map[pair - 1]);
-            if (map[pair + 1] >= 1) {
-                pair += 2;
-                break;
-            }
-        }
-        place[axis] = value;
-    }
-    for (size_t master = 0; master < record.weights.size(); ++master) {
-        float weight = 1;
-        for (size_t axis = 0; axis < axes; ++axis)
-            weight *= master >> axis & 1 ? place[axis] : 1 - place[axis];
-        record.weights[master] = weight;
-    }
+    if (!record.weights_given)
+        record.weights = design_weights(design_normalised(record.design, record.design_map), record.weights.size());
 }
 
 bool dict_reader::apply(int op, size_t position, int depth) {
@@ -332,7 +308,7 @@ bool dict_reader::apply(int op, size_t position, int depth) {
         sid(record.base_font_name);
         break;
     case escape + 24:
-        record.weights.assign(static_cast<size_t>(std::clamp(count ? static_cast<int>(operands[0]) : 0, 0, 16)), 0);
+        record.weights.resize(count ? static_cast<size_t>(std::clamp(operands[0], 0.0, 16.0)) : 0);
         record.design.clear();
         for (int i = count - 2; i >= 0; --i)
             record.design.push_back(real(i));
@@ -571,7 +547,7 @@ void cff_font::read_encoding(font_bytes data) {
             codes[byte_at(data, at)] = static_cast<uint16_t>(glyph_of_sid(be16_at(data, at + 1)));
 }
 
-std::unique_ptr<cff_font> cff_font::open(font_bytes data, int font) {
+std::unique_ptr<cff_font> cff_font::open(font_bytes data, int font, std::span<const float> weights) {
     const uint32_t header = byte_at(data, 2);
     cff_index names, tops;
     if (header <= 3 || !byte_at(data, 3))
@@ -587,6 +563,8 @@ std::unique_ptr<cff_font> cff_font::open(font_bytes data, int font) {
     if (at < 0 || cff_index_read(data, static_cast<size_t>(at), f.global_subrs) < 0)
         return nullptr;
 
+    f.record.weights.assign(weights.begin(), weights.end());
+    f.record.weights_given = !weights.empty();
     const auto parse = [&](font_bytes dict, cff_record& r) {
         return !dict.empty() &&
                cff_dict_parse(data, static_cast<size_t>(dict.data() - data.data()), dict.size(), tops, r);
@@ -594,6 +572,11 @@ std::unique_ptr<cff_font> cff_font::open(font_bytes data, int font) {
     if (!parse(tops[static_cast<uint32_t>(font)], f.record) || f.record.char_strings <= 0 ||
         cff_index_read(data, static_cast<size_t>(f.record.char_strings), f.char_strings) < 0 || !f.char_strings.count)
         return nullptr;
+    // The subroutines that work out the weights lie behind the values that they blend, so those are read once more.
+    if (design_vectors own{f.record.weights, {}, f.record.design};
+        weights.empty() && !own.weights.empty() && design_normalise(f.record, f.global_subrs, own) &&
+        design_convert(f.record, f.global_subrs, own) && own.weights != f.record.weights)
+        return open(data, font, own.weights);
     const font_bytes name = names[static_cast<uint32_t>(font)];
     f.own_name = {reinterpret_cast<const char*>(name.data()), name.size()};
 

@@ -82,6 +82,7 @@ struct cff_record {
     // Multiple masters: one weight for each; empty for ordinary fonts.
     std::vector<float> design, weights, design_map;
     std::vector<int32_t> axis_types;
+    bool weights_given = false; // by the caller, in place of those of the font's own design
 
     cff_private priv;
 };
@@ -95,8 +96,8 @@ std::string_view cff_sid_text(const cff_index& strings, int32_t sid);
 // One font of a font set, ready to be drawn.
 class cff_font {
 public:
-    // Null: it is none.
-    static std::unique_ptr<cff_font> open(font_bytes data, int font = 0);
+    // Null: it is none. A multiple-master font is blended with `weights`, or else at its own design.
+    static std::unique_ptr<cff_font> open(font_bytes data, int font = 0, std::span<const float> weights = {});
 
     const cff_record& top() const { return record; }
     std::string_view name() const { return own_name; }

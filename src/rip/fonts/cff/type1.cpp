@@ -439,6 +439,10 @@ bool t1_converter::other_subroutine(int number, int n) {
     const std::vector<double> a(stack.end() - n, stack.end());
     stack.resize(stack.size() - static_cast<size_t>(n));
     results.clear();
+    if (const t1_font::own_call call = font->call_own(number, a, results); call != t1_font::own_call::unknown) {
+        std::ranges::reverse(results);
+        return call == t1_font::own_call::answered;
+    }
     const int blended = number >= 14 && number <= 17 ? number - 13 : number == 18 ? 6 : 0;
     const auto slot = [&](double index) -> double* {
         return index >= 0 && index < 4096
@@ -529,7 +533,7 @@ bool t1_converter::other_subroutine(int number, int n) {
         results = {0.5};
         return true; // any number does; the same one keeps pages alike
     default:
-        results = a;
+        results.assign(a.rbegin(), a.rend());
         return true;
     }
 }

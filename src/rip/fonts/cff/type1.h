@@ -17,6 +17,12 @@ class t1_font {
 public:
     virtual byte_buffer subroutine(int number) = 0;
     virtual byte_buffer standard_glyph(int code) = 0; // by StandardEncoding, for accented letters
+    // An OtherSubr that the font has written for itself. The results come in the order in which `pop` takes them.
+    enum class own_call : uint8_t { unknown, answered, failed };
+    virtual own_call call_own(int /* number */, std::span<const double> /* arguments */,
+                              std::vector<double>& /* results */) {
+        return own_call::unknown;
+    }
 
     std::span<const float> weights; // of multiple masters
     bool ideographic = false;       // LanguageGroup 1: counters are found in the outline

@@ -2,6 +2,7 @@
 
 #include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/cff/hints.h"
+#include "rip/fonts/cff/masters.h"
 
 #include <algorithm>
 #include <cmath>
@@ -172,6 +173,25 @@ bool t2_machine::blend_top(int results) {
     return true;
 }
 
+// Between the transient array and the weights (0), the normalised design vector (1) or the user's. Glyphs can only
+// read, and only the weights.
+void t2_machine::move_vector(bool stores) {
+    const auto index = [this] { return static_cast<size_t>(static_cast<uint16_t>(pop() >> 16)); };
+    const size_t n = index();
+    const size_t at = index();
+    const size_t first = stores ? index() : 0;
+    const size_t which = index();
+    std::span<float> writable;
+    if (design)
+        writable = *std::array{&design->weights, &design->normalised, &design->user}[std::min<size_t>(which, 2)];
+    const std::span<const float> vector = design || which != 0 ? writable : weights;
+    for (size_t i = 0; i < n && at + i < transient.size(); ++i)
+        if (!stores)
+            transient[at + i] = i < vector.size() ? fixed(vector[i]) : 0;
+        else if (first + i < writable.size())
+            writable[first + i] = static_cast<float>(real(transient[at + i]));
+}
+
 bool t2_machine::arithmetic(int op) {
     constexpr uint8_t needs[] = {0, 0, 0, 2, 2, 1, 0, 0, 4, 1, 2, 2, 2, 3, 1, 2,
                                  0, 0, 1, 0, 2, 1, 4, 0, 2, 0, 1, 1, 2, 1, 2};
@@ -195,8 +215,9 @@ bool t2_machine::arithmetic(int op) {
     case 5:
         push(pop() ? 0 : one);
         break; // not
-    case 8:    // store: only the programs of whole fonts write vectors
-        count -= 4;
+    case 8:    // store
+    case 13:   // load
+        move_vector(op == 8);
         break;
     case 9: { // abs
         const int32_t a = pop();
@@ -216,15 +237,6 @@ bool t2_machine::arithmetic(int op) {
     case 12: { // div
         const int32_t b = pop(), a = pop();
         push(b ? fixed(double{1} * a / b) : 0);
-        break;
-    }
-    case 13: { // load: the weight vector
-        const int32_t n = pop() >> 16;
-        int32_t to = pop() >> 16;
-        const bool known = pop() >> 16 == 0;
-        for (int32_t i = 0; i < n && i < 16; ++i, ++to)
-            if (int32_t* place = slot(static_cast<int32_t>(static_cast<uint32_t>(to) << 16)))
-                *place = known && static_cast<size_t>(i) < weights.size() ? fixed(weights[static_cast<size_t>(i)]) : 0;
         break;
     }
     case 14:
@@ -587,7 +599,8 @@ bool t2_machine::draw(font_bytes charstring, const cff_private& values, glyph_sh
     x = y = steps = stem_count = count = 0;
     seed = values.random_seed;
     moving = true;
-    width_known = open = done = in_accent = program = overflow = hints_muted = false;
+    width_known = open = done = in_accent = overflow = hints_muted = false;
+    program = design != nullptr;
     transient.assign(static_cast<size_t>(std::max(values.build_char_array, 32)), 0);
     returned.clear();
     advance = values.default_width;
@@ -627,6 +640,15 @@ size_t t2_machine::blend(font_bytes code, const cff_record& record, double* oper
     for (int i = 0; i < n; ++i)
         operands[i] = real(stack[i]);
     return static_cast<size_t>(returned[0]);
+}
+
+bool t2_machine::run_design_program(font_bytes code, const cff_private& values, const cff_index& global_subrs,
+                                    design_vectors& vectors) {
+    glyph_shape nobody_looks;
+    design = &vectors;
+    const bool fine = draw(code, values, nobody_looks, nullptr, {&global_subrs, nullptr, vectors.weights});
+    design = nullptr;
+    return fine;
 }
 
 size_t t2_run_dict(font_bytes program, const cff_record& record, double* operands, int& count, int most) {

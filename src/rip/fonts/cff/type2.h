@@ -12,6 +12,7 @@ namespace rip {
 
 class t2_hints;
 class t2_listener;
+struct design_vectors;
 
 // What a charstring may refer to beside its Private DICT.
 struct t2_surroundings {
@@ -30,6 +31,9 @@ public:
               const t2_surroundings& around = {});
     // The program of a DICT's values; tells how many bytes it took.
     size_t blend(font_bytes program, const cff_record& record, double* operands, int& count, int most);
+    // A subroutine that works out design vectors. False: it is damaged.
+    bool run_design_program(font_bytes code, const cff_private& values, const cff_index& global_subrs,
+                            design_vectors& vectors);
 
     float advance = 0;               // in the font's units
     t2_listener* listener = nullptr; // is told of the glyph in place of the shape (flatten.h)
@@ -44,6 +48,7 @@ private:
     void take_width(bool given);
     bool stems(bool vertical);
     bool arithmetic(int op);
+    void move_vector(bool stores);
     bool blend_top(int results);
     void flex(const int32_t (&d)[12], int32_t depth);
 
@@ -66,6 +71,7 @@ private:
     const cff_private* priv = nullptr;
     const cff_index* global = nullptr;
     std::span<const float> weights;
+    design_vectors* design = nullptr; // while a program works them out
     glyph_shape* shape = nullptr;
     t2_hints* hints = nullptr;
     int32_t x = 0, y = 0; // 16.16, as all numbers here

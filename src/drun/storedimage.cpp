@@ -1,0 +1,34 @@
+#include "drun/storedimage.h"
+
+#include "controller/isession.h"
+#include "controller/tempstore.h"
+#include "dom/domcolorspace.h"
+
+namespace DIZ {
+
+CStoredStreams::CStoredStreams(ISession& session, bool compressed) {
+    shared_ptr<IRAInputStream> reader;
+    shared_ptr<IRAOutputStream> writer;
+    session.getTempStore()->createReaderAndWriter(reader, writer);
+    input = reader;
+    output = writer;
+    if (compressed) {
+        input = IInputStream::createLz4Decoder(session.getFactory(), input);
+        output = IOutputStream::createLz4Encoder(session.getFactory(), output, true);
+    }
+}
+
+CStoredImageWriter::CStoredImageWriter(ISession& session, const shared_ptr<IDOMColorSpace>& space, uint32_t width,
+                                       uint32_t height, uint8_t bitsPerComponent, eExtraChannelType extraChannel)
+    : m_streams(session, true) {
+    m_image = IDOMRawImage::create(session.getFactory(), m_writer, space, width, height, bitsPerComponent, 96, 96,
+                                   extraChannel, m_streams.input, m_streams.output);
+}
+
+shared_ptr<IDOMImage> CStoredImageWriter::finish() {
+    m_writer->flush();
+    m_streams.output->close();
+    return m_image;
+}
+
+} // namespace DIZ

@@ -1,0 +1,33 @@
+// Pictures that are kept in the temporary store, and never whole in memory.
+#pragma once
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlstream.h"
+#include "dom/domimage.h"
+
+namespace DIZ {
+
+// An object of the temporary store. Close the output before the input is read.
+struct CStoredStreams {
+    CStoredStreams(ISession& session, bool compressed);
+
+    shared_ptr<IOutputStream> output;
+    shared_ptr<IInputStream> input;
+};
+
+// Makes an image of 96 pixels per inch from its rows.
+class CStoredImageWriter {
+public:
+    CStoredImageWriter(ISession& session, const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
+                       uint8_t bitsPerComponent, eExtraChannelType extraChannel = eECNone);
+
+    void writeRow(const uint8_t* row) { m_writer->writeScanLine(row, m_writer->getRowBytes()); }
+    shared_ptr<IDOMImage> finish();
+
+private:
+    CStoredStreams m_streams;
+    shared_ptr<IImageFrameWriter> m_writer;
+    shared_ptr<IDOMImage> m_image;
+};
+
+} // namespace DIZ

@@ -1,0 +1,213 @@
+// Selecting fonts, and downloading them in each format.
+#include "drunvexa/pcl5in/pcl5test.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "controller/byteorder.h"
+#include "controller/losses.h"
+#include "dom/domfontopentype.h"
+#include "dom/domfonttype3.h"
+#include "dom/domglyphs.h"
+#include "drunvexa/pclfonts/builtinfonts.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+namespace {
+
+class Pcl5Fonts : public Pcl5Test {
+protected:
+    struct Header {
+        int format = 0;
+        int size = 64;
+        int type = 2;
+        int orientation = 0;
+        bool proportional = true;
+        int symbolSet = 341;
+        int pitch = 120;  // 10 characters an inch for a bitmap font
+        int height = 200; // 12 points
+        int typeface = 4099;
+    };
+    static std::string header(const Header& fields, const std::string& rest = "") {
+        std::string data = words({fields.size, fields.format << 8 | fields.type, 0, 0, 0, 0,
+                                  fields.orientation << 8 | fields.proportional, fields.symbolSet, fields.pitch,
+                                  fields.height, 0, 0, fields.typeface & 255, fields.typeface & 0xFF00});
+        data.resize(64);
+        return withData(")s", data + rest);
+    }
+    static std::string character(int code, const std::string& data) {
+        return "\033*c" + std::to_string(code) + "E" + withData("(s", data);
+    }
+    // Three rows of four dots that stand on the baseline; it advances five dots.
+    static std::string bitmap(int dataClass, const std::string& rows, int left = 0, int top = 3) {
+        return words({0x400, 14 << 8 | dataClass, 0, left, top, 4, 3, 20}) + rows;
+    }
+
+    shared_ptr<IDOMGlyphs> lastRun(const std::string& job) {
+        CEDLVector<shared_ptr<IDOMNode>> runs;
+        pagesOf(job).at(0)->findNodesOfType(eNodeGlyphs, runs, false);
+        return dynamicCast<IDOMGlyphs>(runs.back());
+    }
+    // The name in the table of built-in fonts, or "drawn", and the size in points.
+    std::string fontOf(const std::string& job) {
+        const shared_ptr<IDOMGlyphs> run = lastRun(job);
+        std::string name = "drawn";
+        if (const auto font = dynamicCast<IDOMFontOpenType>(run->getFont()))
+            name = font->getPostScriptName(factory, 0);
+        return name + " " + std::to_string(std::lround(run->getRenderTransform().a * 72 / 96 * 100));
+    }
+
+    const std::string hook = bitmap(1, bytes({0xF0, 0x80, 0x80}));
+};
+
+TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
+    const std::string soft = "\033*c1D" + header({.typeface = 4500}) + character('A', hook);
+    const std::string oddSet = "\033*c1D" + header({.symbolSet = 3210}) + character('A', hook);
+    const struct {
+        std::string job;
+        const char* font;
+    } cases[] = {
+        {"", "NimbusMonoPS-Regular 1195"},
+        {"\033(s20h3b1S", "NimbusMonoPS-BoldItalic 598"},
+        {"\033(s1p10v4101T", "PrintRoman-Regular 1000"},
+        {"\033(s1p10v3b4148T", "PrintGrotesque-Bold 1000"},
+        {"\033(s1p10v8244T", "PrintGrotesque-Regular 1000"}, // the same family of another vendor
+        {"\033(s1p10v4s4101T", "PrintGrotesqueNarrow-Regular 1000"},
+        {"\033(s16.67h8.5v0T", "drawn 850"},
+        {"\033(19U\033(s16.67h8.5v0T", "NimbusMonoPS-Regular 717"},
+        {"\033(19M\033(s1p16686T", "StandardSymbolsPS 1200"},
+        {"\033(579L", "PrintSigns-Regular 1200"},
+        {"\033(999Z\033(s1p4101T", "PrintRoman-Regular 1200"},
+        {"\033)s1p4101T\x0e", "PrintRoman-Regular 1200"},
+        {"\033(s1p4101T\033(3@", "NimbusMonoPS-Regular 1195"},
+        {"\033(s1p4101T\033*c4d6F\033(3@\033(4X\033(s20V", "PrintRoman-Regular 2000"},
+        {soft + "\033(s1p4500T", "drawn 1200"},
+        {soft + "\033(s1p13v4500T", "PrintRoman-Regular 1300"},
+        {soft + "\033(1X", "drawn 1200"},
+        {soft + "\033(1X\033*c2F", "PrintRoman-Regular 1200"},
+        {soft + "\033*c6F\033(s1p4500T", "PrintRoman-Regular 1200"},
+        {soft + "\033E\033(1X", "NimbusMonoPS-Regular 1195"},
+        {soft + "\033*c5F\033E\033(1X", "drawn 1200"},
+        {oddSet + "\033(100J", "drawn 1200"},
+        {withData("&n", bytes({0, 'f'})) + header({}) + character('A', hook) + "\033*c9D" + withData("&n", "\1f") +
+             "\033(9X",
+         "drawn 1200"},
+        {"@PJL SET PITCH=12\n@PJL ENTER LANGUAGE=PCL\n", "NimbusMonoPS-Regular 996"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(fontOf(c.job + "A"), c.font) << testing::PrintToString(c.job);
+}
+
+TEST_F(Pcl5Fonts, proportionalTextHasThePrintersWidths) {
+    // In units of 1/1200 inch the printer's W is 188 wide at 12 points, its i 55 and its space 59.
+    const std::string times = "\033&u1200D\033(s1p4101T";
+    EXPECT_EQ(textOf(times + "Wi i"), "W@0,900 i@1128,900 i@1812,900");
+    EXPECT_EQ(textOf(times + "\033&k10H i"), "i@600,900");
+    EXPECT_EQ(textOf(times + "W\bii"), "W@0,900 i@399,900 i@1128,900");
+}
+
+TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
+    const std::string definition = words({18, 3210, 0x301, 65, 67, 0, 0, 0, 1, 0x20AC, 0xFFFF, 'x'});
+    const std::string define = "\033*c3210R" + withData("(f", definition);
+    EXPECT_EQ(textOf("\033(0N\xE9\033(8U\xC5\033(10U\x82"), "U233@0,900 U233@720,900 U233@1440,900");
+    EXPECT_EQ(textOf("\033(s16.67h8.5v0T\x82"), "U233@0,900");
+    EXPECT_EQ(textOf("@PJL SET SYMSET=roman9\n@PJL ENTER LANGUAGE=PCL\n\xBA"), "U8364@0,900");
+    EXPECT_EQ(textOf(define + "\033(100JABCD"), "U8364@0,900 x@1440,900");
+    EXPECT_EQ(textOf(define + "\033(100JA\033*c2SA"), "U8364@0,900 A@720,900");
+    EXPECT_EQ(textOf("\033*c3210R" + withData("(f", definition.substr(0, 21)) + "\033(100JA"), "A@0,900");
+}
+
+TEST_F(Pcl5Fonts, bitmapCharactersComeBackDotForDot) {
+    const auto print = [&](const std::string& font, const std::string& text) {
+        return pictureOf(smallPage + font + "\033(0X\033*p3Y" + text, 10, 3, 300);
+    };
+    const std::string font = header({});
+    EXPECT_EQ(print(font + character('A', hook), "AA"), "####.####./#....#..../#....#....");
+    EXPECT_EQ(print(font + character('A', bitmap(2, bytes({1, 1, 2, 1, 0, 0, 4}))), "A"),
+              ".##......./.##......./####......");
+    EXPECT_EQ(print(font + character('A', bitmap(1, "\xF0")) + withData("(s", "\4\1\x10"), "A"),
+              "####....../...#....../..........");
+    EXPECT_EQ(print(font + character(0, hook), withData("&p", bytes({0}), 'X')), "####....../#........./#.........");
+    EXPECT_EQ(print(font + character('A', hook), "A" + character('A', bitmap(1, "\x10\x10\x10")) + "A"),
+              "####....#./#.......#./#.......#.");
+    EXPECT_EQ(print(font + character('A', hook), "A\033*c3FA"), "####....../#........./#.........");
+    EXPECT_EQ(print(header({.orientation = 2}) + character('A', bitmap(1, bytes({0xF0, 0x80, 0x80}), -4, 0)), "A"),
+              "...#....../...#....../####......");
+    EXPECT_EQ(print(header({.format = 20, .size = 68, .height = 100}, words({150, 150})) + character('A', hook), "A"),
+              "##......../##......../##........");
+    // The glyphs are handed on in a space of at least 100 units.
+    const Rect box =
+        dynamicCast<IDOMType3Font>(lastRun(font + character('A', hook) + "\033(0XA")->getFont())->getBBox();
+    EXPECT_NEAR(std::min(box.width, box.height), 100, 0.01);
+}
+
+TEST_F(Pcl5Fonts, damagedDownloadsAreToldAndTheJobGoesOn) {
+    const std::string huge = words({0x400, 14 << 8 | 2, 0, 0, 0, 65535, 65535, 20, 0xFFFF});
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(textOf(header({}) + character('A', bitmap(2, bytes({0, 5}))) + character('B', huge) + "\033*c1D" +
+                     header({.format = 5}) + "\033(1XZ"),
+              "Z@0,900");
+    EXPECT_EQ(losses.describe(),
+              (std::vector<std::string>{"2 downloaded characters are damaged and were left out",
+                                        "1 downloaded font is damaged; another is used in its place"}));
+}
+
+TEST_F(Pcl5Fonts, intellifontContoursAreFilled) {
+    // With 50 units in an em of 12 points, a unit is a dot. The hole runs the other way round.
+    const auto square = [](int low, int high) {
+        return words({4, 0, low, high, high, low, 5380 + low, 5380 + low, 5380 + high, 5380 + high});
+    };
+    const std::string metrics = words({0, 0, 0, 0, 0, 0, 4, 0, 0, 0});
+    const std::string tree = words({2, 0, 50, 1, 42, 0xFFFF, 70, 0, 0xFFFF, 0xFFFF});
+    const std::string ring = words({0xA00, 0x203, 90, 10, 0, 30, 50}) + metrics + tree + square(0, 3) + square(1, 2);
+    const std::string pairAndItself = words({0xA00, 0x204, 8, 0x300, 'A', 0, 0, 'A', 4, 0, 'B', 0, 0});
+    const std::string font = header({.format = 10, .size = 66, .pitch = 30}, words({50})) +
+                             character('B', pairAndItself) + character('A', ring) + "\033(0X\033*p3Y";
+    // Pixels that a fill only touches are painted too, so it is drawn finer and sampled in the dots' middles.
+    const CPicture picture = render(pagesOf(smallPage + font + "BA").at(0), 1200.0 / 96);
+    std::string middleRow;
+    for (uint32_t x = 0; x < 12; ++x)
+        middleRow += picture.at(4 * x + 2, 6)[0] == 0 ? '#' : '.';
+    EXPECT_EQ(middleRow, "#.#.#.#.#.#.");
+}
+
+// The download is cut from a built-in face, and so must draw like it.
+TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
+    std::string file;
+    ASSERT_TRUE(IInputStream::readAllToString(findBuiltInPclFontByName(factory, "Arial"), file));
+    const auto number = [&](size_t offset) { return dizReadUInt32(&file[offset], dizBigEndian); };
+    std::map<std::string, std::string> tables;
+    for (size_t entry = 12; entry < 12 + 16u * (number(4) >> 16); entry += 16)
+        tables[file.substr(entry, 4)] = file.substr(number(entry + 8), number(entry + 12));
+
+    std::string directory = words({1, 0, 4, 0, 0, 0}), content;
+    for (const char* tag : {"head", "hhea", "hmtx", "maxp"}) {
+        directory += tag + words({0, 0, 0, 76 + int(content.size()), 0, int(tables[tag].size())});
+        content += tables[tag];
+    }
+    const std::string segments = "GT" + words({int(directory.size() + content.size())}) + directory + content + "GC" +
+                                 words({6, 0, 'g', 0}) + words({0xFFFF, 0, 0});
+    const auto original = IDOMFontOpenType::create(factory, findBuiltInPclFontByName(factory, "Arial"));
+    const auto download = [&](char letter) {
+        const uint16_t glyph = IFontLibrary::create(factory)->getGlyphForUnicode(original, 0, uint32_t(letter));
+        const auto start = [&](size_t index) -> size_t {
+            return tables["head"][51] ? dizReadUInt32(&tables["loca"][4 * index], dizBigEndian)
+                                      : 2u * dizReadUInt16(&tables["loca"][2 * index], dizBigEndian);
+        };
+        const std::string outline = tables["glyf"].substr(start(glyph), start(glyph + 1u) - start(glyph));
+        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
+    };
+    const std::string font = header({.format = 15, .size = 72, .pitch = 569}, words({2048, 0, 0, 0x100}) + segments);
+
+    // The second page has a character that came after the first was finished, and one that the font lacks.
+    const Pages soft = pagesOf(smallPage + font + download('R') + "\033(0X\nR\f\r\n" + download('g') + "Rgx");
+    const Pages builtIn = pagesOf(smallPage + "\033(s1p16602T\nR\f\r\nRgg");
+    for (size_t i = 0; i < 2; ++i) {
+        const CPicture picture = render(soft.at(i), 3);
+        EXPECT_GT(countInk(picture), 200u);
+        EXPECT_EQ(picture.countDifferences(render(builtIn.at(i), 3)), 0u) << i;
+    }
+}
+
+} // namespace
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,159 @@
+// Streams as documents: jobs and their headers, page sizes and tickets, errors, and the order in which pages are
+// fetched.
+#include "drunvexa/pcl5in/pcl5test.h"
+
+#include "controller/teststreams.h"
+#include "dom/domjobtk.h"
+
+#include <random>
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+namespace {
+
+class Pcl5Input : public Pcl5Test {
+protected:
+    static std::string job(const std::string& settings, const std::string& body) {
+        return "\033%-12345X" + settings + "@PJL ENTER LANGUAGE=PCL\r\n" + body + "\033%-12345X";
+    }
+    // "PageCopies=1 PageDuplex=OneSided ..."
+    static std::string describeTicket(const shared_ptr<IDOMJobTk>& ticket) {
+        const auto localName = [](const IDOMNode& node) {
+            const CEDLWString name = dynamic_cast<const IDOMJobTkNode&>(node).getPrefixedName();
+            return std::string(name.begin() + int(name.find(u':') + 1), name.end());
+        };
+        std::string text;
+        for (const IDOMNode* node = ticket->getContent()->getFirstNode().get(); node; node = node->nextSibling()) {
+            const auto* value = dynamic_cast<const IDOMJobTkValue*>(node->firstChild());
+            text += localName(*node) + "=" +
+                    (value ? std::to_string(value->getValue().getInt()) : localName(*node->firstChild())) + " ";
+        }
+        return text;
+    }
+};
+
+TEST_F(Pcl5Input, commandsAndHeadersChooseTheSheet) {
+    struct CEnvelopes : IMediaSizeResolver {
+        void resolve(const PValue& media, double& width, double& height) override {
+            if (media.getInt() == 81) {
+                width = 396;
+                height = 912;
+            }
+        }
+    } envelopes;
+    input->setMediaSizeResolver(&envelopes);
+    const struct {
+        std::string job;
+        int width, height, rotate; // points and degrees
+    } cases[] = {
+        {"", 595, 842, 0},
+        {"\033&l2a1O", 612, 792, 90},
+        {"\033&l80P", 612, 1008, 0},
+        {"\033&l1d99P", 792, 1224, 0},
+        {"\033&l3a77A", 612, 1008, 0},
+        {"\033&l81A", 297, 684, 0},
+        {"\033&f8000i0j2000J\033&l101A", 800, 200, 0},
+        {"@PJL SET PAPER=Legal\n@PJL SET ORIENTATION=LANDSCAPE\n\033&l25a0O\033E", 612, 1008, 90},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page = open(c.job + "x")->getDocument(0)->getPage(0);
+        EXPECT_EQ(
+            std::tuple(std::lround(page->getWidth() * 0.75), std::lround(page->getHeight() * 0.75), page->getRotate()),
+            std::tuple(c.width, c.height, c.rotate))
+            << testing::PrintToString(c.job);
+    }
+}
+
+TEST_F(Pcl5Input, ticketsTellHowEachPageIsPrinted) {
+    const shared_ptr<IDocument> document =
+        open(job("@PJL SET DUPLEX=ON\n@PJL SET BINDING=SHORTEDGE\n@PJL SET COPIES=3\n",
+                 "\033Ea\033&l4h0g-2X" + withData("&n", "dGlossy") + "b\033&l0Sc"))
+            ->getDocument(0);
+    ASSERT_EQ(document->getNumPages(), 3u);
+    EXPECT_EQ(describeTicket(document->getJobTicket()), "DocumentDuplex=TwoSidedShortEdge ");
+    EXPECT_EQ(
+        describeTicket(document->getPage(0)->getJobTicket()),
+        "PageCopies=3 PageDuplex=TwoSidedShortEdge PageInputBin=AutoSelect PageOutputBin=Bin1 PagePCLMediaType=plain ");
+    EXPECT_EQ(describeTicket(document->getPage(2)->getJobTicket()),
+              "PageCopies=2 PageDuplex=OneSided PageInputBin=Tray4 PagePCLMediaType=Glossy ");
+}
+
+TEST_F(Pcl5Input, permanentMacrosReachLaterJobs) {
+    const std::string define = job("", "\033&f1y0XP\033&f1x10x2y0XT\033&f1Xa");
+    const std::string use = job("", "\033&f1y2x2y2Xb\033&f6X");
+    EXPECT_EQ(open(define + use)->getNumDocuments(), 2u);
+    // The second job is drawn when the macro is gone again.
+    EXPECT_EQ(textOf(define + use + use), "a@0,900 | P@0,900 b@720,900 | b@0,900");
+    pagesOf(define);
+    EXPECT_EQ(textOf(use), "b@0,900");
+
+    shared_ptr<IRCObject> store;
+    input->setPermanentResourceStore(store);
+    pagesOf(define);
+    EXPECT_EQ(textOf(use), "P@0,900 b@720,900");
+    // A definition without an end doesn't swallow the next job.
+    EXPECT_EQ(textOf(job("", "\033&f0Xa") + job("", "b")), "b@0,900");
+}
+
+TEST_F(Pcl5Input, pagesAreTheSameInAnyOrderAndFromAPipe) {
+    const std::string text = "\033&f0X1\f2\f3\f\033&f1X\033&a3L0\f\033&f2X4";
+    const shared_ptr<IInputStream> pipe = new CRCObjectSingle<SequentialStream>(text);
+    const shared_ptr<IDocument> document = input->open(pipe)->getDocument(0);
+    for (const uint32_t index : {4, 2, 2, 3, 0, 1}) {
+        const shared_ptr<IPage> page = document->getPage(index);
+        EXPECT_EQ(textOf(page->getContent()),
+                  std::to_string(index) + "@" + std::to_string(2160 + 720 * index) + ",900");
+        page->releaseContent();
+    }
+
+    input->setMode(true);
+    const shared_ptr<IPage> page = open(text)->getDocument(0)->getPage(1);
+    page->getContent();
+    page->releaseContent();
+    EXPECT_EQ(errorOf([&] { page->getContent(); }), errPCL5);
+}
+
+TEST_F(Pcl5Input, anErrorComesAfterThePagesBeforeIt) {
+    const shared_ptr<IDocumentAssembly> assembly = open("\033&f0Xa\fb\f\033*c7F\033&f1X\033&f2Xc");
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    ASSERT_EQ(document->getNumPages(), 2u);
+    EXPECT_EQ(textOf(document->getPage(1)->getContent()), "b@720,900");
+    try {
+        assembly->throwInputError();
+        ADD_FAILURE();
+    } catch (const IEDLError& error) {
+        EXPECT_TRUE(error.getFormattedMessage(getDIZErrorMessage(error.getErrorCode()))
+                        .ends_with(u"PCL5 Processing Error: Invalid font control command at stream position 24"));
+    }
+    EXPECT_EQ(errorOf([&] { pagesOf("@PJL ENTER LANGUAGE=POSTSCRIPT\n%!"); }), errPCL5);
+}
+
+TEST_F(Pcl5Input, prescribeBlocksAreSkippedOnRequest) {
+    input->setSkipPrescribe(true);
+    EXPECT_EQ(textOf("!R! FONT 1; EXIT;a!"), "a@0,900 !@720,900");
+}
+
+// Any command with any value, in any order, ends in pages or in an error of the job.
+TEST_F(Pcl5Input, randomJobsDoNoHarm) {
+    const char* const groups[] = {"&a", "&b", "&d", "&f", "&k", "&l", "&n", "&p", "&s", "&t", "&u", "(", "(s",
+                                  ")s", "*b", "*b", "*c", "*c", "*l", "*p", "*r", "*r", "*t", "*v", "%"};
+    const char* const values[] = {"",   "1",    "2",  "3",   "4",   "5",     "6",
+                                  "-1", "+9.5", "90", "101", "600", "32767", "2147483647"};
+    std::mt19937 random(7);
+    input->setFlattenRops(false);
+    for (int run = 0; run < 200; ++run) {
+        std::string text;
+        for (int i = 0; i < 300; ++i) {
+            text += std::string("\033") + groups[random() % std::size(groups)] + values[random() % std::size(values)];
+            text += char('@' + random() % 27);
+            for (auto count = random() % 4; count > 0; --count)
+                text += char(random() % 2 ? random() % 16 : random());
+        }
+        const int32_t error = errorOf([&] { pagesOf(text); });
+        EXPECT_TRUE(error == 0 || error == errPCL5) << "run " << run << ": " << error;
+    }
+}
+
+} // namespace
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,127 @@
+// How marks are painted: colours, patterns, logical operations and transparency.
+#include "drunvexa/pcl5in/pcl5test.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+namespace {
+
+class Pcl5Painting : public Pcl5Test {
+protected:
+    // Pixels of 1/300 inch.
+    std::string paint(const std::string& job, uint32_t width, uint32_t height) {
+        return pictureOf(smallPage + job, width, height, 300);
+    }
+    static std::string pattern(int id, const std::string& header, const std::string& rows) {
+        return "\033*c" + std::to_string(id) + "G" + withData("*c", header + rows);
+    }
+
+    const std::string hook = pattern(7, words({0, 0x100, 4, 4}), bytes({0xE0, 0x80, 0, 0}));
+    const std::string redGround = "\033*r3U\033*v1S\033*c20a20b0P\033*v0S";
+};
+
+TEST_F(Pcl5Painting, palettesGiveTheForegroundColour) {
+    const std::string configured = withData("*v", bytes({0, 0, 2, 8, 8, 8}));
+    const struct {
+        std::string job;
+        const char* colour;
+    } cases[] = {
+        {"", "#"},
+        {"\033*r3U\033*v3S", "y"},
+        {"\033*r3U\033*v9S\033*r1U", "r"},
+        {"\033*r3U\033*v255c1i1S", "r"},
+        {configured + "\033*v300c1i1S", "b"},
+        {configured + "\033*v255c1i2i2S", "#"},
+        {"\033*r3U\033*p0P\033*r1U\033*p1p1P\033*v2S", "g"},
+        {"\033*r3U\033&p5i6C\033*r1U\033&p5S\033*v4S", "b"},
+        {"\033*r3U\033&p5i6c5s2C\033*v1S", "#"},
+        {"\033&f0X\033*r3U\033*v1S\033&f1X\033&f3X\033*v3S", "#"},
+        {"\033*c2a2b0P\033*v0S", "."},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(paint(c.job + "\033*c2a2b0P", 1, 1), c.colour) << testing::PrintToString(c.job);
+}
+
+TEST_F(Pcl5Painting, monochromeModeLastsUntilItIsEnded) {
+    const std::string red = "\033*r3U\033*v1S\033*p0x0Y\033*c20a20b0P\f";
+    std::string colours;
+    for (const shared_ptr<IDOMFixedPage>& page : pagesOf(smallPage + "\033&b1M" + red + red + "\033&b0M" + red)) {
+        const std::vector<int> pixel = render(page).at(1, 1);
+        colours += pixel[0] == pixel[1] && pixel[0] < 200 ? "grey " : "red ";
+    }
+    EXPECT_EQ(colours, "grey grey red ");
+}
+
+TEST_F(Pcl5Painting, patternsTileFromTheirReferencePoint) {
+    EXPECT_EQ(paint("\033*c8a4b15g2P", 9, 5), "........./........./.....##../.....##../.........");
+    EXPECT_EQ(paint("\033*c10a1b2g3P", 11, 1), ".......##..");
+    EXPECT_EQ(paint(hook + "\033*c8a2b4P", 8, 2), "###.###./#...#...");
+    EXPECT_EQ(paint(hook + "\033*p1X\033*c7a2b4P", 8, 2), ".##.###./....#...");
+    EXPECT_EQ(paint(hook + "\033*p1x0R\033*c7a2b4P", 8, 2), ".###.###/.#...#..");
+    EXPECT_EQ(paint(hook + "\033*p4Y\033&a90P\033*c4a4b4P", 4, 4), "..../#.../#.../##..");
+    EXPECT_EQ(paint(hook + "\033*p1r4Y\033&a90P\033*c4a4b4P", 4, 4), "###./#.../..../....");
+    EXPECT_EQ(paint(pattern(1, words({20 << 8, 0x100, 1, 2, 150, 150}), "\x80") + "\033*c8a1b4P", 8, 1), "##..##..");
+    // A colour pattern's indices wrap around the palette.
+    EXPECT_EQ(
+        paint("\033*r3U\033*v1O" + pattern(1, words({0x100, 0x800, 1, 3}), bytes({1, 10, 4})) + "\033*c6a1b4P", 6, 1),
+        "rgbrgb");
+}
+
+TEST_F(Pcl5Painting, whiteInAPatternPaintsOnlyWhenItIsOpaque) {
+    EXPECT_EQ(paint(redGround + hook + "\033*c4a2b4P", 5, 2), "###rr/#rrrr");
+    EXPECT_EQ(paint(redGround + hook + "\033*v1O\033*c4a2b4P", 5, 2), "###.r/#...r");
+    EXPECT_EQ(paint(redGround + "\033*c2a1b1P", 3, 1), "..r");
+    EXPECT_EQ(paint(redGround + hook + "\033*c2q2a1b4P", 3, 1), "..r");
+}
+
+TEST_F(Pcl5Painting, underlinesFollowTheCursor) {
+    // Each column is 30 pixels wide; the line lies 6 to 8 pixels below the baseline.
+    const auto lineOf = [&](const std::string& job) {
+        const CPicture picture = render(pagesOf(smallPage + "\033*p40Y" + job + "\033*p0x100Yx").at(0), 300.0 / 96);
+        std::string line;
+        for (uint32_t column = 0; column < 5; ++column)
+            line += picture.at(column * 30 + 15, 47)[0] == 0 ? '_' : '.';
+        return line;
+    };
+    EXPECT_EQ(lineOf(" \033&d0D  \033&d@ "), ".__..");
+    EXPECT_EQ(lineOf("\033&a1C\033&dD\033&a+3C\033&a-2C\033&d@"), ".___.");
+    EXPECT_EQ(lineOf("\033&dD \n\033&d@"), "_....");
+    EXPECT_EQ(lineOf("\033&d3D  \033&d@"), ".....");
+}
+
+TEST_F(Pcl5Painting, opaqueTextClearsTheBoxOfEachGlyph) {
+    const auto centreOfO = [&](const std::string& modes) {
+        const std::string job = smallPage + "\033*r3U\033*v1S\033*c99a99b0P\033*v0S\033*p50Y" + modes + "O";
+        return render(pagesOf(job).at(0), 300.0 / 96).at(15, 36);
+    };
+    EXPECT_EQ(centreOfO(""), (std::vector{255, 0, 0}));
+    EXPECT_EQ(centreOfO("\033*v1N"), (std::vector{255, 255, 255}));
+}
+
+// An image with a white and a black half, through a pattern of white and green stripes, over a red ground.
+TEST_F(Pcl5Painting, logicalOperationsEqualAModelOfEachPixel) {
+    constexpr int black = 0, red = 1, green = 2, white = 7;
+    const std::string stripes = pattern(1, words({0x100, 0x800, 1, 4}), bytes({white, white, green, green}));
+    const std::string image = withData("*v", bytes({0, 1, 8, 8, 8, 8})) + "\033*t75R\033*r2s1A" +
+                              withData("*b", bytes({white, black})) + "\033*rB";
+    for (const int code : {252, 204, 240, 102, 184, 85, 136})
+        for (const bool opaqueSource : {false, true})
+            for (const bool opaquePattern : {false, true}) {
+                std::string expected;
+                for (int x = 0; x < 8; ++x) {
+                    const int source = x < 4 ? white : black, texture = x % 4 < 2 ? white : green;
+                    int result = 0;
+                    for (int bit = 0; bit < 3; ++bit)
+                        result |= (code >> ((texture >> bit & 1) * 4 + (source >> bit & 1) * 2 + (red >> bit & 1)) & 1)
+                                  << bit;
+                    const bool isLeftAlone = source == white ? !opaqueSource : texture == white && !opaquePattern;
+                    expected += "#rgybmc."[isLeftAlone ? red : result];
+                }
+                const std::string modes = "\033*l" + std::to_string(code) + "O\033*v" + std::to_string(opaqueSource) +
+                                          "n" + std::to_string(opaquePattern) + "o4T";
+                EXPECT_EQ(paint(redGround + stripes + modes + image, 8, 1), expected) << testing::PrintToString(modes);
+            }
+}
+
+} // namespace
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,182 @@
+// Pages of XPS through the renderer: brushes, opacities and masks, above all where two of them meet.
+#include "drunvexa/xpsin/xpstest.h"
+
+#include "common/libcmm/builtinprofiles.h"
+#include "dom/domjobtk.h"
+
+#include <fstream>
+#include <png.h>
+#include <sstream>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Two by two pixels, from the top left.
+CEDLString makePng(png_uint_32 format, const std::vector<uint8_t>& samples) {
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    image.width = image.height = 2;
+    image.format = format;
+    CEDLString bytes(1000, '\0');
+    png_alloc_size_t size = bytes.size();
+    png_image_write_to_memory(&image, bytes.data(), &size, 0, samples.data(), 0, nullptr);
+    return bytes.substr(0, size);
+}
+
+const CEDLString half = " Opacity='0.5' ", tiled = " TileMode='Tile' ", black = "<SolidColorBrush Color='#000000'/>";
+const CEDLString units = " ViewboxUnits='Absolute' ViewportUnits='Absolute' ";
+
+// Red and green above blue and gray. The image with alpha has a translucent green and no gray.
+CEDLString image(const CEDLString& more = "", const CEDLString& source = "/opaque.png",
+                 const CEDLString& viewport = "0,0,40,40", const CEDLString& viewbox = "0,0,2,2") {
+    return "<ImageBrush ImageSource='" + source + "' Viewbox='" + viewbox + "' Viewport='" + viewport + "'" + units +
+           more + "/>";
+}
+
+// A blue square that overlaps a red one in the middle.
+CEDLString visual(const CEDLString& more = "", const CEDLString& viewport = "0,0,40,40") {
+    return "<VisualBrush Viewbox='0,0,4,4' Viewport='" + viewport + "'" + units + more +
+           "><VisualBrush.Visual><Canvas><Path Data='M0,0 H3 V3 H0' Fill='#FF0000'/>"
+           "<Path Data='M1,1 H4 V4 H1' Fill='#0000FF'/></Canvas></VisualBrush.Visual></VisualBrush>";
+}
+
+// Of one colour all along.
+CEDLString gradient(const CEDLString& more, const CEDLString& color = "#000000") {
+    const CEDLString stop = "<GradientStop Color='" + color + "' Offset=";
+    return "<LinearGradientBrush MappingMode='Absolute' StartPoint='10,0' EndPoint='20,0'" + more +
+           "><LinearGradientBrush.GradientStops>" + stop + "'0'/>" + stop +
+           "'1'/></LinearGradientBrush.GradientStops></LinearGradientBrush>";
+}
+
+CEDLString element(const CEDLString& name, const CEDLString& attributes, const CEDLString& mask,
+                   const CEDLString& property, const CEDLString& brush) {
+    const auto wrap = [&](const CEDLString& tag, const CEDLString& content) {
+        return content.empty() ? "" : "<" + name + "." + tag + ">" + content + "</" + name + "." + tag + ">";
+    };
+    return "<" + name + " " + attributes + ">" + wrap("OpacityMask", mask) + wrap(property, brush) + "</" + name + ">";
+}
+
+// Each of these covers the whole page.
+CEDLString fill(const CEDLString& brush, const CEDLString& more = "", const CEDLString& mask = "") {
+    return element("Path", "Data='M0,0 H40 V40 H0 Z'" + more, mask, "Fill", brush);
+}
+CEDLString stroke(const CEDLString& brush) {
+    return element("Path", "Data='M0,20 H40' StrokeThickness='40'", "", "Stroke", brush);
+}
+CEDLString text(const CEDLString& brush, const CEDLString& more = "", const CEDLString& mask = "") {
+    return element("Glyphs",
+                   "FontUri='/bold.otf' FontRenderingEmSize='400' OriginX='-33' OriginY='150' UnicodeString='I'" + more,
+                   mask, "Fill", brush);
+}
+
+class XPSPainting : public XPSTest {
+protected:
+    TestPackage packageWith(const CEDLString& content) {
+        TestPackage package = TestPackage::ofPage(content);
+        package.parts["/opaque.png"] = makePng(PNG_FORMAT_RGB, {255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128});
+        package.parts["/alpha.png"] =
+            makePng(PNG_FORMAT_RGBA, {255, 0, 0, 255, 0, 255, 0, 128, 0, 0, 255, 255, 0, 0, 0, 0});
+        const std::span<const uint8_t> linear = dizGetBuiltInScRgbProfile();
+        package.parts["/linear.icc"].assign(linear.begin(), linear.end());
+        package.parts["/bold.otf"] = m_font;
+        return package;
+    }
+
+    static bool isNear(uint32_t a, uint32_t b) {
+        const auto differs = [&](int shift) { return std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 3; };
+        return !differs(0) && !differs(8) && !differs(16);
+    }
+
+private:
+    const CEDLString m_font =
+        (std::ostringstream() << std::ifstream("/usr/share/fonts/opentype/urw-base35/NimbusSans-Bold.otf").rdbuf())
+            .str();
+};
+
+} // namespace
+
+TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
+    constexpr uint32_t white = 0xffffff, red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, gray = 0x808080;
+    constexpr uint32_t paleRed = 0xff8080, paleBlue = 0x8080ff;
+    const CEDLString corner = "0,0,20,20", converted = "{ColorConvertedBitmap /opaque.png /linear.icc}";
+    const struct {
+        const char* what;
+        CEDLString content;
+        uint32_t colors[4]; // at 5,5  35,5  5,35  25,25
+    } cases[] = {
+        {"image", fill(image()), {red, green, blue, gray}},
+        {"image on a stroke", stroke(image("", "/opaque.png", corner)), {red, white, white, white}},
+        {"visual on a stroke", stroke(visual(half)), {paleRed, white, white, paleBlue}},
+        {"image on text", text(image()), {red, green, blue, gray}},
+        {"visual on text", text(visual()), {red, white, white, blue}},
+        {"visual with opacity", fill(visual(half)), {paleRed, white, white, paleBlue}},
+        {"visual on a path with opacity", fill(visual(), half), {paleRed, white, white, paleBlue}},
+        {"visual under a mask", fill(visual(), "", gradient("", "#80000000")), {paleRed, white, white, paleBlue}},
+        {"alpha and opacity", fill(image(half, "/alpha.png")), {paleRed, 0xbfffbf, paleBlue, white}},
+        {"the same as mask", fill(black, "", image(half, "/alpha.png")), {gray, 0xbfbfbf, gray, white}},
+        {"alpha on text under a mask",
+         text(image("", "/alpha.png"), "", gradient("", "#80000000")),
+         {paleRed, 0xbfffbf, paleBlue, white}},
+        {"opaque image as mask", fill(black, "", image("", "/opaque.png", corner)), {0, white, white, white}},
+        {"padded gradient with opacity", fill(gradient(half)), {gray, gray, gray, gray}},
+        {"repeated one", fill(gradient(half + "SpreadMethod='Repeat'")), {gray, gray, gray, gray}},
+        {"tiles with opacity",
+         fill(image(half + tiled, "/opaque.png", corner)),
+         {paleRed, 0x80ff80, paleBlue, paleRed}},
+        {"mirrored tiles", fill(image("TileMode='FlipXY'", "/opaque.png", corner)), {red, red, red, gray}},
+        {"tiles far below a pixel",
+         fill(image(tiled, "/opaque.png", "0,0,1e-4,1e-4", "0,0,1,1")),
+         {red, red, red, red}},
+        {"viewbox within pixels",
+         fill(image("", "/opaque.png", "10,10,20,20", "0.5,0.5,1,1")),
+         {white, white, white, gray}},
+        {"empty viewport", fill(visual(tiled, "0,0,0,0")), {white, white, white, white}},
+        {"image with a profile", fill(image("", converted)), {red, green, blue, 0xbcbcbc}},
+        {"sRGB after scRGB",
+         fill("<SolidColorBrush Color='sc#0.5,0.5,0.5'/>") + "<Path Data='M0,0 H20 V20 H0' Fill='#808080'/>",
+         {gray, 0xbcbcbc, 0xbcbcbc, 0xbcbcbc}},
+        {"ContextColor",
+         fill("<SolidColorBrush Color='ContextColor /linear.icc 1,0.5,0.5,0.5'/>"),
+         {0xbcbcbc, 0xbcbcbc, 0xbcbcbc, 0xbcbcbc}},
+    };
+    for (const auto& [what, content, colors] : cases) {
+        const Picture picture = draw(firstPage(packageWith(content)));
+        const uint32_t seen[] = {picture.at(5, 5), picture.at(35, 5), picture.at(5, 35), picture.at(25, 25)};
+        for (int i = 0; i < 4; ++i)
+            EXPECT_TRUE(isNear(seen[i], colors[i])) << what << ", place " << i << ": " << std::hex << seen[i];
+    }
+}
+
+TEST_F(XPSPainting, translucentBoldTextHasNoDarkRim) {
+    const Picture picture = draw(firstPage(packageWith(
+        "<Glyphs FontUri='/bold.otf' FontRenderingEmSize='200' OriginX='-5' OriginY='100' UnicodeString='I' "
+        "Fill='#80000000' StyleSimulations='BoldSimulation'/>")));
+    EXPECT_TRUE(isNear(picture.at(20, 20), 0x808080));
+    EXPECT_GE(*std::ranges::min_element(picture.samples), 0x7d);
+}
+
+TEST_F(XPSPainting, aPageThatEndsWithAGradientKeepsItsFirstMarkInEveryStrip) {
+    const auto page = firstPage(packageWith("<Path Data='M50,0 H60 V3000 H50' Fill='#FF0000'/>" + fill(gradient(""))));
+    page->setWidth(2000);
+    page->setHeight(3000);
+    const Picture picture = draw(page);
+    for (uint32_t y = 0; y < 3000; y += 100)
+        ASSERT_EQ(picture.at(55, y), 0xff0000U) << y;
+}
+
+TEST_F(XPSPainting, theTicketChoosesTheSpaceInWhichThePageBlends) {
+    TestPackage package = packageWith(fill("<SolidColorBrush Color='#FFFFFF'/>") + fill(black, half));
+    EXPECT_TRUE(isNear(draw(firstPage(package)).at(5, 5), 0x808080));
+    package.relate("/1/1.fpage", package.flavour.printTicket->text, "page.ticket");
+    package.parts["/1/page.ticket"] = CEDLString("<PrintTicket xmlns='") + printSchemaFramework + "' xmlns:psk='" +
+                                      printSchemaKeywords +
+                                      "'><Feature name='psk:PageBlendColorSpace'><Option name='psk:scRGB'/></Feature>"
+                                      "</PrintTicket>";
+    const uint32_t linear = draw(firstPage(package)).at(5, 5);
+    EXPECT_TRUE(isNear(linear, 0xbcbcbc)) << std::hex << linear;
+}
+
+} // namespace DrunVexa

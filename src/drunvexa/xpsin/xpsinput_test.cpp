@@ -1,0 +1,291 @@
+// Packages: their containers, their structure, what describes their documents, and the filter's page modes.
+#include "drunvexa/xpsin/xpstest.h"
+
+#include "drunvexa/xpsin/xpsinfilter.h"
+
+#include "controller/edltime.h"
+#include "controller/litemessage.h"
+#include "dom/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/domdocument.h"
+#include "dom/domoutline.h"
+#include "dom/dompath.h"
+#include "dom/domroots.h"
+#include "dom/domtarget.h"
+#include "dom/filterparams.h"
+#include "dom/genericfilter.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// A page that can be told by its number.
+CEDLString numbered(int number) { return "<Path StrokeThickness='" + std::to_string(number) + "'/>"; }
+CEDLString numberOf(const IDOMNode& page) {
+    const auto* path = dynamic_cast<IDOMPathNode*>(page.firstChild());
+    return path ? std::to_string(int(path->getStrokeThickness())) : "-";
+}
+
+CEDLString ticketWith(int copies) {
+    return CEDLString("<PrintTicket xmlns='") + printSchemaFramework +
+           "' xmlns:k='uri'><ParameterInit name='k:N'><Value>" + std::to_string(copies) +
+           "</Value></ParameterInit></PrintTicket>";
+}
+CEDLWString valueIn(const shared_ptr<IDOMJobTk>& ticket) {
+    const auto parameter = ticket->findNodeByName(IDOMJobTkNode::eKindParameterInit, u"N", "uri");
+    return parameter ? parameter->getValue()->getValue().getWideString() : u"none";
+}
+
+// The end of a pipeline, which shows the test what the filter has written.
+struct CLastStage : IFilterImplementation {
+    bool accept(IGenericFilter&, const CFilterLink& link) override {
+        root = link.previousDOM->getContentRoot();
+        return true;
+    }
+    bool prepare() override { return true; }
+    bool finish(int32_t) override { return true; }
+    int32_t getErrorCode() override { return 0; }
+    CEDLWString getErrorMessage() override { return {}; }
+    int32_t run() override { return 0; }
+    const CClassID& getClassID() const override { return IGenericFilter::classID; }
+
+    shared_ptr<IDOMContentRoot> root;
+};
+
+class XPSInput : public XPSTest {
+protected:
+    // The pages' numbers, or their errors, with a bar after each document.
+    static CEDLString pagesOf(const shared_ptr<IDocumentAssembly>& assembly) {
+        CEDLString text;
+        for (uint32_t d = 0; assembly->documentExists(d); ++d, text += "|")
+            for (uint32_t p = 0; assembly->getDocument(d)->pageExists(p); ++p)
+                if (const int32_t error =
+                        errorOf([&] { text += numberOf(*assembly->getDocument(d)->getPage(p)->getContent()); }))
+                    text += "(" + std::to_string(error) + ")";
+        return text;
+    }
+
+    shared_ptr<CJob> startFilter(const TestPackage& package, const std::map<CEDLString, CEDLWString>& settings) {
+        const auto parameters = createInstance<IDOMJobTkContent>(root.get(), classid::CDOMJobTkContent);
+        const auto ns = parameters->declareNamespace("x", xpsInFilterNamespace);
+        parameters->setParameterInit(ns, "xpsprovider", PValue(u"xpsfile"));
+        parameters->setParameterInit(ns, "xpsprovider_input", PValue(shared_ptr<IEDLObject>(memory(pack(package)))));
+        for (const auto& [name, value] : settings)
+            parameters->setParameterInit(ns, name, PValue(value));
+        const auto last = IGenericFilter::create();
+        last->setImplementation(output);
+        CFilterPipeline pipeline;
+        pipeline.setSession(root);
+        pipeline.addFilter(createInstance<IFilter>(root.get(), xpsInFilterClassID));
+        pipeline.addFilter(last);
+        return pipeline.createJob(parameters, nullptr);
+    }
+    CEDLString written() const {
+        CEDLString text;
+        for (IDOMNode* document = output->root->firstChild()->firstChild(); document;
+             document = document->nextSibling()) {
+            for (IDOMNode* page = document->firstChild(); page; page = page->nextSibling())
+                text += numberOf(*page);
+            text += "|";
+        }
+        return text;
+    }
+    void post(uint32_t type, CClassParams&& params = {}) {
+        const auto messages = root->getLiteMessageHandler();
+        messages->postMessage(messages->createMessage(type, &params));
+    }
+
+    TestPackage package{{{numbered(1), numbered(2)}, {}, {numbered(3), numbered(4)}}};
+    std::shared_ptr<CLastStage> output = std::make_shared<CLastStage>();
+};
+
+} // namespace
+
+TEST_F(XPSInput, thePagesAreTheSameHoweverThePackageIsPackedAndRead) {
+    const Members inOrder(package.parts.begin(), package.parts.end());
+    Members pieces;
+    for (size_t piece : {1, 0, 2})
+        for (const auto& [name, content] : inOrder) {
+            const size_t third = content.size() / 3;
+            pieces.emplace_back(name + "/[" + std::to_string(piece) + (piece == 2 ? "].last.piece" : "].piece"),
+                                content.substr(piece * third, piece == 2 ? content.npos : third));
+        }
+    for (const CEDLString& bytes :
+         {pack(inOrder), pack(inOrder, false), pack(Members(inOrder.rbegin(), inOrder.rend())), pack(pieces)}) {
+        EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(bytes)))), "12||34|");
+        EXPECT_EQ(pagesOf(input()->open(sequential(bytes))), "12||34|");
+        EXPECT_EQ(pagesOf(input()->openSequential(sequential(bytes))), "12||34|");
+    }
+    const CEDLString openXps = pack(TestPackage({{numbered(7)}}, true));
+    for (const int32_t format : {eFormatOpenXPS, eFormatXPS})
+        EXPECT_EQ(pagesOf(input(format)->open(sequential(openXps))), "7|");
+}
+
+TEST_F(XPSInput, aStreamIsReadOnlyAsFarAsTheQuestionsGo) {
+    for (const char* source : {"/seq.fdseq", "/1/doc.fdoc", "/1/1.fpage"})
+        package.relate(source, "urn:other", "nothing");
+    Members members(package.parts.begin(), package.parts.end());
+    std::ranges::stable_partition(members, [](const auto& member) { return !member.first.starts_with("/3/"); });
+    members.insert(members.end() - 3, {"/late.png", randomBytes(100'000)});
+    const shared_ptr<IInputStream> stream = sequential(pack(members));
+    const auto assembly = input()->openSequential(stream);
+    EXPECT_EQ(numberOf(*assembly->getDocument(0)->getPage(0)->getContent()), "1");
+    EXPECT_LT(stream->tell(), 20'000);
+    EXPECT_EQ(assembly->getNumDocuments(), 3u);
+    EXPECT_GT(stream->tell(), 100'000);
+}
+
+TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
+    package.parts["/1/1.fpage"] = package.page("<Path Opacity='2'/>");
+    package.parts.erase("/3/1.fpage");
+    EXPECT_EQ(pagesOf(open(package)), "(1008)2||(1003)4|");
+
+    package.parts["/3/doc.fdoc"] = "<!DOCTYPE a [<!ENTITY e SYSTEM '/etc/passwd'>]><a>&e;</a>";
+    const auto assembly = open(package);
+    EXPECT_EQ(pagesOf(assembly), "(1008)2||");
+    EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errDTD);
+
+    const CEDLString bytes = pack(package);
+    EXPECT_EQ(errorOf([&] { input()->open(shared_ptr<IInputStream>(memory(bytes.substr(0, 900)))); }), errInvalidZip);
+    EXPECT_EQ(errorOf([&] { input()->open(sequential(bytes.substr(0, 900))); }), errInvalidZip);
+    for (const char* needed : {"/1/doc.fdoc", "/seq.fdseq", "/_rels/.rels", xpsContentTypesPartName}) {
+        TestPackage lacking = package;
+        lacking.parts.erase(needed);
+        EXPECT_EQ(errorOf([&] { open(lacking); }), errMissingPart) << needed;
+    }
+}
+
+TEST_F(XPSInput, ticketsAndCorePropertiesReachTheirOwners) {
+    int copies = 0;
+    for (const CEDLString owner : {"/seq.fdseq", "/1/doc.fdoc", "/1/2.fpage"}) {
+        package.relate(owner, package.flavour.printTicket->text, owner + ".ticket");
+        package.relate(owner, package.flavour.printTicket->text, "http://host/a.ticket", "TargetMode='External'");
+        package.parts[owner + ".ticket"] = ticketWith(++copies);
+    }
+    package.relate("/", xpsrelationship::coreProperties, "p.core");
+    package.parts["/p.core"] = CEDLString("<coreProperties xmlns='") + xpsnamespace::coreProperties +
+                               "'><title xmlns='" + xpsnamespace::dublinCoreElements +
+                               "'>A &amp; B</title><created xmlns='" + xpsnamespace::dublinCoreTerms +
+                               "'>2012-05-03T10:20:30Z</created></coreProperties>";
+    const auto assembly = open(package);
+    EXPECT_EQ(valueIn(assembly->getJobTicket()), u"1");
+    EXPECT_EQ(valueIn(assembly->getDocument(0)->getJobTicket()), u"2");
+    EXPECT_EQ(valueIn(assembly->getDocument(0)->getPage(0)->getJobTicket()), u"none");
+    EXPECT_EQ(valueIn(assembly->getDocument(0)->getPage(1)->getJobTicket()), u"3");
+
+    PValue title, created;
+    assembly->getCoreProperties()->getValue(IDOMMetadata::eCoreProperties, "title", title);
+    assembly->getCoreProperties()->getValue(IDOMMetadata::eCoreProperties, "created", created);
+    EXPECT_EQ(title.getWideString(), u"A & B");
+    EXPECT_EQ(dynamicCast<IEDLTime>(created.getCounted())->getData().year, 2012);
+}
+
+TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
+    const auto announce = [&](const CEDLString& document, const CEDLString& name) {
+        CEDLString& text = package.parts[document];
+        text.replace(text.rfind("/>"), 2,
+                     "><PageContent.LinkTargets><LinkTarget Name='Here'/><LinkTarget Name='" + name +
+                         "'/></PageContent.LinkTargets></PageContent>");
+    };
+    announce("/1/doc.fdoc", "One");
+    announce("/3/doc.fdoc", "Three");
+    const std::pair<const char*, CEDLString> links[] = {
+        {"#Here", "0.1"},           {"../3/doc.fdoc#Here", "2.1"},
+        {"/3/2.fpage#Here", "2.1"}, {"/seq.fdseq#Three", "2.1"},
+        {"/seq.fdseq#3", "page 3"}, {"http://host/a.fdoc#b", "http://host/a.fdoc#b"},
+        {"no uri", "none"}};
+    CEDLString paths;
+    for (const auto& [link, place] : links)
+        paths += CEDLString("<Path FixedPage.NavigateUri='") + link + "'/>";
+    package.parts["/1/1.fpage"] = package.page(paths);
+    package.parts["/1/2.fpage"] = package.page("<Path Name='Here'/>");
+    package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
+    package.parts["/1/doc.struct"] =
+        "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
+        "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
+        "<OutlineEntry Description='A' OutlineTarget='doc.fdoc#One'/>"
+        "<OutlineEntry Description='B' OutlineTarget='#a' OutlineLevel='3'/>"
+        "<OutlineEntry Description='C' OutlineTarget='#a' OutlineLevel='2'/>"
+        "<OutlineEntry Description='D' OutlineTarget='#a' OutlineLevel='2000000000'/>"
+        "</DocumentOutline></DocumentStructure.Outline><Story StoryName='s'/></DocumentStructure>";
+
+    const auto assembly = open(package);
+    const auto placeOf = [&](const shared_ptr<IDOMTarget>& target) -> CEDLString {
+        if (const auto page = dynamicCast<IDOMPageTarget>(target))
+            return "page " + std::to_string(page->getPageNumber());
+        if (const auto external = dynamicCast<IDOMExternalTarget>(target))
+            return external->getURI();
+        if (!target)
+            return "none";
+        uint32_t document = 0, page = 0;
+        assembly->findPageByDOMid(dynamicCast<IDOMInternalTarget>(target)->getTargetID(), document, page);
+        return std::to_string(document) + "." + std::to_string(page);
+    };
+    const auto content = assembly->getDocument(0)->getPage(0)->getContent();
+    auto* path = static_cast<IDOMPathNode*>(content->firstChild());
+    EXPECT_EQ(dynamicCast<IDOMInternalTarget>(path->getTarget())->getTargetID(),
+              assembly->getDocument(0)->getPage(1)->getContent()->firstChild()->getUserData());
+    for (const auto& [link, place] : links) {
+        EXPECT_EQ(placeOf(path->getTarget()), place) << link;
+        path = static_cast<IDOMPathNode*>(path->nextSibling());
+    }
+
+    const auto outline = assembly->getDocument(0)->getOutline();
+    const auto a = outline->getTree()->getRoot()->getChild(0);
+    EXPECT_EQ(placeOf(a->getValue()->getTarget()), "0.1");
+    EXPECT_FALSE(a->getChild(0)->getValue());
+    EXPECT_EQ(a->getChild(0)->getChild(0)->getValue()->getTitle(), u"B");
+    EXPECT_EQ(a->getChild(1)->getValue()->getTitle(), u"C");
+}
+
+TEST_F(XPSInput, theFilterWritesThePagesOfItsRange) {
+    const struct {
+        const char* key;
+        const char16_t* range;
+        const char* pages;
+    } cases[] = {{"xpsin_includepages", u"2,3", "2||3|"},
+                 {"xpsin_includepages", u"3,-1", "||34|"},
+                 {"xpsin_excludepages", u"1,1", "2||34|"},
+                 {"xpsprovider", u"xps", "12||34|"}};
+    for (const auto& [key, range, pages] : cases) {
+        ASSERT_TRUE(startFilter(package, {{key, range}})->execute());
+        EXPECT_EQ(written(), pages);
+        EXPECT_TRUE(output->root->isComplete());
+    }
+    EXPECT_FALSE(startFilter(package, {{"xpsprovider", u"other"}}));
+    const auto empty = startFilter(TestPackage(std::vector<TestPackage::Pages>(1)), {{"xpsprovider", u"xps"}});
+    EXPECT_FALSE(empty->execute());
+    EXPECT_EQ(empty->getStatus(), errXPSProvider);
+}
+
+TEST_F(XPSInput, theFilterAnswersPageEventsAndLetsTicketsBeChanged) {
+    package.relate("/3/1.fpage", package.flavour.printTicket->text, "/a.ticket");
+    package.parts["/a.ticket"] = ticketWith(1);
+    root->getLiteMessageHandler()->subscribe(
+        9,
+        [](CLiteMessage& message) {
+            const auto& event = static_cast<CEDLConsumerEventJobTkProcess&>(message);
+            if (const auto ticket = dynamicCast<IDOMJobTkContent>(event.jobTicket))
+                ticket->setParameterInit(ticket->findNamespaceByUri("uri"), "N", PValue(u"changed"));
+            return 0;
+        },
+        this);
+    const auto job = startFilter(package, {{"xpsin_pagemode", u"on"}});
+    for (const auto& [page, headerOnly] : {std::pair{2, false}, {2, false}, {9, false}, {1, true}, {-1, false}}) {
+        CEDLXPSGetPageEventParams request;
+        request.page = page;
+        request.headerOnly = headerOnly;
+        post(1001, std::move(request));
+    }
+    post(1003);
+    job->run(20);
+    EXPECT_FALSE(output->root->hasChildren());
+    post(1004);
+    ASSERT_TRUE(job->execute());
+    EXPECT_EQ(written(), "-||3|");
+    EXPECT_EQ(valueIn(getJobTicketOf(output->root->firstChild()->lastChild()->getFirstChild())), u"changed");
+}
+
+} // namespace DrunVexa

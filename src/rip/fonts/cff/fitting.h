@@ -1,0 +1,26 @@
+// Type 1 fonts that imitate others: four masters on an axis of weight and one of width, blended anew for each glyph so
+// that it gets the width of the font that is imitated. Their OtherSubrs 14 to 20 have meanings of their own.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace rip {
+
+struct t1_width_fitting {
+    static bool knows(int number) { return number >= 14 && number <= 20; }
+    // The results in the order in which `pop` takes them; nothing: the arguments don't fit.
+    std::optional<std::vector<double>> call(int number, std::span<const double> arguments);
+
+    std::array<double, 3> weights{}; // of masters 1 to 3; each fitting of a width changes them
+    std::vector<float> widths;       // by character code
+    double boldness = 0;             // the coordinate on the axis of weight
+    int letter_case = 0, figures = 0;
+
+private:
+    std::optional<std::vector<double>> fit_width(std::span<const double> arguments);
+};
+
+} // namespace rip

@@ -1,0 +1,23 @@
+// Multiple-master fonts as dictionaries. An instance is the same charstrings with other weights.
+#pragma once
+
+#include "rip/fonts/entries.h"
+
+#include <vector>
+
+namespace rip {
+
+std::vector<float> font_weight_vector(const ps_dict* font); // empty: it has none
+
+// The name of the instance: the font's own up to its first "_", then the coordinate and the kind of each axis. The
+// name itself for a font without axes.
+ps_value font_weight_name(rip_context* ctx, ps_value name, const ps_dict* font);
+
+// Where WeightVector isn't that of the program under /CFF, puts a program of these weights there and writes the entries
+// that depend on them anew (cffsets.cpp).
+rip_status cff_font_follow_weights(rip_context* ctx, ps_dict* font);
+
+// font weights setweightvector -, which stands in internaldict
+rip_status op_setweightvector(rip_context* ctx, ps_object* self);
+
+} // namespace rip

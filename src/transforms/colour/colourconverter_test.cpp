@@ -1,0 +1,198 @@
+#include "transforms/colour/colourconverter.h"
+#include "transforms/colour/complexcoloursimplifier.h"
+#include "transforms/customtransform.h"
+#include "transforms/spotinks.h"
+#include "transforms/transformtest.h"
+
+#include "dom/domglyphs.h"
+#include "dom/domgroup.h"
+#include "dom/dommaskedbrush.h"
+#include "dom/domsearch.h"
+
+#include <set>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+using Kinds = std::set<eColorSpaceType>;
+
+class ColorConverter : public TransformTest {
+protected:
+    ColorConverter() { converter->setTargetColorSpace(cmyk); }
+
+    // Of all that is painted with; the spaces that groups blend in and masks don't count.
+    Kinds findKinds(const shared_ptr<IPage>& page) {
+        struct CSpy : ICustomTransform::IImplementation {
+            shared_ptr<IDOMColorSpace> transformColorSpace(IImplementation*, Ref<IDOMColorSpace> space,
+                                                           const State& state) override {
+                if (!state.uncoloredPattern && (state.brushUse == eBrushUseFill || state.brushUse == eBrushUseStroke))
+                    kinds.insert(space->getColorSpaceType());
+                return space;
+            }
+            Brush transformMaskedBrush(IImplementation* generic, Ref<IDOMMaskedBrush> brush,
+                                       const State& state) override {
+                generic->transformBrush(nullptr, brush->getSubBrush(), state.brushUse, state);
+                return brush;
+            }
+            Brush transformSoftMaskBrush(IImplementation*, Ref<IDOMSoftMaskBrush> brush, const State&) override {
+                return brush;
+            }
+            Kinds kinds;
+        } spy;
+        ICustomTransform::create(root, &spy)->transformPage(page);
+        return spy.kinds;
+    }
+
+    // Stripes: a spot colour, two spots in one colour, an Indexed spot image, a shading and a mesh of a spot.
+    shared_ptr<IPage> openSpotPage() {
+        const std::string gold =
+            "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 1 0]>>]";
+        return openPDF(
+                   {"0 0 0 0.5 k 0 0 72 6 re f /Gold cs 1 scn 0 0 12 72 re f /Two cs 1 1 scn 12 0 12 72 re f "
+                    "q 12 0 0 72 24 0 cm /I Do Q q 36 0 12 72 re W n /Axial sh Q /Mesh sh"},
+                   "/ColorSpace<</Gold " + gold +
+                       "/Two[/DeviceN[/Gold/Teal]/DeviceCMYK 10 0 R]>>/XObject<</I 11 0 R>>"
+                       "/Shading<</Mesh 12 0 R/Axial<</ShadingType 2/ColorSpace " +
+                       gold + "/Coords[0 0 0 72]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>",
+                   {stream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{exch dup 0.2 mul exch 0}"),
+                    stream("/Subtype/Image/Width 1/Height 2/BitsPerComponent 8/Filter/ASCIIHexDecode"
+                           "/ColorSpace[/Indexed " +
+                               gold + " 1<80ff>]",
+                           "00 01>"),
+                    stream("/ShadingType 4/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/Filter/ASCIIHexDecode"
+                           "/Decode[0 255 0 255 0 1]/ColorSpace " +
+                               gold,
+                           "003000ff 004800ff 00304840>")})
+            ->getPage(0);
+    }
+    std::string getInks(const shared_ptr<IPage>& page) {
+        std::string names;
+        for (const auto& ink : findSpotInks(factory, page->getContent(), cmyk))
+            names += ink.name + " ";
+        return names;
+    }
+    std::vector<float> convertFill(const shared_ptr<IDOMNode>& mark) {
+        bool changed = false;
+        converter->transform(mark, changed);
+        shared_ptr<IDOMBrush> fill;
+        containsNode(*mark, [&](IDOMNode& node) {
+            if (auto* path = dynamic_cast<IDOMPathNode*>(&node))
+                fill = path->getFill();
+            else if (auto* run = dynamic_cast<IDOMGlyphs*>(&node))
+                fill = run->getFill();
+            return bool(fill);
+        });
+        const shared_ptr<IDOMColor> color = dynamicCast<IDOMSolidColorBrush>(fill)->getColor();
+        std::vector<float> values;
+        for (uint32_t i = 0; i < color->getColorSpace()->getNumComponents(); ++i)
+            values.push_back(std::round(color->getComponentValue(i) * 1000) / 1000);
+        return values;
+    }
+
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    const shared_ptr<IColorConverterTransform> converter = IColorConverterTransform::create(root);
+};
+
+} // namespace
+
+TEST_F(ColorConverter, everythingEndsInTheTargetAndPrintsTheSame) {
+    const shared_ptr<IDocument> document = openVariedPDF();
+    const uint64_t otherPage = hashOf(document->getPage(1)->getContent());
+    const CPicture before = render(document->getPage(0)->getContent(), 1, cmyk);
+    converter->setConvertSoftMasks(false);
+    converter->transformPage(document->getPage(0));
+    EXPECT_EQ(findKinds(document->getPage(0)).count(eColorSpaceDeviceRGB), 0u);
+    EXPECT_LT(render(document->getPage(0)->getContent(), 1, cmyk).countDifferences(before, 12), 60u);
+    EXPECT_EQ(hashOf(document->getPage(1)->getContent()), otherPage);
+}
+
+TEST_F(ColorConverter, kindsThatAreSwitchedOffStay) {
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    converter->setConvertColorSpaceKind(eColorSpaceDeviceCMYK, false);
+    converter->setConvertColorSpaceKind(eColorSpaceIndexed, false);
+    shared_ptr<IPage> page = openSpotPage();
+    const CPicture before = render(page->getContent());
+    converter->transformPage(page);
+    EXPECT_EQ(findKinds(page), (Kinds{eColorSpaceDeviceRGB, eColorSpaceDeviceCMYK, eColorSpaceIndexed}));
+    EXPECT_EQ(getInks(page), "");
+    EXPECT_LT(render(page->getContent()).countDifferences(before, 12), 20u);
+
+    converter->setPreserveDeviceN(true);
+    page = openSpotPage();
+    converter->transformPage(page);
+    EXPECT_EQ(getInks(page), "Gold Teal ");
+    for (const CInkInfo& ink : findInks(factory, page->getContent()))
+        EXPECT_EQ(ink.space->getAlternateSpace()->getColorSpaceType(), eColorSpaceDeviceRGB);
+}
+
+TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
+    const CPicture before = render(openSpotPage()->getContent(), 1, cmyk);
+    const struct {
+        bool merge;
+        IColorConverterTransform::Names retain, drop;
+        bool white;
+        const char* inks;
+        std::vector<int> overGray; // the first stripe where it covers the gray
+    } cases[] = {
+        {false, {}, {}, false, "Gold Teal ", before.at(4, 94)}, {true, {}, {}, false, "", before.at(4, 94)},
+        {true, {"Teal"}, {}, false, "Teal ", before.at(4, 94)}, {false, {}, {"Gold"}, false, "Teal ", {0, 0, 0, 128}},
+        {false, {}, {"Gold"}, true, "Teal ", {0, 0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page = openSpotPage();
+        converter->setSpotColorHandling(true, c.merge, {}, c.retain, c.drop, c.white);
+        converter->transformPage(page);
+        EXPECT_EQ(getInks(page), c.inks) << &c - cases;
+        const CPicture after = render(page->getContent(), 1, cmyk);
+        for (size_t i = 0; i < 4; ++i)
+            EXPECT_NEAR(after.at(4, 94)[i], c.overGray[i], 1) << &c - cases;
+        if (c.drop.empty())
+            EXPECT_EQ(after.countDifferences(before, 3), 0u) << &c - cases;
+    }
+}
+
+TEST_F(ColorConverter, pureBlackStaysOnItsPlateWhereAsked) {
+    const auto getText = [&] {
+        return openPDF({"BT 0 0 0 rg /F 9 Tf (a) Tj ET"}, "/Font<</F<</Subtype/Type1/BaseFont/Courier>>>>")
+            ->getPage(0)
+            ->editContent();
+    };
+    converter->setPreserveBlack(true, false);
+    EXPECT_EQ(convertFill(getText()), (std::vector<float>{0, 0, 0, 1}));
+    EXPECT_GT(convertFill(rectangle({0, 0, 1, 1}, solid(0, 0, 0)))[0], 0.3);
+    converter->setPreserveBlack(false, false);
+    EXPECT_GT(convertFill(getText())[0], 0.3);
+}
+
+TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    for (const bool isolated : {false, true}) {
+        const auto group = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                                         IDOMColorSpaceDeviceGray::create(factory), isolated, false);
+        group->appendChild(rectangle({0, 0, 1, 1}, solid(1, 0, 0)));
+        const std::vector<float> color = convertFill(group);
+        EXPECT_NEAR(color[0] - color[1], isolated ? 0 : 1, 0.01);
+    }
+}
+
+TEST_F(ColorConverter, aConvertedColourCostsItsOverprintModeAlsoTheSecondTime) {
+    converter->setKeepOverprintMode(false);
+    const float cyan[] = {1, 0, 0, 0};
+    for (const bool converts : {true, true, false}) {
+        const auto path = rectangle(
+            {0, 0, 1, 1}, converts ? solid(1, 0, 0) : IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, cyan));
+        path->setOverprintMode(true);
+        convertFill(path);
+        EXPECT_EQ(path->getOverprintMode(), !converts);
+    }
+}
+
+TEST_F(ColorConverter, theSimplifierLeavesOnlyAlternates) {
+    const shared_ptr<IPage> page = openSpotPage();
+    const CPicture before = render(page->getContent(), 1, cmyk);
+    IComplexColorSimplifierTransform::create(root)->transformPage(page);
+    EXPECT_EQ(findKinds(page), Kinds{eColorSpaceDeviceCMYK});
+    EXPECT_EQ(render(page->getContent(), 1, cmyk).countDifferences(before, 3), 0u);
+}

@@ -1,0 +1,15 @@
+// Takes Indexed and DeviceN colours to their base and alternate spaces, for outputs that have neither.
+#pragma once
+
+#include "transforms/transform.h"
+
+namespace DrunVexa {
+
+// What has only the colorant "None" goes.
+class IComplexColorSimplifierTransform : public ITransform {
+public:
+    static shared_ptr<IComplexColorSimplifierTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                               const shared_ptr<IAbort>& abort = nullptr);
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,227 @@
+#include "transforms/colour/route.h"
+
+#include "transforms/spotinks.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlhash.h"
+#include "dom/domcolor.h"
+#include "dom/domfunction.h"
+#include "dom/domiccprofile.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Colorants = IColorConverterTransform::Colorants;
+
+bool isDeviceSpace(eColorSpaceType kind) {
+    return kind == eColorSpaceDeviceRGB || kind == eColorSpaceDeviceGray || kind == eColorSpaceDeviceCMYK ||
+           kind == eColorSpaceDeviceN;
+}
+
+// Whether the test holds for the own space of one of the colorants.
+template<class F> bool anyColorantSpace(const IDOMColorSpaceDeviceN& space, F&& test) {
+    for (uint8_t i = 0; i < space.getNumComponents(); ++i)
+        if (const shared_ptr<IDOMColorSpace> own = space.getColorant(i)->getAlternateSpace(); own && test(own))
+            return true;
+    return false;
+}
+
+// A space that doesn't tell what its inks look like depends on the list for them.
+bool hasUnlistedSpotColorants(const shared_ptr<IDOMColorSpaceDeviceN>& space, const Colorants& list) {
+    constexpr std::string_view noSpots[] = {"None", "Cyan", "Magenta", "Yellow", "Black"};
+    if (!deviceNHasIneffectiveColorant(space))
+        return false;
+    for (uint8_t i = 0; i < space->getNumComponents(); ++i) {
+        const CEDLString name = space->getColorantName(i);
+        if (std::ranges::find(noSpots, name) == std::end(noSpots) &&
+            std::ranges::find(list, name, &IDOMColorSpaceDeviceN::CColorantInfo::name) == list.end())
+            return true;
+    }
+    return false;
+}
+
+} // namespace
+
+shared_ptr<IDOMColorSpace> getBaseOf(const shared_ptr<IDOMColorSpace>& space) {
+    if (space->getColorSpaceType() != eColorSpaceIndexed)
+        return space;
+    return static_cast<IDOMColorSpaceIndexed&>(*space).getBaseSpace();
+}
+
+CConversionStep::CConversionStep(const shared_ptr<IDOMColorSpace>& space, int32_t intent, int32_t compensation,
+                                 const CConversionStep* next)
+    : colorSpace(space), renderingIntent(intent), blackPointCompensation(compensation), next(next), hash(0) {
+    if (!space->hash(hash))
+        throwError(errBadColorSpace, "Failed to hash the  group color space");
+    hashValue(intent, hash);
+    hashValue(compensation, hash);
+    hashValue(next ? next->hash : 0, hash);
+}
+
+// ----- the ordinary way
+
+bool CColorRouter::needsConversion(const Space& space) const {
+    const eColorSpaceType kind = space->getColorSpaceType();
+    if (m_settings.leaveDeviceColor && isDeviceSpace(kind))
+        return false;
+    if (kind == eColorSpaceICCBased) {
+        if (m_settings.convertICCComponents[(space->getNumComponents() - 1) % 32])
+            return true;
+        uint8_t major = 0, minor = 0;
+        if (m_settings.maxICCVersion)
+            static_cast<IDOMColorSpaceICCBased&>(*space).getProfile()->getVersion(major, minor);
+        return major * 256 + minor > m_settings.maxICCVersion;
+    }
+    if (m_settings.convertKind[kind])
+        return true;
+    if (kind == eColorSpaceIndexed)
+        return needsConversion(getBaseOf(space));
+    if (kind != eColorSpaceDeviceN || !m_settings.checkDeviceNAlternate)
+        return false;
+    const auto& deviceN = static_cast<IDOMColorSpaceDeviceN&>(*space);
+    return needsConversion(deviceN.getAlternateSpace()) ||
+           (m_settings.checkDeviceNColorants &&
+            anyColorantSpace(deviceN, [this](const Space& own) { return needsConversion(own); }));
+}
+
+int32_t CColorRouter::getIntent(const IDOMColorSpace& space, const CTransformState& state) const {
+    return m_settings.useNodeRenderingIntent ? state.getRenderingIntent(space) : space.getRenderingIntent();
+}
+
+// The same colorants, described in the target. Null for a space that doesn't tell what they look like.
+CColorRouter::Space CColorRouter::retargetDeviceN(const shared_ptr<IDOMColorSpaceDeviceN>& space, const Space& target,
+                                                  const CHop& hop) const {
+    const auto differs = [&target](const Space& other) { return !other->isEquivalent(target, true); };
+    const bool colorantsCount = !m_settings.checkDeviceNAlternate || m_settings.checkDeviceNColorants;
+    if (!differs(space->getAlternateSpace()) && !(colorantsCount && anyColorantSpace(*space, differs)))
+        return space;
+    if (deviceNHasIneffectiveColorant(space))
+        return nullptr;
+    Colorants colorants(space->getNumComponents());
+    for (uint8_t i = 0; i < colorants.size(); ++i) {
+        const shared_ptr<IDOMColor> color = getFullTint(m_factory, space, i);
+        color->convertToColorSpace(target, hop.intent, hop.blackPointCompensation, m_factory);
+        colorants[i].name = space->getColorantName(i);
+        for (uint32_t k = 0; k < target->getNumComponents(); ++k)
+            colorants[i].components.push_back(color->getComponentValue(k));
+    }
+    return IDOMColorSpaceDeviceN::createFromColorantInfo(m_factory, colorants, target);
+}
+
+CColorRouter::Space CColorRouter::resolveStepTarget(const Space& source, const CConversionStep& step,
+                                                    const CHop& hop) const {
+    Space target = step.colorSpace;
+    if (!step.next && m_settings.leaveDeviceColor && m_settings.deviceTargetByComponents) {
+        const uint32_t components = source->getNumComponents();
+        if (components == 1 || components >= 4)
+            target = IDOMColorSpaceDeviceCMYK::create(m_factory);
+        else
+            target = IDOMColorSpaceDeviceRGB::create(m_factory);
+    }
+    if (!m_settings.preserveDeviceN || !isDeviceN(source))
+        return target;
+    const Space retargeted = retargetDeviceN(dynamicCast<IDOMColorSpaceDeviceN>(source), target, hop);
+    return retargeted ? retargeted : target;
+}
+
+std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, const CTransformState& state) const {
+    std::vector<CHop> hops;
+    if (!needsConversion(source))
+        return hops;
+    // To leave its palette is a conversion for an Indexed colour, even where its base stays.
+    bool mustExpand = source->getColorSpaceType() == eColorSpaceIndexed && m_settings.convertKind[eColorSpaceIndexed];
+    Space current = getBaseOf(source);
+    CHop hop;
+    hop.intent = getIntent(*source, state);
+    hop.blackPointCompensation = state.blackPointCompensation;
+    hop.isFirstStep = true;
+    for (const CConversionStep* step = getContext(state).steps; step; step = step->next) {
+        hop.intent = m_settings.renderingIntent.value_or(hop.intent);
+        hop.space = resolveStepTarget(current, *step, hop);
+        if (std::exchange(mustExpand, false) || !current->isEquivalent(hop.space, true)) {
+            hops.push_back(hop);
+            current = hop.space;
+        }
+        hop.intent = step->renderingIntent;
+        hop.blackPointCompensation = step->blackPointCompensation;
+        hop.isFirstStep = false;
+    }
+    return hops;
+}
+
+bool CColorRouter::isEquivalent(const Space& source, const CHop& hop) const {
+    if (source->getNumComponents() != hop.space->getNumComponents())
+        return false;
+    uint64_t key = source->hashOrThrow();
+    hashValue(hop.space->hashOrThrow(), key);
+    hashValue(hop.intent, key);
+    hashValue(hop.blackPointCompensation, key);
+    bool equivalent = false;
+    if (!m_equivalences.contains(key, equivalent)) {
+        equivalent = source->isColorimetricallyEquivalent(hop.space, hop.intent, hop.blackPointCompensation);
+        m_equivalences.insert(key, equivalent);
+    }
+    return equivalent;
+}
+
+// ----- spot colours
+
+CPageColorants CColorRouter::findPageColorants(const shared_ptr<IDOMNode>& node) const {
+    CInks inks = findInks(m_factory, node);
+    removeUndefinedInks(inks);
+    CPageColorants colorants{inksToColorants(m_factory, inks, m_settings.targetColorSpace)};
+    for (const IDOMColorSpaceDeviceN::CColorantInfo& colorant : colorants.list) {
+        hashBytes(colorant.name.data(), uint32_t(colorant.name.size()), colorants.hash);
+        for (const float value : colorant.components)
+            hashValue(value, colorants.hash);
+    }
+    return colorants;
+}
+
+std::unique_ptr<CColorRouter::CSpotRoute> CColorRouter::findSpotRoute(const Space& space, const CTransformState& state,
+                                                                      bool preserveBlack) const {
+    if (!m_settings.handlesSpots() || !isDeviceN(getBaseOf(space)))
+        return nullptr;
+    const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(getBaseOf(space));
+    const CConversionContext& context = getContext(state);
+    const Space& target = m_settings.targetColorSpace;
+    CInks ownInks = context.pageColorants ? CInks() : collectColorSpaceInks(deviceN);
+    removeUndefinedInks(ownInks);
+    const Colorants known =
+        context.pageColorants ? context.pageColorants->list : inksToColorants(m_factory, ownInks, target);
+    if (hasUnlistedSpotColorants(deviceN, known))
+        return nullptr;
+    if (target->getNumComponents() != 4)
+        throwError(errGeneralConfiguration);
+
+    IDOMImageSpotMergerFilter::Data settings;
+    const Space ownProcess = deviceN->getProcessColorSpace();
+    settings.space = ownProcess && ownProcess->getNumComponents() == 4 ? nullptr : target;
+    settings.useColorantList = m_settings.useSpotColorantList;
+    if (m_settings.useSpotColorantList)
+        settings.colorants = m_settings.spotColorants.empty() ? known : m_settings.spotColorants;
+    settings.keepNames = m_settings.retainSpotNames;
+    settings.dropNames = m_settings.dropSpotNames;
+    IDOMImageSpotMergerFilter::CProcessConversion conversion;
+    conversion.intent = getIntent(*target, state);
+    conversion.blackPointCompensation = state.blackPointCompensation;
+    for (const CConversionStep* step = context.steps; step; step = step->next) {
+        conversion.space = step->colorSpace;
+        conversion.intent = m_settings.renderingIntent.value_or(conversion.intent);
+        settings.conversions.push_back(conversion);
+        conversion.intent = step->renderingIntent;
+        conversion.blackPointCompensation = step->blackPointCompensation;
+    }
+    return std::make_unique<CSpotRoute>(settings, CComplexColorConverter(m_factory, deviceN, settings, preserveBlack));
+}
+
+bool CColorRouter::knocksOut(const CTransformState& state) const {
+    const CConversionContext& context = getContext(state);
+    return m_settings.whiteForRemovedSpots && ((state.brushUse == eBrushUseFill && !context.fillOverprint) ||
+                                               (state.brushUse == eBrushUseStroke && !context.strokeOverprint));
+}
+
+} // namespace DrunVexa

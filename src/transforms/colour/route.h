@@ -1,0 +1,136 @@
+// The colour converter's decisions: which way the colours of a space take to the target.
+#pragma once
+
+#include "transforms/colour/colourconverter.h"
+
+#include "common/libcmm/complexcolor.h"
+#include "controller/edlcache.h"
+
+#include <bitset>
+#include <optional>
+
+namespace DrunVexa {
+
+// As IColorConverterTransform tells them.
+struct CColorConversionSettings {
+    shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
+    std::optional<int32_t> renderingIntent;
+    bool useNodeRenderingIntent = true;
+    bool preserveBlackText = false, preserveBlackGraphics = false;
+    std::bitset<DIZ::eColorSpaceDeviceCMY + 1> convertKind{~0ull};
+    std::bitset<32> convertICCComponents{~0ull}; // bit 0: one component
+    uint16_t maxICCVersion = 0;
+    bool useGroupColorSpaces = true;
+    bool leaveDeviceColor = false, deviceTargetByComponents = false;
+    bool keepEquivalentIndexedBase = false, forceIndexedConversion = false;
+    bool checkDeviceNAlternate = false, checkDeviceNColorants = true, preserveDeviceN = false;
+    bool convertSoftMasks = true;
+    bool processSpotColors = false, useSpotColorantList = false, whiteForRemovedSpots = false;
+    IColorConverterTransform::Colorants spotColorants;
+    IColorConverterTransform::Names retainSpotNames, dropSpotNames;
+    bool skipRenderedNodes = false;
+    bool keepOverprintMode = true;
+    bool cacheConvertedImages = true;
+
+    bool changesSpots() const { return processSpotColors || useSpotColorantList || !dropSpotNames.empty(); }
+    bool handlesSpots() const { return changesSpots() || !retainSpotNames.empty(); }
+};
+
+// A space that colours go through, with the settings for the way out of it. The steps of nested groups form a chain
+// that ends with the target.
+struct CConversionStep {
+    CConversionStep(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t intent, int32_t compensation,
+                    const CConversionStep* next);
+
+    shared_ptr<DIZ::IDOMColorSpace> colorSpace;
+    int32_t renderingIntent, blackPointCompensation;
+    const CConversionStep* next; // null for the target
+    uint64_t hash;               // of this step and those that follow
+};
+
+// The spot inks of a page, with their colours in the target.
+struct CPageColorants {
+    IColorConverterTransform::Colorants list;
+    uint64_t hash = 0;
+};
+
+// What the walk knows about the node whose colours are converted. All it points to lives further up the walk.
+struct CConversionContext {
+    enum eKind : int32_t { eOther, eText, eGraphics };
+
+    const CConversionStep* steps = nullptr;
+    const CPageColorants* pageColorants = nullptr; // null: each space tells of its own inks
+    eKind kind = eOther;
+    bool strokesText = false; // the path that comes is the pen of a char path group
+    bool fillOverprint = false, strokeOverprint = false;
+    bool modified = false; // one of the node's inks has changed
+};
+
+class CColorRouter {
+public:
+    using Space = shared_ptr<DIZ::IDOMColorSpace>;
+    // A conversion into a space.
+    struct CHop : DIZ::IDOMImageSpotMergerFilter::CProcessConversion {
+        bool isFirstStep = false;
+    };
+    // What the spot handling makes of a DeviceN space.
+    struct CSpotRoute {
+        DIZ::IDOMImageSpotMergerFilter::Data settings;
+        DIZ::CComplexColorConverter converter;
+    };
+
+    CColorRouter(DIZ::IEDLClassFactory* factory, const CColorConversionSettings& settings)
+        : m_factory(factory), m_settings(settings) {}
+
+    DIZ::IEDLClassFactory* getFactory() const { return m_factory; }
+    const CColorConversionSettings& getSettings() const { return m_settings; }
+    // The states that follow must have one.
+    static CConversionContext& getContext(const CTransformState& state) {
+        return *static_cast<CConversionContext*>(state.extra);
+    }
+
+    bool needsConversion(const Space& space) const;
+    // Empty when the colours stay as they are. A DeviceN space among them only relabels.
+    std::vector<CHop> findHops(const Space& source, const CTransformState& state) const;
+    // Whether relabelling gives the same colours.
+    bool isEquivalent(const Space& source, const CHop& hop) const;
+    bool paintsNothing(const Space& space) const {
+        return !m_settings.preserveDeviceN && DIZ::isAllNoneColorSpace(space);
+    }
+
+    // Null unless the space is DeviceN, or Indexed over it, and its inks are known well enough to be handled.
+    std::unique_ptr<CSpotRoute> findSpotRoute(const Space& space, const CTransformState& state,
+                                              bool preserveBlack = false) const;
+    // Whether what has lost all its inks is to be white; else it paints nothing.
+    bool knocksOut(const CTransformState& state) const;
+    CPageColorants findPageColorants(const shared_ptr<DIZ::IDOMNode>& node) const;
+
+private:
+    int32_t getIntent(const DIZ::IDOMColorSpace& space, const CTransformState& state) const;
+    Space resolveStepTarget(const Space& source, const CConversionStep& step, const CHop& hop) const;
+    Space retargetDeviceN(const shared_ptr<DIZ::IDOMColorSpaceDeviceN>& space, const Space& target,
+                          const CHop& hop) const;
+
+    DIZ::IEDLClassFactory* const m_factory;
+    const CColorConversionSettings& m_settings;
+    // To find these out takes a grid of samples.
+    mutable DIZ::CEDLCache<bool> m_equivalences{0, 1000};
+};
+
+// An Indexed space's base; any other space itself.
+shared_ptr<DIZ::IDOMColorSpace> getBaseOf(const shared_ptr<DIZ::IDOMColorSpace>& space);
+inline bool isDeviceN(const shared_ptr<DIZ::IDOMColorSpace>& space) {
+    return space->getColorSpaceType() == DIZ::eColorSpaceDeviceN;
+}
+
+// Each gives its argument when nothing has to change, and null when nothing is to be painted.
+shared_ptr<DIZ::IDOMColor> convertColor(const CColorRouter& router, const shared_ptr<DIZ::IDOMColor>& color,
+                                        const CTransformState& state);
+shared_ptr<DIZ::IDOMImage> convertImage(const CColorRouter& router, DIZ::ISession& session,
+                                        const shared_ptr<DIZ::IDOMImage>& image,
+                                        const shared_ptr<DIZ::IDOMColorSpace>& space, const CTransformState& state);
+shared_ptr<DIZ::IDOMBrush> convertShadingBrush(const CColorRouter& router,
+                                               const shared_ptr<DIZ::IDOMShadingPatternBrush>& brush,
+                                               const CTransformState& state);
+
+} // namespace DrunVexa

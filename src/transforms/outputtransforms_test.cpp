@@ -1,0 +1,171 @@
+// The transforms that fit images, strokes and patterns to an output.
+#include "transforms/transformtest.h"
+
+#include "common/libpack/imagecodec.h"
+#include "dom/domgradient.h"
+#include "dom/domimage.h"
+#include "dom/domsearch.h"
+#include "dom/domvisualbrush.h"
+#include "transforms/customtransform.h"
+#include "transforms/imagedownsampler.h"
+#include "transforms/imageencoder.h"
+#include "transforms/imagemerger.h"
+#include "transforms/patternconverter.h"
+#include "transforms/strokertransform.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class OutputTransforms : public TransformTest {
+protected:
+    // Each image as its format and size, in the order of the walk.
+    std::string describeImages(const shared_ptr<IPage>& page) {
+        struct CSpy : ICustomTransform::IImplementation {
+            shared_ptr<IDOMImage> transformImage(IImplementation*, Ref<IDOMImage> image, const State&) override {
+                images.push_back(image);
+                return image;
+            }
+            std::vector<shared_ptr<IDOMImage>> images;
+        } spy;
+        ICustomTransform::create(root, &spy)->transformPage(page);
+        std::string text;
+        for (const shared_ptr<IDOMImage>& image : spy.images) {
+            const shared_ptr<IImageFrame> frame = image->getImageFrame(factory);
+            text += dynamicCast<IDOMPNGImage>(image)    ? "png"
+                    : dynamicCast<IDOMJPEGImage>(image) ? "jpeg"
+                    : dynamicCast<IDOMTIFFImage>(image) ? "tiff"
+                                                        : "";
+            text += std::to_string(frame->getWidth()) + "x" + std::to_string(frame->getHeight()) + " ";
+        }
+        return text;
+    }
+
+    // An inline image of one colour.
+    static std::string image(const std::string& matrix, int width, int height, const std::string& entries,
+                             const std::string& pixel) {
+        std::string text = "q " + matrix + " cm BI/F/AHx/W " + std::to_string(width) + "/H " + std::to_string(height) +
+                           entries + " ID ";
+        for (int i = 0; i < width * height; ++i)
+            text += pixel;
+        return text + "> EI Q ";
+    }
+
+    // Transforms the page, which has to look the same afterwards.
+    void run(ITransform& transform, const shared_ptr<IPage>& page, int tolerance = 0, uint32_t differences = 0) {
+        const CPicture before = render(page->getContent());
+        transform.transformPage(page);
+        EXPECT_LE(render(page->getContent()).countDifferences(before, tolerance), differences);
+    }
+};
+
+} // namespace
+
+TEST_F(OutputTransforms, imagesShrinkByKindAndDirection) {
+    const shared_ptr<IPage> page = openPDF({image("18 0 0 18 0 0", 75, 50, "/CS/RGB/BPC 8", "c04080") +
+                                            image("0 18 -18 0 36 0", 75, 50, "/CS/RGB/BPC 8", "4080c0") +
+                                            image("18 0 0 18 36 0", 50, 50, "/CS/RGB/BPC 8", "004080") +
+                                            image("18 0 0 18 54 0", 80, 80, "/CS/G/BPC 8", "80")})
+                                       ->getPage(0);
+    const auto downsampler = IImageDownsamplerTransform::create(root);
+    downsampler->setDownsamplingResolution(downsampler->eColor, 100);
+    downsampler->setDownsamplingThreshold(downsampler->eColor, 200);
+    run(*downsampler, page, 1);
+    EXPECT_EQ(describeImages(page), "25x50 25x50 50x50 80x80 ");
+    EXPECT_EQ(errorOf([&] { downsampler->setDownsamplingMethod(downsampler->eGray, 3); }), errBadArguments);
+}
+
+TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
+    const auto open = [&] {
+        return openPDF({image("9 0 0 9 0 0", 8, 8, "/CS/RGB/BPC 8", "c04080") +
+                        image("9 0 0 9 9 0", 2, 1, "/CS/CMYK/BPC 8", "c0408000") +
+                        image("9 0 0 9 18 0", 3, 1, "/CS[/I/RGB 1<ff000000ff00>]/BPC 8", "01") +
+                        image("9 0 0 9 27 0", 4, 1, "/CS/Spot/BPC 8", "80") +
+                        image("9 0 0 9 36 0", 5, 1, "/CS/Lab/BPC 8", "80a070") + "1 0 0 rg " +
+                        image("9 0 0 9 45 0", 6, 1, "/IM true", "30")},
+                       "/ColorSpace<</Lab[/Lab<</WhitePoint[0.96 1 0.82]>>]/Spot[/Separation/Red/DeviceRGB"
+                       "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>]>>")
+            ->getPage(0);
+    };
+    const auto encoder = IImageEncoderTransform::create(root);
+    shared_ptr<IPage> page = open();
+    run(*encoder, page, 4);
+    EXPECT_EQ(describeImages(page), "png8x8 tiff2x1 png3x1 png4x1 png5x1 png6x1 ");
+    encoder->setImageFormat(encoder->eJPEG);
+    encoder->setAllowTIFF(false);
+    run(*encoder, page = open(), 8);
+    EXPECT_EQ(describeImages(page), "jpeg8x8 png2x1 jpeg3x1 jpeg4x1 jpeg5x1 png6x1 ");
+    EXPECT_EQ(errorOf([&] { encoder->setImageFormat(encoder->eTIFF); }), errEncoderParameter);
+
+    encoder->setAllowTIFF(true);
+    encoder->setImageFormat(encoder->eTIFF);
+    run(*encoder, openVariedPDF()->getPage(0), 2);
+    const std::string gray = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
+    run(*encoder,
+        openPDF({"/Faint gs 72 0 0 72 0 0 cm /I Do"}, "/ExtGState<</Faint<</ca 0.2>>>>/XObject<</I 10 0 R>>",
+                {stream(gray + "/SMask 11 0 R", "0A"), stream(gray, "zA")})
+            ->getPage(0),
+        2);
+}
+
+TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {
+    const auto strip = [](const std::string& y, const std::string& pixel) {
+        return image("36 0 0 6 0 " + y, 6, 1, "/CS/RGB/BPC 8", pixel);
+    };
+    // Three that touch, one after a gap of a pixel, and one off the grid.
+    const std::string strips = strip("0", "ff0000") + strip("6", "00ff00") + strip("12", "0000ff") +
+                               strip("24", "808000") + strip("33", "008080");
+    const auto merger = IImageMergerTransform::create(root);
+    shared_ptr<IPage> page = openPDF({strips})->getPage(0);
+    run(*merger, page);
+    EXPECT_EQ(describeImages(page), "6x5 6x1 ");
+    run(*merger,
+        page = openPDF({image("48 0 0 6 0 0", 8, 1, "/IM true", "0f") + image("48 0 0 6 0 6", 8, 1, "/IM true", "f0")})
+                   ->getPage(0));
+    EXPECT_EQ(describeImages(page), "8x2 ");
+    merger->setMaskedMerge(false);
+    run(*merger, page = openPDF({strips})->getPage(0));
+    EXPECT_EQ(describeImages(page), "6x3 6x1 6x1 ");
+}
+
+TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {
+    const shared_ptr<IPage> page = openPDF({"1 0 0 rg 4 w 2 M 9 9 m 36 15 l 9 21 l B 9 36 18 18 re S"})->getPage(0);
+    const auto countStrokes = [&] {
+        int count = 0;
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            count += node.getNodeType() == eNodePath && static_cast<IDOMPathNode&>(node).getStroke();
+            return false;
+        });
+        return count;
+    };
+    const auto stroker = IStrokerTransform::create(root);
+    stroker->setXPSPreset();
+    run(*stroker, page, 0, 100);
+    EXPECT_EQ(countStrokes(), 1);
+    stroker->setStrokeAll(true);
+    run(*stroker, page, 0, 200);
+    EXPECT_EQ(countStrokes(), 0);
+}
+
+TEST_F(OutputTransforms, patternsBecomeBrushesThatRepeatOnlyWhereNeeded) {
+    const shared_ptr<IPage> page =
+        openPDF({"/Pattern cs /T scn 3 3 12 12 re f 18 0 54 36 re f /S scn 0 36 72 36 re f"},
+                "/Pattern<</T 10 0 R/S<</PatternType 2/Shading<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 72 0]"
+                "/Extend[true true]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 0]/C1[0 0 1]>>>>>>>>",
+                {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 18 18]/XStep 18/YStep 18/Resources<<>>",
+                        "0 1 0 rg 0 0 9 9 re f")})
+            ->getPage(0);
+    run(*IPatternConverterTransform::create(root), page, 8, 150);
+    std::string fills;
+    containsNode(*page->getContent(), [&](IDOMNode& node) {
+        const shared_ptr<IDOMBrush> fill =
+            node.getNodeType() == eNodePath ? static_cast<IDOMPathNode&>(node).getFill() : nullptr;
+        if (const auto visual = dynamicCast<IDOMVisualBrush>(fill))
+            fills += visual->getTileMode() == eTileNone ? "single " : "tiled ";
+        else if (dynamicCast<IDOMLinearGradientBrush>(fill))
+            fills += "gradient ";
+        return false;
+    });
+    EXPECT_EQ(fills, "single tiled gradient ");
+}

@@ -1,0 +1,84 @@
+#include "transforms/patternconverter.h"
+
+#include "dom/domgeometry.h"
+#include "dom/dompath.h"
+#include "dom/domshading.h"
+#include "dom/domvisualbrush.h"
+#include "dom/domtilingbrush.h"
+#include "transforms/transformcommon.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+bool staysInFirstTile(IDOMPathGeometry& geometry, IDOMVisualBrush& brush) {
+    Matrix toBrush;
+    if (!invertMatrix(brush.getTransform(), toBrush))
+        return false;
+    Rect area = geometry.getBounds(true);
+    transformRectBounds(toBrush, area);
+    const Rect tile = brush.getViewport();
+    // A tile far larger than what is painted isn't meant to repeat, even if rounding leaves a sliver outside.
+    const double slack = tile.width * tile.height > 30 * area.width * area.height ? 0.001 : 0;
+    return area.x >= tile.x - slack && area.y >= tile.y - slack && area.x + area.width <= tile.x + tile.width + slack &&
+           area.y + area.height <= tile.y + tile.height + slack;
+}
+
+class CPatternConverterTransform : public CTransform<IPatternConverterTransform> {
+public:
+    CPatternConverterTransform(Ref<IDrunVexa> root, Ref<IAbort> abort) : CTransform(root, abort, {.shadings = true}) {}
+
+    void setConvertAxialShadings(bool convert) override { change(m_axial, convert); }
+    void setAxialShadingStops(uint32_t count) override { change(m_axialStops, count); }
+    void setConvertRadialShadings(bool convert) override { change(m_radial, convert); }
+    void setRadialShadingStops(uint32_t count) override { change(m_radialStops, count); }
+
+    Brush transformTilingPatternBrush(Ref<IDOMTilingPatternBrush> brush, const State& state) override {
+        const Brush result = CTransformCommon::transformTilingPatternBrush(brush, state);
+        const auto pattern = dynamicCast<IDOMTilingPatternBrush>(result);
+        const Brush visual = pattern ? pattern->getEquivalentVisualBrush(getFactory()) : nullptr;
+        return visual ? visual : result;
+    }
+
+    Brush transformShadingPatternBrush(Ref<IDOMShadingPatternBrush> brush, const State&) override {
+        Brush gradient;
+        if (const auto axial = dynamicCast<IDOMShadingPatternType2Brush>(brush); axial && m_axial)
+            gradient = axial->getEquivalentGradientBrush(getFactory(), m_axialStops);
+        else if (const auto radial = dynamicCast<IDOMShadingPatternType3Brush>(brush); radial && m_radial)
+            gradient = radial->getEquivalentGradientBrush(getFactory(), m_radialStops);
+        return gradient ? gradient : Brush(brush);
+    }
+
+    // Readers draw a tiled brush through a bitmap of the tile, and an untiled one as it is.
+    Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
+        const Node result = CTransformCommon::transformPathNode(path, changed, state);
+        const auto fill = changed ? dynamicCast<IDOMVisualBrush>(path->getFill()) : nullptr;
+        if (fill && fill->getTileMode() != eTileNone && path->getGeometry() &&
+            staysInFirstTile(*path->getGeometry(), *fill)) {
+            const shared_ptr<IDOMVisualBrush> untiled = cloneObject(*fill, getFactory());
+            untiled->setTileMode(eTileNone);
+            path->setFill(untiled);
+        }
+        return result;
+    }
+
+private:
+    template<class T> void change(T& setting, T value) {
+        setting = value;
+        settingsChanged();
+    }
+
+    bool m_axial = true, m_radial = true;
+    uint32_t m_axialStops = 255, m_radialStops = 255;
+};
+
+} // namespace
+
+shared_ptr<IPatternConverterTransform> IPatternConverterTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                          const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CPatternConverterTransform>(root, abort);
+}
+
+} // namespace DrunVexa

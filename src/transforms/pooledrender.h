@@ -1,0 +1,15 @@
+// Rendering for transforms, with the engines that the root keeps warm.
+#pragma once
+
+#include "drun/renderjob.h"
+
+#include <functional>
+
+namespace DrunVexa {
+
+class IDrunVexa;
+
+// Lends a job for the time of the call. Waits while all are lent, so the function must not ask for another.
+void withRenderJob(IDrunVexa& root, const std::function<void(DIZ::CRenderJob&)>& function, bool trueTypeNotDef = true);
+
+} // namespace DrunVexa

@@ -1,0 +1,13 @@
+// After flattening, nothing may be left that leads a writer to emit a group or an opacity.
+#pragma once
+
+#include "transforms/transform.h"
+
+namespace DrunVexa {
+
+// For content that needs no compositing. Transparency groups and canvases become plain groups, but for canvases with a
+// link. What has an opacity of 0 goes, but for invisible text.
+shared_ptr<ITransform> createOpaqueCleaner(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort);
+bool needsOpaqueCleaning(DIZ::IDOMNode& content);
+
+} // namespace DrunVexa

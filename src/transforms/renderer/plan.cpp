@@ -1,0 +1,212 @@
+#include "transforms/renderer/plan.h"
+
+#include "transforms/formunpacker.h"
+
+#include "controller/pvalue.h"
+#include "dom/domform.h"
+#include "dom/domgroup.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr CDOMIntRect noPixels{0, 0, -1, -1};
+
+int32_t getRight(const CDOMIntRect& rect) { return rect.x + rect.width; }
+int32_t getBottom(const CDOMIntRect& rect) { return rect.y + rect.height; }
+double countPixels(const CDOMIntRect& rect) { return double(rect.width) * rect.height; }
+
+bool overlap(const CDOMIntRect& a, const CDOMIntRect& b) {
+    return a.x < getRight(b) && b.x < getRight(a) && a.y < getBottom(b) && b.y < getBottom(a);
+}
+
+CDOMIntRect unite(const CDOMIntRect& a, const CDOMIntRect& b) {
+    const int32_t x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+    return {x, y, std::max(getRight(a), getRight(b)) - x, std::max(getBottom(a), getBottom(b)) - y};
+}
+
+// Rectangles that don't overlap, found through a grid over the page so that thousands of them don't meet pair by pair.
+class CAreaGrid {
+public:
+    explicit CAreaGrid(const CDOMIntRect& page)
+        : m_page(page), m_cellWidth(page.width / cellsAcross + 1), m_cellHeight(page.height / cellsAcross + 1),
+          m_cells(cellsAcross * cellsAcross) {}
+
+    // Joins it with all that it overlaps, and with what the result overlaps.
+    void add(CDOMIntRect area) {
+        for (std::vector<uint32_t> met; !(met = findOverlapping(area)).empty();) {
+            if (met.size() == 1 && unite(area, m_areas[met[0]]) == m_areas[met[0]])
+                return;
+            for (const uint32_t index : met)
+                area = unite(area, std::exchange(m_areas[index], noPixels));
+        }
+        forEachCell(area, [this](std::vector<uint32_t>& cell) { cell.push_back(uint32_t(m_areas.size())); });
+        m_areas.push_back(area);
+    }
+
+    // Those that were joined into others are empty.
+    const std::vector<CDOMIntRect>& getAreas() const { return m_areas; }
+
+    std::vector<uint32_t> findOverlapping(const CDOMIntRect& area) {
+        std::vector<uint32_t> found;
+        forEachCell(area, [&](std::vector<uint32_t>& cell) {
+            std::erase_if(cell, [this](uint32_t index) { return m_areas[index].isEmpty(); });
+            for (const uint32_t index : cell)
+                if (overlap(m_areas[index], area) && (found.empty() || found.back() != index))
+                    found.push_back(index);
+        });
+        std::ranges::sort(found);
+        found.erase(std::unique(found.begin(), found.end()), found.end());
+        return found;
+    }
+
+private:
+    static constexpr int32_t cellsAcross = 64;
+
+    template<class F> void forEachCell(const CDOMIntRect& area, F&& visit) {
+        for (int32_t row = (area.y - m_page.y) / m_cellHeight; row * m_cellHeight < getBottom(area) - m_page.y; ++row)
+            for (int32_t column = (area.x - m_page.x) / m_cellWidth; column * m_cellWidth < getRight(area) - m_page.x;
+                 ++column)
+                visit(m_cells[size_t(row * cellsAcross + column)]);
+    }
+
+    const CDOMIntRect m_page;
+    const int32_t m_cellWidth, m_cellHeight;
+    std::vector<std::vector<uint32_t>> m_cells;
+    std::vector<CDOMIntRect> m_areas;
+};
+
+class CPlanner {
+public:
+    CPlanner(IEDLClassFactory* factory, const CRenderSettings& settings, CRenderDecisions& decisions, CRenderPlan& plan,
+             const CTransformState& state)
+        : m_factory(factory), m_settings(settings), m_decisions(decisions), m_plan(plan),
+          m_scale(settings.resolution / 96.0), m_page(getPixels(state.bounds, 0)) {}
+
+    // Makes units of the parent's children. With wholly, every one on the stage is chosen.
+    void analyseChildren(IDOMNode& parent, const CTransformState& state, bool knockout, bool onStage, bool wholly) {
+        if (&parent == m_plan.stage.get()) {
+            m_plan.stageMatrix = state.matrix;
+            onStage = true;
+        }
+        for (shared_ptr<IDOMNode> child = parent.getFirstChild(); child; child = child->getNextSibling()) {
+            const bool chosen = onStage && (wholly || m_decisions.shouldRenderNode(*child, knockout));
+            if (chosen || !isPlainContainer(*child)) {
+                addUnit(child, state, chosen || (onStage && m_decisions.shouldRenderContentOf(*child, knockout)));
+                continue;
+            }
+            if (child->getNodeType() == eNodeFormInstance) {
+                if (!onStage || !m_decisions.shouldRenderContentOf(*child, knockout)) {
+                    addUnit(child, state, false);
+                    continue;
+                }
+                const shared_ptr<IDOMNode> unpacked =
+                    unpackFormInstance(m_factory, static_cast<IDOMFormInstance&>(*child));
+                parent.replaceChild(child, unpacked);
+                child = unpacked;
+            }
+            analyseChildren(*child, state.forNode(*child, {.clipBounds = true}), isKnockoutWithin(*child, knockout),
+                            onStage, wholly);
+        }
+    }
+
+    void makeItems() {
+        if (m_page.isEmpty())
+            return;
+        CAreaGrid grid(m_page);
+        for (const CRenderUnit& unit : m_plan.units)
+            if (unit.chosen && !unit.area.isEmpty())
+                grid.add(unit.area);
+        joinAllIfMany(grid);
+
+        // From the last unit backwards, so that an item begins with its last chosen one.
+        std::vector<CRenderWorkItem> items(grid.getAreas().size());
+        for (auto index = uint32_t(m_plan.units.size()); index-- > 0;) {
+            const CRenderUnit& unit = m_plan.units[index];
+            if (unit.area.isEmpty() || items.empty())
+                continue;
+            for (const uint32_t met : grid.findOverlapping(unit.area))
+                if (unit.chosen || !items[met].units.empty())
+                    items[met].units.push_back(index);
+        }
+        for (size_t i = 0; i < items.size(); ++i) {
+            if (items[i].units.empty())
+                continue;
+            items[i].area = grid.getAreas()[i];
+            std::ranges::reverse(items[i].units);
+            m_plan.items.push_back(std::move(items[i]));
+        }
+        std::ranges::sort(m_plan.items, {}, [](const CRenderWorkItem& item) { return item.units.back(); });
+    }
+
+private:
+    // The whole pixels that a rectangle of the page touches, and a margin.
+    CDOMIntRect getPixels(const Rect& rect, int32_t margin) const {
+        if (rect.isEmpty() || std::isnan(rect.x + rect.y + rect.width + rect.height))
+            return noPixels;
+        static constexpr double farthest = 1 << 24, nearly = 1e-6;
+        const auto whole = [](double value) { return int32_t(std::clamp(value, -farthest, farthest)); };
+        const int32_t x = whole(std::floor(rect.x * m_scale + nearly)) - margin;
+        const int32_t y = whole(std::floor(rect.y * m_scale + nearly)) - margin;
+        return {x, y, whole(std::ceil((rect.x + rect.width) * m_scale - nearly)) + margin - x,
+                whole(std::ceil((rect.y + rect.height) * m_scale - nearly)) + margin - y};
+    }
+
+    void addUnit(const shared_ptr<IDOMNode>& node, const CTransformState& state, bool chosen) {
+        CTransformState within = state;
+        within.limitBounds(node->getBounds(true, true));
+        const CDOMIntRect area = getPixels(within.bounds, 1);
+        const int32_t x = std::max(area.x, m_page.x), y = std::max(area.y, m_page.y);
+        const CDOMIntRect seen{x, y, std::min(getRight(area), getRight(m_page)) - x,
+                               std::min(getBottom(area), getBottom(m_page)) - y};
+        m_plan.units.push_back({node, !area.isEmpty() && seen.width > 0 && seen.height > 0 ? seen : noPixels, chosen});
+    }
+
+    void joinAllIfMany(CAreaGrid& grid) const {
+        CDOMIntRect all = noPixels;
+        double pixels = 0;
+        for (const CDOMIntRect& area : grid.getAreas()) {
+            if (area.isEmpty())
+                continue;
+            all = all.isEmpty() ? area : unite(all, area);
+            pixels += countPixels(area);
+        }
+        if (m_settings.workAreaRatio > 0 && pixels > m_settings.workAreaRatio * countPixels(m_page))
+            grid.add(all);
+    }
+
+    IEDLClassFactory* const m_factory;
+    const CRenderSettings& m_settings;
+    CRenderDecisions& m_decisions;
+    CRenderPlan& m_plan;
+    const double m_scale; // pixels for each unit
+    const CDOMIntRect m_page;
+};
+
+shared_ptr<IDOMNode> findStage(const shared_ptr<IDOMNode>& root) {
+    shared_ptr<IDOMNode> stage;
+    const auto look = [&stage](const shared_ptr<IDOMNode>& node) {
+        if (PValue value;
+            node->getNodeType() == eNodeGroup && node->hasProperties() && node->getProperty("AnnotationState", value))
+            stage = node;
+        return !stage;
+    };
+    root->walkTree(look, false, false);
+    return stage ? stage : root;
+}
+
+} // namespace
+
+CRenderPlan planRenderWork(IEDLClassFactory* factory, const CRenderSettings& settings, CRenderDecisions& decisions,
+                           const shared_ptr<IDOMNode>& root, const CTransformState& state) {
+    CRenderPlan plan{root, state.matrix, findStage(root), state.matrix, {}, {}};
+    CPlanner planner(factory, settings, decisions, plan, state);
+    planner.analyseChildren(*root, state, isKnockoutWithin(*root, false), false,
+                            decisions.shouldRenderNode(*root, false));
+    planner.makeItems();
+    return plan;
+}
+
+} // namespace DrunVexa

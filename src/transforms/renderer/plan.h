@@ -1,0 +1,37 @@
+// Which nodes are replaced, and by pictures of which rectangles.
+#pragma once
+
+#include "transforms/renderer/decisions.h"
+
+#include "dom/domnode.h"
+
+namespace DrunVexa {
+
+// A node that the plan doesn't look into. Above it there are only plain groups.
+struct CRenderUnit {
+    shared_ptr<DIZ::IDOMNode> node;
+    DIZ::CDOMIntRect area; // the pixels that it can touch; empty when it isn't seen
+    bool chosen;
+};
+
+struct CRenderWorkItem {
+    DIZ::CDOMIntRect area;       // apart from that of every other item
+    std::vector<uint32_t> units; // all that show in it, in painting order, up to its last chosen one
+};
+
+struct CRenderPlan {
+    shared_ptr<DIZ::IDOMNode> root;
+    DIZ::Matrix rootMatrix; // from within the root to the page
+    // Where nodes are chosen and pictures go: the root, or a group within it.
+    shared_ptr<DIZ::IDOMNode> stage;
+    DIZ::Matrix stageMatrix;
+    std::vector<CRenderUnit> units;     // in painting order
+    std::vector<CRenderWorkItem> items; // by their last units
+};
+
+// The root is a page, a form or a plain group, and the state is that inside it. Plain form instances that hold
+// something to be rendered are unpacked on the way.
+CRenderPlan planRenderWork(DIZ::IEDLClassFactory* factory, const CRenderSettings& settings, CRenderDecisions& decisions,
+                           const shared_ptr<DIZ::IDOMNode>& root, const CTransformState& state);
+
+} // namespace DrunVexa

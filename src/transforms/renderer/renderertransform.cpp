@@ -1,0 +1,180 @@
+#include "transforms/renderer/renderertransform.h"
+
+#include "transforms/parallel.h"
+#include "transforms/renderer/opaquecleaner.h"
+#include "transforms/renderer/fragments.h"
+#include "transforms/transformcommon.h"
+
+#include "controller/pvalue.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/dompath.h"
+#include "drun/domadapter/transparencycheck.h"
+#include "drunvexa/idrunvexa.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Paths = std::vector<shared_ptr<IDOMPathNode>>;
+
+// Cuts the groups between the stage and the node in two behind the node. Gives the stage's child that ends with it.
+IDOMNode* cutBehind(IEDLClassFactory* factory, const IDOMNode& stage, IDOMNode* node) {
+    for (; node->parentNode() != &stage; node = node->parentNode()) {
+        if (!node->nextSibling())
+            continue;
+        IDOMNode& group = *node->parentNode();
+        const shared_ptr<IDOMNode> rest = group.cloneNode(factory);
+        if (rest->getNodeType() == eNodeGroup && static_cast<IDOMGroup&>(*rest).getMarkedContentDetails())
+            static_cast<IDOMGroup&>(*rest).setMarkedContentDetails(nullptr);
+        while (node->nextSibling())
+            rest->appendChild(group.extractChild(node->getNextSibling()));
+        group.parentNode()->insertChild(&group, rest, false);
+    }
+    return node;
+}
+
+void rebuild(IEDLClassFactory* factory, const CRenderPlan& plan, const std::vector<Paths>& results) {
+    Matrix fromPage;
+    const bool hasArea = invertMatrix(plan.stageMatrix, fromPage);
+    // From the back, so that each cut moves only the nodes up to the one before it.
+    for (size_t i = plan.items.size(); hasArea && i-- > 0;) {
+        IDOMNode* previous = cutBehind(factory, *plan.stage, plan.units[plan.items[i].units.back()].node.get());
+        for (const shared_ptr<IDOMPathNode>& path : results[i]) {
+            path->setRenderTransform(concat(path->getRenderTransform(), fromPage));
+            path->setProperty("Rendered", PValue(true));
+            plan.stage->insertChild(previous, path, false);
+            previous = path.get();
+        }
+    }
+    for (const CRenderUnit& unit : plan.units)
+        if (unit.chosen)
+            unit.node->parentNode()->extractChild(unit.node);
+}
+
+class CRendererTransform : public CTransform<IRendererTransform> {
+public:
+    CRendererTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort), m_cleaner(createOpaqueCleaner(root, abort)) {
+        setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(getFactory()));
+    }
+
+    bool checkForTransparency(Ref<IDOMNode> content) override {
+        if (!content)
+            throwError(errBadArguments);
+        return checkNodeForTransparency(getFactory(), *content, isKnockoutWithin(*content, false));
+    }
+
+    bool needsRendering(Ref<IDOMNode> content) override {
+        if (!content)
+            throwError(errBadArguments);
+        const CRenderSettings settings = getSettingsFor(*content);
+        return !settings.probingMode &&
+               (CRenderDecisions(getFactory(), settings, getAbort().get()).shouldRenderTree(*content, false) ||
+                (settings.flattenTransparency && needsOpaqueCleaning(*content)));
+    }
+
+    bool hasWork(IDOMNode& content) override { return needsRendering(&content); }
+
+    Node transform(Ref<IDOMNode> node, bool& changed, bool, const State& state) override {
+        checkAbort();
+        changed = false;
+        const bool hadTransparency = checkForTransparency(node);
+        const CRenderSettings settings = getSettingsFor(*node);
+        Node result = node;
+        if (!settings.probingMode)
+            result = renderWhereNeeded(settings, node, changed, state);
+        if (!settings.probingMode && settings.flattenTransparency && needsOpaqueCleaning(*result)) {
+            bool cleaned = false;
+            result = m_cleaner->transform(result, cleaned);
+            changed = changed || cleaned;
+        }
+        if (result && hadTransparency)
+            result->setProperty("HadTransparency", PValue(true));
+        tick(eNodeGroup);
+        return result;
+    }
+
+    Brush transformBrush(Ref<IDOMBrush> brush, eBrushUse, const State&) override {
+        checkAbort();
+        return brush;
+    }
+
+    void flushCache() override {
+        m_cleaner->flushCache();
+        m_caches.images.clear();
+        m_caches.areas.clear();
+    }
+
+private:
+    IEDLClassFactory* getClassFactory() const override { return getFactory(); }
+    const shared_ptr<IAbort>& getAbort() const { return getProgressMonitor()->getAbort(); }
+
+    // A limit of 0 would be none.
+    void cacheSizesChanged() override {
+        const CRenderSettings settings = getSettings();
+        m_caches.images.prune(std::max<uint64_t>(settings.imageCacheBytes, 1));
+        m_caches.areas.prune(std::max(settings.nodeCacheCount, 1u));
+    }
+
+    CRenderSettings getSettingsFor(const IDOMNode& node) const {
+        CRenderSettings settings = getSettings();
+        settings.vectorFragments = settings.vectorFragments && !settings.grayscaleOutput;
+        settings.restrictToAffectedAreas = settings.restrictToAffectedAreas && !settings.vectorFragments;
+        if (settings.flattenOnBlendSpaceMismatch && node.getNodeType() == eNodeFixedPage) {
+            const shared_ptr<IDOMTransparencyGroup> group = static_cast<const IDOMFixedPage&>(node).getPageGroup();
+            if (group && group->getColorSpace() &&
+                !settings.targetColorSpace->isEquivalent(group->getColorSpace(), true))
+                settings.flattenTransparency = true;
+        }
+        return settings;
+    }
+
+    Node renderWhereNeeded(const CRenderSettings& settings, Ref<IDOMNode> node, bool& changed, const State& outer) {
+        CRenderDecisions decisions(getFactory(), settings, getAbort().get());
+        if (!decisions.shouldRenderTree(*node, false))
+            return node;
+        // Pictures need a parent.
+        Node root = node;
+        const eDOMNodeType type = node->getNodeType();
+        if (type != eNodeFixedPage && type != eNodeForm && type != eNodeVisualRoot && type != eNodeGroup) {
+            root = IDOMGroup::create(getFactory());
+            node->cloneTreeInto(getFactory(), root);
+        }
+        State state = outer;
+        if (!state.hasBounds && type != eNodeFixedPage)
+            state.limitBounds(root->getBounds(true, true));
+        const CRenderPlan plan =
+            planRenderWork(getFactory(), settings, decisions, root, state.forNode(*root, {.clipBounds = true}));
+        rebuild(getFactory(), plan, executeRenderWork(settings, plan));
+        changed = true;
+        return root;
+    }
+
+    std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan) {
+        const CRenderContext context{getRoot(), settings, IProgressMonitor::create(getAbort()), m_caches};
+        std::vector<Paths> results(plan.items.size());
+        const auto renderWorkItem = [&](size_t i) {
+            checkAbort();
+            const shared_ptr<IDOMFixedPage> content = copyWorkItemContent(getFactory(), plan, plan.items[i]);
+            const auto render = settings.vectorFragments ? renderWorkItemAsFragments : renderWorkItemAsImage;
+            results[i] = render(context, content, plan.items[i].area);
+        };
+        runInParallel(results.size(), renderWorkItem, settings.useThreadPool);
+        return results;
+    }
+
+    const shared_ptr<ITransform> m_cleaner;
+    CRenderCaches m_caches;
+};
+
+} // namespace
+
+shared_ptr<IRendererTransform> IRendererTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                          const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CRendererTransform>(root, abort);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,23 @@
+// Replaces the parts of a page that an output can't carry by pictures.
+#pragma once
+
+#include "transforms/renderer/settings.h"
+#include "transforms/transform.h"
+
+namespace DrunVexa {
+
+// Each picture is a path with the property "Rendered". A page or form that had transparency gets the property
+// "HadTransparency". Within a group with the property "AnnotationState", if there is one, alone are nodes chosen and
+// pictures placed. Colours, images and brushes that are handed in by themselves pass unchanged.
+class IRendererTransform : public ITransform, public CRendererConfiguration {
+public:
+    static shared_ptr<IRendererTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                 const shared_ptr<IAbort>& abort = nullptr);
+
+    // Neither changes the content. Whether the transform would.
+    virtual bool needsRendering(const shared_ptr<DIZ::IDOMNode>& content) = 0;
+    // Whether a page or a form needs compositing, whatever the settings.
+    virtual bool checkForTransparency(const shared_ptr<DIZ::IDOMNode>& content) = 0;
+};
+
+} // namespace DrunVexa

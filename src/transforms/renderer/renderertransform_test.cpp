@@ -1,0 +1,226 @@
+#include "transforms/renderer/renderertransform.h"
+#include "transforms/spotinks.h"
+#include "transforms/transformtest.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/pvalue.h"
+#include "dom/domform.h"
+#include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
+#include "dom/domsearch.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class RendererTransform : public TransformTest {
+protected:
+    RendererTransform() {
+        renderer->setResolution(192);
+        renderer->setFlattenTransparency(true);
+    }
+
+    shared_ptr<IPage> open(const std::string& content) {
+        const std::string group = "/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency";
+        const std::string marks = "/Half gs 1 0 0 rg 6 6 30 30 re f 0 0 1 rg 18 18 30 30 re f";
+        return openPDF(
+                   {content},
+                   "/ExtGState<</Half<</ca 0.5/CA 0.5>>/Clear<</ca 0>>/Multiply<</BM/Multiply>>/Over<</op true>>>>"
+                   "/XObject<</Plain 10 0 R/Knockout 11 0 R/Isolated 12 0 R>>"
+                   "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>/Drawn 13 0 R>>"
+                   "/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK"
+                   "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 1 0]>>]>>",
+                   {stream("/Subtype/Form/BBox[0 0 72 72]", "0 1 0 rg 0 0 72 12 re f q " + marks + " Q 0 24 72 3 re f"),
+                    stream(group + "/K true>>", marks), stream(group + "/I true>>", "/Multiply gs " + marks),
+                    "<</Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[1]"
+                    "/Encoding<</Differences[97/a]>>/CharProcs<</a 14 0 R>>>>",
+                    stream("", "1 0 d0 /Half gs 1 0 0 rg 0 0 1 1 re f")})
+            ->getPage(0);
+    }
+
+    static bool has(const IDOMNode& node, std::string_view property) {
+        PValue value;
+        return node.getProperty(property, value);
+    }
+    // The marks in painting order: R for what is rendered, T for text, P for other paths.
+    static std::string describe(const shared_ptr<IDOMNode>& page) {
+        std::string text;
+        containsNode(*page, [&](IDOMNode& node) {
+            if (node.getNodeType() == eNodePath)
+                text += has(node, "Rendered") ? "R" : "P";
+            else if (node.getNodeType() == eNodeGlyphs)
+                text += "T";
+            return false;
+        });
+        return text;
+    }
+    static shared_ptr<IDOMImage> findPicture(const shared_ptr<IPage>& page) {
+        shared_ptr<IDOMImage> image;
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            if (has(node, "Rendered"))
+                image = dynamicCast<IDOMImageBrush>(static_cast<IDOMPathNode&>(node).getFill())->getImageSource();
+            return bool(image);
+        });
+        return image;
+    }
+
+    const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
+    const std::string backdrop = "1 1 0 rg 0 12 72 12 re f ";
+};
+
+} // namespace
+
+TEST_F(RendererTransform, flattenedPagesLookTheSame) {
+    const struct {
+        std::string content;
+        const char* marks;
+    } cases[] = {
+        {"q /Half gs 1 0 0 rg 6 6 12 12 re f 48 6 12 12 re f Q 0 g BT /F 9 Tf 6 6 Td (top) Tj ET", "PRRT"},
+        {"q 3 3 60 60 re W n q /Half gs 6 6 24 24 re f Q 0 g 12 12 24 3 re f q /Multiply gs 0 1 1 rg 18 18 24 24 re f "
+         "Q "
+         "0 g 0 30 72 3 re f Q",
+         "PPRP"},
+        {"/Plain Do", "PPRP"},
+        {"/Knockout Do", "PR"},
+        {"/Isolated Do", "PR"},
+        {"BT /Drawn 24 Tf 6 6 Td (aa) Tj ET", "PR"},
+        {"/Half gs 0 0 1 RG BT /F 40 Tf 1 Tr 6 6 Td (O) Tj ET", "PR"},
+        {"BT /F 9 Tf 3 Tr (found) Tj ET /Clear gs 0 0 9 9 re f", "PT"},
+        {"/Half gs 100 100 9 9 re f", "P"},
+    };
+    for (const bool restricted : {false, true}) {
+        renderer->setRestrictToAffectedAreas(restricted);
+        renderer->setUseThreadPool(restricted);
+        for (const auto& c : cases) {
+            const shared_ptr<IPage> page = open(backdrop + c.content);
+            const CPicture before = render(page->getContent(), 2);
+            renderer->transformPage(page);
+            EXPECT_EQ(describe(page->getContent()), c.marks) << c.content;
+            EXPECT_FALSE(renderer->checkForTransparency(page->getContent())) << c.content;
+            EXPECT_FALSE(contains(page->getContent(), eNodeTransparencyGroup)) << c.content;
+            EXPECT_EQ(render(page->getContent(), 2).countDifferences(before, 2), 0u) << c.content;
+        }
+    }
+}
+
+TEST_F(RendererTransform, sharedContentAndOpaquePagesStay) {
+    const shared_ptr<IDocument> document = openVariedPDF();
+    const uint64_t otherPage = hashOf(document->getPage(1)->getContent());
+    const CPicture before = render(document->getPage(0)->getContent(), 2);
+    renderer->transformPage(document->getPage(0));
+    EXPECT_TRUE(has(*document->getPage(0)->getContent(), "HadTransparency"));
+    EXPECT_EQ(render(document->getPage(0)->getContent(), 2).countDifferences(before, 2), 0u);
+    EXPECT_EQ(hashOf(document->getPage(1)->getContent()), otherPage);
+
+    const shared_ptr<IPage> opaque = open(backdrop);
+    renderer->transformPage(opaque);
+    EXPECT_FALSE(opaque->isEdited());
+}
+
+TEST_F(RendererTransform, eachSettingChoosesItsNodes) {
+    const std::string content = "q /Half gs 0 0 6 6 re f Q q /Multiply gs 12 0 6 6 re f Q BT /F 6 Tf 24 0 Td (a) Tj ET";
+    const std::pair<std::function<void(IRendererTransform&)>, const char*> cases[] = {
+        {[](auto&) {}, "PPT"},
+        {[](auto& r) { r.setFlattenBlendModes(true); }, "PRT"},
+        {[](auto& r) { r.setAlwaysRenderBrushType(eSolidColorBrush, true); }, "RRR"},
+        {[](auto& r) { r.setAlwaysRenderBrushType(eSolidColorBrush, true), r.setWorkAreaRatio(0.001f); }, "R"},
+        {[](auto& r) { r.setFlattenBlendModes(true), r.setResolution(96), r.setMaxBandPixels(50); }, "PRRT"},
+        {[](auto& r) { r.setFlattenTransparency(true), r.setProbingMode(true); }, "PPT"},
+        {[](auto& r) {
+             r.setRenderNodeCallback([](void*, const auto& node) { return node->getNodeType() == eNodeGlyphs; },
+                                     nullptr);
+         },
+         "PPR"},
+    };
+    for (const auto& [configure, marks] : cases) {
+        const shared_ptr<IRendererTransform> own = IRendererTransform::create(root);
+        configure(*own);
+        const shared_ptr<IPage> page = open(content);
+        own->transformPage(page);
+        EXPECT_EQ(describe(page->getContent()), marks);
+    }
+}
+
+TEST_F(RendererTransform, inksAreKeptOrMergedAndOverprint) {
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    renderer->setTargetColorSpace(cmyk);
+    renderer->setMergeAllSpotInks(true);
+    const std::string content = "1 0 0 0 k 0 0 72 72 re f /Half gs /Over gs /Gold cs 1 scn 0 0 72 72 re f";
+    shared_ptr<IPage> page = open(content);
+    renderer->transformPage(page);
+    EXPECT_TRUE(findPicture(page)->isRenderedImage());
+    EXPECT_TRUE(findInks(factory, page->getContent()).empty());
+    const std::vector<int> merged = render(page->getContent(), 1, cmyk).at(9, 9);
+    EXPECT_EQ(merged[0], 255);
+    EXPECT_NEAR(merged[2], 128, 2);
+
+    renderer->setSpotInksToKeep({"Gold"});
+    page = open(content);
+    renderer->transformPage(page);
+    EXPECT_EQ(findPicture(page)->getColorSpace(factory)->getColorantName(4), "Gold");
+}
+
+TEST_F(RendererTransform, grayPicturesAreHalftonedAndRepeatedOnesAreShared) {
+    renderer->setGrayscaleOutput(true);
+    renderer->setImageCacheSize(1);
+    EXPECT_EQ(errorOf([&] { renderer->setKeepAllSpotInks(true); }), errUndefined);
+    const shared_ptr<IPage> pages[] = {open("/Half gs 0 0 36 36 re f"), open("/Half gs 0 0 36 36 re f"),
+                                       open("/Half gs 0.5 g 0 0 36 36 re f")};
+    for (const shared_ptr<IPage>& page : pages)
+        renderer->transformPage(page);
+    EXPECT_EQ(findPicture(pages[0])->getImageFrame(factory)->getBitsPerComponent(), 1);
+    EXPECT_EQ(findPicture(pages[0]), findPicture(pages[1]));
+    EXPECT_NE(findPicture(pages[0]), findPicture(pages[2]));
+}
+
+TEST_F(RendererTransform, anAnnotationStateStandsInForThePage) {
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 40, 40);
+    page->appendChild(rectangle({0, 0, 20, 20}, solid(1, 0, 0, 0.5f)));
+    const shared_ptr<IDOMGroup> stage = IDOMGroup::create(factory, {2, 0, 0, 2, 5, 5});
+    stage->setProperty("AnnotationState", PValue(true));
+    stage->appendChild(rectangle({0, 0, 10, 10}, solid(0, 0, 1, 0.5f)));
+    page->appendChild(stage);
+    const CPicture before = render(page, 2);
+    bool changed = false;
+    renderer->transform(page, changed);
+    EXPECT_EQ(describe(page), "PR");
+    EXPECT_EQ(describe(stage), "R");
+    EXPECT_EQ(render(page, 2).countDifferences(before, 2), 0u);
+}
+
+TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), {0, 0, 1, 1});
+    form->appendChild(IDOMFormInstance::create(factory, form));
+    EXPECT_EQ(errorOf([&] { renderer->needsRendering(form); }), errNode);
+    form->extractChild(nullptr);
+}
+
+TEST_F(RendererTransform, plainColoursBecomeFragmentsAndTheRestPictures) {
+    renderer->setVectorFragments(true);
+    renderer->setMaxFragmentsPerSquareInch(0);
+    renderer->setNodeCacheCount(10);
+    const struct {
+        std::string content;
+        bool hasPicture;
+    } cases[] = {
+        {"/Plain Do", false},
+        {"/Plain Do", false}, // from the cache
+        {"/Knockout Do", false},
+        {"/Isolated Do", false},
+        {"/Half gs 1 0 0 rg 0 0 1 RG 6 w 9 9 24 24 re B BT /Drawn 12 Tf 42 6 Td (a) Tj /F 24 Tf (H) Tj ET", false},
+        {"q 12 0 0 12 6 6 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID 40c0> EI Q /Half gs 1 0 0 rg 12 9 24 24 re f", true},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page = open(backdrop + c.content);
+        const CPicture before = render(page->getContent(), 2);
+        renderer->transformPage(page);
+        EXPECT_FALSE(renderer->checkForTransparency(page->getContent())) << c.content;
+        EXPECT_LT(render(page->getContent(), 2).countDifferences(before, 2), 450u) << c.content;
+        const bool hasPicture = containsNode(*page->getContent(), [](IDOMNode& node) {
+            return has(node, "Rendered") && static_cast<IDOMPathNode&>(node).getFill()->getBrushType() == eImageBrush;
+        });
+        EXPECT_EQ(hasPicture, c.hasPicture) << c.content;
+    }
+}

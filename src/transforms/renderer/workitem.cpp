@@ -1,0 +1,183 @@
+#include "transforms/renderer/workitem.h"
+
+#include "transforms/maskpage.h"
+#include "transforms/pooledrender.h"
+#include "transforms/spotinks.h"
+
+#include "common/libcmm/colormanager.h"
+#include "common/pdfobjects/pdfobject.h"
+#include "controller/edlhash.h"
+#include "controller/pvalue.h"
+#include "dom/contentdetails.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/domhashing.h"
+#include "dom/domimagefilter.h"
+#include "dom/dommaskedbrush.h"
+#include "dom/dompath.h"
+#include "dom/domsearch.h"
+#include "drunvexa/idrunvexa.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// The inks that are drawn into channels of their own.
+struct CSpotChoice {
+    std::vector<CEDLString> retained;
+    CEDLVector<CEDLString> kept; // the others are merged
+};
+
+CSpotChoice chooseSpots(const CRenderContext& context, const shared_ptr<IDOMNode>& content) {
+    const CRenderSettings& settings = context.settings;
+    const uint32_t processCount = settings.targetColorSpace->getNumComponents();
+    const bool mayMerge = processCount == 4 && (settings.mergeAllSpotInks || !settings.spotInksToMerge.empty());
+    CSpotChoice choice;
+    if (!settings.inkHandling || !(mayMerge || settings.keepAllSpotInks || !settings.spotInksToKeep.empty()))
+        return choice;
+    for (const auto& ink : findSpotInks(context.root.get(), content, settings.targetColorSpace)) {
+        const auto isIn = [&ink](const std::vector<CEDLString>& names) { return std::ranges::count(names, ink.name); };
+        const bool keeps = settings.keepAllSpotInks || isIn(settings.spotInksToKeep);
+        const bool merges = mayMerge && (settings.mergeAllSpotInks || isIn(settings.spotInksToMerge));
+        if ((!keeps && !merges) || processCount + choice.retained.size() == IDOMColorSpaceDeviceN::maxColorants)
+            continue;
+        choice.retained.push_back(ink.name);
+        if (keeps)
+            choice.kept.push_back(ink.name);
+    }
+    return choice;
+}
+
+shared_ptr<IDOMImage> mergeSpots(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image,
+                                 const shared_ptr<IDOMColorSpace>& target, const CEDLVector<CEDLString>& kept) {
+    IDOMImageSpotMergerFilter::Conversions conversions(1);
+    conversions[0].space = target;
+    conversions[0].intent = eIntentRelativeColorimetric;
+    return IDOMFilteredImage::create(
+        factory, image, IDOMImageSpotMergerFilter::create(factory, target, true, {}, kept, {}, conversions));
+}
+
+CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
+                                const shared_ptr<IDOMFixedPage>& content, const shared_ptr<IDOMFixedPage>& mask,
+                                const CRenderParameters& parameters) {
+    const auto screen = [&](const shared_ptr<IDOMFixedPage>& page, const IHalftone& halftone) {
+        return job.renderScreenedPage(context.monitor, page, parameters, context.settings.resolution, {halftone, true})
+            .front();
+    };
+    CRenderedPicture picture{screen(content, *context.settings.halftone), nullptr};
+    if (mask)
+        picture.stencil = IDOMFilteredImage::create(context.root.get(), screen(mask, CThresholdHalftone()),
+                                                    IDOMImageInverterFilter::create(context.root.get()));
+    return picture;
+}
+
+} // namespace
+
+bool hashWorkItem(const CRenderContext& context, IDOMFixedPage& content, const CDOMIntRect& area, uint64_t& key) {
+    key = context.settings.fingerprint;
+    hashValue(area, key);
+    // The same content gives another result when other parts of it are chosen.
+    containsNode(content, [&key](IDOMNode& node) {
+        hashValue(node.getFlags()->getFlag(nodeFlagMasked), key);
+        return false;
+    });
+    const shared_ptr<IDOMTransparencyGroup> group = content.getPageGroup();
+    return hashNode(content, true, true, key) && (!group || hashNode(*group, true, false, key));
+}
+
+Rect toPageUnits(const CDOMIntRect& area, uint32_t resolution) {
+    const double pixel = 96.0 / resolution;
+    return {area.x * pixel, area.y * pixel, area.width * pixel, area.height * pixel};
+}
+
+shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const CRenderPlan& plan,
+                                              const CRenderWorkItem& item) {
+    // Its size doesn't count: it is drawn by rectangles.
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 1, 1);
+    if (plan.root->getNodeType() == eNodeFixedPage)
+        page->setPageGroup(static_cast<IDOMFixedPage&>(*plan.root).getPageGroup());
+    const auto* rootGroup = dynamic_cast<const IDOMGroup*>(plan.root.get());
+    page->appendChild(IDOMGroup::create(factory, plan.rootMatrix, rootGroup ? rootGroup->getClip() : nullptr));
+
+    std::map<const IDOMNode*, IDOMNode*> copies{{plan.root.get(), page->firstChild()}};
+    const std::function<IDOMNode&(IDOMNode&)> getCopyOf = [&](IDOMNode& group) -> IDOMNode& {
+        IDOMNode*& copy = copies[&group];
+        if (!copy) {
+            const shared_ptr<IDOMNode> made = group.cloneNode(factory);
+            getCopyOf(*group.parentNode()).appendChild(made);
+            copy = made.get();
+        }
+        return *copy;
+    };
+    for (const uint32_t index : item.units) {
+        const CRenderUnit& unit = plan.units[index];
+        const shared_ptr<IDOMNode> copy = unit.node->cloneTree(factory);
+        copy->getFlags()->setFlag(nodeFlagMasked, unit.chosen);
+        getCopyOf(*unit.node->parentNode()).appendChild(copy);
+    }
+    return page;
+}
+
+CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<IDOMFixedPage>& content,
+                               const shared_ptr<IDOMFixedPage>& mask, const CDOMIntRect& area) {
+    const CRenderSettings& settings = context.settings;
+    const CSpotChoice spots = chooseSpots(context, content);
+    CRenderParameters parameters;
+    parameters.rectangle = toPageUnits(area, settings.resolution);
+    parameters.width = uint32_t(area.width);
+    parameters.height = uint32_t(area.height);
+    parameters.antiAliasing = 0;
+    parameters.colorSpace = settings.targetColorSpace;
+    parameters.retainedSpots = spots.retained;
+    const shared_ptr<IColorManager> manager = IColorManager::create(context.root.get());
+    parameters.preserveBlackText = manager->getPreserveBlackForText();
+    parameters.preserveBlackGraphics = manager->getPreserveBlackForGraphics();
+
+    CRenderedPicture picture;
+    const auto draw = [&](CRenderJob& job) {
+        if (settings.grayscaleOutput)
+            picture = renderScreened(context, job, content, mask, parameters);
+        else
+            picture.image = job.renderPageToImage(context.monitor, content, parameters, settings.resolution, mask);
+    };
+    withRenderJob(*context.root, draw, settings.trueTypeNotDef);
+    if (spots.kept.size() != spots.retained.size())
+        picture.image = mergeSpots(context.root.get(), picture.image, settings.targetColorSpace, spots.kept);
+    return picture;
+}
+
+std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext& context,
+                                                            const shared_ptr<IDOMFixedPage>& content,
+                                                            const CDOMIntRect& area) {
+    IEDLClassFactory* const factory = context.root.get();
+    const CRenderSettings& settings = context.settings;
+    const shared_ptr<IDOMFixedPage> mask =
+        settings.restrictToAffectedAreas ? makeMaskPage(context.root, *content) : nullptr;
+    const uint64_t mostRows = settings.maxBandPixels ? settings.maxBandPixels / uint64_t(area.width) : UINT64_MAX;
+    const auto rows = int32_t(std::clamp<uint64_t>(mostRows, 1, uint64_t(area.height)));
+
+    std::vector<shared_ptr<IDOMPathNode>> paths;
+    for (int32_t top = 0; top < area.height; top += rows) {
+        const CDOMIntRect strip{area.x, area.y + top, area.width, std::min(rows, area.height - top)};
+        uint64_t key = 0;
+        const bool cacheable = settings.imageCacheBytes && hashWorkItem(context, *content, strip, key);
+        CRenderedPicture picture;
+        if (!cacheable || !context.caches.images.contains(key, picture)) {
+            picture = renderPicture(context, content, mask, strip);
+            const uint64_t bytes =
+                uint64_t(strip.width) * uint64_t(strip.height) * settings.targetColorSpace->getNumComponents();
+            if (cacheable)
+                context.caches.images.insert(key, picture, bytes);
+        }
+        const Rect place = toPageUnits(strip, settings.resolution);
+        shared_ptr<IDOMBrush> brush = IDOMImageBrush::create(factory, picture.image, emptyRect, place);
+        if (picture.stencil)
+            brush = IDOMMaskedBrush::create(factory, picture.stencil, brush, emptyRect, place);
+        paths.push_back(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, place), brush));
+    }
+    return paths;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,208 @@
+// The renderer's operations against its plain one, and the pool that transforms render with.
+#include "transforms/pooledrender.h"
+#include "transforms/transformtest.h"
+
+#include "common/libpack/imagecodec.h"
+#include "dom/domfontopentype.h"
+#include "dom/domglyphs.h"
+#include "dom/domhooks.h"
+#include "dom/domimage.h"
+
+#include <thread>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class RenderOperations : public TransformTest {
+protected:
+    // The channels of the images side by side, as bytes.
+    CPicture read(const IDrunRenderer::Images& images) {
+        std::vector<shared_ptr<IImageFrame>> frames;
+        CPicture picture;
+        for (const shared_ptr<IDOMImage>& image : images) {
+            frames.push_back(image->getImageFrame(factory));
+            picture.components += frames.back()->getNumChannels();
+        }
+        picture.width = frames[0]->getWidth();
+        picture.height = frames[0]->getHeight();
+        std::vector<std::vector<uint8_t>> rows(frames.size(), std::vector<uint8_t>(picture.width * 16));
+        for (uint32_t y = 0; y < picture.height; ++y) {
+            for (size_t i = 0; i < frames.size(); ++i)
+                frames[i]->readScanLine(rows[i].data(), rows[i].size());
+            for (uint32_t x = 0; x < picture.width; ++x)
+                for (size_t i = 0; i < frames.size(); ++i)
+                    for (uint32_t c = 0, n = frames[i]->getNumChannels(); c < n; ++c)
+                        picture.samples.push_back(getByte(rows[i], x * n + c, frames[i]->getBitsPerComponent()));
+        }
+        return picture;
+    }
+    static uint8_t getByte(const std::vector<uint8_t>& row, uint32_t index, uint32_t bits) {
+        if (bits >= 8)
+            return row[index * bits / 8];
+        const uint32_t most = (1 << bits) - 1;
+        return uint8_t((row[index * bits / 8] >> (8 - bits - index * bits % 8) & most) * 255 / most);
+    }
+    static double getMean(const CPicture& picture, uint32_t channel = 0) {
+        double sum = 0;
+        for (size_t i = channel; i < picture.samples.size(); i += picture.components)
+            sum += picture.samples[i];
+        return sum / 255 / picture.width / picture.height;
+    }
+
+    const shared_ptr<IDrunRenderer> renderer = IDrunRenderer::create(root);
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+};
+
+} // namespace
+
+TEST_F(RenderOperations, allDrawTheSamePicture) {
+    const shared_ptr<IDOMFixedPage> page = openVariedPDF()->getPage(0)->getContent();
+    for (const shared_ptr<IDOMColorSpace>& space : {shared_ptr<IDOMColorSpace>(), cmyk}) {
+        const CPicture plain = render(page, 2, space);
+        CRenderParameters parameters;
+        parameters.colorSpace = space;
+        const shared_ptr<IDOMImage> image = renderer->render(page, parameters, 192);
+        EXPECT_TRUE(image->isRenderedImage());
+        EXPECT_EQ(image->getImageFrame(factory)->getXResolution(), 192);
+        EXPECT_EQ(read({image}).countDifferences(plain, 1), 0u);
+
+        parameters.width = parameters.height = 192;
+        EXPECT_EQ(read(renderer->renderSeparations(page, parameters)).countDifferences(plain), 0u);
+        CPicture buffer = plain;
+        renderer->renderToBuffer(page, parameters, buffer.samples.data(), 192 * plain.components, 0, true);
+        for (auto pixel = buffer.samples.begin(); pixel != buffer.samples.end(); pixel += plain.components)
+            std::reverse(pixel, pixel + plain.components);
+        EXPECT_EQ(buffer.countDifferences(plain), 0u);
+
+        renderer->setCompressBandFiles(false);
+        parameters.depth = 16;
+        EXPECT_LT(read(renderer->renderSeparations(page, parameters)).countDifferences(plain, 4), 100u);
+        const uint32_t edges = read({renderer->renderAntiAliased(page, 192, 3)}).countDifferences(render(page, 2), 4);
+        EXPECT_GT(edges, 100u);
+        EXPECT_LT(edges, 6000u);
+    }
+}
+
+TEST_F(RenderOperations, theMaskShowsWhereFlaggedNodesPaintedLast) {
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 5, 1);
+    page->appendChild(rectangle({0, 0, 1, 1}, solid(1, 0, 0)));
+    page->appendChild(rectangle({1, 0, 3, 1}, solid(1, 1, 1)));
+    page->appendChild(rectangle({2, 0, 1, 1}, solid(0, 0, 1)));
+    page->appendChild(rectangle({3, 0, 1, 1}, solid(0, 0, 1, 0.5f)));
+    const auto getMask = [&] {
+        CRenderParameters parameters;
+        parameters.alpha = true;
+        const CPicture picture = read({renderer->render(page, parameters, 96)});
+        std::string text;
+        for (uint32_t x = 0; x < 5; ++x)
+            text += picture.at(x, 0).at(3) ? '#' : '.';
+        return text;
+    };
+    EXPECT_EQ(getMask(), "####.");
+    page->firstChild()->nextSibling()->getFlags()->setFlag(nodeFlagMasked, true);
+    EXPECT_EQ(getMask(), ".#.#.");
+}
+
+TEST_F(RenderOperations, retainedSpotsMakeADeviceNImage) {
+    const shared_ptr<IDOMFixedPage> page =
+        openPDF({"/S cs 1 scn 0 0 36 72 re f"}, "/ColorSpace<</S[/Separation/Gold#20leaf/DeviceCMYK<</FunctionType "
+                                                "2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 1 0]>>]>>")
+            ->getPage(0)
+            ->getContent();
+    CRenderParameters parameters;
+    parameters.colorSpace = cmyk;
+    parameters.retainedSpots = {"Gold leaf"};
+    const shared_ptr<IDOMImage> image = renderer->render(page, parameters, 24);
+    EXPECT_EQ(image->getColorSpace(factory)->getColorantName(4), "Gold leaf");
+    EXPECT_EQ(read({image}).at(3, 3), (std::vector{0, 0, 0, 0, 255}));
+}
+
+TEST_F(RenderOperations, everyHalftoneInksItsShare) {
+    CSpotHalftone spot;
+    spot.frequency = 30;
+    CColorSpotHalftone spots;
+    spots.frequency = 30;
+    spots.angles = {15, 75, 0, 45};
+    CThresholdArrayHalftone array;
+    array.width = array.height = 8;
+    for (int i = 0; i < 64; ++i)
+        array.thresholds.push_back(uint8_t(i * 37 % 64 * 4 + 2));
+    CColorThresholdArrayHalftone arrays;
+    arrays.width = arrays.height = 8;
+    arrays.thresholds.assign(4, array.thresholds);
+    CThresholdHalftone low, high;
+    low.threshold = 40;
+    high.threshold = 100;
+    CEDSHalftone diffusion, drops;
+    drops.dropSizes = 3;
+    const struct {
+        const IHalftone& halftone;
+        bool inColor;
+        double mean; // of light in gray, of ink in CMYK
+    } cases[] = {{spot, false, 0.3}, {spots, true, 0.3}, {array, false, 0.3},     {arrays, true, 0.3},
+                 {low, false, 1},    {high, false, 0},   {diffusion, false, 0.3}, {diffusion, true, 0.3}};
+    for (const auto& c : cases) {
+        const auto page =
+            openPDF({c.inColor ? "0.3 0 0 0 k 0 0 72 72 re f" : "0.3 g 0 0 72 72 re f"})->getPage(0)->getContent();
+        CRenderParameters parameters;
+        parameters.colorSpace = c.inColor ? cmyk : nullptr;
+        const CPicture picture = read(renderer->renderScreened(page, parameters, 320, c.halftone));
+        EXPECT_NEAR(getMean(picture), c.mean, 0.03) << &c - cases;
+
+        parameters.width = parameters.height = 320;
+        std::vector<uint8_t> bits(picture.components * 320 * 40);
+        std::vector<CFrameBufferInfo> planes;
+        for (uint32_t i = 0; i < picture.components; ++i)
+            planes.push_back({bits.data(), i * 320 * 40, 40});
+        renderer->renderScreenedToBuffers(page, parameters, planes, c.halftone);
+        uint32_t differences = 0;
+        for (uint32_t i = 0; i < 320 * 320; ++i)
+            differences += getByte(bits, i, 1) != picture.samples[i * picture.components];
+        EXPECT_EQ(differences, 0u) << &c - cases;
+    }
+    const shared_ptr<IDOMFixedPage> page = openVariedPDF()->getPage(0)->getContent();
+    EXPECT_NEAR(getMean(read(renderer->renderScreened(page, {}, 96, drops))),
+                getMean(render(page, 1, IDOMColorSpaceDeviceGray::create(factory))), 0.03);
+    array.thresholds.pop_back();
+    EXPECT_EQ(errorOf([&] { renderer->renderScreened(page, {}, 96, array); }), errGeneral);
+    EXPECT_EQ(errorOf([&] { renderer->renderScreened(page, {}, 96, spots); }), errGeneral);
+    EXPECT_EQ(read({renderer->render(page, {}, 96)}).countDifferences(render(page)), 0u);
+}
+
+TEST_F(RenderOperations, theBoxOfAMissingGlyphCanBeLeftOut) {
+    uint32_t face = 0;
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 20, 20);
+    page->appendChild(IDOMGlyphs::create(factory, u"\u4e00", 20, {2, 16}, solid(0, 0, 0),
+                                         findFontByName(factory, "DejaVuSans", face)));
+    EXPECT_LT(getMean(read({renderer->render(page, {}, 96)})), 0.95);
+    renderer->setTrueTypeNotDef(false);
+    EXPECT_EQ(getMean(read({renderer->render(page, {}, 96)})), 1);
+}
+
+TEST_F(RenderOperations, thePoolServesManyBorrowersAndSurvivesFailures) {
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 1, 1);
+    page->appendChild(rectangle({0, 0, 1, 1}, solid(0, 0, 0)));
+    std::atomic<unsigned> drawn = 0, failed = 0;
+    const auto borrow = [&](bool fails) {
+        CRenderParameters parameters;
+        parameters.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+        parameters.width = parameters.height = 1;
+        uint8_t pixel = 99;
+        const CFrameBufferInfo buffer{fails ? nullptr : &pixel, 0, 1, 1};
+        failed += 0 != errorOf([&] {
+                      withRenderJob(*root, [&](CRenderJob& job) {
+                          job.renderPageToBuffer(nullptr, page, buffer, false, parameters);
+                      });
+                  });
+        drawn += pixel == 0;
+    };
+    const unsigned each = std::thread::hardware_concurrency() + 1;
+    std::vector<std::jthread> threads;
+    for (unsigned i = 0; i < 2 * each; ++i)
+        threads.emplace_back(borrow, i % 2 == 0);
+    threads.clear();
+    EXPECT_EQ(drawn, each);
+    EXPECT_EQ(failed, each);
+}

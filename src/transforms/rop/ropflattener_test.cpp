@@ -1,0 +1,237 @@
+// Pages of raster operations, flattened and drawn, against the same operations done pixel by pixel.
+#include "transforms/rop/ropflattener.h"
+#include "transforms/transformtest.h"
+
+#include "dom/domfontopentype.h"
+#include "dom/domglyphs.h"
+#include "dom/domgroup.h"
+#include "dom/domhooks.h"
+#include "dom/domimagebrush.h"
+#include "dom/domproperties.h"
+#include "dom/domsearch.h"
+#include "drun/storedimage.h"
+
+#include <functional>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+using Pixel = std::array<uint8_t, 3>;
+constexpr Pixel black{0, 0, 0}, white{255, 255, 255}, red{200, 16, 32}, blue{8, 64, 240};
+
+// A brush, and its colour at each pixel of the page.
+struct CPaint {
+    shared_ptr<IDOMBrush> brush;
+    std::function<Pixel(int x, int y)> at;
+};
+
+struct CMode {
+    uint8_t code;
+    bool sourceTransparent = false, paintTransparent = false;
+};
+
+// The page has a pixel for each unit.
+class RopFlattener : public TransformTest {
+protected:
+    static constexpr int size = 32;
+
+    shared_ptr<IDOMColorSpace> space() const {
+        if (inColor)
+            return IDOMColorSpaceDeviceRGB::create(factory);
+        return IDOMColorSpaceDeviceGray::create(factory);
+    }
+    Pixel shade(Pixel pixel) const { return inColor ? pixel : Pixel{pixel[1], pixel[1], pixel[1]}; }
+
+    CPaint plain(Pixel color) {
+        color = shade(color);
+        const float values[] = {color[0] / 255.0f, color[1] / 255.0f, color[2] / 255.0f};
+        return {IDOMSolidColorBrush::createFromValues(factory, space(), 1, values), [=](int, int) { return color; }};
+    }
+
+    // Slanted stripes of the colours, from samples of 2 by 2 pixels. With a depth, they come from a palette.
+    CPaint stripes(std::vector<Pixel> colors, bool tiled = false, uint8_t indexBits = 0) {
+        const int count = int(colors.size()), samples = tiled ? count : size / 2;
+        CEDLVector<uint8_t> palette;
+        for (Pixel& color : colors) {
+            color = shade(color);
+            for (int i = 0; i < space()->getNumComponents(); ++i)
+                palette.push_back(color[i]);
+        }
+        CStoredImageWriter writer(
+            *root, indexBits ? IDOMColorSpaceIndexed::createFromTable(factory, space(), palette) : space(), samples,
+            samples, indexBits ? indexBits : 8);
+        for (int y = 0; y < samples; ++y) {
+            std::vector<uint8_t> row(indexBits ? samples : 0);
+            for (int x = 0; x < samples; ++x) {
+                const int index = (x + y) % count;
+                if (indexBits)
+                    row[x * indexBits / 8] |= uint8_t(index << (8 - indexBits - x * indexBits % 8));
+                else
+                    row.insert(row.end(), colors[index].begin(), colors[index].begin() + space()->getNumComponents());
+            }
+            writer.writeRow(row.data());
+        }
+        return {IDOMImageBrush::create(factory, writer.finish(), emptyRect, {0, 0, 2.0 * samples, 2.0 * samples},
+                                       Matrix(), 1, tiled ? eTileTile : eTileNone),
+                [=](int x, int y) { return colors[(x / 2 + y / 2) % count]; }};
+    }
+
+    void addGroup(CMode mode, const shared_ptr<IDOMNode>& source, const shared_ptr<IDOMNode>& paint) {
+        const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory);
+        group->setProperty(nodekey::ropGroup, PValue(int32_t(mode.code)));
+        if (mode.sourceTransparent)
+            group->setProperty(nodekey::sourceTransparent, PValue(true));
+        if (mode.paintTransparent)
+            group->setProperty(nodekey::paintTransparent, PValue(true));
+        source->setProperty(nodekey::ropSource, PValue(true));
+        paint->setProperty(nodekey::ropPaint, PValue(true));
+        group->appendChild(source);
+        group->appendChild(paint);
+        page->appendChild(group);
+    }
+
+    void add(CMode mode, const Rect& rect, const CPaint& source, const CPaint& paint) {
+        addGroup(mode, rectangle(rect, source.brush), rectangle(rect, paint.brush));
+        for (int y = int(rect.y); y < rect.y + rect.height; ++y)
+            for (int x = int(rect.x); x < rect.x + rect.width; ++x) {
+                const Pixel s = source.at(x, y), p = paint.at(x, y);
+                if (s == white ? mode.sourceTransparent : mode.paintTransparent && p == white)
+                    continue;
+                for (int c = 0; c < 3; ++c) {
+                    const uint8_t d = std::exchange(model[y][x][c], 0);
+                    for (int bit = 0; bit < 8; ++bit) {
+                        const int term = (p[c] >> bit & 1) * 4 + (s[c] >> bit & 1) * 2 + (d >> bit & 1);
+                        model[y][x][c] |= uint8_t((mode.code >> term & 1) << bit);
+                    }
+                }
+            }
+    }
+
+    void startPage(bool color) {
+        inColor = color;
+        page = IDOMFixedPage::create(factory, size, size);
+        model.assign(size, std::vector<Pixel>(size, white));
+    }
+    void flatten(uint32_t resolution = 96) {
+        const shared_ptr<IRopFlattenerTransform> flattener = IRopFlattenerTransform::create(root);
+        flattener->setResolution(resolution);
+        bool changed = false;
+        flattener->transform(page, changed);
+        EXPECT_TRUE(changed);
+    }
+    int countDeviations() {
+        const CPicture picture = render(page, 1, space());
+        int count = 0;
+        for (int y = 0; y < size; ++y)
+            for (int x = 0; x < size; ++x)
+                count += picture.at(x, y) != std::vector<int>(&model[y][x][0], &model[y][x][0] + picture.components);
+        return count;
+    }
+    std::vector<uint32_t> getImageWidths() {
+        std::vector<uint32_t> widths;
+        containsNode(*page, [&](IDOMNode& node) {
+            auto* path = dynamic_cast<IDOMPathNode*>(&node);
+            if (const auto brush = dynamicCast<IDOMImageBrush>(path ? path->getFill() : nullptr))
+                widths.push_back(brush->getImageSource()->getImageFrame(factory)->getWidth());
+            return false;
+        });
+        return widths;
+    }
+
+    bool inColor = true;
+    shared_ptr<IDOMFixedPage> page;
+    std::vector<std::vector<Pixel>> model;
+};
+
+} // namespace
+
+TEST_F(RopFlattener, overlappingOperationsEqualTheModel) {
+    for (const bool color : {false, true}) {
+        startPage(color);
+        add({0xF0}, {2, 2, 20, 20}, plain(black), plain(red));
+        add({0xCC, true}, {0, 10, 30, 8}, stripes({white, black}, false, 1), plain(black));
+        add({0xFC, true}, {0, 16, 30, 8}, stripes({white, blue, red}), plain(black));
+        add({0x66}, {8, 4, 20, 20}, stripes({blue, white, red}), plain(black));
+        add({0xB8, true, true}, {4, 12, 24, 18}, stripes({black, white, blue}), stripes({white, red}, true));
+        add({0xFC, false, true}, {20, 0, 12, 32}, plain(black), stripes({white, blue}, true));
+        add({0x5A, false, true}, {0, 0, 12, 12}, plain(black), stripes({white, red}, true));
+        add({0x55}, {0, 0, 32, 31}, plain(black), plain(black));
+        flatten();
+        EXPECT_EQ(countDeviations(), 0) << color;
+    }
+}
+
+TEST_F(RopFlattener, transparentImagesKeepTheirOwnResolution) {
+    const struct {
+        CMode mode;
+        std::vector<Pixel> colors;
+        uint8_t indexBits;
+        Pixel paint;
+    } cases[] = {
+        {{0xFC, true}, {white, black}, 1, red},       {{0xFC, true, true}, {black, white}, 1, blue},
+        {{0xCC, true}, {white, black}, 1, red},       {{0xFC, true}, {white, red, blue}, 0, black},
+        {{0xCC, true}, {red, white, blue}, 2, white}, {{0xFC, true}, {white, red, white, blue}, 4, black},
+    };
+    for (const auto& c : cases) {
+        startPage(true);
+        add({0xF0}, {0, 0, 16, 32}, plain(black), plain({90, 90, 0}));
+        add(c.mode, {0, 0, 32, 32}, stripes(c.colors, false, c.indexBits), plain(c.paint));
+        flatten(600);
+        EXPECT_EQ(countDeviations(), 0) << &c - cases;
+        EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{16}) << &c - cases;
+    }
+}
+
+TEST_F(RopFlattener, anOpaqueResultDropsThoseThatItHides) {
+    startPage(true);
+    add({0x66}, {4, 4, 8, 8}, plain(red), plain(black));
+    add({0x66}, {16, 16, 10, 10}, plain(blue), plain(black));
+    add({0x55}, {0, 0, 20, 20}, plain(black), plain(black));
+    flatten();
+    EXPECT_EQ(countDeviations(), 0);
+    EXPECT_EQ(getImageWidths(), (std::vector<uint32_t>{10, 20}));
+}
+
+TEST_F(RopFlattener, textAndHairlinesInvertTheirBackdrop) {
+    uint32_t face = 0;
+    const shared_ptr<IDOMFont> font = findFontByName(factory, "DejaVuSans", face);
+    const auto marks = [&](const shared_ptr<IDOMBrush>& brush) -> std::vector<shared_ptr<IDOMNode>> {
+        const shared_ptr<IDOMPathNode> line = IDOMPathNode::createStroked(
+            factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M2,30.1 L30,30.1"), brush);
+        line->setStrokeThickness(0);
+        line->setThinStroke(true);
+        return {IDOMGlyphs::create(factory, u"H", 30, {4, 26}, brush, font), line};
+    };
+    startPage(true);
+    page->appendChild(rectangle({0, 0, 32, 32}, solid(1, 0, 0)));
+    const auto expected = dynamicCast<IDOMFixedPage>(page->cloneTree(factory));
+    for (const shared_ptr<IDOMNode>& mark : marks(solid(0, 1, 1)))
+        expected->appendChild(mark);
+    for (const shared_ptr<IDOMNode>& mark : marks(solid(0, 0, 0)))
+        addGroup({0x55}, mark, mark->cloneNode(factory));
+    flatten(384);
+    EXPECT_LT(render(page, 4).countDifferences(render(expected, 4)), 40u);
+}
+
+TEST_F(RopFlattener, manyInversionsOfOneAreaEndInOnePicture) {
+    for (const bool color : {false, true}) {
+        startPage(color);
+        add({0xF0}, {0, 0, 32, 8}, plain(black), plain(blue));
+        for (int i = 0; i < 60; ++i) {
+            const CPaint pattern = stripes({white, i % 2 ? red : blue, black}, true);
+            add({0x5A}, {3, 3, 26, 26}, plain(black), pattern);
+            add({0xF0}, {4.0 + i % 20, 4.0 + i / 3, 3, 3}, plain(black), plain(black));
+            add({0x5A}, {3, 3, 26, 26}, plain(black), pattern);
+        }
+        // Halves that abut inside a pixel invert it once, and the whole inverts it back.
+        for (const Rect& half : {Rect{4, 4, 6.3, 9}, Rect{10.3, 4, 5.7, 9}, Rect{4, 4, 12, 9}})
+            addGroup({0x55}, rectangle(half, plain(black).brush), rectangle(half, plain(black).brush));
+        add({0x66, true}, {8, 8, 10, 10}, stripes({white, red}), plain(black));
+        add({0xF0}, {20, 20, 12, 12}, plain(black), plain(red));
+        flatten();
+        EXPECT_EQ(countDeviations(), 0) << color;
+        EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{26}) << color;
+    }
+}

@@ -1,0 +1,50 @@
+// One ROP group, and the plain content that looks like it.
+#pragma once
+
+#include "transforms/rop/buffer.h"
+
+#include "dom/domgroup.h"
+
+#include <optional>
+
+namespace DrunVexa {
+
+using DIZ::shared_ptr;
+
+class IDrunVexa;
+
+struct CRopGroup {
+    // Nothing for any other node.
+    static std::optional<CRopGroup> read(DIZ::IDOMNode& node);
+
+    uint8_t code = 0;
+    bool sourceTransparent = false;          // white pixels of the source leave the destination as it is
+    bool paintTransparent = false;           // so do white pixels of the paint, where the source isn't white
+    shared_ptr<DIZ::IDOMNode> source, paint; // children of the group; null where it has none
+
+    bool isMasked() const { return sourceTransparent || paintTransparent; }
+};
+
+// The brush of an operand that is a glyph run, or a path that is either filled or stroked; else errUndefined.
+shared_ptr<DIZ::IDOMBrush> getOperandBrush(DIZ::IDOMNode& operand);
+// The shape of a source, painted with another brush, which lies in the source's own space.
+shared_ptr<DIZ::IDOMNode> repaintSource(DIZ::IEDLClassFactory* factory, DIZ::IDOMNode& source,
+                                        const shared_ptr<DIZ::IDOMBrush>& brush);
+// The pixels that the source can touch under the group's matrix.
+DIZ::DrunShapePtr getSourcePixels(const CRopGroup& group, const DIZ::Matrix& toDevice);
+
+struct CRopRaster {
+    shared_ptr<DIZ::IDOMColorSpace> space; // DeviceGray or DeviceRGB
+    DIZ::Matrix toDevice;                  // from inside the group
+    DIZ::CDOMIntRect area;                 // whose pixels are computed
+    CRopBuffer* backdrop;                  // covers the area if the operation reads the destination
+};
+
+// The source, painted with an image of the result and masked where that is transparent. Null when it has no area.
+shared_ptr<DIZ::IDOMNode> computeRopResult(IDrunVexa& root, const CRopGroup& group, const CRopRaster& raster);
+// Computes the result right in the backdrop, within the clip. False, with nothing done, unless the source is a filled
+// path and nothing is transparent.
+bool applyRopToBackdrop(IDrunVexa& root, const CRopGroup& group, const CRopRaster& raster,
+                        const DIZ::DrunShapePtr& clip);
+
+} // namespace DrunVexa

@@ -1,0 +1,147 @@
+// The nodes. Brushes are painted in brushpainting.cpp.
+#include "transforms/rop/roprenderer.h"
+
+#include "transforms/type3unpacker.h"
+
+#include "common/libstroker/stroker.h"
+#include "controller/edlerror.h"
+#include "controller/pvalue.h"
+#include "dom/dombrush.h"
+#include "dom/domcharpathgroup.h"
+#include "dom/domfont.h"
+#include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
+#include "drunvexa/idrunvexa.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// With a pixel to spare for the thinnest lines, whose bounds have no width.
+bool isOutsideClip(const IDOMNode& node, const Matrix& matrix, const DrunShape& clip) {
+    Rect bounds = node.getBounds(true, true);
+    transformRectBounds(matrix, bounds);
+    intersectRect(bounds, {clip.x0 - 1.0, clip.y0 - 1.0, clip.x1 - clip.x0 + 2.0, clip.y1 - clip.y0 + 2.0});
+    return clip.isEmpty() || bounds.isEmpty();
+}
+
+} // namespace
+
+CRopRenderer::CRopRenderer(IDrunVexa& root, const shared_ptr<IDOMColorSpace>& space, CRopBuffer& buffer)
+    : m_root(root), m_factory(&root), m_space(space), m_buffer(buffer) {
+    if (!space || space->getNumComponents() != buffer.getNumComponents())
+        throwError(errGeneral,
+                   "Internal Error: Mismatch of number of colour components between colour space and frame buffer");
+}
+
+CRopRenderer::Shape CRopRenderer::createDeviceShape(const shared_ptr<IDOMPathGeometry>& geometry, const Matrix& matrix,
+                                                    const Shape& clip) {
+    if (!geometry || clip->isEmpty())
+        return clip;
+    const bool keepsAxes = (matrix.a == 0 && matrix.d == 0) || (matrix.b == 0 && matrix.c == 0);
+    if (Rect rect; keepsAxes && geometry->getRect(rect))
+        return dizShapeIntersect(deviceBoundsOfRect(rect, matrix), clip);
+    const Shape shape = makeShapeFromGeometry(*geometry, matrix, 96);
+    return shape ? dizShapeIntersect(shape, clip) : dizShapeEmpty();
+}
+
+void CRopRenderer::renderNode(IDOMNode& node, const Matrix& matrix, const Shape& clip) {
+    if (++m_depth > CTransformState::deepestNesting)
+        throwError(errNode, "The content is nested too deeply");
+    switch (node.getNodeType()) {
+    case eNodeFixedPage:
+    case eNodeVisualRoot:
+        renderChildren(node, matrix, clip);
+        break;
+    case eNodeGroup:
+        renderGroup(static_cast<IDOMGroup&>(node), matrix, clip);
+        break;
+    case eNodeCharPathGroup:
+        renderCharPathGroup(static_cast<IDOMCharPathGroup&>(node), matrix, clip);
+        break;
+    case eNodeGlyphs:
+        renderGlyphs(static_cast<IDOMGlyphs&>(node), matrix, clip);
+        break;
+    case eNodePath:
+        renderPathNode(static_cast<IDOMPathNode&>(node), matrix, clip);
+        break;
+    default:
+        throwError(errGeneral, "Internal Error: Unexpected node type in rop renderer");
+    }
+    --m_depth;
+    if (PValue value; node.hasProperties() && node.getProperty("RopRenderStop", value))
+        throwError(errAborted);
+}
+
+void CRopRenderer::renderChildren(IDOMNode& node, const Matrix& matrix, const Shape& clip) {
+    for (IDOMNode* child = node.firstChild(); child; child = child->nextSibling())
+        renderNode(*child, matrix, clip);
+}
+
+void CRopRenderer::renderGroup(IDOMGroup& group, const Matrix& outer, const Shape& clip) {
+    const Matrix matrix = concat(group.getRenderTransform(), outer);
+    renderChildren(group, matrix, createDeviceShape(group.getClip(), matrix, clip));
+}
+
+void CRopRenderer::renderCharPathGroup(IDOMCharPathGroup& group, const Matrix& outer, const Shape& outerClip) {
+    const Matrix matrix = concat(group.getRenderTransform(), outer);
+    const Shape clip = createDeviceShape(group.getClip(), matrix, outerClip);
+    const shared_ptr<IDOMPathNode> pen = group.getStrokePath();
+    const bool clips = group.getKind() == IDOMCharPathGroup::eClipping;
+    if (!clips && group.getKind() != IDOMCharPathGroup::eStroked)
+        throwError(errGeneral, "Internal Error: Invalid char path group type");
+
+    Shape letters = dizShapeEmpty();
+    for (IDOMNode* child = group.firstChild(); child; child = child->nextSibling()) {
+        auto* run = dynamic_cast<IDOMGlyphs*>(child);
+        if (!run || run->getFont()->getFontType() == eFontType3)
+            continue;
+        const shared_ptr<IDOMPathGeometry> outline = run->toPathNode()->getGeometry();
+        outline->setTransform(concat(outline->getTransform(), run->getRenderTransform()));
+        if (clips) {
+            letters = dizShapeUnion(letters, createDeviceShape(outline, matrix, clip));
+        } else if (Matrix toPen; pen && invertMatrix(pen->getRenderTransform(), toPen)) {
+            const shared_ptr<IDOMPathNode> stroked = dynamicCast<IDOMPathNode>(pen->cloneNode(m_factory));
+            outline->setTransform(concat(outline->getTransform(), toPen));
+            stroked->setGeometry(outline);
+            renderPathNode(*stroked, matrix, clip);
+        }
+    }
+    if (const shared_ptr<IDOMNode> content = group.getClippedContent(); clips && content)
+        renderNode(*content, matrix, letters);
+}
+
+void CRopRenderer::renderPathNode(IDOMPathNode& path, const Matrix& outer, const Shape& outerClip) {
+    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    if (!geometry || isOutsideClip(path, outer, *outerClip))
+        return;
+    const Matrix matrix = concat(path.getRenderTransform(), outer);
+    const Shape clip = createDeviceShape(path.getClip(), matrix, outerClip);
+    if (const shared_ptr<IDOMBrush> fill = path.getFill())
+        renderBrush(createDeviceShape(geometry, matrix, clip), *fill, path.getRenderingIntent(), matrix);
+    if (const shared_ptr<IDOMBrush> stroke = path.getStroke()) {
+        const shared_ptr<IDOMPathGeometry> outline = strokeGeometry(m_factory, *geometry, matrix, getStrokeStyle(path));
+        if (!outline)
+            throwError(errGeneral, "Internal Error: Unable to generate stroked geometry for a path");
+        renderBrush(createDeviceShape(outline, matrix, clip), *stroke, path.getRenderingIntent(), matrix);
+    }
+}
+
+void CRopRenderer::renderGlyphs(IDOMGlyphs& glyphs, const Matrix& matrix, const Shape& clip) {
+    if (glyphs.getFontRenderingEmSize() == 0 || !glyphs.getFill() || glyphs.isInvisible() ||
+        isOutsideClip(glyphs, matrix, *clip))
+        return;
+    if (glyphs.getFont()->getFontType() != eFontType3)
+        return renderPathNode(*glyphs.toPathNode(), matrix, clip);
+    bool changed = false;
+    const shared_ptr<IDOMNode> content =
+        IType3UnpackerTransform::create(&m_root)->transform(glyphs.cloneNode(m_factory), changed);
+    if (!content)
+        throwError(errGeneral, "Internal Error: Unexpected result from IType3UnpackerTransform - content droppped");
+    if (content->getNodeType() != eNodeGlyphs)
+        renderNode(*content, matrix, clip);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,52 @@
+// Paints what the printer languages make into plain memory. Every mark is opaque.
+#pragma once
+
+#include "transforms/rop/buffer.h"
+
+#include "dom/domcolorspace.h"
+
+namespace DrunVexa {
+
+using DIZ::shared_ptr;
+
+class IDrunVexa;
+
+// Matrices lead to device pixels. Clips and shapes must lie in the buffer's area. Transparency groups, forms, gradients
+// and shadings are errGeneral.
+class CRopRenderer {
+public:
+    using Shape = DIZ::DrunShapePtr;
+
+    // All colours are converted to the space, which has as many components as the buffer.
+    CRopRenderer(IDrunVexa& root, const shared_ptr<DIZ::IDOMColorSpace>& space, CRopBuffer& buffer);
+
+    // Throws errAborted after a node with the property "RopRenderStop".
+    void renderNode(DIZ::IDOMNode& node, const DIZ::Matrix& matrix, const Shape& clip);
+    void renderChildren(DIZ::IDOMNode& node, const DIZ::Matrix& matrix, const Shape& clip);
+    // The matrix is that of the node that has the brush. With eIntentNone the space's own intent counts.
+    void renderBrush(const Shape& shape, DIZ::IDOMBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
+
+    // The pixels that a geometry touches within the clip. A null geometry gives the clip.
+    static Shape createDeviceShape(const shared_ptr<DIZ::IDOMPathGeometry>& geometry, const DIZ::Matrix& matrix,
+                                   const Shape& clip);
+
+private:
+    void renderGroup(DIZ::IDOMGroup& group, const DIZ::Matrix& matrix, const Shape& clip);
+    void renderCharPathGroup(DIZ::IDOMCharPathGroup& group, const DIZ::Matrix& matrix, const Shape& clip);
+    void renderPathNode(DIZ::IDOMPathNode& path, const DIZ::Matrix& matrix, const Shape& clip);
+    void renderGlyphs(DIZ::IDOMGlyphs& glyphs, const DIZ::Matrix& matrix, const Shape& clip);
+
+    CRopBuffer::Pixel getPixel(const DIZ::IDOMSolidColorBrush& brush, int32_t intent) const;
+    void renderImageBrush(const Shape& shape, DIZ::IDOMImageBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
+    void renderMaskedBrush(const Shape& shape, DIZ::IDOMMaskedBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
+    void renderVisualBrush(const Shape& shape, DIZ::IDOMVisualBrush& brush, const DIZ::Matrix& matrix);
+    void renderTiles(const Shape& shape, DIZ::IDOMTransformableBrush& brush, const DIZ::Matrix& matrix);
+
+    IDrunVexa& m_root;
+    DIZ::IEDLClassFactory* const m_factory;
+    const shared_ptr<DIZ::IDOMColorSpace> m_space;
+    CRopBuffer& m_buffer;
+    uint32_t m_depth = 0; // of the node that is being painted
+};
+
+} // namespace DrunVexa

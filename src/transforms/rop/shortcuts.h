@@ -1,0 +1,12 @@
+// Every raster image of PCL5 is a ROP group with a transparent source. Most need no pixels computed: they stay at their
+// own resolution, and are masked.
+#pragma once
+
+#include "transforms/rop/ropgroup.h"
+
+namespace DrunVexa {
+
+// What looks like the group; null when there is no short cut for it.
+shared_ptr<DIZ::IDOMNode> findRopShortCut(DIZ::IEDLClassFactory* factory, const CRopGroup& group);
+
+} // namespace DrunVexa

@@ -1,0 +1,56 @@
+#include "transforms/softmaskconverter.h"
+#include "transforms/transformtest.h"
+
+#include "common/libpack/imagecodec.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
+#include "dom/domsearch.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+using SoftMaskConverter = TransformTest;
+
+TEST_F(SoftMaskConverter, masksBecomeImagesThatLookTheSame) {
+    const struct {
+        const char* content;
+        const char* entries;
+        uint32_t width; // of the image
+    } cases[] = {
+        {"0.5 g 9 9 36 36 re f 1 g 27 27 27 27 re f", "/S/Luminosity", 150},
+        {"0 g 9 9 36 36 re f", "/S/Luminosity/BC[0.75]", 150},
+        {"9 9 36 36 re f", "/S/Alpha/TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0.25]>>", 150},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page =
+            openPDF({"0 1 0 rg 0 0 72 30 re f 1 0 0 -1 0 72 cm /M gs 1 0 0 rg 0 0 72 72 re f"},
+                    std::string("/ExtGState<</M<</SMask<</G 10 0 R") + c.entries + ">>>>>>",
+                    {stream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/CS/DeviceGray>>", c.content)})
+                ->getPage(0);
+        const CPicture before = render(page->getContent());
+        ISoftMaskConverterTransform::create(root)->transformPage(page);
+        EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 250u) << c.entries;
+        uint32_t width = 0;
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            if (const auto mask = dynamicCast<IDOMImageBrush>(getOpacityMaskOf(node)))
+                width = mask->getImageSource()->getImageFrame(factory)->getWidth();
+            return false;
+        });
+        EXPECT_EQ(width, c.width) << c.entries;
+    }
+}
+
+TEST_F(SoftMaskConverter, aMaskThatIsOneImageKeepsItsPixels) {
+    const shared_ptr<IPage> page =
+        openPDF({"48 0 0 48 12 12 cm /I Do"}, "/XObject<</I 10 0 R>>",
+                {stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 11 0 R", "A"),
+                 stream("/Subtype/Image/Width 3/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray", " @~z0P")})
+            ->getPage(0);
+    const CPicture before = render(page->getContent());
+    ISoftMaskConverterTransform::create(root)->transformPage(page);
+    EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 150u);
+    EXPECT_FALSE(containsNode(*page->getContent(), [](IDOMNode& node) {
+        const shared_ptr<IDOMBrush> mask = getOpacityMaskOf(node);
+        return mask && mask->getBrushType() == eSoftMaskBrush;
+    }));
+}

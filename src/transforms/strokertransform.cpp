@@ -1,0 +1,143 @@
+#include "transforms/strokertransform.h"
+
+#include "common/libstroker/stroker.h"
+#include "dom/domimagebrush.h"
+#include "dom/domvisualbrush.h"
+#include "dom/domgeometry.h"
+#include "transforms/transformcommon.h"
+
+#include <algorithm>
+#include <bitset>
+#include <cmath>
+#include <numbers>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+class CStrokerTransform : public CTransform<IStrokerTransform> {
+public:
+    CStrokerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort, {.tracking = {.linearPart = true}, .stateInCacheKey = true}) {}
+
+    void setResolution(float resolution) override { edit().resolution = notNegative(resolution); }
+    void setXPSPreset() override {
+        edit() = {.all = false};
+        m_rules.miterStyles[eMiterBeveled] = true;
+    }
+    void setPCLPreset() override {
+        edit() = {.all = false,
+                  .untiledBrushes = true,
+                  .mismatchedCaps = true,
+                  .mismatchedDashCaps = true,
+                  .unstrokedSegments = true};
+        m_rules.miterStyles[eMiterClipped] = true;
+        m_rules.lineCaps[eCapTriangle] = m_rules.dashCaps[eCapTriangle] = true;
+    }
+    void setStrokeAll(bool outline) override { edit().all = outline; }
+    void setStrokeDashed(bool outline) override { edit().dashed = outline; }
+    void setStrokeUntiledBrushes(bool outline) override { edit().untiledBrushes = outline; }
+    void setStrokeMiterStyle(int32_t style, bool outline) override { set(edit().miterStyles, style, outline); }
+    void setMiterThreshold(float pixels) override { edit().miterThreshold = notNegative(pixels); }
+    void setStrokeLineCap(int32_t cap, bool outline) override { set(edit().lineCaps, cap, outline); }
+    void setStrokeDashCap(int32_t cap, bool outline) override { set(edit().dashCaps, cap, outline); }
+    void setStrokeMismatchedCaps(bool outline) override { edit().mismatchedCaps = outline; }
+    void setStrokeMismatchedDashCaps(bool outline) override { edit().mismatchedDashCaps = outline; }
+    void setStrokeLineJoin(int32_t join, bool outline) override { set(edit().lineJoins, join, outline); }
+    void setStrokeUnstrokedSegments(bool outline) override { edit().unstrokedSegments = outline; }
+
+    Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
+        const Node result = CTransformCommon::transformPathNode(path, changed, state);
+        if (result.get() != path.get() || !path->getStroke() || !path->getGeometry())
+            return result;
+        const double scale = m_rules.resolution / 96.0;
+        const Matrix toPixels = concat(state.matrix, Matrix{scale, 0, 0, scale, 0, 0});
+        if (!needsOutline(*path) && !showsMiterStyle(*path, toPixels))
+            return result;
+
+        const shared_ptr<IDOMPathGeometry> outline =
+            strokeGeometry(getFactory(), *path->getGeometry(), toPixels, getStrokeStyle(*path));
+        const Node parts = path->getFill() ? path->splitFillAndStroke(getFactory()) : nullptr;
+        const shared_ptr<IDOMPathNode> stroke =
+            parts ? staticCast<IDOMPathNode>(parts->getFirstChild()->getNextSibling()) : path;
+        stroke->setGeometry(outline);
+        stroke->setFill(stroke->getStroke());
+        stroke->setFillOverprint(stroke->getStrokeOverprint());
+        stroke->setStroke(nullptr);
+        changed = true;
+        return parts ? parts : result;
+    }
+
+private:
+    struct CRules {
+        bool all = true;
+        bool dashed = false;
+        bool untiledBrushes = false;
+        bool mismatchedCaps = false;
+        bool mismatchedDashCaps = false;
+        bool unstrokedSegments = false;
+        std::bitset<2> miterStyles = {};
+        std::bitset<4> lineCaps = {}, dashCaps = {};
+        std::bitset<3> lineJoins = {};
+        float resolution = 300;
+        float miterThreshold = 0;
+    };
+
+    CRules& edit() {
+        settingsChanged();
+        return m_rules;
+    }
+    static float notNegative(float value) {
+        if (!(value >= 0))
+            throwError(errBadArguments);
+        return value;
+    }
+    template<size_t count> static void set(std::bitset<count>& rules, int32_t index, bool outline) {
+        if (size_t(index) >= count)
+            throwError(errBadArguments);
+        rules[size_t(index)] = outline;
+    }
+    template<size_t count> static bool has(const std::bitset<count>& rules, int64_t index) {
+        return size_t(index) < count && rules[size_t(index)];
+    }
+    static bool isUntiled(IDOMBrush& brush) {
+        if (brush.getBrushType() == eImageBrush)
+            return static_cast<IDOMImageBrush&>(brush).getTileMode() == eTileNone;
+        return brush.getBrushType() == eVisualBrush && static_cast<IDOMVisualBrush&>(brush).getTileMode() == eTileNone;
+    }
+
+    bool needsOutline(IDOMPathNode& path) const {
+        const CRules& rules = m_rules;
+        const int32_t start = path.getStrokeStartLineCap(), end = path.getStrokeEndLineCap(),
+                      dash = path.getStrokeDashCap();
+        if (path.isDashed() &&
+            (rules.dashed || has(rules.dashCaps, dash) || (rules.mismatchedDashCaps && (dash != start || dash != end))))
+            return true;
+        return rules.all || has(rules.lineCaps, start) || has(rules.lineCaps, end) ||
+               (rules.mismatchedCaps && start != end) || has(rules.lineJoins, path.getStrokeLineJoin()) ||
+               (rules.untiledBrushes && isUntiled(*path.getStroke())) ||
+               (rules.unstrokedSegments && geometryHasUnstrokedSegments(*path.getGeometry()));
+    }
+
+    bool showsMiterStyle(IDOMPathNode& path, const Matrix& m) const {
+        if (path.getStrokeLineJoin() != eJoinMiter || !has(m_rules.miterStyles, path.getStrokeMiterStyle()))
+            return false;
+        const double stretch = std::max(
+            {std::hypot(m.a, m.b), std::hypot(m.c, m.d), std::hypot(m.a + m.c, m.b + m.d) / std::numbers::sqrt2});
+        const double longest = path.getStrokeThickness() * path.getStrokeMiterLimit() / 2 * stretch;
+        return longest > m_rules.miterThreshold && strokeAffectedByMiterLimit(path);
+    }
+
+    CRules m_rules;
+};
+
+} // namespace
+
+shared_ptr<IStrokerTransform> IStrokerTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                        const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CStrokerTransform>(root, abort);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,270 @@
+// Fonts from TrueType and CFF data: in Type 42 dictionaries, and as whole files.
+#include "psfonts.h"
+#include "rip/fonts/cff/writer.h"
+
+#include <map>
+
+namespace {
+
+// Big-endian numbers of 16 bits.
+std::string words(std::initializer_list<size_t> values) {
+    std::string bytes;
+    for (size_t v : values)
+        bytes += {static_cast<char>(v >> 8), static_cast<char>(v)};
+    return bytes;
+}
+
+std::string hex(std::string_view bytes) {
+    std::string digits;
+    for (unsigned char c : bytes)
+        digits += {"0123456789abcdef"[c >> 4], "0123456789abcdef"[c & 15]};
+    return digits;
+}
+std::string literal(std::string_view bytes) { return " <" + hex(bytes) + "> "; }
+
+// A square of this size at 0 0, in an em of 1000 units.
+std::string square(size_t size, const std::string& instructions = {}) {
+    return words({1, 0, 0, size, size, 3, instructions.size()}) + instructions + "\1\1\1\1" +
+           words({0, size, 0, 0x10000 - size, 0, 0, size, 0});
+}
+
+using Tables = std::map<std::string, std::string>;
+
+// Glyph n is a square of 100 (n + 1) units, and as wide. A is glyph 1, B glyph 2, and the kana "a" and the fullwidth
+// opening parenthesis are glyph 3. Empty tables among the changes are left out.
+Tables tables(Tables changes = {}, const std::string& name = "Own") {
+    Tables own{{"head",
+                words({1, 0, 0, 0, 0, 0, 0, 0, 0, 1000}) + std::string(16, 0) + words({0, 0, 500, 400, 0, 0, 0, 0, 0})},
+               {"hhea", std::string(34, 0) + words({5})},
+               {"maxp", words({1, 0, 5, 4, 1, 0, 0, 2, 0, 0, 0, 0, 8, 0, 0, 0})},
+               {"name", words({0, 1, 18, 1, 0, 0, 6, name.size(), 0}) + name},
+               {"post", words({3, 0}) + std::string(28, 0)},
+               {"cmap", words({0,
+                               1,
+                               3,
+                               1,
+                               0,
+                               12,
+                               4,
+                               48,
+                               0,
+                               8,
+                               0,
+                               0,
+                               0,
+                               'B',
+                               0x3042,
+                               0xff08,
+                               0xffff,
+                               0,
+                               'A',
+                               0x3042,
+                               0xff08,
+                               0xffff,
+                               0x10001 - 'A',
+                               0x10003 - 0x3042,
+                               0x10003 - 0xff08,
+                               1,
+                               0,
+                               0,
+                               0,
+                               0})},
+               {"loca", words({0})}};
+    for (size_t size = 100; size <= 500; size += 100) {
+        own["glyf"] += square(size);
+        own["loca"] += words({own["glyf"].size() / 2});
+        own["hmtx"] += words({size, 0});
+    }
+    changes.merge(own);
+    std::erase_if(changes, [](const auto& table) { return table.second.empty(); });
+    return changes;
+}
+
+// `start` is where the font is going to lie in its file.
+std::string sfnt(const Tables& all = tables(), size_t start = 0) {
+    std::string directory = words({1, 0, all.size(), 0, 0, 0}), data;
+    for (const auto& [tag, bytes] : all) {
+        directory += tag + words({0, 0, 0, start + 12 + all.size() * 16 + data.size(), 0, bytes.size()});
+        data += bytes + std::string(-bytes.size() & 3, 0);
+    }
+    return directory + data;
+}
+
+std::string withTables(const Tables& changes) { return literal(sfnt(tables(changes))); }
+
+const std::string tools = fontTools + R"(
+    /type42 { base dup /FontType 42 put dup /CharStrings << /.notdef 0 /A 1 /B 2 >> put copy /f 1 index def 1000 use } def
+    /set { dup /DataSource known not { dup /DataSource program put } if definesfntfontset } def
+    /one { set 0 get /f 1 index def } def
+    /cids { /C /Identity-H [ 4 -1 roll ] composefont 1000 scalefont setfont } def
+    /japanese { << /Registry (Adobe) /Ordering (Japan1) /Supplement 4 >> } def
+    /program)" + literal(sfnt()) +
+                          "def ";
+
+TEST(Type42, glyphsArriveAfterDefinefont) {
+    const Tables blank = tables({{"glyf", std::string(100, 0)}, {"loca", std::string(12, 0)}});
+    const std::string file = sfnt(blank), shell = withTables({{"glyf", ""}, {"loca", ""}});
+    const size_t glyf = 12 + blank.size() * 16 + blank.at("cmap").size();
+    const size_t loca = file.size() - 32 - 24 - 32 - 12; // post, name and maxp follow it
+    const std::string small = " /Test 10 selectfont 0 0 moveto (A) show ";
+    const std::string rows = "................ ................ ..##............ ..##............";
+    check(
+        {{"<< /sfnts [" + shell + "] /GlyphDirectory 5 dict >> type42" + small + "2 0 moveto " +
+              "f /GlyphDirectory get 1" + literal(square(200)) + "put (A) show picture",
+          rows},
+         {"<< /sfnts [" + literal(file.substr(0, glyf + 8) + "x") + literal(file.substr(glyf + 8)) + "] >> type42" +
+              small + "2 0 moveto f /sfnts get 1 get dup 0" + literal(square(200)) + "putinterval " +
+              std::to_string(loca - glyf - 6) + literal(words({4, 21})) + "putinterval (A) show picture",
+          rows},
+         {"<< /CIDFontType 2 /sfnts" + shell + "/GlyphDirectory << 3" + literal(words({77, 5}) + square(200)) +
+              ">> /MetricsCount 2 /CIDMap << 9 3 >> /FontMatrix matrix >> /F exch definefont cids <0009> dup width box",
+          "77 5 0 205 200"},
+         {"{ << /sfnts [" + shell + "] >> type42 } fails << /sfnts [ <00> ] >> type42 (A) width", "invalidfont 0"}},
+        tools);
+}
+
+TEST(Type42, cidMapsOfAllForms) {
+    const auto job = [](const std::string& entries) {
+        return "/F << /CIDFontType 2 /FontMatrix matrix /sfnts program " + entries + " >> definefont cids <0001> width";
+    };
+    check({{job("/GDBytes 1 /CIDMap <000400>"), "500"},
+           {job("/GDBytes 2 /CIDMap [ <000000> <03> ]"), "400"},
+           {job("/GDBytes 2 /CIDMap 1"), "300"},
+           {job("/GDBytes 2 /CIDMap <00>"), "100"}},
+          tools);
+}
+
+TEST(Type42, missingGlyphsAndBrokenHints) {
+    const std::string small = " type42 /Test 10 selectfont 0 0 moveto ", warning = "%%[ Warning: Invalid TrueType ";
+    const std::string broken = "\x2d"; // the end of a function that never began
+    const std::string strict = "<< /SkipBrokenType42Hints false >> setuserparams ";
+    check({{"<< /sfnts program >>" + small + "(Z) show << /TrueTypeNotDef true >> setuserparams (Z) show picture",
+            "................ ................ ................ .#.............."},
+           {"<< /sfnts" + withTables({{"fpgm", broken}}) + ">>" + small + "(A) show",
+            warning + "Font Program: Hinting disabled for current font ]%%"},
+           {"<< /sfnts" + withTables({{"prep", broken}}) + ">>" + small + "(AB) show",
+            warning + "CVT Program: Hinting disabled for current font ]%%"},
+           {strict + "{ << /sfnts" + withTables({{"fpgm", broken}}) + ">> type42 } fails", "invalidfont"},
+           {strict + "<< /sfnts" + withTables({{"prep", broken}}) + ">>" + small + "{ (A) show } fails", "invalidfont"},
+           {"<< /DisableType42Hints true >> setuserparams << /sfnts" + withTables({{"fpgm", broken}}) + ">>" + small +
+                "(A) show",
+            ""}},
+          tools);
+}
+
+TEST(SfntSets, baseFontsGetNamesAndCodes) {
+    const auto post = [](const std::string& names) {
+        return "<< /DataSource" +
+               withTables({{"post", words({2, 0}) + std::string(28, 0) + words({5, 0, 36, 258, 3, 3}) + names}});
+    };
+    const std::string codes = " >> one 1000 scalefont setfont f /Encoding get dup 65 get = 66 get = (B) width";
+    check(
+        {{"<<" + codes + " f /FontBBox get 2 get = /Own findfont f eq =", "A B 300 0.5 true"},
+         {"<< /DataSource" + withTables({{"post", ""}}) + codes, ".null nonmarkingreturn 300"},
+         {post("\4mine") + codes, "A mine 300"},
+         {post("\7cut") + codes, "%%[ Warning: TrueType 'post' table glyph names point beyond the table. Using notdef "
+                                 "for an out of range name. ]%% A .notdef 100"},
+         {"/Same [ 256 { /x } repeat ] /Encoding defineresource pop << /Encoding [ /None /Same ]" + codes +
+              " f /OrigEncoding get =",
+          "x g2 300 false"},
+         {"currentfile readhexsfnt " + hex(sfnt()) + " dup /FID known = 1000 use (A) width", "false 200"}},
+        tools);
+}
+
+TEST(SfntSets, optionsChooseAndCompleteFonts) {
+    const std::string first = sfnt(tables({}, "One"), 20), second = sfnt(tables({}, "Two"), 20 + first.size());
+    const std::string both =
+        "<< /DataSource" + literal("ttcf" + words({1, 0, 0, 2, 0, 20, 0, 20 + first.size()}) + first + second);
+    const std::string names = " >> set { /FontName get = } forall";
+    check({{both + names, "One Two"},
+           {both + "/Index 1" + names, "Two"},
+           {both + "/FontName [ /Two /Three ]" + names, "Two"},
+           {both + "/Filter { 1 index /Two eq { pop null } if }" + names, "One"},
+           {"{ " + both +
+                "/Index 2 >> set } fails { << /Filter 1 >> set } fails { 1 dict definesfntfontset } fails "
+                "{ << /DataSource (junk) >> set } fails { program PDFdefinesfntfontset } fails",
+            "rangecheck typecheck rangecheck invalidfont invalidfont"},
+           {"<< /XUID [ 4 ] /Embedded false /FontInfo << /IsSubset true >> >> one dup /XUID get 0 get = "
+            "dup /Embedded get = /FontInfo get /IsSubset get =",
+            "4 false true"},
+           {"/m 9 dict def << /CIDFont true /EnumCMaps { dup 16#30001 m put } >> one pop "
+            "/C m [ /Own ] composefont 1000 scalefont setfont <0042 3042> width m /CMapName known =",
+            "700 true"}},
+          tools);
+}
+
+TEST(SfntSets, collectionsAreMappedThroughCodes) {
+    const std::string kana = " >> one cids <034b> width"; // CID 843
+    check({{"<< /CIDSystemInfo japanese" + kana + " /Own /CIDFont resourcestatus = pop pop", "400 true"},
+           {"<< /CIDSystemInfo japanese /CIDToGIDMap [ 843 4 99999 1 ]" + kana, "500"},
+           {"<< /CIDSystemInfo japanese /CIDToGIDMap { = dup 1687 1 put }" + kana, "2 200"},
+           {"<< /CIDFont true >> one dup /CIDCount get = /CIDSystemInfo get /Ordering get =", "5 Identity"},
+           {"<< /DataSource" + withTables({{"OS/2", words({1}) + std::string(76, 0) + words({2, 0, 0, 0})}}) + kana +
+                " f /CIDSystemInfo get /Ordering get =",
+            "400 Japan1"},
+           {"{ << /CIDSystemInfo << /Registry (Foo) /Ordering (Bar) /Supplement 7 >> >> set } fails",
+            "undefinedresource"},
+           {"/X /90ms-RKSJ-H [ /Ryumin-Light ] composefont 100 scalefont setfont <82a0> width",
+            "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 100"}},
+          tools);
+}
+
+// Each table puts glyph 4 in the place of glyph 3, the parenthesis, whose vertical form is CID 7899.
+TEST(SfntSets, verticalFormsComeFromTheFont) {
+    const auto job = [](const std::string& tag, const std::string& table) {
+        return "<< /CIDSystemInfo japanese /DataSource" + withTables({{tag, table}}) + ">> one cids <1edb> width";
+    };
+    const auto gsub = [](const char* script, const char* feature, const std::string& lookup) {
+        return words({1, 0, 10, 30, 44, 1}) + script + words({8, 4, 0, 0, 0xffff, 1, 0, 1}) + feature +
+               words({8, 0, 1, 0, 1, 4}) + lookup;
+    };
+    const std::string byDelta = words({1, 6, 1, 1, 1, 3}), byList = words({2, 8, 1, 4, 2, 1, 3, 3, 0});
+    const auto morx = [](size_t coverage, const std::string& lookup) {
+        return words({2, 0, 0, 1, 0, 0, 0, 40 + lookup.size(), 0,        1, 0, 1,
+                      4, 0, 0, 1, 0, 0, 0, 12 + lookup.size(), coverage, 4, 0, 1}) +
+               lookup;
+    };
+    check({{job("GSUB", gsub("kana", "vert", words({1, 0, 1, 8}) + byDelta)), "500"},
+           {job("GSUB", gsub("DFLT", "vrt2", words({7, 0, 1, 8, 1, 1, 0, 8}) + byList)), "500"},
+           {job("GSUB", gsub("latn", "vert", words({1, 0, 1, 8}) + byDelta)), "400"},
+           {job("morx", morx(0x8000, words({6, 4, 1, 0, 0, 0, 3, 4}))), "500"},
+           {job("morx", morx(0x8000, words({4, 6, 1, 0, 0, 0, 3, 2, 18, 2, 4}))), "500"},
+           {job("morx", morx(0, words({8, 3, 1, 4}))), "400"},
+           {job("mort", words({1, 0, 0, 1, 0, 1, 0, 28, 0, 1, 16, 0x8004, 0, 1, 8, 3, 1, 4})), "500"}},
+          tools);
+}
+
+// Glyph 1, which is named A or has CID 7, is 500 units wide.
+std::string cff(bool byCid) {
+    rip::cff_build font;
+    font.name = "Compact";
+    font.registry = "Adobe";
+    font.ordering = "Korea1";
+    font.top.cid_keyed = byCid;
+    font.top.has_unique_id = true;
+    font.top.unique_id = 77;
+    font.dicts.resize(byCid);
+    font.glyphs = {{".notdef", 0, 0, {14}}, {"A", 7, 0, {0xf8, 0x88, 14}}};
+    const rip::byte_buffer bytes = rip::cff_assemble(font);
+    return {bytes.begin(), bytes.end()};
+}
+
+TEST(CffSets, fontsAndCidFonts) {
+    const std::string named = "<< /DataSource" + literal(cff(false)), keyed = "<< /DataSource" + literal(cff(true));
+    const std::string font = " >> definefontset /Compact get /f 1 index def ";
+    check({{named + "/XUID [ 3 ]" + font + "1000 scalefont setfont (A) width f /UniqueID get = f /XUID known =",
+            "500 77 true"},
+           {named + "/FontName /Other >> definefontset length =", "0"},
+           {named + "/CIDFont true" + font + "cids <0001> width f /FDArray get 0 get /FontMatrix get 0 get =",
+            "500 0.001"},
+           {keyed + font + "cids <0007> width <0001> width f /CIDSystemInfo get /Ordering get =", "500 0 Korea1"},
+           {keyed + "/CIDToGIDMap /Identity" + font + "cids <0001> width", "500"},
+           {keyed + "/CIDToGIDMap <000001> /GDBytes 1" + font + "cids <0002> width", "500"},
+           {"<< /DataSource" + withTables({{"CFF ", cff(false)}}) +
+                ">> one dup /FontType get = 1000 scalefont setfont (A) width",
+            "2 500"},
+           {"{ (junk) definefontset } fails { 1 definefontset } fails", "invalidfont typecheck"}},
+          tools);
+}
+
+} // namespace

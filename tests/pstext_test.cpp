@@ -1,0 +1,209 @@
+// Font dictionaries, and the operators that show text.
+#include "psfonts.h"
+
+namespace {
+
+TEST(FontDictionaries, standardFontsDescribeThemselves) {
+    check({{"/Times-Roman findfont /FontBBox get aload pop 3 -1 roll sub 1000 gt = pop pop", "true"},
+           {"/Times-Italic findfont /FontInfo get dup /UnderlinePosition get 0 lt = /ItalicAngle get 0 lt =",
+            "true true"},
+           {"/Courier findfont dup /Encoding get StandardEncoding eq = /FontInfo get /isFixedPitch get =", "true true"},
+           {"[ /Times-Roman /Unheard ] { findfont /SubstFontName get = } forall", "Times-Roman Helvetica"},
+           {"/Symbol findfont /Encoding get 97 get =", "alpha"}},
+          fontTools);
+}
+
+TEST(FontDictionaries, entriesOfWrongTypesAreRefused) {
+    check({{"{ /FontBBox 5 times } fails { /FontBBox [ 1 2 3 ] times } fails { /PaintType /a times } fails "
+            "{ /Encoding [ 1 ] times } fails { /CIDFontType 3 times } fails",
+            "typecheck fine invalidfont invalidfont invalidfont"}},
+          fontTools);
+}
+
+TEST(FontDictionaries, scaledFontsAreKeptUntilRestore) {
+    check({{"/Times-Roman findfont dup 10 scalefont exch [ 10 0 0 10 0 0 ] makefont eq =", "true"},
+           {"/Times-Roman findfont dup 2 scalefont 3 scalefont dup /ScaleMatrix get 0 get tell /OrigFont get eq =",
+            "6 true"},
+           {"/L /Times-Roman copyof definefont /f exch def save f 9 scalefont pop restore f 9 scalefont length 9 gt =",
+            "true"},
+           {"<< /MaxFontCache 131072 >> setsystemparams 999 setcachelimit currentcacheparams = pop = pop "
+            "currentuserparams /MaxFontItem get = /Courier 9 selectfont 0 0 moveto (a) show "
+            "currentsystemparams /CurFontCache get 0 gt =",
+            "999 131072 999 true"}},
+          fontTools);
+}
+
+TEST(FontDictionaries, metricsMoveAndWidenGlyphs) {
+    check({{"/Times-Roman [ 1000 0 0 1000 5 7 ] selectfont (l) box", "24 7 262 690"},
+           {"/Metrics << /l 400 >> times (l) dup width box", "400 19 0 257 683"},
+           {"/Metrics << /l [ 100 500 ] >> times (l) dup width box", "500 100 0 338 683"},
+           {"/Metrics << /l [ 100 9 500 4 ] >> times (l) dup stringwidth tell tell box", "4 500 100 9 338 692"},
+           {"/CDevProc { = 10 -1 roll 2 mul 10 1 roll } times (ala) width", "a l 2332"},
+           {"/Times-Roman copyof dup /WMode 1 put dup /Metrics2 << /l [ 0 -900 19 683 ] >> put 1000 use "
+            "(l) dup stringwidth tell tell box",
+            "-900 0 0 -683 238 0"},
+           {"/Times-Roman copyof dup /PaintType 2 put dup /StrokeWidth 38 put 1000 use 1 setlinejoin "
+            "0 0 moveto (l) true charpath pathbbox pop pop tell tell",
+            "-19 0"}},
+          fontTools);
+}
+
+TEST(FontDictionaries, charStringsHoldCharstringsOrProcedures) {
+    const std::string with = "/with { /Times-Roman findfont /CharStrings get dup length dict copy dup /a 4 -1 roll put "
+                             "/CharStrings exch times } def ";
+    check({{"<< /FontType 2 /Private << /nominalWidthX 10 /Subrs [ <f8880b> ] >> "
+            "/CharStrings << /.notdef <0e> /a <200a0e> >> >> base copy 1 use (a) width",
+            "510"},
+           {with + "<9f04 f8248cfc2406 0e> with (l) width (a) box", "278 0 20 400 21"},
+           {with + "{ = FontName = 7 0 setcharwidth } with (al) width countdictstack =", "97 Times-Roman 285 3"}},
+          fontTools);
+}
+
+// The glyph is a bar of 400 x 1 units, which is a hundredth of a pixel high.
+TEST(FontDictionaries, cjkBadHintsKeepsTheThinnestStrokes) {
+    const std::string bar =
+        "<< /FontType 2 /Private << /LanguageGroup 1 >> /CharStrings << /.notdef <9f04 f8248cfc2406 0e> >> "
+        ">> base copy 0.01 use 0 0 moveto (a) show picture";
+    const std::string rows = "................ ................ ................ ";
+    check(
+        {{bar, rows + "................"}, {"<< /CJKBadHints true >> setuserparams " + bar, rows + "####............"}},
+        fontTools);
+}
+
+const std::string type3 = fontTools + R"(
+    /runs [ 0 ] def
+    /type3 { % procedure type3 -
+        /glyph exch def
+        base dup /FontType 3 put dup /BuildChar { pop pop runs 0 2 copy get 1 add put glyph } put 1 use 0 0 moveto
+    } def
+)";
+
+TEST(ProcedureGlyphs, areCachedCutAndColourless) {
+    const std::string triangle = "3 3 true [ 1 0 0 -1 0 3 ] { <80 c0 e0> } imagemask";
+    check({{"{ 4 0 0 0 3 3 setcachedevice " + triangle + " } type3 (aaa) show (a) show runs 0 get = picture",
+            "1 ................ #...#...#...#... ##..##..##..##.. ###.###.###.###."},
+           // The box grows by a unit on each side.
+           {"{ 8 0 0 0 2 1 setcachedevice 0.5 setgray 0 0 7 4 rectfill } type3 (a) show picture",
+            "................ ................ ###............. ###............."},
+           {"{ 8 0 0 0 0 0 setcachedevice /DeviceRGB setcolorspace 1 0 0 setcolor 0 0 2 1 rectfill } type3 (a) show "
+            "picture",
+            "................ ................ ................ ##.............."},
+           {"{ 4 0 setcharwidth 0.5 setgray 0 0 2 1 rectfill } type3 (aa) show 9 0 1 1 rectfill runs 0 get = picture",
+            "2 ................ ................ ................ ++..++...#......"},
+           // Strokes of a bitmap that is shown smaller than it was made don't get lost.
+           {"{ 4 0 0 0 2 2 setcachedevice 8 8 true [ 4 0 0 4 0 0 ] { <c0> } imagemask } type3 (a) show picture",
+            "................ ................ #............... #..............."},
+           {"{ 4 0 0 0 3 3 setcachedevice gsave 1 1 2 3 rectfill } type3 (aa) box", "1 1 7 4"},
+           {"{ 4 0 setcharwidth 2 setlinewidth 0 0 moveto 3 0 lineto stroke } type3 (a) true charpath pathbbox "
+            "tell tell tell tell",
+            "1 3 -1 0"},
+           {"showpage cachestatus 4 { pop } repeat /sizes exch def pop pop "
+            "9 { save { 4 0 0 0 3 3 setcachedevice } type3 (a) show restore showpage } repeat "
+            "cachestatus 4 { pop } repeat sizes sub = pop pop",
+            "0"},
+           {"{ 1 0 setcharwidth 1 0 setcharwidth } type3 { (a) show } fails { 1 0 setcharwidth } fails",
+            "invalidfont undefined"}},
+          type3);
+}
+
+TEST(ShowOperators, proceduresBetweenCharacters) {
+    check({{"/Helvetica 10 selectfont 0 0 moveto { pop pop 100 0 rmoveto } (ab) kshow currentpoint pop =", "111.12"},
+           {"/Courier 10 selectfont 0 0 moveto { pop pop /Courier 20 selectfont } (abc) kshow currentpoint pop tell "
+            "(a) width",
+            "30 6"},
+           {"/Courier 10 selectfont { = pop exit } (abc) cshow =", "0 97"},
+           {"/C /Identity-H [ /NimbusSansFallback /CIDFont findresource ] composefont 10 scalefont setfont "
+            "{ pop exch 1 string dup 0 4 -1 roll put stringwidth pop eq = currentfont /FontType get = "
+            "rootfont /FontType get = } <0901> cshow",
+            "true 11 0"}},
+          fontTools);
+}
+
+// Each base font prints its letter and the code that it is asked for.
+const std::string composites = fontTools + R"(
+    /letter { % name letter font
+        base dup /FontType 3 put dup /BuildChar { exch /FontName get =print = 0 0 setcharwidth } put definefont
+    } def
+    /A /A letter def /B /B letter def /C /C letter def
+    /composite { % map-type [ fonts ] composite font
+        /fonts exch def
+        /N << /FMapType 4 -1 roll /FontType 0 /FontMatrix matrix /FDepVector fonts /SubsVector <00 10>
+              /Encoding [ 0 1 fonts length 1 sub { } for ] >> definefont
+    } def
+    /codes { exch setfont 0 0 moveto show } def
+)";
+
+TEST(CompositeFonts, codesChooseDescendants) {
+    check(
+        {{"4 [ A 2 [ B C ] composite ] composite <05 8107> codes", "A5 C7"},
+         {"5 [ A 4 [ B C ] composite ] composite <0005 0087> codes", "A5 B7"},
+         {"6 [ A 2 [ B C ] composite ] composite <05 1107> codes", "A5 C7"},
+         {"8 [ A B ] composite <01 0e02 0f03> codes", "A1 B2 A3"},
+         // Down into the inner font, across within it, and up again.
+         {"3 [ A 3 [ B C ] composite ] composite <01 ff01 02 ff01 03 ffff00 04 ff01ff01 05> codes", "A1 B2 C3 A4 C5"},
+         {"7 [ A 255 { B } repeat C ] composite <ff09 01 ffff00 02> codes", "B1 C2"},
+         {"2 [ A B ] composite setfont 0 0 moveto 5 0 16#0107 <0007 0107> widthshow currentpoint pop tell", "A7 B7 5"},
+         {"{ 3 [ A ] composite <ff> codes } fails { 2 [ A ] composite <0100> codes } fails", "rangecheck rangecheck"},
+         {"{ 2 [ 3 [ A ] composite ] composite } fails { 3 [ 8 [ A ] composite ] composite } fails",
+          "invalidfont invalidfont"},
+         // A copy of a scaled font is scaled once, not once more through its descendants.
+         {"2 [ 2 [ /Courier findfont ] composite ] composite 10 scalefont dup /FDepVector get 0 get /FontMatrix get "
+          "0 get tell dup length dict copy 1 use <000061> width",
+          "10 6"}},
+        composites);
+}
+
+TEST(CompositeFonts, rearrangedFontsTakeRangesFromOthers) {
+    const std::string begin = "/R [ 2 [ A B ] composite C 2 [ C A ] composite ] /CIDInit /ProcSet findresource begin "
+                              "beginrearrangedfont ";
+    check(
+        {{begin + "1 usefont 1 beginbfrange <20> <22> <41> endbfrange 2 usefont 1 beginbfchar <0130> <0109> endbfchar "
+                  "endrearrangedfont end <21 0130 0131 0002> codes",
+          "C66 A9 B49 A2"},
+         {"{ " + begin + "1 usefont 1 beginbfrange <0000> <01ff> <41> endbfrange endrearrangedfont } fails end end",
+          "invalidfont"}},
+        composites);
+}
+
+TEST(BitmapFonts, glyphsComeAndGo) {
+    const std::string font = fontTools + R"(
+        /f /F << /CIDFontType 4 /FontMatrix matrix /FontBBox [ 0 0 0 0 ] >> /CIDFont defineresource def
+        /C /Identity-H [ f ] composefont setfont 0 0 moveto /BitmapFontInit /ProcSet findresource begin
+        [ 2 0 0 0 1 1 ] <80> 0 f addglyph [ 4 0 0 1 3 4 ] <e0 40 40> 7 f addglyph
+    )";
+    check({{"<0007> show [ 4 0 0 0 2 1 ] <c0> 7 f addglyph <0007> show 7 9 f removeglyphs <0007> show "
+            "f removeall <0007> show picture",
+            ".#.............. .#.............. ###............. ....##..#......."},
+           {"{ [ 1 0 0 0 9 2 ] <ffffff> 1 f addglyph } fails { 7 3 f removeglyphs } fails "
+            "{ /Courier findfont removeall } fails 0 setcachelimit { [ 1 0 0 0 1 1 ] <80> 1 f addglyph } fails",
+            "rangecheck rangecheck invalidfont limitcheck"}},
+          font);
+}
+
+// The glyph is a square of 500 units at 0 0, 600 wide; CID 0 is blank and 300 wide.
+const std::string cidFont = fontTools + R"(
+    /square <8bf8ec0d 8b04 f88806 f88807 fc8806 09 0e> def
+    /cidfont { % entries cidfont -
+        << /CIDFontType 0 /FontBBox [ 0 0 1 1 ] /CIDCount 9 /FDBytes 0 /GDBytes 1 /CIDMapOffset 0
+           /FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /lenIV -1 >> >> ] >> copy
+        /F exch /CIDFont defineresource /f exch def
+    } def
+    /writing { /C exch [ f ] composefont 1000 scalefont setfont } def
+)";
+
+TEST(CidFonts, glyphsAreLookedUpWhenTheyAreShown) {
+    check(
+        {{"<< /GlyphDirectory << 0 <8bf7c00d0e> >> >> cidfont /Identity-H writing <0005> width "
+          "f /GlyphDirectory get 5 square put <0005> dup width box",
+          "300 600 0 0 500 500"},
+         {"<< /GlyphDirectory [ square ] >> cidfont /Identity-V writing <0000> dup stringwidth tell tell box",
+          "-1000 0 -300 -880 200 -380"},
+         {"(%ram%cid) (w) file dup (head) writestring dup <030308> writestring dup <8bf8ec0d0e> writestring closefile "
+          "<< /GlyphData 8 /CIDFile (%ram%cid) (r) file dup 4 setfileposition >> cidfont /Identity-H writing "
+          "f /CIDFile get closefile <0001> width",
+          "600"},
+         {"{ << /GlyphDirectory 5 >> cidfont } fails", "invalidfont"}},
+        cidFont);
+}
+
+} // namespace
