@@ -22,6 +22,10 @@ rip_folder(distiller
     device/outputtype.cpp
     device/pageend.cpp
     device/paths.cpp
+    document/contentmarks.cpp
+    document/interactive.cpp
+    document/labels.cpp
+    document/pdfmark.cpp
     images/capture.cpp
     images/compression.cpp
     images/encoded.cpp
