@@ -1,6 +1,7 @@
 // PDF pages from the file through the page model to pixels: features that meet, sloppy content, and what is told of
 // damage. Each page is a row of eight cells, and each cell becomes the letter of its colour.
 #include "pdftext.h"
+#include "psinstance.h"
 
 #include "controller/edlstream.h"
 #include "controller/losses.h"
@@ -64,6 +65,8 @@ protected:
                        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R >>", stream("", content),
                        "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
                            "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
+                           "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
+                           "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
                            "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] >> >>"};
         all.insert(all.end(), objects.begin(), objects.end());
         return all;
@@ -100,6 +103,25 @@ protected:
         return render(*open(PdfText(objects).withTable())->getPage(0));
     }
 
+    // The engine's own road, without the page model. The planes are as those of `render`.
+    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "") {
+        PsInstance instance("");
+        instance.runJob("");
+        instance.takeOutput();
+        instance.runJob("<< /OutputDevice (fileband;bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
+                        "filename=%%temp%%page) >> setpagedevice " +
+                        setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
+                        PdfText(objects).withTable());
+        EXPECT_EQ(instance.takeOutput(), "");
+        const std::string file = instance.readFile("%temp%page");
+        constexpr size_t header = 48;
+        std::vector<uint8_t> pixels(3 * planeSize);
+        EXPECT_EQ(file.size(), header + pixels.size());
+        for (size_t i = 0; i < pixels.size() && header + i < file.size(); ++i)
+            pixels[i % 3 * planeSize + i / 3] = static_cast<uint8_t>(file[header + i]);
+        return pixels;
+    }
+
     static std::string cellsOf(const std::vector<uint8_t>& pixels) {
         std::string cells;
         for (uint32_t at = height / 2 * width + 20; cells.size() < 8; at += 40)
@@ -112,6 +134,11 @@ protected:
             EXPECT_EQ(cellsOf(render(onePage(c.content, c.objects))), c.cells) << c.what;
             EXPECT_EQ(c.loss.empty() ? told : told.substr(0, c.loss.size()), c.loss) << c.what << ": " << told;
         }
+    }
+    void checkBothRoads(const std::vector<Case>& cases) {
+        check(cases);
+        for (const Case& c : cases)
+            EXPECT_EQ(cellsOf(renderDirectly(onePage(c.content, c.objects))), c.cells) << c.what << ", directly";
     }
 };
 
@@ -162,7 +189,11 @@ const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helveti
 } // namespace
 
 TEST_F(PdfPages, formsInheritFromTheirCaller) {
-    check({
+    checkBothRoads({
+        {"the opacity of each use",
+         "/A Do /B gs 1 0 0 1 10 0 cm /A Do /C gs 1 0 0 1 10 0 cm /A Do" + cells(2),
+         {form("/D gs" + cells(0) + "/B gs"), "<< /ca 0.5 >>", "<< /ca 1 >>", "<< /BM /Darken >>"},
+         "KkK.K..."},
         {"the caller's colour, set again", "1 0 0 rg /A Do", {form("1 0 0 rg" + cells(1))}, ".R......"},
         {"the font size",
          "/B 10 Tf /A Do /B 20 Tf 1 0 0 1 40 0 cm /A Do",
@@ -184,7 +215,16 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
 }
 
 TEST_F(PdfPages, featuresWorkTogether) {
-    check({
+    checkBothRoads({
+        {"a matte, and marks after the image",
+         "q" + overPage + "/A Do Q" + cells(7),
+         {image(2, 1, rgb + "/SMask 7 0 R", "FF0000 800000"), image(2, 1, gray + "/Matte [0 0 0]", "FF80")},
+         "RRRRrrrK"},
+        {"a fill under its transparent stroke", "/A gs 1 0 0 RG 20 w 10 -20 50 50 re B", {"<< /CA 0.5 >>"}, "rrKKKrr."},
+        {"an inline image's short keys before its long ones",
+         overPage + "BI /W 2 /Width 1 /H 1 /BPC 8 /ColorSpace /DeviceRGB /CS /G /F /AHx ID 00FF> EI",
+         {},
+         "KKKK...."},
         {"opacity on an image with a soft mask",
          "/A gs" + overPage + "/B Do",
          {"<< /ca 0.5 >>", image(1, 1, rgb + "/SMask 8 0 R", "FF0000"), image(2, 1, gray, "FF00")},
@@ -241,6 +281,20 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "RR......"},
         {"an image thinner than a pixel", "80 0 0 0.01 0 4.76 cm /A Do", {image(1, 1, gray, "00")}, "KKKKKKKK"},
     });
+}
+
+TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
+    const std::string spot = "/A gs /Spot cs /Spot CS 1 scn 1 SCN";
+    const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00")};
+    const std::pair<std::string, std::string> cases[] = {
+        {"0 g" + cells(3) + spot + cells(0, 2) + "1 1 1 rg" + cells(1, 3), "CC......"},
+        {"0 g" + cells(3) + spot + cells(0, 2) + "30 0 0 10 10 0 cm /B Do", "CGYY...."},
+        {spot + " 0 0 0 0 K 20 w 0 0 20 10 re B", "CC......"},
+    };
+    for (const auto& [content, expected] : cases)
+        EXPECT_EQ(cellsOf(renderDirectly(onePage(content, overprint), "<< /SimulateOverprint true >> setuserparams ")),
+                  expected)
+            << content;
 }
 
 TEST_F(PdfPages, transferFunctionsReachEveryMark) {

@@ -79,8 +79,7 @@ PsInstance::PsInstance(const std::string& folder, const char* start_file) : libr
     static std::once_flag once;
     std::call_once(once, [] {
         rip::rip_start_record record;
-        if (failed(rip::rip_init(&record)))
-            fputs("The engine doesn't start\n", stderr);
+        static_cast<void>(rip::rip_init(&record)); // the SDK may have done it; without an engine no instance starts
     });
     start();
 }

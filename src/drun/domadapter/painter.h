@@ -67,6 +67,7 @@ private:
     // A node's own: how what follows is composited. The caller puts the old parameters back.
     CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area);
     // An opaque brush in place of one that is transparent in parts; its mask joins the parameters.
+    // A radial gradient becomes a shading that covers the area.
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
     // Whether the parameters in force make a mark anything but opaque.
     bool isComposited() const;

@@ -1,5 +1,7 @@
 // Opacity, blend modes and groups, as requests to the device chain.
 #include "dom/dombrush.h"
+#include "dom/domgradient.h"
+#include "dom/domshading.h"
 #include "drun/domadapter/painter.h"
 
 #include <cstring>
@@ -36,6 +38,11 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
         }
         brush = makeOpaque(m_page.factory, brush);
     }
+    // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
+    if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty())
+        if (const shared_ptr<IDOMBrush> rings =
+                static_cast<IDOMRadialGradientBrush&>(*brush).getAsShadingPatternBrush(m_page.factory, area, false))
+            brush = rings;
 }
 
 bool CPainter::isComposited() const {

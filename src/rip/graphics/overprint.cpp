@@ -151,6 +151,29 @@ uint32_t gs_separation_hook(rip_context* ctx, const colour_record& colour, bool 
                : 0;
 }
 
+bool sep_is_process_black(const colour_record& c) {
+    const uint16_t* inks = c.derived + colorant_cyan;
+    return !c.is_pattern() && (is_plain(c, cspace_gray) || is_plain(c, cspace_cmyk)) &&
+           std::all_of(inks, inks + 3, [](uint16_t level) { return level >= level_full_light; });
+}
+
+bool sep_merges_with_spots(rip_context* ctx, const colour_record& c, bool image) {
+    if (!ctx->params.simulate_overprint || !ctx->gs->overprint() || c.is_pattern())
+        return false;
+    const bool coloured = is_plain(c, cspace_rgb) || is_plain(c, cspace_cmyk);
+    if (image)
+        return coloured;
+    const uint16_t* inks = c.derived + colorant_cyan;
+    return (coloured || is_plain(c, cspace_gray)) &&
+           std::all_of(inks, inks + 4, [](uint16_t level) { return level >= level_full_light; });
+}
+
+bool sep_has_spots(rip_context* ctx, const colour_record& c) {
+    if (c.is_pattern() || !(is_separation(c) || is_devicen(c)))
+        return false;
+    return (is_separation(c) ? separation_mask(ctx, c) : devicen_mask(ctx, c)) & colour_has_spots;
+}
+
 bool sep_knockout_test(rip_context* ctx, const colour_record& c) {
     if (!ctx->params.simulate_overprint)
         return false;

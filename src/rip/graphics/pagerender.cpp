@@ -61,15 +61,20 @@ region* limits(rip_context* ctx, const page_state& page) {
     return all && !all->empty() && !page.writers.empty() ? all : nullptr;
 }
 
+const colour_record& colour_of(const rip_context* ctx, const image_record* image) {
+    return image && image->kind != image_kind::stencil && image->colour ? *image->colour : ctx->gs->colour;
+}
+
 // Tells the writers through the graphics state how to paint one mark.
 class mark_flags {
 public:
-    mark_flags(rip_context* ctx, const page_state& page, bool is_text = false) : state(ctx->gs) {
+    mark_flags(rip_context* ctx, const page_state& page, bool is_text = false, const image_record* image = nullptr)
+        : state(ctx->gs) {
         const black_overprint black = ctx->params.overprint_black;
         uint32_t flags = black == black_overprint::yes || (black == black_overprint::text_only && is_text)
                              ? uint32_t{paint_black_overprint}
                              : 0;
-        if (gs_separation_hook(ctx, state->colour, true))
+        if (gs_separation_hook(ctx, colour_of(ctx, image), true))
             flags |= paint_merge;
         const band_writer* first = page.writers.front();
         if (first->bpp == 1)
@@ -116,12 +121,19 @@ template<class Paint> rip_status cover(rip_context* ctx, compositor& to, bool st
     return status;
 }
 
-rip_status fill_shape(rip_context* ctx, const page_state& page, region* shape, bool is_text, bool stroke = false) {
-    if (shape->empty())
+// Follows where the last mark had spot colours.
+rip_status follow_spots(rip_context* ctx, page_state& page, region* shape, const colour_record& colour) {
+    const bool spots = !ctx->gs->erasing() && sep_has_spots(ctx, colour);
+    if (!spots && !page.spot_area)
         return rip_status::ok;
-    const mark_flags flags(ctx, page, is_text);
-    if (!ctx->gs->erasing() && sep_knockout_test(ctx, ctx->gs->colour))
-        return rip_status::ok;
+    region* area = !page.spot_area ? region_share(ctx, shape)
+                   : spots         ? region_union(ctx, page.spot_area, shape, region_result::owned)
+                                   : region_subtract(ctx, page.spot_area, shape, region_result::owned);
+    replace(ctx, page.spot_area, area);
+    return area ? rip_status::ok : rip_status::VMerror;
+}
+
+rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, bool stroke) {
     if (compositor* to = compositor_of(ctx, page)) {
         to->set_colour(ctx, stroke);
         to->fill(*shape);
@@ -130,7 +142,26 @@ rip_status fill_shape(rip_context* ctx, const page_state& page, region* shape, b
     return each_writer(page, [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
 }
 
-rip_status fill_path(rip_context* ctx, const page_state& page, rip_path* path, fill_rule rule) {
+rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is_text, bool stroke = false) {
+    if (shape->empty())
+        return rip_status::ok;
+    const mark_flags flags(ctx, page, is_text);
+    const gstate* gs = ctx->gs;
+    if (!ctx->params.simulate_overprint)
+        return paint_shape(ctx, page, shape, stroke);
+    if (!gs->erasing() && sep_knockout_test(ctx, gs->colour))
+        return rip_status::ok;
+    region* kept = region_share(ctx, shape);
+    if (kept && page.spot_area && !gs->erasing() && sep_merges_with_spots(ctx, gs->colour, false))
+        replace(ctx, kept, region_subtract(ctx, kept, page.spot_area, region_result::owned));
+    if (!kept)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, kept);
+    RETURN_IF_FAILED(follow_spots(ctx, page, kept, gs->colour));
+    return kept->empty() ? rip_status::ok : paint_shape(ctx, page, kept, stroke);
+}
+
+rip_status fill_path(rip_context* ctx, page_state& page, rip_path* path, fill_rule rule) {
     region* limit = limits(ctx, page);
     if (!limit || !path)
         return rip_status::ok;
@@ -164,7 +195,7 @@ rip_status page_set_region(rip_context* ctx, region* shape, dev_node* node) {
 }
 
 rip_status page_fill(rip_context* ctx, dev_node* node) {
-    const page_state& page = state_of(node);
+    page_state& page = state_of(node);
     if (!page.shape)
         return fill_path(ctx, page, page.path, page.rule);
     region* limit = limits(ctx, page);
@@ -238,7 +269,7 @@ bool strokes_as_hairlines(const rip_context* ctx, const page_state& page) {
 }
 
 rip_status page_stroke(rip_context* ctx, dev_node* node) {
-    const page_state& page = state_of(node);
+    page_state& page = state_of(node);
     region* limit = limits(ctx, page);
     if (!limit || !page.path)
         return rip_status::ok;
@@ -290,7 +321,22 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
 
 void forget_image(rip_context* ctx, page_state& page) {
     replace(ctx, page.image.clip, nullptr);
+    replace(ctx, page.image.over_spots, nullptr);
     page.image.open = false;
+}
+
+// Divides the image's area into the part that it covers and the part where it is merged with spot colours.
+rip_status find_spots_beneath(rip_context* ctx, page_state& page, const colour_record& colour) {
+    region*& clip = page.image.clip;
+    if (page.spot_area && sep_merges_with_spots(ctx, colour, true)) {
+        page.image.over_spots = region_intersect(ctx, clip, page.spot_area, region_result::owned);
+        region* rest = region_subtract(ctx, clip, page.spot_area, region_result::owned);
+        if (rest)
+            replace(ctx, clip, rest);
+        if (!rest || !page.image.over_spots)
+            return rip_status::VMerror;
+    }
+    return follow_spots(ctx, page, clip, colour);
 }
 
 rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
@@ -326,16 +372,18 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
         first->format & bw_separation && first->bpp >= 8 &&
         std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)}) > page.precise_above)
         page.image.orientation = image_orientation::precise;
-    const mark_flags flags(ctx, page);
+    const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {
         if (image->kind != image_kind::stencil)
             page.image.planes = &to->begin_image();
         return rip_status::ok;
     }
-    const rip_status status = each_writer(page, [&](band_writer* w) {
+    rip_status status = each_writer(page, [&](band_writer* w) {
         return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
     });
+    if (!failed(status) && ctx->params.simulate_overprint && image->kind != image_kind::stencil)
+        status = find_spots_beneath(ctx, page, colour_of(ctx, image));
     if (failed(status))
         forget_image(ctx, page);
     return status;
@@ -378,7 +426,7 @@ plate_use use_of(const rip_context* ctx, const colour_record& colour, const band
 }
 
 rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* image, band_writer* w) {
-    const colour_record& colour = image->colour ? *image->colour : ctx->gs->colour;
+    const colour_record& colour = colour_of(ctx, image);
     const plate_use use = use_of(ctx, colour, w);
     if (use == plate_use::leave)
         return rip_status::ok;
@@ -428,7 +476,7 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     page_state& page = state_of(node);
     if (!page.image.open)
         return rip_status::ok;
-    const mark_flags flags(ctx, page);
+    const mark_flags flags(ctx, page, false, image);
     if (image->kind == image_kind::stencil) {
         const mask_row row{image->orientation, image->matrix, image->mask_width, image->mask_row, image->mask_row_data};
         if (compositor* to = compositor_of(ctx, page))
@@ -446,7 +494,17 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
                                          image->width);
         return rip_status::ok;
     }
-    return each_writer(page, [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
+    const auto paint_row = [&] {
+        return each_writer(page, [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
+    };
+    RETURN_IF_FAILED(paint_row());
+    if (!page.image.over_spots)
+        return rip_status::ok;
+    ctx->gs->paint_flags |= paint_merge;
+    std::swap(page.image.clip, page.image.over_spots);
+    const rip_status status = paint_row();
+    std::swap(page.image.clip, page.image.over_spots);
+    return status;
 }
 
 // ----- life
@@ -465,7 +523,8 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
     if (!page)
         return rip_status::ok;
     ps_unref(ctx, page->path);
-    for (region* r : {page->shape, page->image.clip, page->page_clip, page->band_region})
+    for (region* r :
+         {page->shape, page->image.clip, page->image.over_spots, page->spot_area, page->page_clip, page->band_region})
         ps_unref(ctx, r);
     if (page->callbacks.close)
         page->callbacks.close(ctx, page.get());
@@ -618,12 +677,15 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::group_end:
     case control::softmask_transfer:
     case control::softmasked_image:
+    case control::image_matte:
         if (!page.composited && !page.recorded && !page.writers.empty() && tr_makes_transparent(code, data, argument)) {
             page.composited = std::make_unique<compositor>(ctx, page);
             page.composited->start(ctx, true);
         }
         return page.composited && page.composited->active ? page.composited->control(ctx, code, data, argument)
                                                           : rip_status::ok;
+    case control::softmask_handled:
+        return rip_status::handled;
     case control::flush_begin:
     case control::flush_end:
         release_caches(ctx, page);

@@ -29,9 +29,12 @@ struct page_state : page_output {
     fill_rule rule = fill_rule::nonzero;
     region* shape = nullptr;
 
+    region* spot_area = nullptr; // counted: under SimulateOverprint, where the last fill or image had spot colours
+
     struct {
         bool open = false;
-        region* clip = nullptr; // counted
+        region* clip = nullptr;       // counted
+        region* over_spots = nullptr; // counted: the part, taken out of `clip`, where it is merged
         image_orientation orientation = image_orientation::general;
         std::vector<uint8_t> narrow, pixels;        // rows on their way to the writers
         std::vector<band_writer>* planes = nullptr; // the compositor's, in place of the writers

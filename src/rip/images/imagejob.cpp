@@ -54,12 +54,10 @@ bool image_job::plan_rows() {
     block_masks = mh > 0;
     if (ih > 0 && mh > 0 && ih != mh) {
         const int32_t less = std::min(ih, mh), more = std::max(ih, mh);
-        balance += less;
-        const bool shorter_too = balance >= more, longer_too = balance <= more;
+        const bool shorter_too = balance + less >= more, longer_too = balance + less <= more;
         block_images = ih == more ? longer_too : shorter_too;
         block_masks = mh == more ? longer_too : shorter_too;
-        if (shorter_too)
-            balance -= more;
+        balance += (longer_too ? less : 0) - (shorter_too ? more : 0);
     }
     size_t first = 0;
     if (mh > 0 && !keyed && interleave == image_interleave::separate) {

@@ -488,10 +488,14 @@ private:
     rip_status ask_transparency() {
         next(stage::ask_colour);
         doc.flags &= ~uint32_t{pdf_transparent};
-        if (!doc.transparency_devices[2])
+        int32_t answer = 0;
+        if (rip_status status = ask(control::raster_page, answer); failed(status))
+            return status;
+        doc.composited = doc.may_be_transparent && answer;
+        if (!doc.composited && !doc.transparency_devices[2])
             return rip_status::ok;
         doc.flags |= pdf_transparent;
-        int32_t answer = 0;
+        answer = 0;
         if (rip_status status = ask(control::colour_capability, answer); failed(status) || !answer)
             return status;
         answer = 0;

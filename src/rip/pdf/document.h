@@ -88,10 +88,12 @@ struct pdf_document : ps_object { // type_pdf_file
     ps_value optional_content; // /OCProperties, or ps_no_value
     ps_value oc_configuration;
     pdf_stream_cache streams;
+    bool may_be_transparent;                              // by its version and the user parameters
+    bool composited;                                      // the current page's marks go to "@page"
     std::array<const dev_class*, 3> transparency_devices; // null: not needed
 
     bool encrypted() const { return security.encrypt.is_object(); }
-    bool transparent() const { return transparency_devices[2] && flags & pdf_transparent; }
+    bool transparent() const { return flags & pdf_transparent; }
 };
 
 // Empty, in ctx->vm_mode, with one reference; null: no memory.

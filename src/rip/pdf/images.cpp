@@ -247,7 +247,7 @@ private:
         if (rip_status status = put(ctx, image, "DataSource"_n, ps_null); failed(status))
             return status;
         if (std::exchange(soft_mask, false))
-            return rip_status::ok;
+            return pdf_tell_masked_image(ctx, tr_image_step::image);
         if (matte && matte_due) {
             matte_due = false;
             ps_unref(ctx, std::exchange(matte, nullptr));
@@ -256,9 +256,7 @@ private:
         next = done;
         if (state->flags & exec_jpx_mask) {
             state->flags &= ~exec_jpx_mask;
-            int32_t mode = 0;
-            if (rip_status status = accepted(dev_control(ctx, control::softmasked_image, &mode, sizeof mode));
-                failed(status))
+            if (rip_status status = pdf_tell_masked_image(ctx, tr_image_step::end); failed(status))
                 return status;
         }
         pdf_set(ctx, state->image_dict, rip_status::ok);
@@ -304,7 +302,8 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     ps_holder held(ctx, image);
     for (const ps_value* p = mark + 1; p < ctx->op; p += 2)
         for (const auto& [short_name, name] : image_keys) {
-            if (!(p[0] == short_name) && !(p[0] == name))
+            // When a key is given in both forms, the short one counts.
+            if (!(p[0] == short_name) && !(p[0] == name && !ps_dict_find(image, name)))
                 continue;
             ps_value value = p[1];
             if (name == "Filter"_n)
@@ -346,6 +345,10 @@ rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool so
     frame->soft_mask = soft_mask_first;
     frame->data_offset = data_offset;
     return rip_status::again;
+}
+
+rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step) {
+    return accepted(dev_control(ctx, control::softmasked_image, &step, sizeof step));
 }
 
 rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {

@@ -192,7 +192,9 @@ private:
             doc.version = std::max(doc.version, number);
         else if (newer.get() != ps_no_value && !newer.get().is_null())
             return rip_status::ioerror;
-        if (ctx->params.transparency && (doc.version >= 1.399F || ctx->params.transparency_in_old_pdf))
+        doc.may_be_transparent =
+            ctx->params.transparency && (doc.version >= 1.399F || ctx->params.transparency_in_old_pdf);
+        if (doc.may_be_transparent)
             find_transparency(doc);
 
         doc.pages = get(doc, root.get(), "Pages"_n);

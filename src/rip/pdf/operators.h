@@ -146,6 +146,8 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 // ----- images.cpp
 
 rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset);
+// For devices that composite an image's soft mask themselves.
+rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step);
 // Reads on to the EI that ends an inline image.
 rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing);

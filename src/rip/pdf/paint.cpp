@@ -2,11 +2,15 @@
 //
 // A path-painting operator runs as a frame: installing a colour may need tint transforms, and a device may ask for the
 // same mark again.
+#include "rip/colour/colour.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/graphics/overprint.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
+#include "rip/transparency/compositor.h"
 
 #include <utility>
 
@@ -26,11 +30,25 @@ void complain(rip_context* ctx, std::string_view text) { rip_host_message(ctx, t
 
 bool refused_in_text(const pdf_exec_state& state) { return state.in_text() && state.flags & exec_strict_text; }
 
+// A path that is filled and stroked is one object. Where overprint is simulated, its black part must not knock out the
+// process inks that stand for its overprinting spot colour. The colour of the pass is the current one.
+rip_status reconcile_overprint(rip_context* ctx, const pdf_gstate& own, bool stroke) {
+    const pdf_colour &mine = stroke ? own.stroke : own.fill, &other = stroke ? own.fill : own.stroke;
+    gstate* gs = ctx->gs;
+    if (!ctx->params.simulate_overprint || gs->overprint_mode() || gs->device_flags & dev_no_transfer ||
+        !mine.overprint || !other.overprint || !sep_is_process_black(mine.colour) || !sep_has_spots(ctx, other.colour))
+        return rip_status::ok;
+    pdf_set_overprint(*gs, true, true);
+    RETURN_IF_FAILED(colour_derive_levels(ctx, gs->colour, gs->colour.flags, true, true));
+    RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
+    return accepted(dev_pagedevice_chain(ctx, reason_setup));
+}
+
 struct paint_op_frame {
     enum step : uint8_t { begin, fill_colour, fill, stroke_colour, stroke, clip, end };
     pdf_exec_state* state;
     step next;
-    bool filling, stroking;
+    bool filling, stroking, in_group;
     fill_rule rule;
 
     ps_value run(cont_frame& frame) {
@@ -39,9 +57,32 @@ struct paint_op_frame {
             if (rip_status status = advance(ctx); status != rip_status::ok)
                 return status == rip_status::finished ? rip_status::ok : status;
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason != cleanup_reason::restore)
+            static_cast<void>(end_group(frame.ctx));
+        return true;
+    }
 
 private:
+    // The fill must not show through a transparent stroke.
+    rip_status begin_group(rip_context* ctx) {
+        const tr_params& params = state->gs->transparency;
+        if (!filling || !stroking || !state->document->composited || tr_is_plain(params))
+            return rip_status::ok;
+        tr_params opaque;
+        tr_group_params knockout{-1, -1, 1};
+        RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
+        RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &knockout, sizeof knockout));
+        in_group = true;
+        return pdf_transparency_state_flush(ctx, *state, true);
+    }
+    rip_status end_group(rip_context* ctx) {
+        if (!std::exchange(in_group, false))
+            return rip_status::ok;
+        state->sent_any = false;
+        return accepted(dev_control(ctx, control::group_end));
+    }
+
     rip_status advance(rip_context* ctx) {
         gstate* gs = ctx->gs;
         switch (next) {
@@ -49,7 +90,7 @@ private:
             if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
                 return status;
             next = fill_colour;
-            return gs->list_phase == 2 ? rip_status::finished : rip_status::ok;
+            return gs->list_phase == 2 ? rip_status::finished : begin_group(ctx);
         case fill_colour:
             next = fill;
             return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
@@ -70,6 +111,7 @@ private:
             return rip_status::ok;
         case clip:
             next = end;
+            RETURN_IF_FAILED(end_group(ctx));
             if (!std::exchange(state->pending_clip, false))
                 return rip_status::ok;
             return accepted(gs_clip(ctx, state->pending_clip_rule));
@@ -86,6 +128,8 @@ private:
         gstate* gs = ctx->gs;
         if (gs->path->empty() && !gs->path->region)
             return rip_status::ok;
+        if (filling && stroking)
+            RETURN_IF_FAILED(reconcile_overprint(ctx, *state->gs, stroked));
         ps_ref(gs->path);
         const ps_holder path(ctx, gs->path);
         const rip_status status = accepted(stroked ? dev_stroke_current(ctx, gs->path, fill_rule::stroke)

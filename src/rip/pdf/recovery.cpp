@@ -71,10 +71,8 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
     rip_printf(ctx, "%%%%[ Warning: PDF operator %.*s ignored: %.*s ]%%%%\n", static_cast<int>(text.size()),
                text.data(), static_cast<int>(reason.size()), reason.data());
     rip_report_loss(ctx, loss_of_operator(text));
-    if (state.flags & exec_jpx_mask) {
-        int32_t off = 0;
-        static_cast<void>(dev_control(ctx, control::softmasked_image, &off, sizeof off));
-    }
+    if (state.flags & exec_jpx_mask)
+        static_cast<void>(pdf_tell_masked_image(ctx, tr_image_step::end));
     state.flags &= ~(exec_takes_matrix | exec_jpx_mask);
     pdf_set(ctx, state.image_dict, rip_status::ok);
     if (status = pdf_unwind_to(ctx, state.at_operator); failed(status))

@@ -101,6 +101,12 @@ enum group_flags {
     group_undeclared = 0x80
 };
 
+void make_opaque(tr_params& params) {
+    params.fill_alpha = params.stroke_alpha = 1;
+    params.mode = blend_mode::normal;
+    params.soft_mask = 0;
+}
+
 struct group_begin_frame {
     enum step : uint8_t { save, read, begin, enter, transfer, backdrop, backdrop_set, done };
     pdf_exec_state* state;
@@ -150,12 +156,12 @@ private:
             return read_group(ctx);
         case begin:
             next = enter;
+            if (soft_mask && state->document->composited) // what is in force is for the marks that it masks
+                make_opaque(state->gs->transparency);
             if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
                 return status;
-            if (rip_status status = accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
-                status != rip_status::ok)
-                return status;
-            return rip_status::ok;
+            state->sent_any = false;
+            return accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
         case enter:
             next = transfer;
             return enter_group(ctx);
@@ -253,6 +259,8 @@ private:
         }
         params.space = space_code & 0xFF;
         params.profile = profile > 0 ? profile : -1;
+        if (state->document->composited && (space_code & cspace_ncomps) == 1 && params.flags & group_isolated)
+            params.flags |= tr_group_gray;
         return rip_status::ok;
     }
 
@@ -269,9 +277,7 @@ private:
             return status;
         ctx->gs->saved->kind = saved_kind::replay;
         tr_params& own = state->gs->transparency;
-        own.fill_alpha = own.stroke_alpha = 1;
-        own.mode = blend_mode::normal;
-        own.soft_mask = 0;
+        make_opaque(own);
         own.mark_flags |= soft_mask ? transparent_in_group | transparent_in_softmask : transparent_in_group;
         if (params.space >= 0)
             state->gs->group_colour_kind = params.profile <= 0 ? params.space
@@ -349,6 +355,7 @@ private:
             return gs_restore_to(ctx, nullptr, saved_kind::replay);
         case end:
             next = restore;
+            state->sent_any = false; // devices go back to what was in force before the group
             return accepted(dev_control(ctx, control::group_end, &mask, sizeof mask));
         case restore:
             next = announce;

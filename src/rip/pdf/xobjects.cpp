@@ -6,6 +6,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -150,6 +151,7 @@ private:
             next = done;
             state->gs->fill.colour.flags &= ~uint32_t{colour_marked};
             state->gs->stroke.colour.flags &= ~uint32_t{colour_marked};
+            state->sent_any = false;
             return rip_status::ok;
         case done:
             break;
@@ -266,7 +268,9 @@ private:
         }
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "BBox"_n));
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "Matrix"_n));
-        return push_form(ctx->params.disable_pdf_form_cache ? form_frame::save : form_frame::run_cached);
+        // A recorded form would keep the opacity and the mask of its first use.
+        const bool inherits = doc->composited && !tr_is_plain(state.gs->transparency);
+        return push_form(ctx->params.disable_pdf_form_cache || inherits ? form_frame::save : form_frame::run_cached);
     }
 
     // ----- images
@@ -368,9 +372,7 @@ private:
         const rip_status answer = dev_control(ctx, control::softmask_handled);
         if (answer != rip_status::handled)
             return answer;
-        int32_t mode = 1;
-        if (rip_status status = accepted(dev_control(ctx, control::softmasked_image, &mode, sizeof mode));
-            failed(status))
+        if (rip_status status = pdf_tell_masked_image(ctx, tr_image_step::mask); failed(status))
             return status;
         state.flags |= exec_jpx_mask;
         taken = true;

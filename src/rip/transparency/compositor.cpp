@@ -52,6 +52,15 @@ template<class Run> void each_span(const region& r, const pixel_box& box, Run&& 
     }
 }
 
+// Is the page composited in the output's colours, whatever its group asks for?
+bool output_space_rules(rip_context* ctx) {
+    if (ctx->params.tsc_ignore_page_group_space)
+        return true;
+    profile_query output{0, 0, -1};
+    return ctx->params.override_job_blend_space &&
+           !failed(dev_control(ctx, control::final_profile, &output, sizeof output)) && output.index > 0;
+}
+
 // ----- writers for the samples of an image: a plane of 16 bits for each channel
 
 template<class Value>
@@ -95,7 +104,7 @@ bool tr_makes_transparent(control request, const void* data, int64_t size) {
         return true;
     if (request == control::group_begin)
         return data && size == sizeof(tr_group_params) &&
-               static_cast<const tr_group_params*>(data)->flags & tr_group_gray;
+               static_cast<const tr_group_params*>(data)->flags & (tr_group_gray | 8);
     return request == control::transparency_params && data && size == sizeof(tr_params) &&
            !tr_is_plain(*static_cast<const tr_params*>(data));
 }
@@ -216,6 +225,8 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     mask_bytes = 0;
     set_params({});
     page_group_seen = false;
+    image_step = tr_image_step::end;
+    matte_is = matte_state::none;
     while (!layers.empty())
         spare.push_back(std::move(pop_layer()->pixels));
     colours_come_in = spaces.front().get();
@@ -392,8 +403,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     open_group opened{params, true};
     layer& outer = *top();
     const bool is_page = !is_mask && layers.size() == 1 && !std::exchange(page_group_seen, true);
-    const bool own_space =
-        (isolated || is_mask) && group.space > 0 && !(is_page && ctx->params.tsc_ignore_page_group_space);
+    const bool own_space = (isolated || is_mask) && group.space > 0 && !(is_page && output_space_rules(ctx));
     const channels& space =
         own_space ? space_of(ctx, group.space & 0x1F, group.profile, group.flags & tr_group_exact_space) : *outer.space;
     size_t bytes = 0;
@@ -592,6 +602,30 @@ void compositor::keep_mask(layer& group, int32_t id) {
     place = std::move(made);
 }
 
+// The image's mask is a luminosity group, and stands in for the mask that is in force.
+rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
+    constexpr int32_t id = -1; // no job's mask has it
+    const tr_image_step last = std::exchange(image_step, step);
+    matte_is = matte_state::none;
+    tr_params next = params;
+    if (last == tr_image_step::mask) {
+        if (const rip_status status = end_group(ctx, id); failed(status))
+            return status;
+        next = params_of_image;
+    } else if (last == tr_image_step::image) {
+        next.soft_mask = params_of_image.soft_mask;
+    }
+    if (step == tr_image_step::mask) {
+        params_of_image = next;
+        set_params({});
+        return begin_group(ctx, {1, -1, 8});
+    }
+    if (step == tr_image_step::image)
+        next.soft_mask = id;
+    set_params(next);
+    return rip_status::ok;
+}
+
 rip_status compositor::control(rip_context* ctx, rip::control request, const void* data, int64_t size) {
     switch (request) {
     case control::transparency_params:
@@ -605,6 +639,13 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
         return begin_group(ctx, *static_cast<const tr_group_params*>(data));
     case control::group_end:
         return end_group(ctx, data && size == sizeof(int32_t) ? *static_cast<const int32_t*>(data) : 0);
+    case control::softmasked_image:
+        if (!data || size != sizeof(tr_image_step))
+            return rip_status::rangecheck;
+        return masked_image(ctx, *static_cast<const tr_image_step*>(data));
+    case control::image_matte:
+        matte_is = matte_state::awaited;
+        break;
     case control::softmask_transfer:
         if (!data || size != sizeof top()->transfer)
             return rip_status::rangecheck;
@@ -787,6 +828,19 @@ void compositor::cover_image_row(const region& clip, int32_t row, const rip_matr
         cover, clip, row, m, orientation, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
 }
 
+// The samples were blended with the matte colour by their mask's values, which is undone.
+void compositor::remove_matte(uint16_t* samples, int channel, int32_t x, int32_t y, int32_t count) {
+    const int32_t backdrop = matte[static_cast<size_t>(channel)];
+    uint16_t shares[blend_run];
+    const uint16_t of_image = std::exchange(opacity, blend_one);
+    alphas(x, y, count, nullptr, shares);
+    opacity = of_image;
+    for (int32_t i = 0; i < count; ++i)
+        if (shares[i])
+            samples[i] = static_cast<uint16_t>(
+                std::clamp<int64_t>(backdrop + int64_t{samples[i] - backdrop} * blend_one / shares[i], 0, blend_one));
+}
+
 void compositor::fill_image(const region& within) {
     layer& l = *top();
     const int count = l.space->layout.count;
@@ -796,8 +850,13 @@ void compositor::fill_image(const region& within) {
     take_cover(cover, within, l.box, [&](int32_t x0, int32_t x1, int32_t y) {
         const auto samples = [&](int c, int32_t x) {
             const band_writer& w = image_writers[static_cast<size_t>(c)];
-            return reinterpret_cast<const uint16_t*>(w.row(y)) + (x - w.x0);
+            return reinterpret_cast<uint16_t*>(w.row(y)) + (x - w.x0);
         };
+        if (matte_is == matte_state::awaited) {
+            for (int c = 0; c < count; ++c)
+                matte[static_cast<size_t>(c)] = *samples(c, x0);
+            return;
+        }
         if (direct) {
             l.make_row(y);
             const size_t at = l.at(x0, y);
@@ -813,6 +872,8 @@ void compositor::fill_image(const region& within) {
         source.mode = params.mode;
         for (int32_t x = x0; x < x1; x += blend_run) {
             const int32_t n = std::min(blend_run, x1 - x);
+            for (int c = 0; c < count && matte_is == matte_state::known; ++c)
+                remove_matte(samples(c, x), c, x, y, n);
             for (int c = 0; c < count; ++c)
                 source.colour[static_cast<size_t>(c)] =
                     image_writers[static_cast<size_t>(c)].halftoned ? samples(c, x) : nullptr;
@@ -822,6 +883,8 @@ void compositor::fill_image(const region& within) {
         }
     });
     image_writers.clear();
+    if (matte_is == matte_state::awaited)
+        matte_is = matte_state::known;
 }
 
 // ----- the end of a band

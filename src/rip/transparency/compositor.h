@@ -76,6 +76,8 @@ private:
     void set_params(const tr_params& params);
     rip_status begin_group(rip_context* ctx, const tr_group_params& group);
     rip_status end_group(rip_context* ctx, int32_t mask);
+    rip_status masked_image(rip_context* ctx, tr_image_step step);
+    void remove_matte(uint16_t* samples, int channel, int32_t x, int32_t y, int32_t count);
     void keep_mask(layer& group, int32_t id);
     rip_status merge(rip_context* ctx, layer& group);
     static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
@@ -105,6 +107,12 @@ private:
 
     tr_params params;
     std::shared_ptr<soft_mask> mask;
+
+    // An image with a soft mask of its own
+    tr_image_step image_step = tr_image_step::end;
+    enum class matte_state : uint8_t { none, awaited, known } matte_is = matte_state::none;
+    std::array<uint16_t, blend_channels> matte{};
+    tr_params params_of_image;
 
     // The next mark
     std::array<uint16_t, blend_channels> colour{};

@@ -48,6 +48,10 @@ inline constexpr int32_t tr_group_gray = 0x200;   // even opaque marks must be c
 // Groups whose space has as many components as the output are usually composited in the output's. Not this one.
 inline constexpr int32_t tr_group_exact_space = 0x400;
 
+// control::softmasked_image. The soft mask comes as a gray image; then, after control::image_matte, an image of the
+// matte colour if there is one; then the image itself.
+enum class tr_image_step : int32_t { end, mask, image };
+
 // control::front_converter_on: colours arrive in this space until front_converter_off.
 struct tr_blend_space {
     int32_t family;  // components: 1, 3 or 4

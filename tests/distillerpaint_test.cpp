@@ -1,0 +1,174 @@
+// Colours and images of PostScript jobs in the distiller's PDF files.
+#include "distilled.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+
+struct Case {
+    std::string parameters, job;
+    std::string picture;                 // of a page of 4 x 1 points; empty: it isn't looked at
+    std::vector<std::string> parts = {}; // of the file's objects
+};
+
+// "width height bits decode data row" paints an image over the page; "box" fills it.
+const std::string prologue = R"(
+    << /PageSize [4 1] >> setpagedevice
+    /box { 0 0 4 1 rectfill } def
+    /samples { 8 dict begin [/DataSource /Decode /BitsPerComponent /Height /Width] { exch def } forall
+               /ImageType 1 def /ImageMatrix [Width 4 div 0 0 Height neg 0 Height] def currentdict end } def
+    /row { samples image } def
+    /rgb { /DeviceRGB setcolorspace [0 1 0 1 0 1] } def
+    /noise { 1 string dup 0 rand -16 bitshift 255 and put } def
+    /ramp << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0] /C1 [1 0 0] >> def
+    /sRGB [/CIEBasedABC << /DecodeLMN [{dup 0.04 le {12.92 div} {0.055 add 1.055 div 2.4 exp} ifelse} dup dup]
+           /MatrixLMN [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 0.0722 0.9505]
+           /WhitePoint [0.9505 1 1.089] >>] def
+)";
+
+PDFFile page(const std::string& job, const std::string& parameters) {
+    return distil(prologue + job + " showpage", parameters);
+}
+
+void check(const std::vector<Case>& cases) {
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.parameters + " " + c.job);
+        const PDFFile file = page(c.job, c.parameters);
+        ASSERT_EQ(countOf(file.messages, "Error"), 0) << file.messages;
+        EXPECT_EQ(file.complaints(), "");
+        if (!c.picture.empty()) {
+            EXPECT_EQ(file.picture(), c.picture);
+        }
+        const std::string text = c.parts.empty() ? "" : file.text("--decode-level=none --compress-streams=n");
+        for (const std::string& part : c.parts)
+            EXPECT_GT(countOf(file.bytes + text, part), 0) << part;
+    }
+}
+
+std::string filter(const std::string& name) {
+    return "/EncodeColorImages true /AutoFilterColorImages false /InlineImageThreshold 0 /ColorImageFilter /" + name +
+           "Encode ";
+}
+const std::string flate = filter("Flate");
+
+// The columns of Poppler's list that tell size, colour, components, bits and encoding.
+std::string imagesOf(const PDFFile& file) {
+    return file.run(R"(pdfimages -list "$F" | awk 'NR > 2 { printf "%s %s %s %s %s %s;", $4, $5, $6, $7, $8, $9 }')");
+}
+
+TEST(DistillerPaint, coloursKeepTheirSpaces) {
+    check({
+        {"", "[/Separation /Sky /DeviceRGB { 1 exch sub 1 1 }] setcolorspace box", "CCCC", {"/Separation /Sky"}},
+        {"",
+         "[/DeviceN [/A /B] /DeviceRGB { /b exch def /a exch def a b 0 }] setcolorspace 1 1 setcolor box",
+         "YYYY",
+         {"/DeviceN [ /A /B ]", "/FunctionType 0"}},
+        {"", "[/Indexed /DeviceRGB 1 { dup 0 }] setcolorspace 1 setcolor box", "YYYY", {"/Indexed"}},
+        {"", "0 0 0 0 (Clear) findcmykcustomcolor 1 setcustomcolor box", "....", {"/Separation /Clear"}},
+        {"", "sRGB setcolorspace 0 0 1 setcolor box", "BBBB", {"/ICCBased"}},
+        {"/ColorConversionStrategy /UseDeviceDependentColor", "sRGB setcolorspace 0 0 0 setcolor box", "####"},
+        {"/ColorConversionStrategy /UseDeviceIndependentColor", "1 1 1 setrgbcolor box", "...."},
+    });
+}
+
+TEST(DistillerPaint, patternsAndShadingsAreKept) {
+    const std::string tile = "<< /PatternType 1 /TilingType 1 /BBox [0 0 2 1] /XStep 2 /YStep 1 /PaintType ";
+    const std::string patch = "0 -1 -1 -1 0 -1 1 -1 2 1 2 3 2 5 2 5 1 5 0 5 -1 3 -1 1 -1 ";
+    check({
+        {"",
+         tile + "1 /PaintProc { pop 0 1 0 setrgbcolor 0 0 2 1 rectfill } >> matrix makepattern setpattern box",
+         "GGGG",
+         {"/PatternType 1"}},
+        {"",
+         "1 0 0 setrgbcolor 1 0 0 " + tile +
+             "2 /PaintProc { pop 0 0 2 1 rectfill } >> matrix makepattern setpattern box",
+         "RRRR",
+         {"/PaintType 2"}},
+        {"",
+         "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [-1 0 5 0] /Function ramp >> shfill",
+         "RRRR",
+         {"/ShadingType 2"}},
+        {"",
+         "<< /ShadingType 7 /ColorSpace /DeviceRGB /Function ramp /DataSource [" + patch +
+             "1 0 1 1 3 1 3 0  0 0 1 1] >> shfill",
+         "RRRR",
+         {"/ShadingType 7"}},
+    });
+}
+
+TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
+    const std::string inverted = "{ 1 exch sub } settransfer 0 setgray box", halftones = "/PreserveHalftoneInfo true";
+    check({
+        {"/TransferFunctionInfo /Remove", inverted, "####"},
+        {"/TransferFunctionInfo /Apply", inverted, "...."},
+        {"/TransferFunctionInfo /Apply", "{ 1 exch sub } settransfer 4 1 8 [0 1] <00000000> row", "...."},
+        {"/TransferFunctionInfo /Preserve", inverted, "....", {"/TR"}},
+        {"/UCRandBGInfo /Preserve",
+         "{ 2 div } setblackgeneration { 3 div } setundercolorremoval box",
+         "",
+         {"/BG", "/UCR"}},
+        {halftones, "50 15 { dup mul exch dup mul add 1 exch sub } setscreen box", "", {"/SimpleDot", "/Frequency 50"}},
+        {halftones, "4 { 50 15 { 2 div mul } } repeat setcolorscreen box", "", {"/HalftoneType 5", "/FunctionType"}},
+        {halftones,
+         "<< /HalftoneType 3 /Width 2 /Height 1 /Thresholds <40C0> >> sethalftone box",
+         "",
+         {"/HalftoneType 6"}},
+    });
+}
+
+TEST(DistillerPaint, imagesLookTheSameWithEveryFilter) {
+    const std::string red = "4 1 8 rgb { <FF0000> } row", black = "64 64 1 [0 1] { <00> } row";
+    const std::string large = "64 64 8 rgb { <FF0000> } row";
+    check({
+        {flate, large, "RRRR", {"/FlateDecode"}},
+        {flate + "/ColorImagePredictor true", large, "RRRR"},
+        {filter("LZW"), large, "RRRR", {"/LZWDecode"}},
+        {filter("RunLength"), large, "RRRR", {"/RunLengthDecode"}},
+        {"/InlineImageThreshold 4000", red, "RRRR"},
+        {"/InlineImageThreshold 4000 /ASCII85EncodePages true", red, "RRRR"},
+        {"/InlineImageThreshold 0 /EncodeMonoImages true /MonoImageFilter /CCITTFaxEncode",
+         black,
+         "####",
+         {"/CCITTFaxDecode"}},
+        {flate + "/ConvertCMYKImagesToRGB true",
+         "/DeviceCMYK setcolorspace 1 1 8 [0 1 0 1 0 1 0 1] <00FFFF00> row",
+         "RRRR",
+         {"/DeviceRGB"}},
+        {flate, // the mask has four rows to the image's three
+         "<< /ImageType 3 /InterleaveType 3 /DataDict 1 3 8 rgb <FF0000 FF0000 FF0000> samples "
+         "/MaskDict 1 4 1 [0 1] <00000000> samples >> image",
+         "RRRR",
+         {"/Mask"}},
+    });
+}
+
+TEST(DistillerPaint, imagesAreNoLargerThanNeeded) {
+    const std::string photo = "64 64 8 rgb /noise load row ";
+    const std::string strips =
+        "rgb pop 0 1 3 { gsave 4 div 0 exch translate 1 0.25 scale 64 4 8 rgb /noise load row grestore } for";
+    const struct {
+        std::string parameters, job, images;
+    } cases[] = {
+        {flate, "64 64 1 [0 1] /noise load row", "64 64 gray 1 1 image;"},
+        {flate, "[/Indexed /DeviceRGB 3 <FF0000 00FF00 0000FF 808080>] setcolorspace 64 64 2 [0 3] /noise load row",
+         "64 64 index 1 4 image;"},
+        {filter("DCT"), photo, "64 64 rgb 3 8 jpeg;"},
+        {flate + "/DownsampleColorImages true /ColorImageDownsampleType /Average /ColorImageResolution 1152",
+         "0.25 1 scale " + photo, "16 16 rgb 3 8 image;"},
+        {flate, "<< /MaxImageMergeItem 999 /MaxImageMergeCache 9999 >> setuserparams " + strips,
+         "64 16 rgb 3 8 image;"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(imagesOf(page(c.job, c.parameters)), c.images) << c.parameters << c.job;
+    EXPECT_EQ(countOf(page("2 { 1 srand " + photo + "} repeat", flate).text(), "/Subtype /Image"), 1);
+}
+
+TEST(DistillerPaint, flateKeepsEverySample) {
+    const PDFFile file = page("64 64 8 rgb { (any bytes, but not many of a kind: 0123456789ABC) } row", flate);
+    EXPECT_EQ(file.run(R"(pdfimages "$F" "$F" && tail -c 48 "$F-000.ppm"; rm -f "$F-000.ppm")"),
+              "any bytes, but not many of a kind: 0123456789ABC");
+}
+
+} // namespace
