@@ -85,7 +85,7 @@ font_match match_font(dist_state& state, ps_value font, ps_value signatures) {
     const font_record& record = *font_of_dict(dict)->record;
     const int32_t options = state.params.off_drun_optimizations;
     if (record.type == font_type::truetype || record.type == font_type::cid_truetype) {
-        const std::string_view name = dist_font_name(ctx, dict);
+        const std::string_view name = text_entry(ctx, dict, record.by_cid() ? "CIDFontName" : "FontName");
         const bool made_up = name.size() > 2 && name.starts_with("TT") && std::isxdigit(static_cast<uint8_t>(name[2]));
         if (made_up && !(options & no_truetype_match) && record.program && record.program->tables())
             return {dist_truetype_signature(*record.program->tables()), {}};
