@@ -43,6 +43,7 @@ rip_folder(distiller
     text/fontdicts.cpp
     text/fontfiles.cpp
     text/fonts.cpp
+    text/hostfonts.cpp
     text/show.cpp
     text/textobject.cpp
     text/tounicode.cpp
