@@ -41,7 +41,7 @@ void check(const std::vector<Case>& cases) {
         if (!c.picture.empty()) {
             EXPECT_EQ(file.picture(), c.picture);
         }
-        const std::string text = c.parts.empty() ? "" : file.text("--decode-level=none --compress-streams=n");
+        const std::string text = c.parts.empty() ? "" : file.text();
         for (const std::string& part : c.parts)
             EXPECT_GT(countOf(file.bytes + text, part), 0) << part;
     }
@@ -115,6 +115,11 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "<< /HalftoneType 3 /Width 2 /Height 1 /Thresholds <40C0> >> sethalftone box",
          "",
          {"/HalftoneType 6"}},
+        {halftones, // the thresholds outlive the file that is left in the dictionary
+         "<< /HalftoneType 16 /Width 2 /Height 1 /Thresholds (abcd) 0 () /SubFileDecode filter >> dup sethalftone "
+         "/Thresholds null put (wxyz) 50 15 { pop } gsave setscreen box grestore box",
+         "",
+         {"/HalftoneType 16", "abcd"}},
     });
 }
 

@@ -3,6 +3,7 @@
 #include "pdftext.h"
 #include "psinstance.h"
 
+#include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "controller/losses.h"
 #include "dom/domcolorspace.h"
@@ -12,10 +13,12 @@
 #include "drunvexa/drunrender.h"
 #include "drunvexa/input.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pdfin/pdfinput.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <numeric>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -50,6 +53,7 @@ class PdfPages : public testing::Test {
 protected:
     shared_ptr<IDrunVexa> root = IDrunVexa::create();
     shared_ptr<IDrunRenderer> renderer = IDrunRenderer::create(root);
+    shared_ptr<IPDFInput> input = dynamicCast<IPDFInput>(IInput::create(root, eFormatPDF));
     shared_ptr<IDocumentAssembly> assembly;
     std::string told;
 
@@ -65,6 +69,7 @@ protected:
                        "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R >>", stream("", content),
                        "<< " + resources + " /ColorSpace << /Index [/Indexed /DeviceRGB 1 <FF0000 0000FF>] " +
                            "/Tinted [/Pattern [/Indexed /DeviceRGB 1 <FF0000 0000FF>]] " +
+                           "/Inks [/DeviceN [/Ink] /DeviceRGB 6 0 R] " +
                            "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
                            "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
                            "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] >> >>"};
@@ -74,8 +79,7 @@ protected:
 
     shared_ptr<IDocument> open(const std::string& file) {
         assembly =
-            IInput::create(root, eFormatPDF)
-                ->open(IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false));
+            input->open(IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false));
         return assembly->getDocument(0);
     }
 
@@ -220,6 +224,12 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "q" + overPage + "/A Do Q" + cells(7),
          {image(2, 1, rgb + "/SMask 7 0 R", "FF0000 800000"), image(2, 1, gray + "/Matte [0 0 0]", "FF80")},
          "RRRRrrrK"},
+        {"inks with a sampled tint transform",
+         "/Inks cs 1 scn" + cells(0),
+         {stream(
+             "/FunctionType 0 /Domain [0 1] /Range [0 1 0 1 0 1] /Size [2] /BitsPerSample 8 /Filter /ASCIIHexDecode",
+             "FFFFFF 0000FF")},
+         "B......."},
         {"a fill under its transparent stroke", "/A gs 1 0 0 RG 20 w 10 -20 50 50 re B", {"<< /CA 0.5 >>"}, "rrKKKrr."},
         {"an inline image's short keys before its long ones",
          overPage + "BI /W 2 /Width 1 /H 1 /BPC 8 /ColorSpace /DeviceRGB /CS /G /F /AHx ID 00FF> EI",
@@ -463,4 +473,40 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     EXPECT_EQ(told, "");
     show("<0044>", {composite("Unusual", "")});
     EXPECT_EQ(told, "1 font is not embedded, and its characters were guessed (Unusual)\n");
+}
+
+TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
+    const auto show = [this](const std::string& name, const std::string& descriptor = "", const char* text = "(Hamn)") {
+        return render(
+            onePage(std::string("BT /A 9 Tf 2 2 Td ") + text + " Tj ET",
+                    {"<< /Type /Font /Subtype /TrueType /BaseFont /" + name + " /FontDescriptor << " + descriptor +
+                     " >> /Encoding << /BaseEncoding /WinAnsiEncoding /Differences [1 /uni0416] >> >>"}));
+    };
+    const auto light = [](const std::vector<uint8_t>& pixels) {
+        return std::accumulate(pixels.begin(), pixels.end(), 0);
+    };
+    const std::vector<uint8_t> installed = show("DejaVuSerif"), plain = show("Helvetica");
+    EXPECT_FALSE(installed == show("Times-Roman"));
+    EXPECT_TRUE(show("DejaVuSansMono,Bold") == show("DejaVuSansMono-Bold"));
+    EXPECT_LT(light(show("Z003-MediumItalic,Bold")), light(show("Z003-MediumItalic")));
+
+    EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
+    EXPECT_GT(light(show("Unknown-Light")), light(plain));
+    EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
+    EXPECT_TRUE(show("Unknown", "/Flags 65568") == show("Unknown", "/Flags 65568", "(HAMN)"));
+
+    input->setBase35FontReplacement("Helvetica", "DejaVuSerif");
+    EXPECT_TRUE(show("Helvetica") == installed);
+
+    input->setBlockFontFallback(true);
+    EXPECT_TRUE(show("DejaVuSerif") == installed);
+    EXPECT_NO_THROW(show("CourierNew,Bold"));
+    EXPECT_THROW(show("Unknown"), IEDLError);
+    EXPECT_THROW(show("DejaVuSerif", "/FontFile2 4 0 R"), IEDLError);
+}
+
+// The object is read while the operands of Tf and of the page's procedure lie on the stack.
+TEST_F(PdfPages, unbalancedBracketsStayInsideTheirObject) {
+    for (const char* font : {"<< /Type /Font /Widths 1 2 ] >>", "<< /Type /Font /Widths [ 1 >>", "<< /Type /Font"})
+        EXPECT_EQ(cellsOf(render(onePage("BT /A 9 Tf ET" + cells(1), {font}))), ".K......") << font;
 }

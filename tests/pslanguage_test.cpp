@@ -164,13 +164,10 @@ namespace {
 class RandomProgram {
 public:
     explicit RandomProgram(uint32_t seed) : m_random(seed) {
-        for (const char* name = rip::operator_names; *name;) {
-            size_t length = strcspn(name, " ");
-            std::string word(name, length);
-            if (word != "quit" && word != "startjob")
-                m_operators.push_back(word);
-            name += length + (name[length] != 0);
-        }
+        for (const rip::operator_row* const* table = rip::operator_tables; *table; ++table)
+            for (const rip::operator_row* row = *table; row->name; ++row)
+                if (const std::string word = row->name; word != "quit" && word != "startjob")
+                    m_operators.push_back(word);
     }
     std::string make(int tokens) {
         std::string text;

@@ -2,11 +2,13 @@
 
 #include "drun/distillersettings.h"
 
-#include "common/libfont/fontlibrary.h"
-#include "common/support/fontmap.h"
+#include "controller/edlbuffer.h"
 #include "controller/edlerror.h"
-#include "dom/domfontopentype.h"
-#include "drunvexa/idrunvexa.h"
+#include "controller/hostservices.h"
+
+#include <algorithm>
+#include <cctype>
+#include <utility>
 
 namespace DrunVexa {
 
@@ -67,41 +69,14 @@ private:
     std::unique_ptr<rip::fs_volume> m_host;
 };
 
-constexpr const char* base35Names[] = {"AvantGarde-Book",
-                                       "AvantGarde-BookOblique",
-                                       "AvantGarde-Demi",
-                                       "AvantGarde-DemiOblique",
-                                       "Bookman-Demi",
-                                       "Bookman-DemiItalic",
-                                       "Bookman-Light",
-                                       "Bookman-LightItalic",
-                                       "Courier",
-                                       "Courier-Bold",
-                                       "Courier-Oblique",
-                                       "Courier-BoldOblique",
-                                       "Helvetica",
-                                       "Helvetica-Bold",
-                                       "Helvetica-Oblique",
-                                       "Helvetica-BoldOblique",
-                                       "Helvetica-Narrow",
-                                       "Helvetica-Narrow-Bold",
-                                       "Helvetica-Narrow-Oblique",
-                                       "Helvetica-Narrow-BoldOblique",
-                                       "NewCenturySchlbk-Roman",
-                                       "NewCenturySchlbk-Bold",
-                                       "NewCenturySchlbk-BoldItalic",
-                                       "NewCenturySchlbk-Italic",
-                                       "Palatino-Roman",
-                                       "Palatino-Italic",
-                                       "Palatino-Bold",
-                                       "Palatino-BoldItalic",
-                                       "Symbol",
-                                       "Times-Roman",
-                                       "Times-Bold",
-                                       "Times-Italic",
-                                       "Times-BoldItalic",
-                                       "ZapfChancery-MediumItalic",
-                                       "ZapfDingbats"};
+// Without the blanks and punctuation of ASCII, and in small letters.
+CEDLString getLetters(const CEDLString& name) {
+    CEDLString letters;
+    for (const unsigned char c : name)
+        if (c >= 0x80 || std::isalnum(c))
+            letters += char(std::tolower(c));
+    return letters;
+}
 
 } // namespace
 
@@ -128,13 +103,6 @@ void installFontLoader(CDrunInstance& engine, const CEDLString& name, const CEDL
     files.setStreamForFile(IInputStream::createFromFile(factory, path), fileName);
 }
 
-void installFontMap(CDrunInstance& engine, const CEDLString& directory) {
-    const CFontMap map(engine.getSession()->getFactory(),
-                       directory + (directory.ends_with('/') ? "FontMap" : "/FontMap"));
-    for (const auto& [name, font] : map.getFonts())
-        installFontLoader(engine, name, font.path, font.faceIndex, false);
-}
-
 rip::fs_device getHostFontDevice() {
     return {.name = "%os%",
             .mount = [](rip::rip_context* ctx, const rip::fs_device& device,
@@ -146,51 +114,43 @@ rip::fs_device getHostFontDevice() {
             .searchable = false};
 }
 
-// ----- the standard fonts' replacements
+// ----- the fonts of a font map
 
-shared_ptr<CDrunBase35Fonts> CDrunBase35Fonts::create(const shared_ptr<DrunVexa::IDrunVexa>& root) {
-    if (!root)
-        throwError(errBadArguments);
-    return new CRCObjectSingle<CDrunBase35Fonts>(root);
-}
+CHostFonts::CHostFonts(IEDLClassFactory* factory, std::function<CEDLString()> getFontMapPath,
+                       const shared_ptr<CDrunBase35Fonts>& base35Fonts)
+    : m_factory(factory), m_getFontMapPath(std::move(getFontMapPath)), m_base35Fonts(base35Fonts) {}
 
-CDrunBase35Fonts::CDrunBase35Fonts(const shared_ptr<DrunVexa::IDrunVexa>& root) : m_fontSource(root) {
-    for (const char* name : base35Names)
-        m_replacements[name] = {};
-}
-
-CDrunBase35Fonts::~CDrunBase35Fonts() = default;
-
-void CDrunBase35Fonts::setReplacement(const CEDLString& baseName, const CEDLString& fontName) {
-    if (baseName.empty())
-        throwError(errBadArguments);
-    const auto place = m_replacements.find(baseName);
-    if (place == m_replacements.end())
-        throwError(errBadFont, "Invalid base 35 font name");
-    if (fontName.empty()) {
-        place->second = {};
+void CHostFonts::readMap() {
+    if (!m_getFontMapPath)
         return;
+    m_fonts = CFontMap(m_factory, std::exchange(m_getFontMapPath, nullptr)()).getFonts();
+    for (const auto& [name, font] : m_fonts)
+        if (const CEDLString letters = getLetters(name); !letters.empty())
+            m_fontsByLetters.emplace(letters, font);
+}
+
+std::vector<uint8_t> CHostFonts::read_font(const std::string& name) {
+    try {
+        readMap();
+        auto found = m_fonts.find(name);
+        if (found == m_fonts.end() && (found = m_fontsByLetters.find(getLetters(name))) == m_fontsByLetters.end())
+            return {};
+        CEDLBuffer file;
+        dizReadWholeFile(found->second.path, file);
+        std::vector<uint8_t> bytes(file.data(), file.data() + file.length());
+        // A collection begins with the offsets of its fonts.
+        constexpr ptrdiff_t offsets = 12, size = 4;
+        if (const ptrdiff_t own = offsets + size * found->second.faceIndex;
+            own > offsets && own + size <= std::ssize(bytes))
+            std::copy_n(bytes.begin() + own, size, bytes.begin() + offsets);
+        return bytes;
+    } catch (const IEDLError&) { // another font is taken
+        return {};
     }
-    uint32_t faceIndex = 0;
-    const shared_ptr<IDOMFontOpenType> font = m_fontSource->getFontStream(fontName, faceIndex);
-    CEDLString postScriptName, fullName;
-    IFontLibrary::create(m_fontSource.get())->getFontNames(font->getFontSource(), faceIndex, postScriptName, fullName);
-    stripLineBreaks(postScriptName);
-    stripLineBreaks(fullName);
-    if (fontName != postScriptName && fontName != fullName)
-        throwError(errGeneral, "Internal Error: unexpected font name");
-    const CEDLString& otherName = fontName == postScriptName ? fullName : postScriptName;
-    place->second = {fontName, otherName == fontName ? CEDLString() : otherName};
 }
 
-CEDLString CDrunBase35Fonts::getReplacement(const CEDLString& baseName) const {
-    const auto found = m_replacements.find(baseName);
-    return found == m_replacements.end() ? CEDLString() : found->second.name;
-}
-
-bool CDrunBase35Fonts::isReplacement(const CEDLString& baseName, const CEDLString& fontName) const {
-    const auto found = m_replacements.find(baseName);
-    return found != m_replacements.end() && (found->second.name == fontName || found->second.otherName == fontName);
+std::string CHostFonts::base35_replacement(const std::string& name) const {
+    return m_base35Fonts ? m_base35Fonts->getReplacement(name) : CEDLString();
 }
 
 } // namespace DIZ

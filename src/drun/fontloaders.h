@@ -1,11 +1,13 @@
 // Font files of the host, as fonts that an engine instance finds by name.
 #pragma once
 
+#include "drun/base35fonts.h"
 #include "drun/druninstance.h"
 
-namespace DrunVexa {
-class IDrunVexa;
-}
+#include "common/support/fontmap.h"
+#include "rip/kernel/domjob.h"
+
+#include <functional>
 
 namespace DIZ {
 
@@ -16,33 +18,28 @@ bool isFontFileName(const CEDLString& name);
 // A negative index: the file has one face.
 void installFontLoader(CDrunInstance& engine, const CEDLString& name, const CEDLString& path, int32_t faceIndex,
                        bool isType1);
-// All fonts of the folder's file "FontMap".
-void installFontMap(CDrunInstance& engine, const CEDLString& directory);
 
 // The read-only device "%os%" of instances whose font folders hold stubs. Those name font files of the host, and the
 // device opens nothing else.
 rip::fs_device getHostFontDevice();
 
-// The installed fonts that take the places of the 35 standard ones. Fill it before the job.
-class CDrunBase35Fonts : public IRCObject {
+// The fonts of a font map, for the PDF reader. The map is read, or made, when the first of them is asked for.
+class CHostFonts final : public rip::host_fonts {
 public:
-    static shared_ptr<CDrunBase35Fonts> create(const shared_ptr<DrunVexa::IDrunVexa>& root);
-    explicit CDrunBase35Fonts(const shared_ptr<DrunVexa::IDrunVexa>& root);
-    ~CDrunBase35Fonts() override;
+    CHostFonts(IEDLClassFactory* factory, std::function<CEDLString()> getFontMapPath,
+               const shared_ptr<CDrunBase35Fonts>& base35Fonts);
 
-    // An empty font name takes the replacement back.
-    void setReplacement(const CEDLString& baseName, const CEDLString& fontName);
-    CEDLString getReplacement(const CEDLString& baseName) const;
-    // By either of the replacement's names.
-    bool isReplacement(const CEDLString& baseName, const CEDLString& fontName) const;
+    // Producers drop blanks and hyphens from names, so only letters and digits count when no name is the same.
+    std::vector<uint8_t> read_font(const std::string& name) override;
+    std::string base35_replacement(const std::string& name) const override;
 
 private:
-    struct CReplacement {
-        CEDLString name, otherName;
-    };
+    void readMap();
 
-    const shared_ptr<DrunVexa::IDrunVexa> m_fontSource;
-    std::map<CEDLString, CReplacement> m_replacements;
+    IEDLClassFactory* const m_factory;
+    std::function<CEDLString()> m_getFontMapPath; // empty when the map has been read
+    const shared_ptr<CDrunBase35Fonts> m_base35Fonts;
+    std::map<CEDLString, CFontMap::CFont> m_fonts, m_fontsByLetters;
 };
 
 // Some fonts have them in their names.

@@ -3,8 +3,10 @@
 #pragma once
 
 #include "drun/druninstance.h"
+#include "drun/fontloaders.h"
 
 #include <memory>
+#include <optional>
 
 namespace DrunVexa {
 class CPdfObjectAccessor;
@@ -22,6 +24,8 @@ struct CPDFJobSettings {
     int64_t objectStoreId = 0; // of the document's objects; not 0
     CEDLString password;       // UTF-8
     shared_ptr<IInputStream> certificate;
+    std::function<CEDLString()> getFontMapPath; // of the installed fonts; empty: none are used
+    shared_ptr<CDrunBase35Fonts> base35Fonts;   // or null
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     int32_t renderingIntent = 1; // 0 perceptual, 1 relative, 2 saturation, 3 absolute
@@ -55,6 +59,7 @@ private:
 
     IEDLClassFactory* const m_factory;
     const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // kept until the engine has let go of its devices
+    std::optional<CHostFonts> m_fonts;
     CDrunInstance m_engine;
     rip::rip_context* const m_context;
     shared_ptr<DrunVexa::CPdfObjectAccessor> m_objectAccessor;

@@ -130,42 +130,4 @@ const output_type* const output_type_tables[] = {
 
 // clang-format on
 
-const char operator_names[] =
-    ">> begin cleardictstack countdictstack currentdict def dict dictstack end known load maxlength store undef "
-    "where exec execstack exit for forall if ifelse loop repeat stop stopped currentcontext inPDFjob "
-    "currentsystemparams setsystemparams realtime usertime rand rrand srand ] aload anchorsearch array astore copy "
-    "currentglobal currentshared cvrs cvs defineuserobject endjob execuserobject gcheck get getinterval length "
-    "packedarray put putinterval restore save scheck search setglobal setshared setvmthreshold string "
-    "undefineuserobject vmreclaim vmstatus [ << abs add and atan bind bitshift ceiling checkjobpassword "
-    "checkpassword clear cleartomark cos count countexecstack counttomark currentobjectformat currentpacking "
-    "currentuserparams cvi cvlit cvn cvr cvx defineusername div dup eq exch executeonly exp floor gamma ge gt idiv "
-    "index le ln log lt mark mod mul ne neg noaccess not or pop quit rcheck readonly roll round serialnumber "
-    "setobjectformat setpacking setuserparams sin sqrt sub token truncate type wcheck xcheck xor refcnt "
-    "displaylistbreak ramsize = bytesavailable closefile currentdevparams currentfile defineresource deletefile "
-    "echo file filenameforall fileposition findresource flush flushfile print printerrorobject printobject read "
-    "readhexstring readline readstring renamefile resetfile resourceforall resourcestatus run setdevparams "
-    "setfileposition status stringmatch undefineresource write writehexstring writeobject writestring "
-    "iodeviceinstances devforall devmount devdismount devformat devstatus PDFexec PDFfile PDFpage "
-    "PDFincrementaloffsets PDFpagebbox PDFpagecropbox PDFpageartbox PDFpagetrimbox PDFpagebleedbox PDFpagerotation "
-    "PDFpagecount PDFSetOCCD arc arcn arct arcto clip clippath cliprestore clipsave closepath concat concatmatrix "
-    "copypage currentblackgeneration currentcolortransfer currentdash currentflat currentgstate currentlinecap "
-    "currentlinejoin currentlinewidth currentmatrix currentmiterlimit currentoverprint currentoverprintmode "
-    "currentpagedevice currentpoint currentsmoothness currentstrokeadjust currenttransfer currentundercolorremoval "
-    "curveto defaultmatrix dtransform eoclip eofill erasepage fill flattenpath grestore grestoreall gsave gstate "
-    "identmatrix idtransform ineofill infill initclip initgraphics initmatrix instroke inueofill inufill inustroke "
-    "invertmatrix itransform lineto matrix moveto newpath nulldevice pathbbox pathforall rcurveto rectclip rectfill "
-    "rectstroke reversepath rlineto rmoveto rotate scale setbbox setblackgeneration setcolortransfer setdash "
-    "setflat setgstate setlinecap setlinejoin setlinewidth setmatrix setmiterlimit setoverprint setoverprintmode "
-    "setpagedevice setsmoothness setstrokeadjust settransfer setucacheparams setundercolorremoval showpage stroke "
-    "strokepath transform translate uappend ucachestatus ueofill ufill upath ustroke ustrokepath ucache "
-    "compandadjust currentcmykcolor currentcolor currentcolorrendering currentcolorscreen currentcolorspace "
-    "currentgray currenthalftone currenthsbcolor currentrgbcolor currentscreen defaultspot setcmykcolor "
-    "setcmykoverprint setcolor setcolorrendering setcolorscreen setcolorspace setgray sethalftone sethsbcolor "
-    "setrgbcolor setscreen stdtinttransform resetdefaultspaces addglyph ashow awidthshow cachestatus charpath cshow "
-    "currentcacheparams currentfont definefont definesfntfontset findfont glyphshow internaldict kshow "
-    "makeblendedfont makefont readhexsfnt removeall removeglyphs rootfont scalefont selectfont setcachedevice "
-    "setcachedevice2 setcachelimit setcacheparams setcharwidth setfont show stringwidth undefinefont widthshow "
-    "xshow xyshow yshow definefontset ##_NDV_## ##_CDV_## definecmap definerearrangedcmap PDFdefinesfntfontset "
-    "PDFdefinefontset execform makepattern colorimage eexec filter image imagemask execfunction ##_drunblend_##";
-
 } // namespace rip

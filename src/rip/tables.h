@@ -24,8 +24,5 @@ extern const operator_row* const operator_tables[];     // in systemdict; ended 
 extern const operator_row* const pdf_operator_tables[]; // in PDFDict
 extern const rip_module* const rip_modules[];
 extern const dev_class* const device_classes[]; // found by name, after those of the host; ended by null
-// All operators of the language, with blanks between them. Those that no folder has yet answer `undefined`.
-extern const char operator_names[];
-operator_fn op_unbuilt; // what those do
 
 } // namespace rip

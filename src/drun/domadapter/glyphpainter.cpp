@@ -125,11 +125,13 @@ shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint16_t glyph, cons
 
 // The engine's font for a face, kept for the job.
 font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
-    constexpr size_t mostFonts = 1000;
+    // Bitmap fonts keep their traced outlines, and jobs that go on downloading make new ones on every page.
+    constexpr size_t mostFonts = 1000, mostBitmapFonts = 64;
     auto& fonts = m_page.fonts;
     if (const auto known = fonts.find({font.get(), face}); known != fonts.end())
         return known->second.record;
-    if (fonts.size() > mostFonts)
+    const auto isBitmapFont = [](const auto& entry) { return bool(dynamicCast<IDOMType3Font>(entry.second.font)); };
+    if (fonts.size() > mostFonts || size_t(std::ranges::count_if(fonts, isBitmapFont)) > mostBitmapFonts)
         releaseFonts(m_ctx);
     font_record* record = font_record_new(m_ctx, font_type::truetype);
     if (!record)

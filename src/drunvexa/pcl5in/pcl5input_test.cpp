@@ -3,7 +3,6 @@
 #include "drunvexa/pcl5in/pcl5test.h"
 
 #include "controller/teststreams.h"
-#include "dom/domjobtk.h"
 
 #include <random>
 
@@ -15,21 +14,7 @@ namespace {
 class Pcl5Input : public Pcl5Test {
 protected:
     static std::string job(const std::string& settings, const std::string& body) {
-        return "\033%-12345X" + settings + "@PJL ENTER LANGUAGE=PCL\r\n" + body + "\033%-12345X";
-    }
-    // "PageCopies=1 PageDuplex=OneSided ..."
-    static std::string describeTicket(const shared_ptr<IDOMJobTk>& ticket) {
-        const auto localName = [](const IDOMNode& node) {
-            const CEDLWString name = dynamic_cast<const IDOMJobTkNode&>(node).getPrefixedName();
-            return std::string(name.begin() + int(name.find(u':') + 1), name.end());
-        };
-        std::string text;
-        for (const IDOMNode* node = ticket->getContent()->getFirstNode().get(); node; node = node->nextSibling()) {
-            const auto* value = dynamic_cast<const IDOMJobTkValue*>(node->firstChild());
-            text += localName(*node) + "=" +
-                    (value ? std::to_string(value->getValue().getInt()) : localName(*node->firstChild())) + " ";
-        }
-        return text;
+        return pjlJob(settings, "PCL", body);
     }
 };
 

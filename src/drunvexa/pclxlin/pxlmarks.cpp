@@ -1,5 +1,6 @@
 #include "drunvexa/pclxlin/pxlmarks.h"
 
+#include "common/roprender/rop.h"
 #include "dom/domglyphs.h"
 #include "dom/domgroup.h"
 #include "dom/dompath.h"
@@ -25,9 +26,6 @@ template<class Mark> void applyRenderSettings(Mark& mark, const CPxlRenderSettin
     mark.setProperty(nodekey::xlColorTrapping, PValue(settings.colorTrapping[type]));
     mark.setProperty(nodekey::xlNeutralAxis, PValue(settings.neutralAxis[type]));
 }
-
-// A code is the truth table of paint, source and destination; the paint chooses between its two halves.
-bool usesPaint(uint8_t code) { return code >> 4 != (code & 0xF); }
 
 // The source of a path or of text is all black, so only an image can have a transparent one.
 CRopMode getRopMode(const CPxlGraphicsState& state, ePxlObjectType type) {
@@ -99,7 +97,7 @@ void CPxlPaintTarget::addGlyphs(const CPxlGraphicsState& state, const shared_ptr
     applyRenderSettings(*run, state.render, ePxlText);
     const CRopMode mode = getRopMode(state, ePxlText);
     shared_ptr<IDOMNode> mark = run;
-    if (!state.brush && usesPaint(mode.code)) {
+    if (!state.brush && getRop(mode.code)->usesPattern()) {
         // The text can't be seen, but stays for those who search it.
         run->setFill(createBlackBrush(m_factory));
         run->setOpacity(0);
@@ -115,7 +113,7 @@ void CPxlPaintTarget::addImage(const CPxlGraphicsState& state, const shared_ptr<
     const bool copies = mode.code == ropCopySource || (mode.code == ropSourceOrPaint && isSolidBlack(state.brush));
     if (copies && !mode.sourceTransparent && !mode.paintTransparent) {
         getPaintTarget(state).appendChild(image);
-    } else if (state.brush || !usesPaint(mode.code)) {
+    } else if (state.brush || !getRop(mode.code)->usesPattern()) {
         const auto paint = state.brush ? state.brush->getInverseTransformedBrush(m_factory, state.ctm) : nullptr;
         getPaintTarget(state).appendChild(createRopGroupForImage(m_factory, mode, image, paint));
     }

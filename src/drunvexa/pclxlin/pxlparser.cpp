@@ -98,6 +98,8 @@ void CPxlParser::executeOperator(ePxlOperator tag) {
         fail(CEDLString(row->nameInSequenceError ? row->nameInSequenceError : row->name) + ": IllegalOperatorSequence");
     if (isScanning() && !(row->flags & ePxlScanned))
         return;
+    if (openText && !(row->flags & ePxlKeepsText))
+        std::exchange(openText, nullptr)->finishRun();
     row->run(*this);
     if (row->flags & ePxlChecked)
         checkAttributesConsumed(row->name);

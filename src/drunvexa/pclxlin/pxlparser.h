@@ -48,10 +48,21 @@ enum class ePxlPass { scan, replay };
 
 // Marks of a row in the operator table.
 enum ePxlOperatorFlags : uint8_t {
-    ePxlInPage = 1,   // an error outside a page
-    ePxlScanned = 2,  // runs in the scan, too
-    ePxlChecked = 4,  // attributes that the handler leaves are an error
-    ePxlNotNested = 8 // ignored in a user stream
+    ePxlInPage = 1,     // an error outside a page
+    ePxlScanned = 2,    // runs in the scan, too
+    ePxlChecked = 4,    // attributes that the handler leaves are an error
+    ePxlNotNested = 8,  // ignored in a user stream
+    ePxlKeepsText = 16, // changes nothing but the cursor, so that open text stays open
+};
+
+// Text that the next Text operator may add to: drivers often send each character by itself.
+class IPxlOpenText {
+public:
+    virtual ~IPxlOpenText() = default;
+    virtual void addCharacter(uint16_t code, const Point& spacing) = 0;
+    // Lets the next character continue the run if the cursor is further to the right; else finishes it.
+    virtual void followCursor() = 0;
+    virtual void finishRun() = 0;
 };
 
 struct CPxlOperatorInfo {
@@ -111,6 +122,7 @@ public:
     std::vector<CPxlGraphicsState> states;
     CPxlPatterns pagePatterns;
     CPxlPaintTarget target; // has no page in the scan
+    std::unique_ptr<IPxlOpenText> openText;
 
 private:
     ePxlOperator readOperator();

@@ -230,8 +230,8 @@ CPxlOperators getPathOperators() {
     static constexpr CPxlOperatorInfo rows[] = {
         {ePONewPath, "NewPath", ePxlInPage | ePxlChecked, newPath},
         {ePOCloseSubPath, "CloseSubPath", ePxlInPage, closeSubPath},
-        {ePOSetCursor, "SetCursor", ePxlInPage | ePxlChecked, setCursor},
-        {ePOSetCursorRel, "SetCursorRel", ePxlInPage | ePxlChecked, setCursorRel},
+        {ePOSetCursor, "SetCursor", ePxlInPage | ePxlChecked | ePxlKeepsText, setCursor},
+        {ePOSetCursorRel, "SetCursorRel", ePxlInPage | ePxlChecked | ePxlKeepsText, setCursorRel},
         {ePOLinePath, "LinePath", ePxlInPage, linePath<false>},
         {ePOLineRelPath, "LineRelPath", ePxlInPage, linePath<true>},
         {ePOBezierPath, "BezierPath", ePxlInPage, bezierPath<false>},

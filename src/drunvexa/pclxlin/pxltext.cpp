@@ -97,8 +97,8 @@ void setCharSubMode(CPxlParser& parser) {
 
 enum class eTextUse { paint, outline };
 
-// Collects characters into glyph runs. A run goes on as long as its glyphs follow each other along its own baseline.
-class CTextWriter {
+// Collects characters into glyph runs. A run goes on as long as its glyphs follow each other from left to right.
+class CTextWriter final : public IPxlOpenText {
 public:
     CTextWriter(CPxlParser& parser, eTextUse use)
         : m_parser(parser), m_state(parser.state()), m_use(use), m_font(m_state.font), m_size(m_state.charSize),
@@ -114,7 +114,7 @@ public:
     }
 
     // The cursor moves by the spacing, which is in user units; the font's own advances play no part.
-    void addCharacter(uint16_t code, const Point& spacing) {
+    void addCharacter(uint16_t code, const Point& spacing) override {
         const std::optional<CPxlGlyph> glyph =
             m_font->mapCharacter(m_state.symbolSet->mapToUnicode(code), m_state.verticalSubstitution);
         if (glyph)
@@ -124,7 +124,19 @@ public:
             finishRun();
     }
 
-    void finishRun() {
+    // Under other raster operations it matters whether glyphs that overlap are painted at once.
+    void followCursor() override {
+        if (m_clusters->getCount() == 0)
+            return;
+        const Point cursor = m_state.path.getUserCurrentPoint(m_state.ctm);
+        const bool isPlain = m_state.rop.code == ropCopyPaint || m_state.rop.code == ropSourceOrPaint;
+        const bool slantMovesGlyph = m_state.charShear.x != 0 && cursor.y != m_origin.y;
+        if (!isPlain || slantMovesGlyph || cursor.x < m_origin.x + m_lastGlyphOffset)
+            return finishRun();
+        setLastAdvance(cursor.x - m_origin.x - m_lastGlyphOffset);
+    }
+
+    void finishRun() override {
         if (m_clusters->getCount() == 0)
             return;
         const Matrix shear{1, -m_state.charShear.y, -m_state.charShear.x, 1, 0, 0};
@@ -139,17 +151,28 @@ public:
     }
 
 private:
+    // From user units. The page model takes such lengths as floats in text.
+    float toHundredthsOfEm(double length, double scale) const {
+        constexpr double largest = 1e9;
+        return float(std::clamp(length / m_size * 100 / (scale == 0 ? 1 : scale), -largest, largest));
+    }
+
+    void setLastAdvance(double advance) {
+        m_clusters->getCluster(m_clusters->getCount() - 1).glyphs[0].advance = toHundredthsOfEm(advance, m_scale.x);
+    }
+
     void addGlyph(const CPxlGlyph& glyph, double advance) {
-        // The page model takes advances as floats in text.
-        constexpr double largestAdvance = 1e9;
+        const Point cursor = m_state.path.getUserCurrentPoint(m_state.ctm);
         if (m_clusters->getCount() == 0)
-            m_origin = m_state.path.getUserCurrentPoint(m_state.ctm);
+            m_origin = cursor;
+        m_lastGlyphOffset = cursor.x - m_origin.x;
         CGlyphsCluster& cluster = m_clusters->appendNewCluster();
         cluster.codePoints.assign(1, glyph.character);
         CIndicesGlyph& entry = cluster.glyphs.emplace_back();
         entry.index = glyph.index;
-        const double hundredths = advance / m_size * 100 / (m_scale.x == 0 ? 1 : m_scale.x);
-        entry.advance = float(std::clamp(hundredths, -largestAdvance, largestAdvance));
+        setLastAdvance(advance);
+        if (cursor.y != m_origin.y)
+            entry.vOffset = toHundredthsOfEm(m_origin.y - cursor.y, m_scale.y);
         m_sideways = m_state.verticalWriting && glyph.verticalOffset;
         if (m_sideways) {
             entry.uOffset = float(glyph.verticalOffset->x);
@@ -184,7 +207,8 @@ private:
 
     // The run that is being collected.
     const shared_ptr<IGlyphsClusters> m_clusters = IGlyphsClusters::create();
-    Point m_origin; // in user units
+    Point m_origin;               // in user units
+    double m_lastGlyphOffset = 0; // from there
     bool m_sideways = false;
 };
 
@@ -203,13 +227,17 @@ template<eTextUse use> void text(CPxlParser& parser) {
         selectDefaultFont(parser);
     if (codes.size() == 0 || parser.state().charSize == 0)
         return;
-    CTextWriter writer(parser, use);
+    if (!parser.openText)
+        parser.openText = std::make_unique<CTextWriter>(parser, use);
+    IPxlOpenText& writer = *parser.openText;
+    writer.followCursor();
     for (size_t i = 0; i < codes.size(); ++i) {
         if (codes[i] > UINT16_MAX)
             parser.fail("Text: Out of Range code");
         writer.addCharacter(uint16_t(codes[i]), {xSpacing.size() ? xSpacing[i] : 0, ySpacing.size() ? ySpacing[i] : 0});
     }
-    writer.finishRun();
+    if (use == eTextUse::outline)
+        std::exchange(parser.openText, nullptr)->finishRun();
 }
 
 } // namespace
@@ -224,7 +252,7 @@ CPxlOperators getTextOperators() {
         {ePOSetCharBoldValue, "SetCharBoldValue", flags, setCharBoldValue},
         {ePOSetCharAttributes, "SetCharAttributes", flags, setCharAttributes},
         {ePOSetCharSubMode, "SetCharSubMode", flags, setCharSubMode},
-        {ePOText, "Text", flags, text<eTextUse::paint>},
+        {ePOText, "Text", flags | ePxlKeepsText, text<eTextUse::paint>},
         {ePOTextPath, "TextPath", flags, text<eTextUse::outline>, "Text"},
     };
     return rows;

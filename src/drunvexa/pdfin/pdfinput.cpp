@@ -57,6 +57,13 @@ public:
     void setPassword(const CEDLString& password) override { m_settings.password = password; }
     void setCertificateStream(const shared_ptr<IInputStream>& stream) override { m_settings.certificate = stream; }
     void setBlockFontFallback(bool block) override { m_settings.blockFontFallback = block; }
+    void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) override {
+        if (baseName.empty() || (fontName.empty() && !m_settings.base35Fonts))
+            return;
+        if (!m_settings.base35Fonts)
+            m_settings.base35Fonts = CDrunBase35Fonts::create(m_root);
+        m_settings.base35Fonts->setReplacement(baseName, fontName);
+    }
     void setRemapIdentityFonts(bool remap) override { m_settings.remapIdentityFonts = remap; }
     void setRenderingIntent(int32_t intent) override { m_settings.renderingIntent = intent; }
     void setInputError(const std::exception_ptr& error) override { m_settings.inputError = error; }

@@ -3,13 +3,16 @@
 
 #include "drunvexa/input.h"
 
+#include "drun/base35fonts.h"
+
 #include <exception>
 
 namespace DrunVexa {
 
 struct CPDFInputSettings {
-    CEDLString password;                       // UTF-8
-    shared_ptr<DIZ::IInputStream> certificate; // PKCS#12 with its key, for files encrypted to recipients; or null
+    CEDLString password;                           // UTF-8
+    shared_ptr<DIZ::IInputStream> certificate;     // PKCS#12 with its key, for files encrypted to recipients; or null
+    shared_ptr<DIZ::CDrunBase35Fonts> base35Fonts; // or null
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
@@ -23,6 +26,9 @@ public:
     virtual void setPassword(const CEDLString& password) = 0;
     virtual void setCertificateStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
     virtual void setBlockFontFallback(bool block) = 0;
+    // An installed font for text in one of the 35 standard fonts that has other than the standard Latin glyphs. An
+    // empty font name takes the replacement back. Throws errBadFont or errFontNotFound.
+    virtual void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
     virtual void setRenderingIntent(int32_t intent) = 0;
     // For a file made of a job that failed: its assembly's throwInputError throws this.

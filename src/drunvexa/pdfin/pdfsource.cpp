@@ -130,6 +130,8 @@ void CPDFSource::startEngineLocked() {
     job.objectStoreId = int64_t(m_serial);
     job.password = m_settings.password;
     job.certificate = m_settings.certificate;
+    job.getFontMapPath = [this] { return m_root->getFontMapPath(); };
+    job.base35Fonts = m_settings.base35Fonts;
     job.blockFontFallback = m_settings.blockFontFallback;
     job.remapIdentityFonts = m_settings.remapIdentityFonts;
     job.renderingIntent = m_settings.renderingIntent;

@@ -143,7 +143,7 @@ rip_status halftone_parser::thresholds(ps_dict* dict, ps_value key, size_t bytes
             ps_file_read(ctx, file, const_cast<char*>(kept->text().data()), static_cast<int64_t>(bytes));
         status != rip_status::ok)
         return failed(status) ? status : rip_status::rangecheck;
-    const ps_value again = file_from_data_source(ctx, kept, false);
+    const ps_value again = file_from_data_source(ctx, ps_ref(entry.source), false);
     return again.is_error() ? again.status() : ps_dict_put(ctx, dict, key, again);
 }
 

@@ -169,13 +169,6 @@ void font_warning(rip_context* ctx, std::string_view text);
 rip_status read_rest(rip_context* ctx, ps_file* file, std::vector<uint8_t>& data);
 // A whole file of the engine's, such as "%font%Courier".
 rip_status read_font_resource(rip_context* ctx, std::string_view name, std::vector<uint8_t>& data);
-// A font of the machine, by the name of its file in %font%; borrowed. Null: there is none.
-face_program* installed_font(rip_context* ctx, std::string_view name);
-// The one that comes nearest to a font that is missing.
-struct font_style {
-    bool fixed_pitch, serif, italic, bold;
-};
-face_program* substitute_font(rip_context* ctx, std::string_view name, font_style style);
 
 extern const rip_module fonts_module;
 

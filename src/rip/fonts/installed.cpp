@@ -1,9 +1,15 @@
-// Fonts of the machine, and which of them stands for a font that is missing.
+#include "rip/fonts/installed.h"
+
+#include "rip/fonts/emulation.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
+#include "rip/kernel/domjob.h"
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
+#include <cstdlib>
+#include <numbers>
 #include <string>
 
 namespace rip {
@@ -34,49 +40,187 @@ face_program* read_font(rip_context* ctx, std::string_view name, int depth) {
     return other == name ? nullptr : read_font(ctx, other, depth + 1);
 }
 
+face_program* remembered(rip_context* ctx, std::string key, auto read) {
+    const auto [place, added] = ctx->fonts->installed.try_emplace(std::move(key), nullptr);
+    if (added)
+        place->second = read();
+    return place->second;
+}
+
+// The engine's fonts come first, so that a job that needs no others never makes the host look for them.
+face_program* any_font(rip_context* ctx, const std::string& name) {
+    if (face_program* own = installed_font(ctx, name))
+        return own;
+    host_fonts* host = ctx->capture ? ctx->capture->fonts : nullptr;
+    if (!host || name.empty())
+        return nullptr;
+    return remembered(ctx, "%host%" + name, [&] { return face_program::open(host->read_font(name)); });
+}
+
+// By the table of the procedure set, whose rows are: (Arial,Bold) /Helvetica-Bold
+face_program* fixed_substitute(rip_context* ctx, const std::string& name) {
+    std::vector<uint8_t> data;
+    if (failed(read_font_resource(ctx, "%resource%ProcSet/FauxFontInit", data)))
+        return nullptr;
+    std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+    const std::string row = "(" + name + ") /";
+    const size_t at = text.find(row);
+    if (at == text.npos)
+        return nullptr;
+    text.remove_prefix(at + row.size());
+    return installed_font(ctx, text.substr(0, text.find_first_of(" \n")));
+}
+
+std::string without_subset_tag(std::string_view name) {
+    return std::string(name.size() > 7 && name[6] == '+' ? name.substr(7) : name);
+}
+
+substitute_faces unchanged(face_program* face, bool itself = false) { return {face, face, itself}; }
+
+// The first of these that is there.
+face_program* first_font(rip_context* ctx, const std::string& family, std::initializer_list<const char*> endings) {
+    for (const char* ending : endings)
+        if (face_program* face = any_font(ctx, family + ending))
+            return face;
+    return nullptr;
+}
+
+float stem_width(const font_description& wanted) {
+    const float v = std::max(wanted.stem_v, 0.F), h = std::max(wanted.stem_h, 0.F);
+    const float by_weight = wanted.weight / 400 * 90;
+    float width = v > 0 && h > 0 ? (v + h) / 2 : v + h;
+    // Some producers write a tenth of the average advance as StemV, next to a FontWeight that is right.
+    if (width < by_weight * 2 / 3)
+        width = by_weight;
+    const auto by_name = static_cast<float>(stem_width_of_name(wanted.name));
+    const bool disagree = by_name > 0 && ((width < 110 && by_name > 110) || (width > 90 && by_name < 90));
+    if (!(width > 0) || (disagree && !std::getenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT")))
+        width = by_name;
+    return width > 0 ? width : 75;
+}
+
+face_program* standard_font(rip_context* ctx, const std::string& family, bool bold, bool italic) {
+    const bool times = family == "Times";
+    const std::string style = std::string(bold ? "Bold" : "") + (!italic ? "" : times ? "Italic" : "Oblique");
+    return installed_font(ctx, family + (!style.empty() ? "-" + style : times ? "-Roman" : ""));
+}
+
+substitute_faces emulate_font(rip_context* ctx, const font_description& wanted, const std::string& family, bool bold,
+                              bool italic) {
+    constexpr float regular_stem = 84, bold_stem = 140, thinnest = 64, thickest = 220;
+    constexpr int step = 20; // a smaller difference isn't worth the master's hints
+    float width = std::clamp(stem_width(wanted), thinnest, thickest);
+    if (bold)
+        width = std::max(width, bold_stem);
+    bold = width >= 110;
+    face_program* master = standard_font(ctx, family, bold, italic);
+    if (!master)
+        return {};
+    font_change change;
+    change.thicker_stems = static_cast<int>(width - (bold ? bold_stem : regular_stem)) / step * step;
+    change.thicker_bars = family == "Times" ? 0 : change.thicker_stems / 2;
+    change.letters = wanted.flags & font_description::small_capitals ? letter_case::small_capitals
+                     : wanted.flags & font_description::all_capitals ? letter_case::all_capitals
+                                                                     : letter_case::normal;
+    return {master, emulated_font(ctx, *master, change)};
+}
+
 } // namespace
 
 face_program* installed_font(rip_context* ctx, std::string_view name) {
-    auto& known = ctx->fonts->installed;
-    if (const auto found = known.find(name); found != known.end())
-        return found->second;
-    return known[std::string(name)] = read_font(ctx, name, 0);
+    return remembered(ctx, "%font%" + std::string(name), [&] { return read_font(ctx, name, 0); });
 }
 
-face_program* substitute_font(rip_context* ctx, std::string_view name, font_style style) {
-    if (name.size() > 7 && name[6] == '+')
-        name.remove_prefix(7);
-    if (face_program* same = installed_font(ctx, name))
-        return same;
+face_program* wide_font(rip_context* ctx) {
+    return remembered(ctx, "%ttfont%", [&] {
+        std::vector<uint8_t> bytes;
+        return failed(read_font_resource(ctx, "%ttfont%n019002g_V8_1.ttf", bytes))
+                   ? nullptr
+                   : face_program::open(std::move(bytes));
+    });
+}
+
+substitute_faces font_by_name(rip_context* ctx, const font_description& wanted) {
+    const std::string name = without_subset_tag(wanted.name);
+    if (face_program* same = any_font(ctx, name))
+        return unchanged(same, true);
+    const size_t comma = name.rfind(',');
+    const std::string family = name.substr(0, comma), style = comma == name.npos ? "" : name.substr(comma + 1);
+    const bool bold = style == "Bold" || style == "BoldItalic", italic = style == "Italic" || style == "BoldItalic";
+    face_program* styled = !italic ? nullptr
+                           : bold  ? first_font(ctx, family, {"-BoldItalic", "-BoldOblique"})
+                                   : first_font(ctx, family, {"-Italic", "-Oblique"});
+    if (bold && !italic)
+        styled = any_font(ctx, family + "-Bold");
+    if (styled)
+        return unchanged(styled, true);
+    if (face_program* equal = fixed_substitute(ctx, name))
+        return unchanged(equal);
+    face_program* plain = style.empty() || bold || italic ? first_font(ctx, family, {"", "-Regular"}) : nullptr;
+    if (!plain)
+        return {};
+    const float angle = wanted.italic_angle > 0 ? std::min(wanted.italic_angle, 45.F) : 12;
+    const font_change change{bold ? 30 : 0, bold ? 30 : 0,
+                             italic ? std::tan(angle * std::numbers::pi_v<float> / 180) : 0};
+    return {plain, emulated_font(ctx, *plain, change), true};
+}
+
+substitute_faces font_for_collection(rip_context* ctx, std::string_view ordering, const font_description& wanted) {
+    using names = std::initializer_list<const char*>;
+    static const struct {
+        std::string_view ordering;
+        names fonts[4]; // fixed pitch adds 1 to the place, and serifs add 2
+        const char* bold;
+    } usual[] = {
+        {"Japan1",
+         {{"MS-PGothic", "IPAPGothic"},
+          {"MS-Gothic", "IPAGothic"},
+          {"MS-PMincho", "IPAPMincho"},
+          {"MS-Mincho", "IPAMincho"}},
+         ""},
+        {"CNS1",
+         {{"MicrosoftJhengHeiRegular"}, {"MicrosoftJhengHeiRegular"}, {"PMingLiU"}, {"MingLiU"}},
+         "MicrosoftJhengHeiBold"},
+        {"GB1",
+         {{"MicrosoftYaHei"}, {"SimHei"}, {"SimSun", "FangSong", "NSimSun"}, {"SimSun", "FangSong", "NSimSun"}},
+         "MicrosoftYaHei-Bold"},
+        {"Korea1", {{"Gulim"}, {"GulimChe"}, {"Batang", "Gungsuh"}, {"BatangChe", "GungsuhChe"}}, ""},
+    };
+    for (const auto& row : usual) {
+        if (row.ordering != ordering)
+            continue;
+        const bool bold = wanted.weight > 450 && !(wanted.flags & font_description::serif);
+        face_program* face = bold ? any_font(ctx, row.bold) : nullptr;
+        return unchanged(face ? face : first_font(ctx, "", row.fonts[wanted.flags & 3]));
+    }
+    return {};
+}
+
+substitute_faces substitute_font(rip_context* ctx, const font_description& wanted, bool emulate) {
     std::string plain;
-    for (char c : name)
+    for (char c : without_subset_tag(wanted.name))
         if (std::isalnum(static_cast<unsigned char>(c)))
             plain += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
     const auto says = [&](auto... words) { return ((plain.find(words) != std::string::npos) || ...); };
-    const bool bold = style.bold || says("bold", "black", "heavy", "demi");
-    const bool italic = style.italic || says("italic", "oblique");
+    const auto is = [&](int32_t flags) { return (wanted.flags & flags) != 0; };
+    const bool bold = is(font_description::force_bold) || says("bold", "black", "heavy", "demi");
+    const bool italic = is(font_description::italic | font_description::script) || wanted.italic_angle != 0 ||
+                        says("italic", "oblique");
     if (says("symbol") && !says("segoe"))
-        return installed_font(ctx, "Symbol");
+        return unchanged(installed_font(ctx, "Symbol"));
     if (says("dingbat"))
-        return installed_font(ctx, "ZapfDingbats");
+        return unchanged(installed_font(ctx, "ZapfDingbats"));
+    if (is(font_description::fixed_pitch) || says("courier", "mono", "consolas", "typewriter"))
+        return unchanged(standard_font(ctx, "Courier", bold, italic));
     const bool sans =
         says("arial", "helvetica", "sans", "gothic", "verdana", "tahoma", "calibri", "univers", "frutiger");
-    if (style.fixed_pitch || says("courier", "mono", "consolas", "typewriter"))
-        return installed_font(ctx, bold     ? italic ? "Courier-BoldOblique" : "Courier-Bold"
-                                   : italic ? "Courier-Oblique"
-                                            : "Courier");
-    if (!sans && (style.serif || says("times", "roman", "serif", "garamond", "georgia", "palatino", "book", "minion")))
-        return installed_font(ctx, bold     ? italic ? "Times-BoldItalic" : "Times-Bold"
-                                   : italic ? "Times-Italic"
-                                            : "Times-Roman");
-    const bool narrow = says("narrow", "condensed");
-    if (narrow)
-        return installed_font(ctx, bold     ? italic ? "Helvetica-Narrow-BoldOblique" : "Helvetica-Narrow-Bold"
-                                   : italic ? "Helvetica-Narrow-Oblique"
-                                            : "Helvetica-Narrow");
-    return installed_font(ctx, bold     ? italic ? "Helvetica-BoldOblique" : "Helvetica-Bold"
-                               : italic ? "Helvetica-Oblique"
-                                        : "Helvetica");
+    const bool serif = !sans && (is(font_description::serif | font_description::script) ||
+                                 says("times", "roman", "serif", "garamond", "georgia", "palatino", "book", "minion"));
+    const std::string family = serif ? "Times" : says("narrow", "condensed") ? "Helvetica-Narrow" : "Helvetica";
+    const bool same_design = says("arial", "helvetica", "times") && !says("black", "light", "thin", "heavy");
+    if (emulate && !same_design)
+        return emulate_font(ctx, wanted, family, bold, italic);
+    return unchanged(standard_font(ctx, family, bold, italic));
 }
 
 } // namespace rip

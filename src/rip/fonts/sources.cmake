@@ -25,6 +25,7 @@ rip_folder(fonts
     glyphdevices.cpp
     glyphmarkers.cpp
     glyphs.cpp
+    emulation.cpp
     installed.cpp
     layout.cpp
     masters.cpp

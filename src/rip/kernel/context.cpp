@@ -266,12 +266,6 @@ void ps_undef_internal_op(rip_context* ctx, const char* name) {
         ps_dict_remove(ctx, ctx->systemdict, key);
 }
 
-// The name is there, but nothing to do it.
-rip_status op_unbuilt(rip_context* ctx, ps_object* self) {
-    ctx->error_object = static_cast<ps_operator*>(self)->name;
-    return rip_status::undefined;
-}
-
 static rip_status tables_register(rip_context* ctx, const operator_row* const* tables, ps_dict* dict) {
     for (; *tables; ++tables)
         for (const operator_row* row = *tables; row->name; ++row)
@@ -283,18 +277,6 @@ static rip_status tables_register(rip_context* ctx, const operator_row* const* t
 rip_status ps_register_operators(rip_context* ctx) {
     if (rip_status status = tables_register(ctx, operator_tables, ctx->systemdict); failed(status))
         return status;
-    for (const char* name = operator_names; *name;) {
-        size_t length = strcspn(name, " ");
-        ps_value key = ps_name_intern(ctx, {name, length});
-        if (key.is_error())
-            return key.status();
-        if (!ps_dict_find(ctx->systemdict, key)) {
-            ps_operator* op = ps_operator_new(ctx, key, op_unbuilt, -1);
-            if (!op || failed(ps_dict_put_raw(ctx, ctx->systemdict, key, op)))
-                return rip_status::VMerror;
-        }
-        name += length + (name[length] != 0);
-    }
     ps_value pdf = ps_dict_get(ctx->systemdict, "PDFDict"_n);
     return tables_register(ctx, pdf_operator_tables, pdf.as<ps_dict>());
 }

@@ -5,6 +5,8 @@
 #include "rip/kernel/context.h"
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
 namespace rip {
 
@@ -33,12 +35,22 @@ struct pdf_encryption_details {
     int32_t option;
 };
 
+// The fonts that are installed on the host.
+class host_fonts {
+public:
+    // The file of the font with this name; in a collection it is the first font. Empty: there is none.
+    virtual std::vector<uint8_t> read_font(const std::string& name) = 0;
+    // The font that stands in for one of the 35 standard ones where that lacks glyphs. Empty: none does.
+    virtual std::string base35_replacement(const std::string& name) const = 0;
+
+protected:
+    ~host_fonts() = default;
+};
+
 // Of jobs that build SDK pages from marks (ctx->capture, null outside them). The host derives its own record from it.
 struct capture_globals {
     bool transformed_form_capture = false; // forms are kept under the transformation that they are drawn with
-    // Fonts that stand in for the 35 standard ones. Null: none do.
-    ps_value (*base35_substitute)(rip_context*, ps_value font) = nullptr; // ps_no_value: keep it
-    bool (*base35_names_match)(rip_context*, ps_value base, ps_value font) = nullptr;
+    host_fonts* fonts = nullptr;           // null: there are only the engine's own
 };
 
 } // namespace rip

@@ -267,9 +267,10 @@ static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_
 // The operands above the nearest mark, as an array in place of them and the mark.
 static ps_value array_close(rip_context* ctx, scan_state& state, bool procedure) {
     ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && *mark != ps_mark)
+    // Below the mark of a PDF dictionary that is still open lie the caller's operands.
+    while (mark >= ctx->ostack && *mark != ps_mark && !(state.pdf && *mark == ps_dict_mark))
         --mark;
-    if (mark < ctx->ostack)
+    if (mark < ctx->ostack || *mark != ps_mark)
         return rip_status::unmatchedmark;
     auto length = static_cast<size_t>(ctx->op - mark);
     ps_array* array = ps_array_new(ctx, length, ctx->vm_mode);
@@ -600,10 +601,10 @@ static ps_value ascii85_collect(rip_context* ctx, scan_state& state) {
 
 static ps_value dict_close(rip_context* ctx, scan_state& state) {
     ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && *mark != ps_dict_mark)
+    while (mark >= ctx->ostack && *mark != ps_dict_mark && *mark != ps_mark)
         --mark;
     auto count = ctx->op - mark;
-    if (state.depth == 0 || mark < ctx->ostack || count % 2)
+    if (state.depth == 0 || mark < ctx->ostack || *mark == ps_mark || count % 2)
         return scan_syntax_error(ctx, ">>");
     ps_dict* dict = ps_dict_new(ctx, static_cast<uint32_t>(count / 2), ctx->vm_mode);
     if (!dict)

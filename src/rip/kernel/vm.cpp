@@ -112,6 +112,7 @@ struct copier {
         case type_number:
             return ps_make_int(ctx, static_cast<ps_number*>(o)->value);
         case type_pdf_reference:
+        case type_pdf_stream: // they stand for parts of a file
             return ps_ref(v);
         case type_string: {
             ps_string* s = ps_string_from(ctx, static_cast<ps_string*>(o)->text(), vm_for(o));

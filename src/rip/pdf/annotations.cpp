@@ -181,9 +181,6 @@ private:
         gs->miter_limit = 10;
         gs->paint_flags &= ~uint32_t{paint_line_cap | paint_line_join};
         pdf_plain_lines(ctx);
-        if (state.quadding &&
-            !mtx_dtransform(gs->ctm, rect[2] - rect[0], 0, state.quadding_width[0], state.quadding_width[1]))
-            state.quadding = 0;
         return rip_status::ok;
     }
 

@@ -130,7 +130,6 @@ struct pdf_exec_state {
     int32_t stream_object = 0, stream_generation = 0;
     rip_matrix form_ctm, base_ctm;
     int32_t quadding = 0;
-    float quadding_width[2] = {0, 0};
     struct {
         int32_t device_options = 0, page_requests = 0, notify_mask = 0;
     } reports; // answers to control::content_reports

@@ -1,7 +1,10 @@
 // Loads fonts: the program in the file or a substitute, then what each code stands for.
 #include "rip/pdf/fonts.h"
 
+#include "rip/fonts/cff/reader.h"
+#include "rip/fonts/installed.h"
 #include "rip/fonts/program.h"
+#include "rip/kernel/domjob.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
@@ -40,20 +43,6 @@ const pdf_cid_widths::range* pdf_cid_widths::find(uint32_t cid) const {
 }
 
 // ----- substitutes
-
-// For characters of East Asia, and others that the usual substitutes lack. The caller's reference, or null.
-static face_program* wide_font(rip_context* ctx) {
-    auto& known = ctx->fonts->installed;
-    const auto [place, added] = known.try_emplace("%ttfont%", nullptr);
-    if (added) {
-        std::vector<uint8_t> bytes;
-        if (!failed(read_font_resource(ctx, "%ttfont%n019002g_V8_1.ttf", bytes)))
-            place->second = face_program::open(std::move(bytes));
-    }
-    if (place->second)
-        ++place->second->uses;
-    return place->second;
-}
 
 // How far a substitute's glyph is widened or narrowed, so that it fills the room that the document gives it.
 static float stretch_to(float wanted, float own) {
@@ -103,6 +92,7 @@ uint32_t pdf_font_data::character_of(const mapped_code& code) const {
     case text_source::codes:
         return code.code;
     case text_source::glyph_order:
+    case text_source::own_glyphs:
         break;
     }
     return character_of_usual_glyph(context, glyph_of_cid(code.cid));
@@ -110,16 +100,20 @@ uint32_t pdf_font_data::character_of(const mapped_code& code) const {
 
 pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) const {
     pdf_glyph result{0, advance, 1};
-    auto* face = static_cast<face_program*>(record->program);
+    face_program* face = character_glyphs;
     if (!face)
         return result;
+    if (characters == text_source::own_glyphs && glyph_of_cid(code.cid) < face->glyph_count())
+        return {glyph_of_cid(code.cid), advance, 1};
     const uint32_t wanted = character_of(code);
+    const uint32_t upright = codes->vertical ? vertical_form(wanted) : 0;
     const auto find = [&](face_program& in) {
-        const uint32_t upright = codes->vertical ? vertical_form(wanted) : 0;
         const uint32_t glyph = upright ? in.glyph_of_unicode(context, upright) : 0;
         return glyph ? glyph : in.glyph_of_unicode(context, wanted);
     };
-    result.glyph = wanted ? find(*face) : 0;
+    // The fallback font has the forms for vertical writing as characters, which other fonts seldom do.
+    const bool lacks_upright = upright && !face->glyph_of_unicode(context, upright) && face != wide_font(context);
+    result.glyph = wanted && !lacks_upright ? find(*face) : 0;
     if (result.glyph) {
         if (characters != text_source::collection)
             result.stretch = stretch_to(advance, face->advance(result.glyph) / face->units_per_em());
@@ -130,9 +124,8 @@ pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) cons
             fallback = font_record_new(context, font_type::type1);
             if (fallback) {
                 fallback->program = wide;
+                ++wide->uses;
                 fallback->unit = 1 / wide->units_per_em();
-            } else {
-                program_release(wide);
             }
         }
     if (wanted && !is_blank(wanted) && fallback)
@@ -176,6 +169,11 @@ pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) cons
         if (added)
             known->second = substitute(code, result.glyph.advance);
         result.glyph = known->second;
+    }
+    if (auto* face = static_cast<face_program*>(record->program);
+        face && !context->params.use_pdf_widths && !result.glyph.from_fallback) {
+        result.glyph.advance = std::max(face->advance(result.glyph.glyph), 0.0F) / face->units_per_em();
+        result.glyph.stretch = 1;
     }
     if (!codes->vertical) {
         result.advance = {result.glyph.advance, 0};
@@ -221,16 +219,8 @@ public:
         if (!record)
             return rip_status::VMerror;
         auto data = std::make_unique<pdf_font_data>(ctx, record);
-        if (!procedures) {
-            if (!open_program(composite)) {
-                if (composite)
-                    find_characters(*data, described);
-                choose_substitute(composite && data->characters == pdf_font_data::text_source::collection);
-            }
-            record->program = face;
-            if (face)
-                record->unit = 1 / face->units_per_em();
-        }
+        if (!procedures)
+            RETURN_IF_FAILED(choose_program(*data, described, composite));
         rip_status status = rip_status::ok;
         if (procedures)
             status = load_type3(*data);
@@ -252,6 +242,8 @@ public:
     }
 
 private:
+    using source_kind = pdf_font_data::text_source;
+
     ps_value get(const ps_dict* dict, ps_value key) { return pdf_dict_get_resolved(ctx, doc, dict, key); }
     float number_of(const ps_dict* dict, ps_value key, float usual) {
         const ps_holder v(ctx, get(dict, key));
@@ -262,9 +254,9 @@ private:
                    ? pdf_resolve(ctx, doc, array.as<ps_array>()->items[0])
                    : ps_no_value;
     }
-    void complain(std::string_view what) {
-        const std::string text = "%%[ Warning: " + std::string(what) + " " + std::string(name) + " ]%%\n";
-        rip_host_message(ctx, text.data(), text.size());
+    std::string name_of(const ps_dict* dict, ps_value key) {
+        const ps_holder v(ctx, get(dict, key));
+        return v.get().is_name() ? std::string(ps_name_chars(ctx, v.get())) : "";
     }
 
     std::vector<uint8_t> stream_bytes(ps_value stream) {
@@ -277,35 +269,128 @@ private:
         return {text.begin(), text.end()};
     }
 
-    // Sets `face`, with a reference for the record. False: the file has no program that can be used.
-    bool open_program(bool composite) {
-        for (ps_value key : {"FontFile"_n, "FontFile2"_n, "FontFile3"_n}) {
-            if (!descriptor)
-                break;
-            const ps_holder file(ctx, get(descriptor, key));
-            if (!pdf_is_stream(file.get()))
-                continue;
-            face = face_program::open(stream_bytes(file.get()), composite);
-            embedded = face != nullptr;
-            if (embedded)
-                return true;
-            damaged = true;
-            complain("damaged font program of");
+    // ----- the program
+
+    // Leaves the record without one when no font at all is installed.
+    rip_status choose_program(pdf_font_data& data, ps_dict* described, bool composite) {
+        face_program* drawn = face = open_program(described, composite);
+        embedded = face != nullptr;
+        if (!embedded) {
+            if (damaged && (!ctx->params.repair_broken_pdf || ctx->params.block_font_fallback))
+                return rip_status::invalidfont;
+            if (composite)
+                find_characters(data, described);
+            const substitute_faces found = find_substitute(data, described);
+            if (!found && ctx->params.block_font_fallback)
+                return rip_status::invalidfont;
+            data.character_glyphs = face = found.known;
+            if ((drawn = found.drawn))
+                ++drawn->uses;
+            if (composite && found.itself && face->truetype() && data.characters == source_kind::glyph_order) {
+                data.characters = source_kind::own_glyphs;
+                data.guessed = false;
+            }
         }
-        return false;
+        data.record->program = drawn;
+        if (drawn)
+            data.record->unit = 1 / drawn->units_per_em();
+        return rip_status::ok;
     }
 
-    // Leaves `face` null when no font at all is installed.
-    void choose_substitute(bool east_asian) {
-        const font_style style{(flags & 1) != 0, (flags & 2) != 0, (flags & 64) != 0, (flags & 0x40000) != 0};
-        if (east_asian)
-            if (face_program* wide = wide_font(ctx)) {
-                face = wide;
-                return;
+    // The caller's reference. Null: the file has no program that can be used.
+    face_program* open_program(const ps_dict* described, bool composite) {
+        if (!descriptor)
+            return nullptr;
+        for (ps_value key : {"FontFile"_n, "FontFile2"_n, "FontFile3"_n}) {
+            const ps_holder file(ctx, get(descriptor, key));
+            if (!pdf_is_stream(file.get())) {
+                if (file.get() != ps_no_value && !file.get().is_null())
+                    font_warning(ctx, std::string(ps_name_chars(ctx, key)) + " has invalid type");
+                continue;
             }
-        face = substitute_font(ctx, name, style);
-        if (face)
-            ++face->uses;
+            std::vector<uint8_t> bytes = stream_bytes(file.get());
+            if (bytes.size() > 1 && bytes[0] == 0x80 && bytes[1] == 1)
+                font_warning(ctx, "Invalid PFB font embedded in PDF");
+            const bool type1 = !bytes.empty() && (bytes[0] == '%' || bytes[0] == 0x80);
+            if (face_program* program = face_program::open(std::move(bytes), composite)) {
+                check_declaration(described, key, *file.get().as<pdf_stream>(), type1 ? "Type1" : kind_of(*program));
+                return program;
+            }
+            damaged = true;
+            font_warning(ctx, "font " + std::string(name) + " has invalid /FontFile stream");
+        }
+        return nullptr;
+    }
+
+    static std::string kind_of(const face_program& program) {
+        return program.truetype() ? "TrueType" : program.is_sfnt() ? "OpenType" : "CFF";
+    }
+
+    // The data decide how a program is read, but the job is told when the dictionaries say otherwise.
+    void check_declaration(const ps_dict* described, ps_value key, const pdf_stream& file, const std::string& kind) {
+        const std::string type = name_of(described, "Subtype"_n), subtype = name_of(file.dictionary, "Subtype"_n);
+        const bool truetype = type == "TrueType" || type == "CIDFontType2", cids = type.starts_with("CID");
+        const ps_value usual = kind == "Type1" ? "FontFile"_n : kind == "TrueType" ? "FontFile2"_n : "FontFile3"_n;
+        const std::string but = ", but font data is " + kind;
+        const bool wrong_subtype = key == "FontFile3"_n && subtype != "OpenType" &&
+                                   (kind != "CFF" || subtype != (cids ? "CIDFontType0C" : "Type1C"));
+        if (truetype != (kind == "TrueType") || (wrong_subtype && !subtype.empty()))
+            font_warning(ctx, "PDF font type is " + type + (subtype.empty() ? "" : "/" + subtype) + but);
+        else if (wrong_subtype)
+            font_warning(ctx, "PDF FontFile3 SubType is not defined");
+        else if (key != usual && subtype != "OpenType")
+            font_warning(ctx, "PDF font defines " + std::string(ps_name_chars(ctx, key)) + but);
+    }
+
+    // Under BlockFontFallback there is none, unless it is the font itself or one that is known to be as good.
+    substitute_faces find_substitute(const pdf_font_data& data, ps_dict* described) {
+        font_description wanted{name, flags};
+        if (descriptor) {
+            wanted.stem_v = number_of(descriptor, "StemV"_n, 0);
+            wanted.stem_h = number_of(descriptor, "StemH"_n, 0);
+            wanted.weight = number_of(descriptor, "FontWeight"_n, 0);
+            wanted.italic_angle = number_of(descriptor, "ItalicAngle"_n, 0);
+        }
+        if (const std::string other = base35_replacement(); !other.empty())
+            if (const substitute_faces found = font_by_name(ctx, {other}))
+                return found;
+        if (const substitute_faces found = font_by_name(ctx, wanted))
+            return found;
+        if (ctx->params.block_font_fallback)
+            return {};
+        if (data.characters == source_kind::collection) {
+            // Columns look best in one font, and only the wide one is sure to have their punctuation.
+            if (!name_of(font, "Encoding"_n).ends_with('V'))
+                if (const substitute_faces found = font_for_collection(ctx, ordering_of(described), wanted))
+                    return found;
+            if (face_program* wide = wide_font(ctx))
+                return {wide, wide};
+        }
+        if (ctx->params.use_faux_fonts && descriptor)
+            rip_printf(ctx, "%%%%[ %.*s not found, using faux font substitution ]%%%%\n", static_cast<int>(name.size()),
+                       name.data());
+        return substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
+    }
+
+    // The host's font for a standard one whose encoding asks for more than the standard Latin glyphs. Empty: none.
+    std::string base35_replacement() {
+        const host_fonts* host = ctx->capture ? ctx->capture->fonts : nullptr;
+        const std::string other = host ? host->base35_replacement(std::string(name)) : "";
+        if (other.empty() || is_symbol() || flags & font_description::symbolic)
+            return {};
+        bool named = false;
+        encoding names;
+        read_encoding(names, named);
+        const auto is_standard = [this](ps_value glyph) {
+            constexpr int32_t latin_names = 229;
+            if (!glyph.is_name() || glyph == "Euro"_n)
+                return true;
+            for (int32_t sid = 0; sid < latin_names; ++sid)
+                if (cff_sid_text({}, sid) == ps_name_chars(ctx, glyph))
+                    return true;
+            return false;
+        };
+        return std::ranges::all_of(names, is_standard) ? "" : other;
     }
 
     // ----- simple fonts
@@ -314,7 +399,8 @@ private:
         bool named = false;
         encoding names;
         read_encoding(names, named);
-        const ps_holder widths(ctx, get(font, "Widths"_n));
+        const ps_holder widths(ctx, ctx->params.use_pdf_widths ? get(font, "Widths"_n) : ps_no_value);
+        auto* drawn = static_cast<face_program*>(data.record->program);
         const int first = static_cast<int>(number_of(font, "FirstChar"_n, 0));
         const float missing = descriptor ? number_of(descriptor, "MissingWidth"_n, 0) : 0;
         for (int code = 0; code < 256; ++code) {
@@ -322,7 +408,7 @@ private:
             glyph = {face ? glyph_of(static_cast<uint32_t>(code), names[static_cast<size_t>(code)], named) : 0, 0, 1};
             // Looking at a glyph takes time, so embedded fonts aren't asked without need.
             const bool known = embedded && ps_is_array(widths.get());
-            const float own = face && !known ? face->advance(glyph.glyph) / face->units_per_em() : 0;
+            const float own = drawn && !known ? drawn->advance(glyph.glyph) / drawn->units_per_em() : 0;
             glyph.advance = own;
             if (ps_is_array(widths.get())) {
                 const auto* array = widths.get().as<ps_array>();
@@ -350,13 +436,15 @@ private:
                 base = encoding_named(ctx, which);
             named |= base != nullptr;
         };
+        if (ps_is_array(given.get()))
+            font_warning(ctx, "Encoding is an array, not a dictionary or name");
         standard(given.get());
         const ps_dict* details = ps_is_dict(given.get()) ? given.get().as<ps_dict>() : nullptr;
         if (details) {
             const ps_holder which(ctx, get(details, "BaseEncoding"_n));
             standard(which.get());
         }
-        own_codes = !base && (embedded || flags & 4 || is_symbol());
+        own_codes = !base && (embedded || flags & font_description::symbolic || is_symbol());
         if (!base && !own_codes)
             base = encoding_named(ctx, "StandardEncoding"_n);
         if (base)
@@ -390,7 +478,7 @@ private:
             const uint32_t found = by_name(glyph);
             return found || named ? found : face->glyph_of_builtin_code(code); // glyphs may have no names
         }
-        const bool symbolic = flags & 4;
+        const bool symbolic = flags & font_description::symbolic;
         const auto by_code = [&]() -> uint32_t {
             for (uint32_t base : {0xF000U, 0U, 0xF100U, 0xF200U})
                 if (const uint32_t found = face->glyph_of_code(3, 0, base + code))
@@ -519,14 +607,16 @@ private:
                               [](std::string_view) { return nullptr; });
     }
 
-    // What the CIDs of a known character collection mean; null for others.
-    std::shared_ptr<const code_map> unicode_of_collection(ps_dict* descendant) {
+    std::string ordering_of(ps_dict* descendant) {
         const ps_holder info(ctx, get(descendant, "CIDSystemInfo"_n));
         const ps_holder ordering(ctx,
                                  ps_is_dict(info.get()) ? get(info.get().as<ps_dict>(), "Ordering"_n) : ps_no_value);
-        if (!ps_is_string(ordering.get()))
-            return nullptr;
-        const std::string collection = "Adobe-" + std::string(ordering.get().as<ps_string>()->text()) + "-UCS2";
+        return ps_is_string(ordering.get()) ? std::string(ordering.get().as<ps_string>()->text()) : "";
+    }
+
+    // What the CIDs of a known character collection mean; null for others.
+    std::shared_ptr<const code_map> unicode_of_collection(ps_dict* descendant) {
+        const std::string collection = "Adobe-" + ordering_of(descendant) + "-UCS2";
         std::vector<uint8_t> text;
         if (collection.find_first_of("%/") != std::string::npos ||
             failed(read_font_resource(ctx, "%tounicode%" + collection, text)))
@@ -536,7 +626,6 @@ private:
 
     // Decides how a substitute learns which characters the codes stand for.
     void find_characters(pdf_font_data& data, ps_dict* descendant) {
-        using source_kind = pdf_font_data::text_source;
         data.unicode = unicode_of_collection(descendant);
         if (data.unicode) {
             data.characters = source_kind::collection;
@@ -590,7 +679,7 @@ private:
     ps_dict* descriptor = nullptr;
     int32_t flags = 0;
     std::string_view name;
-    face_program* face = nullptr;
+    face_program* face = nullptr; // tells the glyphs of names and codes; borrowed
     bool embedded = false, damaged = false, own_codes = false;
 };
 
@@ -611,18 +700,20 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     return loaded;
 }
 
-ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc) {
+ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
     constexpr int32_t number = 0; // of no object
-    if (const auto known = doc->fonts.find(number); known != doc->fonts.end())
+    const bool usual = name == "Helvetica"_n;
+    if (const auto known = doc->fonts.find(number); usual && known != doc->fonts.end())
         return ps_ref(known->second);
     ps_dict* dict = ps_dict_new(ctx, 2, attr_global);
     if (!dict)
         return rip_status::VMerror;
     const ps_holder held(ctx, dict);
-    RETURN_IF_FAILED(ps_dict_put(ctx, dict, "BaseFont"_n, "Helvetica"_n));
-    RETURN_IF_FAILED(ps_dict_put(ctx, dict, "Encoding"_n, "WinAnsiEncoding"_n));
+    RETURN_IF_FAILED(ps_dict_put(ctx, dict, "BaseFont"_n, name));
+    if (usual)
+        RETURN_IF_FAILED(ps_dict_put(ctx, dict, "Encoding"_n, "WinAnsiEncoding"_n));
     const ps_value loaded = pdf_font_load(ctx, doc, dict);
-    if (!loaded.is_error())
+    if (usual && !loaded.is_error())
         doc->fonts.emplace(number, ps_ref(loaded));
     return loaded;
 }

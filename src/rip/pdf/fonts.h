@@ -75,8 +75,10 @@ public:
         to_unicode,  // `unicode` maps the codes
         codes,       // the codes are Unicode
         glyph_order, // the CIDs lead to the glyph numbers of a TrueType font
+        own_glyphs,  // likewise, and that font is installed
     } characters = text_source::glyph_order;
     std::shared_ptr<const code_map> unicode;
+    face_program* character_glyphs = nullptr; // knows the characters of the substitute's glyphs; borrowed
     // For the characters that the substitute lacks; counted. It is opened when the first of them is met.
     mutable font_record* fallback = nullptr;
 
@@ -120,7 +122,7 @@ struct pdf_drawn_glyph {
 
 // The font of a dictionary, or of a reference to it; the caller's reference, or an error.
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
-// Helvetica, for text whose font is not defined. The same holds for the answer.
-ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc);
+// The font of this name, for text whose font is not defined. The same holds for the answer.
+ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name);
 
 } // namespace rip

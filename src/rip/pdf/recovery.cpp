@@ -36,6 +36,8 @@ const rip_loss& loss_of_operator(std::string_view name) {
 }
 
 bool is_tolerated(const rip_context* ctx, rip_status status) {
+    if (status == rip_status::invalidfont && ctx->params.block_font_fallback)
+        return false;
     return ctx->params.repair_broken_pdf && failed(status) && status < rip_status::input_wait &&
            status != rip_status::VMerror && status != rip_status::interrupt && status != rip_status::timeout;
 }

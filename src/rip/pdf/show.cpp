@@ -3,12 +3,15 @@
 // A string is laid out as a whole, then filled, stroked and kept for the clip as the rendering mode tells.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <utility>
 
 namespace rip {
@@ -401,11 +404,26 @@ private:
     }
 };
 
+// A field's new value takes the place of the text in its appearance: it keeps that text's start, middle or end.
+rip_status align_replacement(rip_context* ctx, pdf_exec_state& state, ps_value text) {
+    device_point& position = state.text_object.position;
+    const device_point start = position;
+    RETURN_IF_FAILED(text_job(ctx, state, text).lay_out());
+    const float old_end = std::exchange(position, start).x;
+    RETURN_IF_FAILED(text_job(ctx, state, state.replacement_text).lay_out());
+    position = {start.x + (old_end - position.x) * static_cast<float>(std::clamp(state.quadding, 0, 2)) / 2, start.y};
+    return rip_status::ok;
+}
+
 rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
     if (!state.gs->text.font.is_object(type_pdf_font))
         return rip_status::invalidfont;
     if (!state.in_text() && !ctx->params.repair_broken_pdf)
         return rip_status::nocurrentpoint;
+    if (ps_is_string(state.replacement_text)) {
+        RETURN_IF_FAILED(align_replacement(ctx, state, text));
+        text = state.replacement_text;
+    }
     auto job = std::make_unique<text_job>(ctx, state, text);
     if (rip_status status = job->lay_out(); failed(status))
         return status;
@@ -418,8 +436,7 @@ rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
 
 // For a font that the resources don't have, or that makes no sense.
 rip_status choose_stand_in(rip_context* ctx, pdf_exec_state& state, ps_value name, float size) {
-    rip_report_loss(ctx, loss_unknown_font, "/" + std::string(ps_name_chars(ctx, name)));
-    const ps_holder font(ctx, pdf_font_stand_in(ctx, state.document));
+    const ps_holder font(ctx, pdf_font_stand_in(ctx, state.document, name));
     return font.get().is_error() ? font.get().status() : pdf_font_choose(ctx, state, font.get(), size);
 }
 
@@ -432,10 +449,17 @@ rip_status op_font(rip_context* ctx, ps_object*) {
     float size;
     if (!ctx->op[-1].is_name() || !ps_get_float(ctx->op[0], &size))
         return rip_status::typecheck;
-    const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, ctx->op[-1]);
+    const ps_value name = ctx->op[-1].literal();
+    const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, name);
     rip_status status = named == ps_no_value ? rip_status::undefined : pdf_font_choose(ctx, *state, named, size);
-    if (failed(status) && status != rip_status::VMerror && ctx->params.repair_broken_pdf)
-        status = choose_stand_in(ctx, *state, ctx->op[-1], size);
+    if (named == ps_no_value && std::getenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE"))
+        status = choose_stand_in(ctx, *state, name, size);
+    if (failed(status) && status != rip_status::VMerror && ctx->params.repair_broken_pdf) {
+        if (ctx->params.block_font_fallback)
+            return rip_status::invalidfont;
+        rip_report_loss(ctx, loss_unknown_font, "/" + std::string(ps_name_chars(ctx, name)));
+        status = choose_stand_in(ctx, *state, "Helvetica"_n, size);
+    }
     if (!failed(status))
         ps_pop(ctx, 2);
     return status;

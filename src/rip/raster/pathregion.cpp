@@ -309,7 +309,8 @@ rip_status path_make_region(rip_context* ctx, rip_path* path) {
             area = cut->box;
         }
         const ps_holder release(ctx, cut);
-        int32_t first = float_to_int_sat(area.y0), end = ceil_row(area.y1);
+        constexpr int32_t most_rows = 1 << 22; // no page has more, and each row costs memory
+        int32_t first = std::max(float_to_int_sat(area.y0), -most_rows), end = std::min(ceil_row(area.y1), most_rows);
         if (extent.active && (ctx->gs->device_flags & dev_culls)) {
             first = std::max(first, extent.y0);
             end = std::min(end, extent.y1);

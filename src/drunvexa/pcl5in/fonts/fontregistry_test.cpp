@@ -1,8 +1,6 @@
 // Selecting fonts, and downloading them in each format.
 #include "drunvexa/pcl5in/pcl5test.h"
 
-#include "common/libfont/fontlibrary.h"
-#include "controller/byteorder.h"
 #include "controller/losses.h"
 #include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
@@ -173,28 +171,11 @@ TEST_F(Pcl5Fonts, intellifontContoursAreFilled) {
 
 // The download is cut from a built-in face, and so must draw like it.
 TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
-    std::string file;
-    ASSERT_TRUE(IInputStream::readAllToString(findBuiltInPclFontByName(factory, "Arial"), file));
-    const auto number = [&](size_t offset) { return dizReadUInt32(&file[offset], dizBigEndian); };
-    std::map<std::string, std::string> tables;
-    for (size_t entry = 12; entry < 12 + 16u * (number(4) >> 16); entry += 16)
-        tables[file.substr(entry, 4)] = file.substr(number(entry + 8), number(entry + 12));
-
-    std::string directory = words({1, 0, 4, 0, 0, 0}), content;
-    for (const char* tag : {"head", "hhea", "hmtx", "maxp"}) {
-        directory += tag + words({0, 0, 0, 76 + int(content.size()), 0, int(tables[tag].size())});
-        content += tables[tag];
-    }
-    const std::string segments = "GT" + words({int(directory.size() + content.size())}) + directory + content + "GC" +
-                                 words({6, 0, 'g', 0}) + words({0xFFFF, 0, 0});
-    const auto original = IDOMFontOpenType::create(factory, findBuiltInPclFontByName(factory, "Arial"));
+    const CCutFont cut = cutFont("Arial", "Rg");
+    const std::string segments =
+        "GT" + words({int(cut.tables.size())}) + cut.tables + "GC" + words({6, 0, 'g', 0}) + words({0xFFFF, 0, 0});
     const auto download = [&](char letter) {
-        const uint16_t glyph = IFontLibrary::create(factory)->getGlyphForUnicode(original, 0, uint32_t(letter));
-        const auto start = [&](size_t index) -> size_t {
-            return tables["head"][51] ? dizReadUInt32(&tables["loca"][4 * index], dizBigEndian)
-                                      : 2u * dizReadUInt16(&tables["loca"][2 * index], dizBigEndian);
-        };
-        const std::string outline = tables["glyf"].substr(start(glyph), start(glyph + 1u) - start(glyph));
+        const auto& [glyph, outline] = cut.glyphs.at(letter);
         return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
     };
     const std::string font = header({.format = 15, .size = 72, .pitch = 569}, words({2048, 0, 0, 0x100}) + segments);

@@ -1,0 +1,31 @@
+// Replacements for the standard fonts.
+#pragma once
+
+#include "controller/edlstring.h"
+#include "controller/ircobject.h"
+
+#include <map>
+
+namespace DrunVexa {
+class IDrunVexa;
+}
+
+namespace DIZ {
+
+// The installed fonts that take the places of the 35 standard ones. Fill it before the job.
+class CDrunBase35Fonts : public IRCObject {
+public:
+    static shared_ptr<CDrunBase35Fonts> create(const shared_ptr<DrunVexa::IDrunVexa>& root);
+    explicit CDrunBase35Fonts(const shared_ptr<DrunVexa::IDrunVexa>& root);
+    ~CDrunBase35Fonts() override;
+
+    // An empty font name takes the replacement back.
+    void setReplacement(const CEDLString& baseName, const CEDLString& fontName);
+    CEDLString getReplacement(const CEDLString& baseName) const;
+
+private:
+    const shared_ptr<DrunVexa::IDrunVexa> m_fontSource;
+    std::map<CEDLString, CEDLString> m_replacements;
+};
+
+} // namespace DIZ

@@ -1,0 +1,116 @@
+// Plots are drawn in a frame of one inch that is scaled to 100 by 100 user units, and measured in those units.
+#include "drunvexa/pcl5in/pcl5test.h"
+
+#include "controller/teststreams.h"
+
+#include <numbers>
+
+using namespace DIZ;
+
+namespace DrunVexa::pcl5 {
+namespace {
+
+class Hpgl2Plots : public Pcl5Test {
+protected:
+    // The pen is 10 units wide.
+    const std::string start = smallPage + "\033*c720x720y0T\033%0BIN;SC0,100,0,100;SP1;PW2.54;";
+
+    struct CInk {
+        double left = 100, bottom = 100, right = 0, top = 0, area = 0;
+    };
+    CInk measure(const std::string& plot) {
+        constexpr double pixelsPerUnit = 6, pixel = 1 / pixelsPerUnit;
+        const CPicture picture = render(pagesOf(start + plot).at(0), 100 * pixelsPerUnit / 96);
+        CInk ink;
+        for (uint32_t row = 0; row < picture.height; ++row) {
+            for (uint32_t column = 0; column < picture.width; ++column) {
+                if (picture.samples[(row * picture.width + column) * picture.components] >= 128)
+                    continue;
+                const double x = column * pixel, y = 100 - row * pixel;
+                ink = {std::min(ink.left, x), std::min(ink.bottom, y - pixel), std::max(ink.right, x + pixel),
+                       std::max(ink.top, y), ink.area + pixel * pixel};
+            }
+        }
+        return ink;
+    }
+};
+
+TEST_F(Hpgl2Plots, marksHaveTheirPlacesAndAreas) {
+    constexpr double pi = std::numbers::pi;
+    const std::string frame = "PA10,10;PM0;PD90,10,90,90,10,90;PM1;PU30,30;PD70,30,70,70,30,70;PM2;";
+    const struct {
+        std::string plot;
+        CInk ink;
+    } cases[] = {
+        {"PA20,30;PD80,30;", {20, 25, 80, 35, 600}},
+        {"pu 20 30 pr pd+30,0 30,0", {20, 25, 80, 35, 600}},
+        {"LA1,4;PA20,30;PD80,30;", {15, 25, 85, 35, 600 + 25 * pi}},
+        {"PA20,30;PD60,30;PD60,70;", {20, 25, 65, 70, 800}},
+        {"LT2,5.08,1;PA10,50;PD90,50;", {10, 45, 80, 55, 400}},
+        {"PA50,50;CI30,1;", {15, 15, 85, 85, 600 * pi}},
+        {"PA80,50;PD;AA50,50,180,1;", {15, 50, 85, 85, 300 * pi}},
+        {"PA20,50;PD;AT50,20,80,50,1;", {15, 15, 85, 50, 300 * pi}},
+        {"PA50,50;WG40,0,90,1;", {50, 50, 90, 90, 400 * pi}},
+        {"PA10,20;RR30,40;", {10, 20, 40, 60, 1200}},
+        {"RO90;IP;PA10,20;RR30,40;", {40, 10, 80, 40, 1200}},
+        {"IW20,20,50,40;PA0,0;RA100,100;", {20, 20, 50, 40, 600}},
+        {frame + "FP;", {10, 10, 90, 90, 4800}},
+        {frame + "FP1;", {10, 10, 90, 90, 6400}},
+        {"FT3,20,0;PA10,10;RA90,90;", {10, 15, 90, 85, 3200}},
+        // A pen-up move to 20,30 and a line of 30,0; a number is 191 plus its double.
+        {"PE<=\xE7\xFB\xFB\xBF;", {20, 25, 50, 35, 300}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.plot);
+        const CInk ink = measure(c.plot);
+        for (const auto side : {&CInk::left, &CInk::bottom, &CInk::right, &CInk::top})
+            EXPECT_NEAR(ink.*side, c.ink.*side, 0.5);
+        EXPECT_NEAR(ink.area, c.ink.area, c.ink.area * 0.05);
+    }
+}
+
+TEST_F(Hpgl2Plots, labelsFollowTheirSizeOriginAndDirection) {
+    for (const std::string font : {"", "SD2,1,7,4148;"}) {
+        SCOPED_TRACE(font);
+        const auto label = [&](const std::string& settings) {
+            return measure(font + "SR10,20;PA50,50;" + settings + "LBHH\003");
+        };
+        const CInk plain = label(""), centred = label("LO5;"), upwards = label("DI0,1;");
+        EXPECT_NEAR(plain.left, 50, 3);
+        EXPECT_NEAR(plain.bottom, 50, 2);
+        EXPECT_NEAR(plain.top, 70, 2);
+        EXPECT_NEAR(centred.left + centred.right, 100, 6);
+        EXPECT_NEAR(centred.bottom + centred.top, 100, 3);
+        EXPECT_NEAR(upwards.top, plain.right, 0.5);
+        EXPECT_NEAR(upwards.left, 100 - plain.top, 0.5);
+    }
+}
+
+TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
+    EXPECT_NEAR(measure("PA20,70;\033%1A\033*c30a30b0P").left, 20, 0.5);
+    EXPECT_NEAR(measure("PA20,70;\033%0A\033*c30a30b0P").left, 0, 0.5);
+    EXPECT_NEAR(measure("\033%0A\033*p90x150Y\033%1BRR10,10;").bottom, 50, 0.5);
+}
+
+TEST_F(Hpgl2Plots, randomPlotsDoNoHarm) {
+    const std::string commands =
+        "AAACADARATBRBZCFCICPCRDFDIDRDTDVEAEPERESEWFIFNFPFTINIPIRIWLALBLMLOLTMCNPPAPCPDPEPMPRPU"
+        "PWRARFRORRRTSASBSCSDSISLSMSPSRSSSVTDTRULWGWU";
+    const char* const values[] = {"0", "1", "2", "3", "4", "-1", "0.00001", "21", "90", "999", "32767", "1073741823"};
+    std::mt19937 random(7);
+    input->setFlattenRops(false);
+    for (int run = 0; run < 200; ++run) {
+        std::string plot;
+        for (int i = 0; i < 100; ++i) {
+            plot += commands.substr(random() % (commands.size() / 2) * 2, 2);
+            for (auto count = random() % 7; count > 0; --count)
+                plot += std::string(values[random() % std::size(values)]) + ",";
+            plot += ";\003";
+        }
+        const int32_t error = errorOf([&] { pagesOf(start + plot); });
+        EXPECT_TRUE(error == 0 || error == errPCL5) << "run " << run << ": " << error;
+    }
+}
+
+} // namespace
+} // namespace DrunVexa::pcl5

@@ -1,0 +1,333 @@
+// Whole sessions go through the input and the renderer. In the pictures a pixel is one of the job's units.
+#include "drunvexa/pclxlin/pxlinput.h"
+#include "drunvexa/pclxlin/pxltest.h"
+#include "drunvexa/printjob/printjobtest.h"
+
+#include "controller/teststreams.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pxl {
+namespace {
+
+class PxlInput : public PrintJobTest {
+protected:
+    PxlInput() : PrintJobTest(eFormatPCLXL) { input->setResolution(96); }
+
+    struct CPictureCase {
+        const char* name;
+        std::string marks;
+        std::string picture;
+    };
+    void expectPictures(std::initializer_list<CPictureCase> cases) {
+        for (const CPictureCase& c : cases) {
+            const auto height = uint32_t(std::ranges::count(c.picture, '/')) + 1;
+            const CPicture picture = render(pagesOf(session(page(noPen + c.marks))).at(0));
+            EXPECT_EQ(describe(picture, uint32_t(c.picture.size() + 1) / height - 1, height), c.picture) << c.name;
+        }
+    }
+
+    static std::string rgb(int colours) {
+        return bytes({colours & 1 ? 255 : 0, colours & 2 ? 255 : 0, colours & 4 ? 255 : 0});
+    }
+    static std::string brush(int colours) { return op(ePOSetBrushSource, array(RGBColor, rgb(colours))); }
+    static std::string at(int x, int y) { return op(ePOSetCursor, xy(Cursor, x, y)); }
+    static std::string lineTo(int x, int y) { return op(ePOLinePath, xy(EndPoint, x, y)); }
+    static std::string fill(int left, int top, int right, int bottom) {
+        return op(ePORectangle, box(left, top, right, bottom));
+    }
+    static std::string rectangles(std::initializer_list<std::string> boxes) {
+        std::string path = op(ePONewPath);
+        for (const std::string& each : boxes)
+            path += op(ePORectanglePath, each);
+        return path;
+    }
+    // A pixel of the raster is one unit. The depth is 0, 1 or 2 for 1, 4 or 8 bits.
+    static std::string raster(int width, int height, bool indexed = false, int depth = 2) {
+        return u8(ColorMapping, indexed) + u8(ColorDepth, depth) + s16(SourceWidth, width) + s16(SourceHeight, height) +
+               xy(DestinationSize, width, height);
+    }
+    static std::string rows(int start, int count, int compression) {
+        return s16(StartLine, start) + s16(BlockHeight, count) + u8(CompressMode, compression) +
+               u8(PadBytesMultiple, 1);
+    }
+    static std::string image(const std::string& format, const std::string& blocks) {
+        return at(0, 0) + op(ePOBeginImage, format) + blocks + op(ePOEndImage);
+    }
+    // One row.
+    static std::string pattern(int id, int persistence, const std::string& pixels) {
+        return op(ePOBeginRastPattern,
+                  raster(int(pixels.size() / 3), 1) + s16(PatternDefineID, id) + u8(PatternPersistence, persistence)) +
+               op(ePOReadRastPattern, rows(0, 1, 0), pixels) + op(ePOEndRastPattern);
+    }
+    static std::string userStream(const std::string& name, const std::string& operators) {
+        const std::string data = streamHeader + operators;
+        return op(ePOBeginStream, array(StreamName, name)) +
+               op(ePOReadStream, s16(StreamDataLength, int(data.size())), data) + op(ePOEndStream);
+    }
+    static std::string execute(const std::string& name) { return op(ePOExecStream, array(StreamName, name)); }
+
+    static std::string fontHeader(int technology, const std::string& segment, const std::string& data) {
+        const std::string header =
+            words({0, 14, technology << 8, 0}) + segment + words({0, int(data.size())}) + data + words({0xFFFF, 0, 0});
+        return op(ePOBeginFontHeader, array(FontName, "soft") + u8(FontFormat, 0)) +
+               op(ePOReadFontHeader, s16(FontHeaderLength, int(header.size())), header) + op(ePOEndFontHeader);
+    }
+    static std::string character(int code, const std::string& data) {
+        return op(ePOBeginChar, array(FontName, "soft")) +
+               op(ePOReadChar, s16(CharCode, code) + s16(CharDataSize, int(data.size())), data) + op(ePOEndChar);
+    }
+    // Four pixels wide, one high, and just above the baseline.
+    static std::string bitmapCharacter(int code, int bits) {
+        return character(code, words({0, 0, 1, 4, 1}) + bytes({bits << 4}));
+    }
+    static std::string font(const std::string& name, int size, int symbolSet = 14) {
+        return op(ePOSetFont, array(FontName, name) + s16(CharSize, size) + s16(SymbolSet, symbolSet));
+    }
+    static std::string text(const std::string& codes, int spacing) {
+        return op(ePOText, array(TextData, codes) + array(XSpacingData, std::string(codes.size(), char(spacing))));
+    }
+
+    static constexpr int black = 0, red = 1, green = 2, blue = 4, white = 7;
+    const std::string noPen = op(ePOSetPenSource, u8(NullPen, 0));
+    const std::string bitmapFont = fontHeader(254, "BR", words({96, 96}));
+    const shared_ptr<IPCLXLInput> input = getInput<IPCLXLInput>();
+};
+
+TEST_F(PxlInput, pathsAreFilledAndClipped) {
+    const std::string all = fill(0, 0, 9, 9), nested = rectangles({box(0, 0, 5, 3), box(2, 1, 3, 2)});
+    const std::string interior = u8(ClipRegion, 0), evenOddClip = op(ePOSetClipMode, u8(ClipMode, 1));
+    const std::string twoClips = op(ePOSetClipRectangle, interior + box(1, 0, 4, 1)) + rectangles({box(2, 0, 9, 9)}) +
+                                 op(ePOSetClipIntersect, interior);
+    expectPictures({
+        {"brush", brush(red) + fill(1, 0, 3, 1), ".rr./...."},
+        {"no brush", op(ePOSetBrushSource, u8(NullBrush, 0)) + all, ".."},
+        {"non-zero", nested + op(ePOPaintPath), "#####./#####./#####."},
+        {"even-odd", op(ePOSetFillMode, u8(FillMode, 1)) + nested + op(ePOPaintPath), "#####./##.##./#####."},
+        {"embedded points",
+         at(1, 0) + op(ePOLineRelPath, u8(NumberOfPoints, 3) + u8(PointType, 1), bytes({2, 0, 0, 1, -2, 0})) +
+             op(ePOPaintPath),
+         ".##./...."},
+        {"origin and scale",
+         op(ePOSetPageOrigin, xy(PageOrigin, 1, 0)) + op(ePOSetPageScale, xy(PageScale, 3, 1)) + fill(0, 0, 1, 1),
+         ".###."},
+        {"rotation",
+         op(ePOSetPageOrigin, xy(PageOrigin, 0, 2)) + op(ePOSetPageRotation, s16(PageAngle, 90)) + fill(0, 0, 2, 1),
+         "#./#./.."},
+        {"two clips", twoClips + all, "..##./....."},
+        {"path of the clip", twoClips + op(ePOSetPathToClip) + op(ePOPaintPath), "..##./....."},
+        {"exterior", evenOddClip + op(ePOSetClipRectangle, u8(ClipRegion, 1) + box(1, 0, 2, 1)) + all, "#.#/###"},
+        {"saved state", op(ePOPushGS) + brush(green) + twoClips + all + op(ePOPopGS) + op(ePOPopGS) + fill(0, 0, 1, 1),
+         "#.gg."},
+        {"pattern",
+         pattern(3, 0, rgb(red) + rgb(green) + rgb(blue)) +
+             op(ePOSetBrushSource, s16(PatternSelectID, 3) + xy(PatternOrigin, 1, 0)) + all,
+         "brgbr/brgbr"},
+        {"user streams",
+         userStream("a", fill(0, 0, 1, 1) + op(ePOSetPageOrigin, xy(PageOrigin, 2, 0))) +
+             userStream("b", execute("a") + execute("a")) + execute("b") + execute("a"),
+         "#.#.#.."},
+    });
+}
+
+TEST_F(PxlInput, strokesAndArcsCoverTheirAreas) {
+    constexpr double pi = std::numbers::pi;
+    const std::string pen = op(ePOSetPenSource, array(RGBColor, rgb(black))) + op(ePOSetPenWidth, u8(PenWidth, 10));
+    const std::string line = at(20, 50) + lineTo(80, 50) + op(ePOPaintPath);
+    const std::string quarter = box(10, 10, 90, 90) + xy(StartPoint, 90, 50) + xy(EndPoint, 50, 10);
+    const struct {
+        std::string marks;
+        double area;
+    } cases[] = {
+        {pen + line, 600},
+        {pen + op(ePOSetLineCap, u8(LineCapStyle, 1)) + line, 600 + 25 * pi},
+        {pen + op(ePOSetLineCap, u8(LineCapStyle, 2)) + line, 700},
+        {pen + op(ePOSetLineCap, u8(LineCapStyle, 3)) + line, 650},
+        {pen + op(ePOSetLineDash, array(LineDashStyle, bytes({20, 5})) + u8(DashOffset, 10)) + line, 500},
+        {op(ePOEllipse, box(10, 30, 90, 70)), 800 * pi},
+        {op(ePOPie, quarter), 400 * pi},
+        {op(ePOChord, quarter), 400 * pi - 800},
+        {op(ePOArcPath, quarter + u8(ArcDirection, 0)) + op(ePOPaintPath), 1200 * pi + 800},
+        {op(ePORoundRectangle, box(10, 10, 90, 50) + xy(EllipseDimension, 40, 40)), 1600 + 400 * pi},
+    };
+    for (const auto& c : cases) {
+        const uint32_t ink = countInk(render(pagesOf(session(page(noPen + c.marks))).at(0), 10));
+        EXPECT_NEAR(ink / 100.0, c.area, c.area * 0.03) << "case " << &c - cases;
+    }
+}
+
+TEST_F(PxlInput, imagesComeBackPixelForPixel) {
+    const std::string palette =
+        op(ePOSetColorSpace, u8(ColorSpace, 2) + u8(PaletteDepth, 2) + array(PaletteData, rgb(blue) + rgb(red)));
+    const std::string grey = op(ePOSetColorSpace, u8(ColorSpace, 1));
+    const auto block = [](int start, int count, int compression, const std::string& data) {
+        return op(ePOReadImage, rows(start, count, compression), data);
+    };
+    expectPictures({
+        {"direct", image(raster(2, 1), block(0, 1, 0, rgb(red) + rgb(green))), "rg./..."},
+        {"indexed", palette + image(raster(3, 2, true, 0), block(0, 2, 0, "\xA0\x40")), "rbr./brb."},
+        {"a block for each row",
+         grey + image(raster(2, 2), block(0, 1, 1, bytes({-1, 0})) + block(1, 1, 1, bytes({1, 255, 0}))), "##./.#."},
+        {"delta rows go on from the block before",
+         grey +
+             image(raster(2, 3), block(0, 2, 3, bytes({2, 0, 1, 255, 0, 0})) + block(2, 1, 3, bytes({2, 0, 0, 255}))),
+         "#../#../..."},
+        {"mixed blocks", grey + image(raster(2, 2), block(0, 1, 0, bytes({0, 255})) + block(1, 1, 1, bytes({-1, 0}))),
+         "#../##."},
+    });
+}
+
+// An image with a white and a black half, through a pattern of white and green, over a red ground.
+TEST_F(PxlInput, rasterOperationsEqualAModelOfEachPixel) {
+    const std::string ground = brush(red) + fill(0, 0, 9, 9) + pattern(1, 0, rgb(white) + rgb(green)) +
+                               op(ePOSetBrushSource, s16(PatternSelectID, 1));
+    const std::string halves =
+        image(raster(4, 1), op(ePOReadImage, rows(0, 1, 0), rgb(white) + rgb(white) + rgb(black) + rgb(black)));
+    for (const int code : {252, 204, 240, 102, 184, 85, 136, 90})
+        for (const int modes : {0, 1, 2, 3})
+            for (const bool isImage : {false, true}) {
+                const bool sourceTransparent = modes & 1, paintTransparent = modes & 2;
+                std::string expected;
+                for (int x = 0; x < 4; ++x) {
+                    const int source = isImage && x < 2 ? white : black, paint = x % 2 ? green : white;
+                    int result = 0;
+                    for (int bit = 0; bit < 3; ++bit)
+                        result |= (code >> ((paint >> bit & 1) * 4 + (source >> bit & 1) * 2 + (red >> bit & 1)) & 1)
+                                  << bit;
+                    const bool isLeftAlone = source == white ? sourceTransparent : paint == white && paintTransparent;
+                    expected += "#rgybmc."[isLeftAlone ? red : result];
+                }
+                SCOPED_TRACE("code " + std::to_string(code) + ", modes " + std::to_string(modes));
+                const std::string settings = op(ePOSetROP, u8(ROP3, code)) +
+                                             op(ePOSetSourceTxMode, u8(TxMode, sourceTransparent)) +
+                                             op(ePOSetPaintTxMode, u8(TxMode, paintTransparent));
+                expectPictures({{isImage ? "image" : "path", ground + settings + (isImage ? halves : fill(0, 0, 4, 1)),
+                                 expected + "r"}});
+            }
+}
+
+TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
+    const CCutFont cut = cutFont("Arial", "Rg");
+    std::string download = fontHeader(1, "GT", cut.tables);
+    for (const auto& [letter, glyph] : cut.glyphs)
+        download += character(letter, words({0x100, int(glyph.outline.size()) + 4, glyph.index}) + glyph.outline);
+    const std::string styles[] = {"", op(ePOSetCharAngle, s16(CharAngle, 30)),
+                                  op(ePOSetCharScale, xy(CharScale, 1, 2))};
+    for (const std::string& style : styles) {
+        const auto draw = [&](const std::string& name) {
+            return render(pagesOf(session(download + page(font(name, 30) + style + at(20, 60) + text("Rg", 25)))).at(0),
+                          3);
+        };
+        const CPicture picture = draw("soft");
+        EXPECT_GT(countInk(picture), 1000u);
+        EXPECT_EQ(picture.countDifferences(draw("Arial           ")), 0u);
+    }
+}
+
+TEST_F(PxlInput, charactersSentOneByOneKeepTheirPlacesAndColours) {
+    const std::string dot = bitmapFont + bitmapCharacter('a', 0b1000) + font("soft", 1), a = text("a", 0);
+    expectPictures({
+        {"forwards and back", dot + at(1, 1) + a + at(4, 1) + text("aa", 2) + a + at(0, 1) + a, "##..#.#.#."},
+        {"another baseline", dot + at(0, 1) + a + at(2, 2) + a, "#.../..#."},
+        {"a new brush", dot + at(0, 1) + a + brush(red) + at(2, 1) + a, "#.r."},
+        {"inverted twice", dot + op(ePOSetROP, u8(ROP3, 85)) + at(0, 1) + a + a + at(2, 1) + a, "..#."},
+    });
+}
+
+TEST_F(PxlInput, residentFontsMapTheirSymbolSets) {
+    const auto draw = [&](int symbolSet, const std::string& codes) {
+        return render(
+            pagesOf(session(page(font("CG Times        ", 40, symbolSet) + at(9, 60) + text(codes, 25)))).at(0));
+    };
+    constexpr int latin1 = 14, roman8 = 277, pc8 = 341;
+    const CPicture accents = draw(latin1, "\xE9\xDC");
+    EXPECT_GT(accents.countDifferences(draw(latin1, "eU")), 10u);
+    EXPECT_EQ(accents.countDifferences(draw(roman8, "\xC5\xDB")), 0u);
+    EXPECT_EQ(accents.countDifferences(draw(pc8, "\x82\x9A")), 0u);
+}
+
+// Each page redefines what the page before has used.
+TEST_F(PxlInput, pagesAreTheSameInAnyOrderAndFromAPipe) {
+    const std::string marks = noPen + font("soft", 1) + at(0, 1) + text("a", 4) + execute("s") + fill(0, 1, 4, 2);
+    const std::string usePattern = userStream("s", op(ePOSetBrushSource, s16(PatternSelectID, 1)));
+    const std::string job = session(
+        bitmapFont + bitmapCharacter('a', 0b1010) + userStream("s", brush(red)) + page(marks) +
+        page(bitmapCharacter('a', 0b0110) + marks + pattern(1, 2, rgb(green) + rgb(blue)), "") + usePattern +
+        op(ePORemoveFont, array(FontName, "soft")) + bitmapFont + bitmapCharacter('a', 0b0001) + page(marks, ""));
+    const char* const expected[] = {"#.#./rrrr", ".##./rrrr", "...#/gbgb"};
+    const shared_ptr<IDocument> document = input->open(sequential(job))->getDocument(0);
+    for (const uint32_t index : {2, 0, 1, 1, 0, 2}) {
+        const shared_ptr<IPage> fetched = document->getPage(index);
+        EXPECT_EQ(describe(render(fetched->getContent()), 4, 2), expected[index]) << index;
+        fetched->releaseContent();
+    }
+}
+
+TEST_F(PxlInput, sheetsAndTicketsFollowTheHeaderAndThePagesBefore) {
+    const std::string pages = page("", "") + page("", u8(MediaSize, 0) + u8(Orientation, 1) + u8(DuplexPageMode, 1)) +
+                              page("", array(MediaSize, "A5") + u8(SimplexPageMode, 0));
+    const shared_ptr<IDocumentAssembly> assembly =
+        open(pjlJob("@PJL SET PAPER=LEGAL\n@PJL SET COPIES=2\n", "PCLXL", session(pages)) +
+             pjlJob("", "PCLXL", session(page(""))));
+    ASSERT_EQ(assembly->getNumDocuments(), 2u);
+    const std::string expected[] = {
+        "612x1008 PageCopies=2 PageDuplex=OneSided ",
+        "792x612 PageCopies=2 PageDuplex=TwoSidedShortEdge ",
+        "595x420 PageCopies=2 PageDuplex=OneSided ",
+    };
+    for (uint32_t i = 0; i < std::size(expected); ++i) {
+        const shared_ptr<IPage> sheet = assembly->getDocument(0)->getPage(i);
+        const std::string found = std::to_string(std::lround(sheet->getWidth() * 0.75)) + "x" +
+                                  std::to_string(std::lround(sheet->getHeight() * 0.75)) + " " +
+                                  describeTicket(sheet->getJobTicket());
+        EXPECT_EQ(found.substr(0, expected[i].size()), expected[i]);
+    }
+}
+
+TEST_F(PxlInput, errorsNameTheirCause) {
+    std::string doubling = userStream("0", std::string(1000, ' '));
+    for (char name = '1'; name <= 'z'; ++name)
+        doubling += userStream({name}, execute({char(name - 1)}) + execute({char(name - 1)}));
+    const struct {
+        std::string marks;
+        const char* message;
+    } cases[] = {
+        {op(ePOSetLineCap, u8(LineCapStyle, 9)), "SetLineCap"},
+        {op(ePOSetPageOrigin, xy(PageOrigin, 1, 1) + u8(ROP3, 0)), "IllegalAttribute"},
+        {image(raster(1, 1, true), op(ePOReadImage, rows(0, 1, 0), "x")), "MissingPalette"},
+        {userStream("a", execute("a")) + execute("a"), "Cannot reinvoke"},
+        {doubling + execute("z"), "InsufficientMemory"},
+        {std::string(5000, char(ePOPushGS)), "InsufficientMemory"},
+    };
+    for (const auto& c : cases) {
+        const std::string message = errorMessageOf(session(page(c.marks)));
+        EXPECT_NE(message.find(c.message), std::string::npos) << message;
+    }
+
+    const std::string twoPages = session(page("") + page(fill(0, 0, 9, 9)));
+    const shared_ptr<IDocumentAssembly> cut = open(twoPages.substr(0, twoPages.size() - 6));
+    EXPECT_TRUE(cut->getDocument(0)->getPage(0)->getContent());
+    cut->getDocument(0)->getNumPages();
+    EXPECT_NE(errorOf([&] { cut->throwInputError(); }), 0);
+}
+
+TEST_F(PxlInput, damagedJobsEndInPagesOrAnError) {
+    const std::string job =
+        session(bitmapFont + bitmapCharacter('a', 5) + userStream("s", op(ePOEllipse, box(1, 1, 50, 9))) +
+                page(font("soft", 1) + at(3, 3) + text("aa", 4) + pattern(1, 2, rgb(red)) +
+                     op(ePOSetBrushSource, s16(PatternSelectID, 1)) + execute("s") + rectangles({box(0, 0, 9, 9)}) +
+                     op(ePOSetClipIntersect, u8(ClipRegion, 0)) +
+                     image(raster(1, 1), op(ePOReadImage, rows(0, 1, 1), bytes({-2, 9})))));
+    input->setFlattenRops(false);
+    for (size_t i = 0; i < job.size(); ++i) {
+        errorOf([&] { pagesOf(job.substr(0, i + 1)); });
+        for (const int change : {1, 0x80, 0xFF}) {
+            std::string changed = job;
+            changed[i] = char(changed[i] ^ change);
+            errorOf([&] { pagesOf(changed); });
+        }
+    }
+}
+
+} // namespace
+} // namespace DrunVexa::pxl

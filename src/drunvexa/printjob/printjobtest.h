@@ -1,0 +1,52 @@
+// For the tests of the printer languages: jobs go through an input, and come back as pages, tickets and pictures.
+#pragma once
+
+#include "drunvexa/input.h"
+#include "drunvexa/page.h"
+#include "transforms/transformtest.h"
+
+#include <map>
+
+namespace DrunVexa {
+
+class PrintJobTest : public TransformTest {
+protected:
+    using Pages = std::vector<shared_ptr<DIZ::IDOMFixedPage>>;
+
+    explicit PrintJobTest(eFormat format) : m_input(IInput::create(root, format)) {}
+    template<class Input> shared_ptr<Input> getInput() const { return DIZ::dynamicCast<Input>(m_input); }
+
+    static std::string bytes(std::initializer_list<int> values) { return {values.begin(), values.end()}; }
+    static std::string words(std::initializer_list<int> values); // big-endian
+    // Between UELs, behind a header with these statements.
+    static std::string pjlJob(const std::string& statements, const std::string& language, const std::string& body);
+
+    shared_ptr<IDocumentAssembly> open(const std::string& job);
+    // Of all documents. An error in the job is thrown.
+    Pages pagesOf(const std::string& job);
+    // The message of that error; empty when there is none.
+    std::string errorMessageOf(const std::string& job);
+
+    // The top left pixels, with '/' between the rows: '#' is black, '.' white, "rgbcmy" are the other primaries, and
+    // '?' is all else.
+    static std::string describe(const CPicture& picture, uint32_t width, uint32_t height);
+    static uint32_t countInk(const CPicture& picture);
+    // "PageCopies=1 PageDuplex=OneSided "
+    static std::string describeTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket);
+
+    // A built-in TrueType font, cut up as a driver does for a download.
+    struct CCutFont {
+        struct CGlyph {
+            int index;
+            std::string outline;
+        };
+        std::string tables; // the data of the segment "GT"
+        std::map<char, CGlyph> glyphs;
+    };
+    CCutFont cutFont(std::string_view name, std::string_view letters);
+
+private:
+    const shared_ptr<IInput> m_input;
+};
+
+} // namespace DrunVexa

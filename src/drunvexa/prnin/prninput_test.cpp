@@ -1,0 +1,102 @@
+// Print files of jobs in several languages, with their headers.
+#include "drunvexa/pclxlin/pxltest.h"
+#include "drunvexa/printjob/jobreader.h"
+#include "drunvexa/printjob/pjlparser.h"
+#include "drunvexa/printjob/printjobtest.h"
+
+#include "controller/teststreams.h"
+#include "dom/dommetadata.h"
+
+using namespace DIZ;
+
+namespace DrunVexa::pxl {
+namespace {
+
+class PrnInput : public PrintJobTest {
+protected:
+    PrnInput() : PrintJobTest(eFormatPRN) {}
+
+    // The colour a little way into each page; a bar between the documents.
+    std::string coloursOf(const shared_ptr<IDocumentAssembly>& assembly) {
+        std::string colours;
+        for (uint32_t i = 0; assembly->documentExists(i); ++i) {
+            const shared_ptr<IDocument> document = assembly->getDocument(i);
+            colours += i ? "|" : "";
+            for (uint32_t index = 0; document->pageExists(index); ++index)
+                colours += describe(render(document->getPage(index)->getContent(), 0.25), 12, 12).back();
+        }
+        return colours;
+    }
+
+    const std::string redPCL5 = "\033E\033&l0E\033*r3U\033*v1S\033*p0x0Y\033*c300a300b0P\033E";
+    // Its comment holds a UEL, which doesn't end the job.
+    const std::string greenXL =
+        session(page(op(ePOComment, array(TextData, std::string(universalExit))) +
+                     op(ePOSetBrushSource, array(RGBColor, bytes({0, 255, 0}))) + op(ePORectangle, box(0, 0, 96, 96))));
+    const std::string bluePostScript = "%!PS\n2 {0 0 1 setrgbcolor clippath fill showpage} repeat\n";
+};
+
+TEST_F(PrnInput, jobsOfAllLanguagesComeInOrder) {
+    const std::string file = pjlJob("@PJL JOB NAME=\"Two words\"\r\n", "PCL", redPCL5) + pjlJob("", "PCLXL", greenXL) +
+                             pjlJob("@PJL SET DUPLEX=ON\n", "PostScript", bluePostScript) +
+                             pjlJob("", "HPGL2", "IN;SP1;PA0,0;RA20000,20000;") + redPCL5 + "\033%-12345X@PJL EOJ";
+    for (const auto& assembly : {open(file), getInput<IInput>()->open(sequential(file))}) {
+        EXPECT_EQ(coloursOf(assembly), "r|g|bb|.|r");
+        EXPECT_NO_THROW(assembly->throwInputError());
+        PValue title;
+        ASSERT_TRUE(assembly->getCoreProperties()->getValue(IDOMMetadata::eCoreProperties, "title", title));
+        EXPECT_TRUE(title.getWideString() == u"Two words");
+        EXPECT_EQ(describeTicket(assembly->getDocument(1)->getJobTicket()), "");
+        EXPECT_EQ(describeTicket(assembly->getDocument(2)->getJobTicket()), "DocumentDuplex=TwoSidedLongEdge ");
+    }
+}
+
+TEST_F(PrnInput, filesWithoutAHeaderAreKnownByTheirFirstBytes) {
+    EXPECT_EQ(coloursOf(open(redPCL5)), "r");
+    EXPECT_EQ(coloursOf(open(greenXL)), "g");
+    EXPECT_EQ(coloursOf(open(bluePostScript)), "bb");
+}
+
+TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {
+    const std::string define = "\033E\033&f1y0X\033&l0E\033*p0x0Y\033*c300a300b0P\033&f1x10X\f";
+    const std::string use = pjlJob("", "PCL", "\033E\033&f1y2X\f");
+    EXPECT_EQ(coloursOf(open(pjlJob("", "PCL", define) + pjlJob("", "PCLXL", greenXL) + use)), ".|g|#");
+    EXPECT_EQ(coloursOf(open(use)), ".");
+}
+
+TEST_F(PrnInput, anErrorComesAfterTheJobsBeforeIt) {
+    const shared_ptr<IDocumentAssembly> assembly = open(pjlJob("", "PCLXL", greenXL) + pjlJob("", "ZJS", "x"));
+    EXPECT_EQ(coloursOf(assembly), "g");
+    EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
+}
+
+TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
+    const struct {
+        std::string header;
+        std::optional<ePjlLanguage> language; // none: an error
+        std::string settings = "";
+    } cases[] = {
+        {"@PJL\r\n@PJL set Paper = a4\n@PJL ENTER LANGUAGE = pclxl\n", ePjlPCLXL, "PAPER=a4;"},
+        {"@PJL SET LPARM : pcl SYMSET=PC8\n\033E", ePjlPCL5, "LPARM:PCL SYMSET=PC8;"},
+        {"@PJL SET A=\"x = y\" B=\"\"\n%PDF", ePjlPDF, "A=x = y;B=;"},
+        {"!R! RES; EXIT;\033%-12345X%!PS", ePjlPostScript},
+        {"@PJL EOJ\033%-12345X", ePjlEndOfData},
+        {"@PJL SET A=\"open\n", std::nullopt},
+        {"@PJL SET A=1", std::nullopt},
+        {"@PCL\n", std::nullopt},
+        {"plain text", std::nullopt},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.header));
+        CJobReader reader({reinterpret_cast<const uint8_t*>(c.header.data()), c.header.size()});
+        const shared_ptr<CPjlParser> parser(new CRCObjectSingle<CPjlParser>(root));
+        EXPECT_EQ(errorOf([&] { EXPECT_EQ(parser->parse(reader), c.language); }), c.language ? 0 : errPJL);
+        std::string settings;
+        for (const auto& [modifier, name, value] : parser->getAttributes("SET", ""))
+            settings += modifier + (modifier.empty() ? "" : " ") + name + "=" + value + ";";
+        EXPECT_EQ(settings, c.settings);
+    }
+}
+
+} // namespace
+} // namespace DrunVexa::pxl
