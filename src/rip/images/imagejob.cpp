@@ -38,6 +38,7 @@ bool image_job::plan_rows() {
     const int32_t ih = has_image() ? image.height : 0, mh = has_mask() ? mask.height : 0;
     const bool keyed = !key_low.empty();
     delivered = 0;
+    source = 0; // procedures that share a file rely on being called first to last
     for (image_source& s : sources)
         s.wanted = 0, s.data.clear();
     if (image_rows >= ih && (mask_rows >= mh || keyed || interleave == image_interleave::samples))
