@@ -429,6 +429,16 @@ TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     EXPECT_EQ(told, "");
 }
 
+TEST_F(PdfPages, layersDontLetColoursOutOfGroups) {
+    for (const char* use : {"/A Do", "q /B gs Q"}) {
+        Objects objects = onePage("1 0 0 rg" + cells(0) + use + cells(2),
+                                  {group("0 0 1 rg 0 0 1 1 re f"), maskOf(6), "<< /Type /OCG /Name (a) >>"});
+        objects[0] = "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [8 0 R] /D << >> >> >>";
+        EXPECT_EQ(cellsOf(render(objects)), "R.R.....") << use;
+        EXPECT_EQ(cellsOf(renderDirectly(objects)), "R.R.....") << use << ", directly";
+    }
+}
+
 TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {
     Objects objects = onePage("", {drawnFont(7), square, form("BT /Field 10 Tf 20 0 Td (a) Tj ET"),
                                    "<< /Subtype /Widget /FT /Tx /T (a) /F 4 /Rect [0 0 80 10] /AP << /N 8 0 R >> >>"});
