@@ -429,6 +429,24 @@ TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     EXPECT_EQ(told, "");
 }
 
+TEST_F(PdfPages, layersDontLetColoursOutOfGroups) {
+    for (const char* use : {"/A Do", "q /B gs Q"}) {
+        Objects objects = onePage("1 0 0 rg" + cells(0) + use + cells(2),
+                                  {group("0 0 1 rg 0 0 1 1 re f"), maskOf(6), "<< /Type /OCG /Name (a) >>"});
+        objects[0] = "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [8 0 R] /D << >> >> >>";
+        EXPECT_EQ(cellsOf(render(objects)), "R.R.....") << use;
+        EXPECT_EQ(cellsOf(renderDirectly(objects)), "R.R.....") << use << ", directly";
+    }
+}
+
+TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {
+    Objects objects = onePage("", {drawnFont(7), square, form("BT /Field 10 Tf 20 0 Td (a) Tj ET"),
+                                   "<< /Subtype /Widget /FT /Tx /T (a) /F 4 /Rect [0 0 80 10] /AP << /N 8 0 R >> >>"});
+    objects[0] = "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [9 0 R] /DR << /Font << /Field 6 0 R >> >> >> >>";
+    objects[2] = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R /Annots [9 0 R] >>";
+    EXPECT_EQ(cellsOf(renderDirectly(objects)), "..K.....");
+}
+
 TEST_F(PdfPages, oddPagesAreFound) {
     const Objects sound = onePage(cells(1), {});
     const std::pair<size_t, const char*> changes[] = {
@@ -442,6 +460,7 @@ TEST_F(PdfPages, oddPagesAreFound) {
         const shared_ptr<IPage> page = open(PdfText(objects).withTable())->getPage(0);
         EXPECT_EQ(cellsOf(render(*page)), ".K......") << text;
         EXPECT_NEAR(page->getCropBox().width, 80 * 96 / 72.0, 0.01) << text;
+        EXPECT_TRUE(page->getAnnotations().empty()) << text;
     }
     EXPECT_EQ(cellsOf(render(*open(PdfText(sound, "no header\n").withTable())->getPage(0))), ".K......");
 }

@@ -522,7 +522,13 @@ CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
 
 // Trusts the counts of the nodes that the page isn't in.
 CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
-    CDrunPtr node = getEntry(getCatalog().dictionary(), "Pages"_n);
+    const CDrunPtr catalog = getCatalog();
+    CDrunPtr node = getEntry(catalog.dictionary(), "Pages"_n);
+    // Some writers make the only page the root of the tree.
+    if (page == 0 && node.dictionary() && ps_dict_get(node.dictionary(), "Kids"_n) == ps_no_value) {
+        if (const ps_value root = ps_dict_get(catalog.dictionary(), "Pages"_n); pdf_is_ref(root))
+            return numberOf(root);
+    }
     uint64_t first = 0; // of the node's pages
     for (int level = 0; node.dictionary() && level < mostTreeLevels; ++level) {
         const CDrunPtr held = getEntry(node.dictionary(), "Kids"_n);

@@ -154,9 +154,12 @@ rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state, b
     if (ps_is_dict(doc.optional_content) && ctx->params.optional_content &&
         (doc.version >= 1.499F || ctx->params.optional_content_in_old_pdf)) {
         const dev_class& device = dev_find_class(ctx, "@pdf_optional_content");
-        if (!device.is("@null"))
+        if (!device.is("@null")) {
             if (rip_status status = dev_push(ctx, device); failed(status))
                 return status;
+            // The devices behind it stay, and must hear of what grestore puts back when it takes this one away.
+            ctx->gs->device_flags |= dev_compares_all;
+        }
     }
     return query ? pdf_ask_reports(ctx, state) : rip_status::ok;
 }

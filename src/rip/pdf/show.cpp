@@ -440,6 +440,20 @@ rip_status choose_stand_in(rip_context* ctx, pdf_exec_state& state, ps_value nam
     return font.get().is_error() ? font.get().status() : pdf_font_choose(ctx, state, font.get(), size);
 }
 
+// The appearances of fields often leave their fonts to the form's default resources. The caller's reference, or
+// ps_no_value.
+ps_value form_default_font(rip_context* ctx, pdf_document* doc, ps_value name) {
+    ps_value found = ps_ref(doc->trailer);
+    for (const ps_value key : {"Root"_n, "AcroForm"_n, "DR"_n, "Font"_n}) {
+        const ps_holder above(ctx, found);
+        if (!ps_is_dict(found))
+            return ps_no_value;
+        found = pdf_dict_get_resolved(ctx, doc, found.as<ps_dict>(), key);
+    }
+    const ps_holder fonts(ctx, found);
+    return ps_is_dict(found) ? ps_ref(ps_dict_get(found.as<ps_dict>(), name)) : ps_no_value;
+}
+
 rip_status op_font(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
@@ -452,7 +466,11 @@ rip_status op_font(rip_context* ctx, ps_object*) {
     const ps_value name = ctx->op[-1].literal();
     const ps_value named = pdf_resource_lookup(state->resources, resource_category::font, name);
     rip_status status = named == ps_no_value ? rip_status::undefined : pdf_font_choose(ctx, *state, named, size);
-    if (named == ps_no_value && std::getenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE"))
+    if (named == ps_no_value && ctx->params.repair_broken_pdf) {
+        if (const ps_holder font(ctx, form_default_font(ctx, state->document, name)); font.get() != ps_no_value)
+            status = pdf_font_choose(ctx, *state, font.get(), size);
+    }
+    if (named == ps_no_value && failed(status) && std::getenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE"))
         status = choose_stand_in(ctx, *state, name, size);
     if (failed(status) && status != rip_status::VMerror && ctx->params.repair_broken_pdf) {
         if (ctx->params.block_font_fallback)
