@@ -775,7 +775,13 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     const std::unique_ptr<image_recording> r = std::move(s.image);
     if (!r)
         return rip_status::ok;
-    // Data that ended early: white samples, and a mask that paints nothing.
+    // Data that ended early: a plain image ends there too, and a masked one goes on with a mask that paints nothing.
+    if (r->image.kind == image_kind::image && r->samples.written < r->samples.rows) {
+        if (r->samples.written == 0)
+            return rip_status::ok;
+        r->image.height = r->image.height0 = r->samples.written;
+        r->outline.clear();
+    }
     while (r->samples.written < r->samples.rows)
         if (const rip_status status = put_samples(ctx, s.samples, *r, nullptr); status != rip_status::ok)
             return status;
