@@ -207,4 +207,46 @@ grestore)");
     EXPECT_PRED_FORMAT2(IsSubstring, "/2.0 << /F (second.tif) /Inks [ /monochrome (Gold) 0.5 ]", text);
 }
 
+TEST(DistillerMarks, buildTheDocument) {
+    const struct {
+        const char *job, *expected;
+    } cases[] = {
+        {"2 2 scale [/Rect [0 0 1 1] /Title (t) /Color [1 0 0] /ANN pdfmark",
+         "/C [ 1 0 0 ] /Rect [ 0 0 2 2 ] /Subtype /Text /T (t) /Type /Annot"},
+        {"[/Rect [0 0 1 1] /Action /GoToR /File (f) /Page 3 /View [/Fit] /LNK pdfmark",
+         "/A << /D [ 2 /Fit ] /F (f) /S /GoToR"},
+        {"[/Rect [0 0 1 1] /Action << /Subtype /URI /URI (u) >> /LNK pdfmark", "/A << /S /URI /URI (u) >>"},
+        {"[/Dest /b /View [/Fit] /DEST pdfmark [/Dest /a /DEST pdfmark", "0 R /XYZ null null null ] (b) ["},
+        {"[/Title (A) /Count -2 /OUT pdfmark 3 { [/Title (B) /OUT pdfmark } repeat", "<< /Count 2 /First"},
+        {"2 { [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark } repeat", "/I << /Title (A) >>"},
+        {"[/Title (one) /DOCINFO pdfmark [/Title (two) /DOCINFO pdfmark", "/Title (one)"},
+        {"[/CropBox [1 0 3 2] /PAGES pdfmark showpage", "/CropBox [ 1 0 3 2 ]"},
+        {"[(i) (ii) (iv) (A-09) (Cover)] { [/Label 3 -1 roll /PAGELABEL pdfmark showpage } forall",
+         "/Nums [ 0 << /S /r >> 2 << /S /r /St 4 >> 3 << /P (A-0) /S /D /St 9 >> 4 << /P (Cover) >> ]"},
+        {"[{Catalog} << /X {a} >> /PUT pdfmark [/_objdef {a} /type /array /OBJ pdfmark [{a} 2 7 /PUT pdfmark "
+         "[/NamespacePush pdfmark [/_objdef {a} /type /dict /OBJ pdfmark [/NamespacePop pdfmark [{a} 8 /APPEND pdfmark",
+         "[ null null 7 8 ]"},
+        {"[/_objdef {s} /type /stream /OBJ pdfmark [{s} currentfile /ASCIIHexDecode filter /PUT pdfmark 414243>\n"
+         "[/Name (n) /FS << /EF << /F {s} >> >> /EMBED pdfmark",
+         "stream ABC"},
+        {"[/_objdef {s} /type /stream /OBJ pdfmark /d [(41) (42>)] def /i -1 def [{s} { /i i 1 add def d i get } "
+         "/ASCIIHexDecode filter /PUT pdfmark [{Catalog} {s} /Metadata pdfmark",
+         "stream AB"},
+        {"[/Span << /Lang (en) >> /BDC pdfmark [/StBMC pdfmark [/EMC pdfmark", "f EMC"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(smallPage + c.job + " all showpage");
+        EXPECT_EQ(file.complaints(), "") << c.job << file.messages;
+        EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.text()) << c.job;
+    }
+}
+
+TEST(DistillerMarks, paintFormsAndTransparency) {
+    const PDFFile file = distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all [/EP pdfmark
+[{f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
+gsave [/ca 0.5 /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
+                                "/AllowTransparency true /CompatibilityLevel 1.4");
+    EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
+}
+
 } // namespace

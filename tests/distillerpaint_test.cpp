@@ -146,6 +146,15 @@ TEST(DistillerPaint, imagesLookTheSameWithEveryFilter) {
          "/MaskDict 1 4 1 [0 1] <00000000> samples >> image",
          "RRRR",
          {"/Mask"}},
+        {flate, // one procedure for each component, all reading the job's file
+         "1 4 8 [0 1 1 0 0 0] { currentfile 1 string readhexstring pop } dup dup true 3 colorimage\n"
+         "FF 00 00 FF 00 00 FF 00 00 FF 00 00\n",
+         "RRRR"},
+        {flate, // both come from the job's file, the whole mask first
+         "<< /ImageType 3 /InterleaveType 3 /DataDict 1 2 8 rgb currentfile /ASCIIHexDecode filter samples "
+         "/MaskDict 1 2 1 [0 1] currentfile /ASCIIHexDecode filter samples >> image\n00 00> FF0000 FF0000>\n",
+         "RRRR",
+         {"/Mask"}},
     });
 }
 

@@ -63,6 +63,7 @@ TEST(DistillerText, showsJoinOnALine) {
         {"(a) show 2 0 rmoveto (b) show 10 8 moveto (c) show", "[(a)-200(b)]TJ 0 -1.2 Td (c)Tj"},
         {"(abc) [5 6 7] xshow", "[(a)100(bc)]TJ"},
         {"{ pop pop 0.5 setgray } (ab) kshow", "(a)Tj 0.5 g (b)Tj"},
+        {"(ab) false charpath fill", "(ab)Tj"},
         {"(a) show -99 -99 moveto (outside) show 10 20 moveto (  ) show", "(a)Tj"},
     };
     for (const auto& c : cases)
@@ -137,11 +138,32 @@ TEST(DistillerText, embeddedGlyphsLieWhereTheirOutlinesDo) {
 
         const std::string letters = std::string(c.text).size() == 10 ? "2" : "1";
         const PDFFile outlines = distil(start + " 0 " + letters + " 2 index length 1 sub { 1 index exch " + letters +
-                                        " getinterval false charpath 2 index 2 index rmoveto } for fill clear");
+                                        " getinterval false charpath 2 index 2 index rmoveto } for eofill clear");
         const std::string a = text.picture(), b = outlines.picture();
         EXPECT_GT(countOf(a, "#"), 200) << c.font;
         EXPECT_EQ(strayPixels(a, b) + strayPixels(b, a), 0) << c.font;
     }
+}
+
+TEST(DistillerText, outlinesJoinedWithOtherShapesStayAPath) {
+    const PDFFile file = distil("/Helvetica 20 selectfont 9 9 moveto (l) false charpath 0 0 lineto 50 0 lineto fill");
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "BT", file.content());
+}
+
+TEST(DistillerText, theHostNamesTheFontsOfDrivers) {
+    const PDFFile file = distil(trueTypeFont() + squares + R"(
+        true setglobal /HostFontInfo /Generic /Category findresource dup length dict copy /Category defineresource pop
+        false setglobal
+        /FontNameToSignature << /fontname_6 << /Plain /plain >> >> /HostFontInfo defineresource pop
+        /plain << /gidtounicode 1024 string dup 256 97 add 2 mul <0416> putinterval >> /HostFontInfo defineresource pop
+        /P /Squares findfont dup length dict copy dup begin /FontName /MSTT31c5ab01 def /OrigFontName (Plain,Bold) def
+            /OrigFontType /TrueType def end definefont 10 scalefont setfont 9 90 moveto (a) show
+
+        /Serif findfont dup length dict copy dup /FontName /TT1Ao00 put /T exch definefont
+        null dist_font_signature cvn << /psfontname (RealSerif) >> /HostFontInfo defineresource pop pop
+        dup length dict copy /U exch definefont 10 scalefont setfont 9 9 moveto (B) show)");
+    EXPECT_EQ(file.messages + fontsOf(file), "[none] Type 3 yes no;RealSerif TrueType yes yes;");
+    EXPECT_EQ(wordsOf(file), "Ж B ");
 }
 
 TEST(DistillerText, strokedFontsStayPaths) {

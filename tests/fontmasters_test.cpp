@@ -40,6 +40,7 @@ TEST(MultipleMasters, type1Instances) {
            {"/Own_0_1 f [ 0 1 ] makeblendedfont definefont pop f 2 scalefont [ 0 1 ] setweights (a) width "
             "f setfont (a) width",
             "400 100"},
+           {"f 2 scalefont setfont /Wide [ 0 1 ] $fbf (a) width /Wide [ 1 0 ] $fbf (a) width", "400 400"},
            {"{ f [ 1 ] makeblendedfont } fails { f [ 0.5 0.502 ] makeblendedfont } fails "
             "{ f [ /a 1 ] makeblendedfont } fails",
             "rangecheck rangecheck typecheck"},

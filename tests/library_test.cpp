@@ -104,6 +104,10 @@ TEST(Library, resources) {
     check({{"(Times-Bold*) { = } 200 string /Font resourceforall", "Times-Bold Times-BoldItalic"},
            {"(NimbusSansFallback-Japan1-90ms-RKSJ-H) { = } 200 string /Font resourceforall",
             "NimbusSansFallback-Japan1-90ms-RKSJ-H"},
+           // Loading both resources of every pair would take minutes.
+           {"0 (*) { dup (Courier) eq exch (NimbusSansFallback-GB1-GBK-EUC-H) eq or { 1 add } if } 200 string /Font "
+            "resourceforall = (NimbusSansFallback-GB1-90ms*) { = } 200 string /Font resourceforall",
+            "2"},
            {"0 (*) { pop 1 add exit } 200 string /CMap resourceforall =", "1"},
            {"(*-Korea1) { cvn /CIDFont findresource /CIDSystemInfo get /Ordering get = } 200 string /CIDFont "
             "resourceforall",
@@ -123,6 +127,66 @@ TEST(Library, resources) {
             "[ /Encoding /CharSet /ProcSet /Halftone /ColorSpace /ColorRendering ] "
             "{ /c exch def (*) { cvn c findresource pop } 99 string c resourceforall } forall",
             ""}});
+}
+
+TEST(Library, aCMapScalesItsFontsAndNamesMissingGlyphs) {
+    check({{"/CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName /Own def /CMapType 1 def "
+            "/CIDSystemInfo [ null ] def 0 beginusematrix [ 2 0 0 2 0 0 ] endusematrix "
+            "1 begincodespacerange <00> <ff> endcodespacerange 1 beginnotdefchar <05> 843 endnotdefchar "
+            "endcmap /Own currentdict /CMap defineresource pop end end "
+            "/X /Own [ /NimbusSansFallback-Japan1 ] composefont 10 scalefont setfont <05> stringwidth pop =",
+            "20"}});
+}
+
+TEST(Library, objectsWithoutATextArePrintedByKind) {
+    check({{"[ null currentfile gstate 1 dict (a) noaccess ] == mark == save dup == restore "
+            "/Courier findfont /FID get ==",
+            "[ -null- -file- -gstate- << >> -string- ]  -mark-  -save-  -font-"}});
+}
+
+TEST(Library, theExecutiveGoesOnAfterAnError) {
+    PsInstance instance("");
+    instance.runJob("executive\nnothing\n6 7 mul =\n");
+    const std::string output = instance.takeOutput();
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "undefined", output);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "42\nDRUN> %%[ End of interactive mode ]%%", output);
+}
+
+// The file has no cross-reference table, so the reader has to look for its objects.
+TEST(Library, onePageOfAPDFFile) {
+    check({{R"((%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Count 2/Kids[3 0 R 4 0 R]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 8 8]>> endobj
+4 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 6 4]/Rotate 90>> endobj
+trailer <</Root 1 0 R>>
+) << >> /ReusableStreamDecode filter
+<< /EndPage { exch pop 2 ne dup { currentpagedevice /PageSize get { cvi = } forall } if } >> setpagedevice
+2 PDFrunmultipage)",
+            "%%[ Damaged/invalid PDF file detected ]%% %%[ Attempting repair... ]%% 4 6"}},
+          smallPage);
+}
+
+TEST(Library, commentsOfProxyImages) {
+    const std::string reader = R"(
+        (%lib%opi.ps) run
+        /told { % text comment version told -: prints the value that the comment gives
+            /version exch def OPIdict version 2 lt { /Comments1.3 } { /Comments2.0 } ifelse get exch get exec
+            OPIdict /Values get version get dup { exch =print == } forall
+            [ 1 index { pop } forall ] { 1 index exch undef } forall pop
+        } def)";
+    check({{"[ /ALDImageID /ALDObjectComments ] { (: a b) exch 1.3 told } forall", "ID(a b)  Comments(a b)"},
+           {"[ /ALDImageCropRect /ALDImageCropFixed /ALDImagePosition /ALDImageResolution /ALDImageColor /ALDImageType "
+            "/ALDImageGrayMap ] { (: 1 2) exch 1.3 told } forall",
+            "CropRect[ 1 2 ]  CropFixed[ 1 2 ]  Position[ 1 2 ]  Resolution[ 1 2 ]  Color[ 1 2 ]  ImageType[ 1 2 ]  "
+            "GrayMap[ 1 2 ]"},
+           {"(: Spot) /ALDImageColorType 1.3 told (: true) /ALDImageOverprint 1.3 told "
+            "(: false) /ALDImageTransparency 1.3 told",
+            "ColorType/Spot  Overprinttrue  Transparencyfalse"},
+           {"(: (a)) /MainImage 2.0 told (: 1 2) /ImageDimensions 2.0 told (: 3) /ImageCropRect 2.0 told "
+            "(: true) /ImageOverprint 2.0 told",
+            "MainImage(a)  Size[ 1 2 ]  CropRect[ 3 ]  Overprinttrue"}},
+          reader);
 }
 
 TEST(Library, selfContainedProcedures) {

@@ -523,3 +523,9 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_THROW(show("Unknown"), IEDLError);
     EXPECT_THROW(show("DejaVuSerif", "/FontFile2 4 0 R"), IEDLError);
 }
+
+// The object is read while the operands of Tf and of the page's procedure lie on the stack.
+TEST_F(PdfPages, unbalancedBracketsStayInsideTheirObject) {
+    for (const char* font : {"<< /Type /Font /Widths 1 2 ] >>", "<< /Type /Font /Widths [ 1 >>", "<< /Type /Font"})
+        EXPECT_EQ(cellsOf(render(onePage("BT /A 9 Tf ET" + cells(1), {font}))), ".K......") << font;
+}

@@ -6,6 +6,7 @@
 #include "controller/edlerror.h"
 #include "dom/domcolorspace.h"
 #include "dom/domimage.h"
+#include "drunvexa/imagecache.h"
 
 #include <gtest/gtest.h>
 
@@ -74,6 +75,30 @@ TEST_F(PDFImages, filtersOfTheEngine) {
     EXPECT_EQ(rowsOf(image("\xfb*\x80", {eImageRunLength})), "******");
     root->clearCaches();
     EXPECT_EQ(rowsOf(image("\xfb+\x80", {eImageRunLength})), "++++++");
+}
+
+// Flate data is decoded anew for each reader, by the SDK itself, unless the environment says otherwise.
+TEST_F(PDFImages, flateVariables) {
+    const std::string_view packed("\x78\x9c\x4b\x4c\x4a\x4e\x49\x4d\x03\x00\x08\x1e\x02\x56", 14); // abcdef
+    IDOMPDFImage::Data data;
+    data.imageSerial = 1;
+    data.stream = stream(packed);
+    data.filterKinds = {eImageFlate};
+    data.space = gray;
+    data.width = 3;
+    data.height = 2;
+    data.bitsPerComponent = 8;
+    DrunVexa::CImageCache cache(root->createSession());
+    const auto isKept = [&] { return cache.getImageDecompressor(data) == cache.getImageDecompressor(data); };
+    EXPECT_FALSE(isKept());
+    for (const char* variable : {"DV_SHOULD_CACHE_FLATE", "DV_USE_INTERPRETER_FOR_FLATE"}) {
+        setenv(variable, "1", 1);
+        EXPECT_TRUE(isKept()) << variable;
+        EXPECT_EQ(rowsOf(image(packed, {eImageFlate})), "abcdef") << variable;
+        unsetenv(variable);
+        cache.clear();
+        root->clearCaches();
+    }
 }
 
 // Its space and depth come from the data.

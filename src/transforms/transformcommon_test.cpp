@@ -146,3 +146,22 @@ TEST_F(TransformWalk, strippedTextLooksTheSame) {
     EXPECT_FALSE(containsNode(*page->getContent(), hasText));
     EXPECT_EQ(render(page->getContent()).countDifferences(before), 0u);
 }
+
+// Painted one by one, glyphs that overlap would show through each other.
+TEST_F(TransformWalk, splitGlyphsWithASeeThroughPatternKnockEachOtherOut) {
+    for (const bool seeThrough : {false, true}) {
+        const std::string cell = "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"
+                                 "/Resources<</ExtGState<</Half<</ca 0.5>>>>>>";
+        const auto document = openPDF({"/Pattern cs /P scn BT /F 40 Tf -20 Tc 6 6 Td (HH) Tj ET"},
+                                      "/Pattern<</P 10 0 R>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>",
+                                      {stream(cell, seeThrough ? "/Half gs 0 0 9 9 re f" : "0 0 9 9 re f")});
+        shared_ptr<IDOMNode> parts;
+        ASSERT_TRUE(containsNode(*document->getPage(0)->editContent(), [&](IDOMNode& node) {
+            if (auto* run = dynamic_cast<IDOMGlyphs*>(&node))
+                parts = run->split();
+            return parts != nullptr;
+        }));
+        const auto group = dynamicCast<IDOMTransparencyGroup>(parts);
+        EXPECT_EQ(group && group->getKnockout(), seeThrough);
+    }
+}

@@ -121,6 +121,8 @@ TEST_F(FontFiles, rangesOfCharacters) {
     EXPECT_EQ(pages[1], 0u);
     Font::getCodePageRanges({{0x411, 1}, {0xe01, 2}}, pages);
     EXPECT_TRUE(pages[0] & 1 << 2 && pages[0] & 1 << 16 && !(pages[0] & 1 << 3) && pages[1] & 1 << 17);
+    Font::getCodePageRanges({{0xac00, 1}}, pages);
+    EXPECT_EQ(pages[0], 1u << 19 | 1u << 21) << "a Hangul syllable is in both Korean code pages";
 }
 
 TEST_F(FontFiles, compactFontsAreWrittenAnew) {

@@ -43,10 +43,9 @@ protected:
     }
     shared_ptr<COTFFont> load(const Font& font) { return COTFFont::create(root, font); }
 
-    // Another reader's opinion, where it is installed.
+    // Another reader's opinion.
     static void expectSound(const Font& font) {
-        if (!std::filesystem::exists("/usr/bin/ots-sanitize"))
-            return;
+        ASSERT_TRUE(std::filesystem::exists("/usr/bin/ots-sanitize")) << "run scripts/setup test";
         CEDLString bytes, path = testing::TempDir() + "font" + std::to_string(dizRandom()) + ".otf";
         ASSERT_TRUE(IInputStream::readAllToString(font->getStream(), bytes));
         dizWriteWholeFile(path, CEDLBuffer(bytes.data(), uint32_t(bytes.size())));

@@ -2,6 +2,7 @@
 
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
+#include "rip/distiller/document/document.h"
 #include "rip/distiller/images/images.h"
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/text/text.h"
@@ -15,6 +16,7 @@ std::span<const dist_area* const> dist_areas() {
         &dist_job_area,
         &dist_job_ticket_area,
         &dist_forms_area,
+        &dist_document_area,
         &dist_colour_area,
         &dist_images_area,
         &dist_text_area,

@@ -22,6 +22,10 @@ rip_folder(distiller
     device/outputtype.cpp
     device/pageend.cpp
     device/paths.cpp
+    document/contentmarks.cpp
+    document/interactive.cpp
+    document/labels.cpp
+    document/pdfmark.cpp
     images/capture.cpp
     images/compression.cpp
     images/encoded.cpp
@@ -39,6 +43,7 @@ rip_folder(distiller
     text/fontdicts.cpp
     text/fontfiles.cpp
     text/fonts.cpp
+    text/hostfonts.cpp
     text/show.cpp
     text/textobject.cpp
     text/tounicode.cpp

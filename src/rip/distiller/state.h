@@ -76,7 +76,6 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     std::string file_name, temp_prefix;
     dist_kerning kerning;
     bool keeps_clipped_marks = false; // marks that lie wholly outside the clip are written too
-    bool remove_duplicate_counter_masks = false;
 
     // ----- of the job
     std::unique_ptr<dist_writer> writer;

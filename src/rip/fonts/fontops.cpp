@@ -32,7 +32,9 @@ rip_status op_definefont(rip_context* ctx, ps_object*) {
         return status;
     const ps_value font = *ctx->op--;
     replace_operand(ctx, *ctx->op, font);
-    return rip_status::ok;
+    // The distiller's start-up files look the fonts of drivers up among those of the host.
+    const ps_value hook = ctx->distiller ? ps_name_intern(ctx, ".definedfont") : ps_no_value;
+    return hook.is_name() && ps_dict_find(ctx->systemdict, hook) ? ps_exec(ctx, hook.executable()) : rip_status::ok;
 }
 
 rip_status op_findfont(rip_context* ctx, ps_object*) {

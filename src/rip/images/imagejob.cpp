@@ -38,6 +38,7 @@ bool image_job::plan_rows() {
     const int32_t ih = has_image() ? image.height : 0, mh = has_mask() ? mask.height : 0;
     const bool keyed = !key_low.empty();
     delivered = 0;
+    source = 0; // procedures that share a file rely on being called first to last
     for (image_source& s : sources)
         s.wanted = 0, s.data.clear();
     if (image_rows >= ih && (mask_rows >= mh || keyed || interleave == image_interleave::samples))
@@ -107,6 +108,41 @@ ps_value image_job::read(bool& ended) {
         complete = s.data.size() == s.wanted ? complete + 1 : 0;
         source = (source + 1) % sources.size();
     }
+    return rip_status::ok;
+}
+
+// Two filters on one file cannot be read in turns. Jobs that do this send the whole mask first.
+bool image_job::mask_precedes_image() const {
+    if (from_document || interleave != image_interleave::separate || !key_low.empty() || !has_image() || !has_mask())
+        return false;
+    const auto bottom = [](const image_source& s) {
+        const file_body* f = ps_as_file(s.file)->body;
+        while (ps_is_file(f->underlying))
+            f = ps_as_file(f->underlying)->body;
+        return f;
+    };
+    const ps_file* first = ps_as_file(sources[0].file);
+    return first->body != ps_as_file(sources[1].file)->body && first->body != bottom(sources[0]) &&
+           bottom(sources[0]) == bottom(sources[1]) && ps_file_chain_delimited(first);
+}
+
+// Reads the mask's filter past its end-of-data marker; the rows are then taken from memory.
+ps_value image_job::read_whole_mask() {
+    constexpr size_t most = size_t{256} << 20;
+    const size_t size = mask_row_bytes() * static_cast<size_t>(mask.height);
+    if (size > most)
+        return rip_status::limitcheck;
+    image_source& s = sources[0];
+    s.wanted = size + 4096;
+    for (bool ended = false; !ended;) {
+        if (const ps_value result = read(ended); !(result == rip_status::ok))
+            return result;
+        s.data.resize(std::min(s.data.size(), size));
+    }
+    const ps_value file = ps_file_of_bytes(ctx, std::exchange(s.data, {}));
+    if (!ps_is_file(file))
+        return file;
+    ps_unref(ctx, std::exchange(s.file, file));
     return rip_status::ok;
 }
 
@@ -278,7 +314,7 @@ ps_value image_job::run() {
                 status = image_colour_install(ctx, colour);
             break;
         case stage::begin:
-            next = stage::next_rows;
+            next = mask_precedes_image() ? stage::mask_ahead : stage::next_rows;
             drops = record.skip_data || (record.height0 == 0 && record.mask_height0 == 0);
             if (drops)
                 break;
@@ -291,6 +327,11 @@ ps_value image_job::run() {
             } else if (failed(status)) {
                 begun = false;
             }
+            break;
+        case stage::mask_ahead:
+            if (const ps_value result = read_whole_mask(); !(result == rip_status::ok))
+                return result;
+            next = stage::next_rows;
             break;
         case stage::next_rows:
             drops |= std::exchange(record.skip_data, false);

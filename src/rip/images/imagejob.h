@@ -60,7 +60,7 @@ public:
     bool from_document = false; // its data may be left unread
 
 private:
-    enum class stage : uint8_t { install_colour, begin, next_rows, read, deliver, end, drain, done };
+    enum class stage : uint8_t { install_colour, begin, mask_ahead, next_rows, read, deliver, end, drain, done };
 
     bool has_image() const { return image.height > 0 && image.width > 0; }
     bool has_mask() const { return mask.height > 0 && mask.width > 0; }
@@ -69,6 +69,8 @@ private:
 
     bool plan_rows(); // false: there are no more
     ps_value read(bool& ended);
+    bool mask_precedes_image() const;
+    ps_value read_whole_mask();
     ps_value wait(const cont_frame* top) const;
     rip_status deliver();
     void take_image_row(const uint8_t* data);

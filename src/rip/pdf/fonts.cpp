@@ -359,8 +359,10 @@ private:
         if (ctx->params.block_font_fallback)
             return {};
         if (data.characters == source_kind::collection) {
-            if (const substitute_faces found = font_for_collection(ctx, ordering_of(described), wanted))
-                return found;
+            // Columns look best in one font, and only the wide one is sure to have their punctuation.
+            if (!name_of(font, "Encoding"_n).ends_with('V'))
+                if (const substitute_faces found = font_for_collection(ctx, ordering_of(described), wanted))
+                    return found;
             if (face_program* wide = wide_font(ctx))
                 return {wide, wide};
         }

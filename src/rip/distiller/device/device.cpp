@@ -156,7 +156,7 @@ void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content) {
 }
 
 rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    if (code == control::gsaved || code == control::grestored || !node->data)
+    if (code == control::gsaved || !node->data)
         return dev_control_next(ctx, code, data, argument, node->next);
     for (const dist_area* area : dist_areas())
         if (area->control)

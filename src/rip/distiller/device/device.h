@@ -24,6 +24,10 @@ void dist_paint_pending(dist_content& content);
 
 // ----- gstate.cpp
 
+// In the order of blend_mode.
+inline constexpr const char* dist_blend_mode_names[] = {
+    "Normal",    "Multiply",  "Screen",  "Difference", "Darken",     "Lighten", "ColorDodge", "ColorBurn",
+    "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
 // Would dist_mark_begin write nothing?
 bool dist_state_in_force(dist_content& content);
 // A soft mask that transparency parameters can name from now on. It lies where `to_device` puts its form.

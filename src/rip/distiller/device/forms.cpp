@@ -341,7 +341,8 @@ rip_status dist_form_end(dist_content& outer) {
     const std::unique_ptr<dist_content> form = std::move(parent->nested);
     dist_object& object = *form->part<bracket>().object;
     RETURN_IF_FAILED(dist_content_into(*form, object));
-    RETURN_IF_FAILED(dist_obj_write(outer.state, object));
+    if (form->part<bracket>().paints_itself) // any other one has a name, by which later marks may add to it
+        RETURN_IF_FAILED(dist_obj_write(outer.state, object));
     parent->transparency_seen |= form->transparency_seen;
 
     bracket* around = parent->find_part<bracket>();

@@ -18,7 +18,7 @@ struct dist_form_placement {
 // The marks that follow go into the object, in the present user space, until dist_form_end. The caller has put BBox and
 // the like into its dictionary.
 void dist_form_begin(dist_content& content, dist_object& object);
-// Ends and writes the innermost form that is nested in `outer`. undefined: none was begun.
+// Ends the innermost form that is nested in `outer`. undefined: none was begun.
 // A form inside another one is painted into that at once.
 rip_status dist_form_end(dist_content& outer);
 // Paints a form that was ended, in the present user space. This replaces the painting by dist_form_end just before.

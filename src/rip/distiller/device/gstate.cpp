@@ -93,15 +93,12 @@ void put_rendering(dist_state& state, dist_dict& dict, const dist_dict* before, 
 }
 
 void put_transparency(dist_state& state, dist_dict& dict, const tr_params& before, const tr_params& wanted) {
-    static constexpr const char* mode_names[] = {
-        "Normal",    "Multiply",  "Screen",  "Difference", "Darken",     "Lighten", "ColorDodge", "ColorBurn",
-        "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
     if (wanted.fill_alpha != before.fill_alpha)
         dict["ca"] = wanted.fill_alpha;
     if (wanted.stroke_alpha != before.stroke_alpha)
         dict["CA"] = wanted.stroke_alpha;
     if (wanted.mode != before.mode)
-        dict["BM"] = dist_name{mode_names[static_cast<size_t>(wanted.mode)]};
+        dict["BM"] = dist_name{dist_blend_mode_names[static_cast<size_t>(wanted.mode)]};
     if (wanted.alpha_is_shape != before.alpha_is_shape)
         dict["AIS"] = wanted.alpha_is_shape != 0;
     if (wanted.soft_mask != before.soft_mask)

@@ -138,7 +138,6 @@ rip_status dist_open(rip_context* ctx, const char* text) {
     state->temp_prefix = options.temp_prefix;
     if (ctx->dom)
         state->kerning = sdk_kerning();
-    state->remove_duplicate_counter_masks = environment_number("D_REMOVE_DUPLICATE_CNTRMASK", 0) != 0;
     RETURN_IF_FAILED(dist_set_params(*state, dist_default_params()));
 
     RETURN_IF_FAILED(dev_set_base(ctx, distpage_device));

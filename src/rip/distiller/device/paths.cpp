@@ -1,6 +1,7 @@
 // Paths, and filling and stroking them.
 #include "rip/distiller/device/device.h"
 
+#include "rip/distiller/text/text.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/walk.h"
 
@@ -191,8 +192,11 @@ void dist_paint_pending(dist_content& content) {
 rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule) {
     if (path_clipped_away(content, path, 0, 0))
         return rip_status::ok;
-    RETURN_IF_FAILED(dist_mark_begin(content));
     const bool evenodd = rule == fill_rule::evenodd;
+    if (const rip_status text = evenodd ? rip_status::ok : dist_emit_glyph_path_as_text(content, path);
+        text != rip_status::ok)
+        return failed(text) ? text : rip_status::ok;
+    RETURN_IF_FAILED(dist_mark_begin(content));
     if (const rip_status special = dist_special_fill(content, path, evenodd); special != rip_status::ok)
         return failed(special) ? special : content.state.error;
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));

@@ -243,7 +243,6 @@ const dist_request_row job_requests[] = {
      }},
     {"distsetfilename", set_file_name},
     {"diststartjob", start_job},
-    {"pdfmark", take_mark},
     {"setdistillerparams", dist_op_setdistillerparams},
     {"setoverprintmode", set_overprint_mode},
     {"", [](dist_content&) { return rip_status::ok; }},

@@ -61,23 +61,25 @@ int descriptor_flags(dist_state& state, const dist_face& face) {
         style |= flag_fixed_pitch;
     if (latin && !d.straight_letters)
         style |= flag_serif;
-    if (d.font.top.italic_angle != 0 || named("Italic") || named("Oblique"))
+    if (d.font.top.italic_angle != 0 || named("Italic") || named("Oblique") || (face.host && face.host->italic))
         style |= flag_italic;
-    if (d.bold || d.stem_v > 120 || named("Bold"))
+    if (d.bold || d.stem_v > 120 || named("Bold") || (face.host && face.host->bold))
         style |= flag_force_bold;
     return (latin ? flag_nonsymbolic : flag_symbolic) | (face.flags.value_or(style) & flags_of_style);
 }
 
 // Twelve bytes, or none.
-std::string_view panose_of(const dist_panose_params& panose, std::string_view name) {
+std::string_view panose_of(const dist_panose_params& panose, const dist_face& face) {
+    if (face.host && !face.host->panose.empty())
+        return face.host->panose;
     const auto listed = [&panose](std::string_view wanted) -> std::string_view {
         for (const auto& [font, style] : panose.database)
             if (font == wanted)
                 return style;
         return {};
     };
-    if (!listed(name).empty())
-        return listed(name);
+    if (!listed(face.name).empty())
+        return listed(face.name);
     const bool has_default = panose.default_style.find_first_not_of('\0') != std::string::npos;
     return has_default ? std::string_view(panose.default_style) : listed("DefaultPanoseStyle");
 }
@@ -102,7 +104,7 @@ dist_dict dist_font_descriptor_fill(dist_state& state, const dist_face& face, co
     if (face.embedded || d.x_height != 0)
         dict["XHeight"] = std::round(d.x_height);
     if (face.by_cid && state.params.panose.enabled)
-        if (const std::string_view panose = panose_of(state.params.panose, face.name); !panose.empty())
+        if (const std::string_view panose = panose_of(state.params.panose, face); !panose.empty())
             dict["Style"] = dist_dict{{"Panose", dist_string{std::string(panose)}}};
     dict.merge(face.descriptor);
     return dict;

@@ -47,6 +47,8 @@ const ps_dict* dict_entry(rip_context* ctx, const ps_dict* dict, std::string_vie
 
 std::u16string dist_glyph_unicode(dist_state& state, const dist_face& face, const text_code& shown) {
     rip_context* ctx = state.ctx;
+    if (const dist_host_font* host = dist_host_font_of(state, shown); host && host->character_of(shown))
+        return {host->character_of(shown)};
     const int32_t options = state.params.off_drun_optimizations;
     const int32_t unread =
         face.kind == dist_face_kind::truetype ? font_no_truetype_unicode : font_no_charstring_unicode;
@@ -151,7 +153,10 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
         if (!copy_outline(ctx, face, 0))
             face.outlines.glyphs[0] = {};
     }
-    const std::string_view name = dist_font_name(ctx, shown.font);
+    std::string_view name = dist_font_name(ctx, shown.font);
+    face.host = dist_host_font_of(state, shown);
+    if (face.host && !face.host->name.empty() && !(state.params.off_drun_optimizations & font_keeps_driver_name))
+        name = face.host->name;
     face.name = dist_font_base_name(state, name.empty() ? face.description.font.name : name, face.kind);
     take_descriptor_entries(ctx, shown.font, face);
     if (face.embedded && !face.subset)

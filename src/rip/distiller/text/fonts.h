@@ -1,7 +1,7 @@
 // The fonts of a job: the glyphs that were shown, and the codes that they got.
 #pragma once
 
-#include "rip/distiller/device/content.h"
+#include "rip/distiller/areas.h"
 #include "rip/fonts/textrun.h"
 #include "rip/fonts/truetype/writer.h"
 
@@ -13,6 +13,7 @@ namespace rip {
 // Bits of OffDrunOptimizations.
 enum dist_font_option : int32_t {
     font_keeps_copyright = 1 << 3,
+    font_keeps_driver_name = 1 << 8,
     font_no_truetype_unicode = 1 << 10, // GlyphNames2Unicode is not read
     font_keeps_unique_id = 1 << 12,
     font_no_unicode_from_names = 1 << 23,
@@ -62,12 +63,24 @@ struct dist_collection {
     auto operator<=>(const dist_collection&) const = default;
 };
 
+// The font of the host that a driver has made a downloaded font from.
+struct dist_host_font {
+    std::string name;
+    std::string characters; // two bytes for each glyph
+    std::string panose;     // twelve bytes, or none
+    uint32_t first_glyph = 0;
+    bool bold = false, italic = false;
+
+    char16_t character_of(const text_code& shown) const; // 0: unknown
+};
+
 // What is kept of one font program, or of one font whose glyphs are procedures.
 struct dist_face {
     dist_face_kind kind = dist_face_kind::procedures;
     std::string name; // without a subset tag
     bool embedded = true, subset = true, by_cid = false;
     dist_collection collection;
+    const dist_host_font* host = nullptr;
 
     // The program is held so that no other one comes to lie at its address; everything that is written is a copy.
     std::unique_ptr<glyph_program, void (*)(glyph_program*)> program{nullptr, program_release};
@@ -91,6 +104,7 @@ struct dist_font_table {
     std::deque<dist_face> faces;
     std::multimap<const glyph_program*, dist_face*> by_program;
     std::map<uint64_t, dist_face*> by_serial; // of the fonts whose glyphs are procedures
+    std::map<uint64_t, dist_host_font> hosts; // by the serial of the downloaded font
     std::set<std::string, std::less<>> latin_names;
     std::set<std::string> base_names; // that were written with a subset tag
     int32_t anonymous = 0;
@@ -118,6 +132,12 @@ bool dist_font_is_restricted(const dist_state& state, const ps_dict* font);
 bool dist_glyph_is_embedded(dist_state& state, const text_code& shown);
 // The name as a PDF font may have it.
 std::string dist_font_base_name(dist_state& state, std::string_view name, dist_face_kind kind);
+
+// ----- hostfonts.cpp
+
+extern const dist_request_row dist_font_requests[];
+// Null: the font is none of the host's.
+const dist_host_font* dist_host_font_of(dist_state& state, const text_code& shown);
 
 // ----- type3.cpp
 

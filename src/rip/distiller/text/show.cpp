@@ -139,8 +139,31 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
 
 } // namespace
 
+rip_status dist_emit_glyph_path_as_text(dist_content& content, const rip_path* path) {
+    // Where glyphs overlap, a path paints once and text paints twice.
+    const tr_params& t = content.transparency;
+    if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph || content.text_render_mode != mode_fill ||
+        t.fill_alpha != 1 || t.mode != blend_mode::normal || t.soft_mask)
+        return rip_status::ok;
+    std::vector<text_glyph> glyphs;
+    bool within_glyph = false;
+    for (uint32_t i = 0, marker = 0; i < path->count; ++i) {
+        if (path->ops[i] == path_op::glyph) {
+            const device_point origin{path->slots[i].x0, path->slots[i].y0};
+            text_glyph glyph;
+            within_glyph = text_glyph_of_marker(content.ctx, path->glyphs[marker++], origin, glyph);
+            if (within_glyph)
+                glyphs.push_back(glyph);
+        } else if (!within_glyph && path->ops[i] != path_op::move) {
+            return rip_status::ok;
+        }
+    }
+    return glyphs.empty() || within_glyph ? rip_status::ok : show_program_glyphs(content, glyphs);
+}
+
 const dist_area dist_text_area = {
     .fill_slots = [](dev_class& device) { device.text = take_text; },
+    .requests = dist_font_requests,
     .control = text_control,
     .job_end = dist_fonts_emit,
 };

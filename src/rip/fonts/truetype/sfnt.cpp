@@ -22,7 +22,8 @@ bool sfnt_file::open(font_bytes file, int font) {
         return false;
     for (size_t i = 0; i < count && at + 28 + i * 16 <= file.size(); ++i) {
         const size_t place = at + 12 + i * 16;
-        rows.push_back({be32_at(file, place), be32_at(file, place + 8), be32_at(file, place + 12)});
+        rows.push_back(
+            {be32_at(file, place), be32_at(file, place + 8), be32_at(file, place + 12), be32_at(file, place + 4)});
     }
     const font_bytes cmap = table(sfnt_tag("cmap"));
     for (size_t i = 0; i < be16_at(cmap, 2) && 12 + i * 8 <= cmap.size(); ++i)
@@ -35,6 +36,11 @@ font_bytes sfnt_file::table(uint32_t tag) const {
         if (r.tag == tag)
             return part_of(data, r.offset, r.length);
     return {};
+}
+
+uint32_t sfnt_file::checksum(uint32_t tag) const {
+    const auto found = std::ranges::find(rows, tag, &row::tag);
+    return found == rows.end() ? 0 : found->checksum;
 }
 
 const cmap_entry* sfnt_file::find_cmap(uint32_t platform, uint32_t encoding) const {

@@ -47,14 +47,15 @@ public:
     // Fonts of a collection are numbered. False: it is no sfnt.
     bool open(font_bytes file, int font = 0);
 
-    font_bytes table(uint32_t tag) const; // as far as it is there; empty: none
+    font_bytes table(uint32_t tag) const;  // as far as it is there; empty: none
+    uint32_t checksum(uint32_t tag) const; // as the directory has it
     bool has(uint32_t tag) const { return !table(tag).empty(); }
     std::span<const cmap_entry> cmaps() const { return maps; }
     const cmap_entry* find_cmap(uint32_t platform, uint32_t encoding) const; // null: none
 
 private:
     struct row {
-        uint32_t tag, offset, length;
+        uint32_t tag, offset, length, checksum;
     };
     font_bytes data;
     std::vector<row> rows;

@@ -268,10 +268,8 @@ struct bit_writer {
     void align() { left = 0; }
 };
 
-// What jbig2dec makes of the page; nothing when it isn't installed.
-std::optional<jbig2_bitmap> reference(const bytes& segments) {
-    if (std::system("command -v jbig2dec >/dev/null") != 0)
-        return std::nullopt;
+// What jbig2dec makes of the page.
+jbig2_bitmap reference(const bytes& segments) {
     static const std::string run = std::to_string(std::random_device()());
     const std::string packed = platform::join_path(platform::temp_folder(), "vexa-jbig2-test-" + run + ".jb2");
     const std::string plain = packed + ".pbm";
@@ -295,8 +293,8 @@ std::optional<jbig2_bitmap> reference(const bytes& segments) {
 
 void expect_page(const bytes& file, const jbig2_bitmap& expected) {
     EXPECT_TRUE(decoded(file).bits == expected.bits);
-    if (const auto theirs = reference(file))
-        EXPECT_TRUE(theirs->bits == expected.bits) << "jbig2dec sees something else";
+    ASSERT_EQ(std::system("command -v jbig2dec >/dev/null"), 0) << "run scripts/setup test";
+    EXPECT_TRUE(reference(file).bits == expected.bits) << "jbig2dec sees something else";
 }
 
 TEST(JBIG2, huffmanText) {

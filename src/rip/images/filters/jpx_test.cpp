@@ -40,7 +40,6 @@ bytes read_file(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// Null when the tools aren't installed.
 class OpenJPEG : public testing::Test {
 protected:
     void SetUp() override {

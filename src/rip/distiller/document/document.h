@@ -1,0 +1,56 @@
+// What a job says about its document with `pdfmark`: named objects, annotations, outlines, labels, marked content.
+#pragma once
+
+#include "rip/distiller/areas.h"
+
+namespace rip {
+
+extern const dist_area dist_document_area;
+
+// A pdfmark, its operands copied. `{name}` has become a reference, and a file the string of its bytes.
+struct dist_mark {
+    dist_content& content;
+    dist_state& state;
+    std::string kind;
+    dist_array operands; // without the kind; the value of _objdef is a name
+
+    // The operands as keys and values, without _objdef.
+    rip_status pairs(dist_dict& result) const;
+    std::string_view object_name() const; // empty: it has no _objdef
+    // The object that the mark makes, bound to its name if it has one.
+    dist_object& define(dist_value value) const;
+};
+
+void dist_warn(dist_state& state, std::string_view text);
+
+// ----- interactive.cpp
+
+rip_status pdfmark_annotation(dist_mark& mark); // ANN, LNK
+rip_status pdfmark_outline(dist_mark& mark);
+rip_status pdfmark_dest(dist_mark& mark);
+rip_status pdfmark_article(dist_mark& mark);
+rip_status pdfmark_docview(dist_mark& mark);
+rip_status pdfmark_embed(dist_mark& mark);
+rip_status dist_interactive_finish(dist_state& state);
+
+// ----- labels.cpp
+
+rip_status pdfmark_pagelabel(dist_mark& mark);
+rip_status dist_pagelabels_finish(dist_state& state);
+
+// ----- contentmarks.cpp
+
+rip_status pdfmark_marked_content(dist_mark& mark); // MP, DP, BMC, BDC
+rip_status pdfmark_struct_mark(dist_mark& mark);    // StBMC, StBDC
+rip_status pdfmark_emc(dist_mark& mark);
+rip_status pdfmark_bp(dist_mark& mark);
+rip_status pdfmark_ep(dist_mark& mark);
+rip_status pdfmark_sp(dist_mark& mark);
+rip_status pdfmark_ps(dist_mark& mark);
+rip_status pdfmark_ni(dist_mark& mark);
+rip_status pdfmark_set_transparency(dist_mark& mark);
+void dist_emc_all(dist_content& content);
+// Takes back the SetTransparency marks of graphics states that are gone.
+void dist_transparency_restore(dist_content& content);
+
+} // namespace rip
