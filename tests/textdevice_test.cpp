@@ -2,6 +2,7 @@
 #include "psinstance.h"
 #include "rip/fonts/description.h"
 #include "rip/fonts/glyphmarkers.h"
+#include "rip/fonts/installed.h"
 #include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
