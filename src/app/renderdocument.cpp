@@ -29,6 +29,8 @@ namespace {
 // supersampled.
 constexpr double largestJPEGSide = 65500;
 constexpr double largestSampledSide = 1 << 22;
+// No run would ever finish a larger page, and each of its bands alone takes gigabytes.
+constexpr double mostPixels = 1e12;
 
 shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSpace space) {
     switch (space) {
@@ -230,7 +232,7 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     const double pixelHeight = std::round(box.height / 96 * m_options.yres);
     const double largestSide =
         m_options.outputType == OutputType::jpeg ? largestJPEGSide : largestSampledSide / m_options.aafactor;
-    if (!(pixelWidth <= largestSide && pixelHeight <= largestSide))
+    if (!(pixelWidth <= largestSide && pixelHeight <= largestSide && pixelWidth * pixelHeight <= mostPixels))
         throwError(errPageTooLarge);
     CPageImage image;
     image.page = number;

@@ -1,5 +1,7 @@
 #include "transforms/imageencoder.h"
 
+#include "common/libpack/imagecodec.h"
+#include "controller/losses.h"
 #include "dom/domimagefilter.h"
 #include "dom/domimagewriter.h"
 #include "drun/storedimage.h"
@@ -8,6 +10,7 @@
 #include "drunvexa/drunvexa.h"
 #include "transforms/transformcommon.h"
 
+#include <algorithm>
 #include <array>
 #include <set>
 
@@ -60,6 +63,42 @@ public:
 
 private:
     std::set<uint64_t> m_keys;
+};
+
+// Adds an alpha channel that hides the rows from the first damaged one on, as the painter leaves them out.
+// The source has 8 or 16 bits, and no extra channel.
+class CCutOffFrame : public IImageFrame {
+public:
+    explicit CCutOffFrame(const shared_ptr<IImageFrame>& source) : m_source(source), m_row(source->getRowBytes()) {}
+
+    uint32_t getWidth() override { return m_source->getWidth(); }
+    uint32_t getHeight() override { return m_source->getHeight(); }
+    uint8_t getBitsPerComponent() override { return m_source->getBitsPerComponent(); }
+    shared_ptr<IDOMColorSpace> getColorSpace() override { return m_source->getColorSpace(); }
+    eExtraChannelType getExtraChannelType() override { return eECAlpha; }
+    double getXResolution() override { return m_source->getXResolution(); }
+    double getYResolution() override { return m_source->getYResolution(); }
+    uint32_t getRowBytes() override { return getWidth() * getNumChannels() * (getBitsPerComponent() / 8u); }
+
+    void readScanLine(uint8_t* buffer, uint64_t size) override {
+        if (size < getRowBytes())
+            throwError(errBadArguments);
+        if (!m_cutOff) {
+            const uint64_t losses = countReportedLosses(lossImageInPart);
+            m_source->readScanLine(m_row.data(), m_row.size());
+            m_cutOff = countReportedLosses(lossImageInPart) != losses;
+        }
+        const size_t sample = getBitsPerComponent() / 8u, pixel = sample * m_source->getNumChannels();
+        for (size_t x = 0, width = getWidth(); x < width; ++x) {
+            buffer = std::copy_n(m_row.data() + x * pixel, pixel, buffer);
+            buffer = std::fill_n(buffer, sample, uint8_t(m_cutOff ? 0 : 255));
+        }
+    }
+
+private:
+    const shared_ptr<IImageFrame> m_source;
+    std::vector<uint8_t> m_row;
+    bool m_cutOff = false;
 };
 
 class CImageEncoderTransform : public CImageWalk<IImageEncoderTransform> {
@@ -129,8 +168,22 @@ public:
                                 : frame->getBitsPerComponent() == 1                              ? eMono
                                                                                                  : eGray;
         const int32_t format = chooseFormat(*image, *frame, m_formats[kind]);
-        frame = adapt(frame, format, state);
+        const uint64_t losses = countReportedLosses(lossImageInPart);
+        const shared_ptr<IDOMImage> encoded = encode(adapt(frame, format, state), format, kind);
+        // An image of one component may serve as a mask, where an alpha channel would change its meaning.
+        if (countReportedLosses(lossImageInPart) == losses || kind != eColor || frame->hasExtraChannel())
+            return encoded;
 
+        // Damage shows only in reading, so a damaged image is written a second time, in a format that has alpha.
+        const int32_t alphaFormat = format == eJPEG ? int32_t(ePNG) : format;
+        frame = image->getImageFrame(getFactory());
+        if (hasRGBPalette(*frame))
+            frame = IDOMImageDeindexerFilter::create(getFactory())->createFilteredFrame(getFactory(), frame);
+        return encode(new CRCObjectSingle<CCutOffFrame>(adapt(frame, alphaFormat, state)), alphaFormat, kind);
+    }
+
+private:
+    shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, int32_t format, eImageKind kind) {
         const CStoredStreams streams(*getRoot(), false);
         if (format == eJPEG) {
             writeImageFrameAsJPEG(getRoot(), frame, streams.output, m_quality);
@@ -149,7 +202,6 @@ public:
         return TIFF::create(getFactory(), streams.input);
     }
 
-private:
     template<class T> void change(T& setting, T value) {
         setting = value;
         settingsChanged();
