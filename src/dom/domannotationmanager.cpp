@@ -9,6 +9,8 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
+#include <optional>
+
 namespace DIZ {
 
 DOMAnnotationStateAppearance::DOMAnnotationStateAppearance() = default;

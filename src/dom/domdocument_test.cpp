@@ -23,7 +23,9 @@ protected:
     template<class T> shared_ptr<T> make(const CClassID& id) { return createInstance<T>(factory, id); }
 };
 
-TEST_F(DocumentTest, openActionsReachThePDFDocument) {
+} // namespace
+
+TEST_F(DocumentTest, aCopyKeepsOpenActionAndPageCount) {
     auto document = make<IDOMFixedDocument>(classid::CDOMFixedDocument);
     EXPECT_EQ(document->getClassFactory(), factory);
     auto target = make<IDOMTarget>(classid::CDOMPageTarget);
