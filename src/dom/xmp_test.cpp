@@ -159,7 +159,7 @@ TEST_F(Xmp, aBadPacketLeavesTheInformationAsItIs) {
     }
     const CEDLString title = "<dc:title>T</dc:title>";
     const CEDLString packets[] = {
-        "",
+        " ",
         packetOf(title).substr(0, 400),
         "<xmpmeta>" + rdfOf(title) + "</xmpmeta>",
         "<!DOCTYPE a [<!ENTITY b 'bb'><!ENTITY c '&b;&b;'>]>" + packetOf("<dc:title>&c;</dc:title>"),
