@@ -38,6 +38,13 @@ public:
                                                                const shared_ptr<IPDFFarReference>& parent) = 0;
 };
 
+// What the operator Tf in a field's default appearance names.
+struct CDefaultAppearanceFont {
+    CEDLString name;
+    float size = 0; // in points; 0: any that fits
+};
+std::optional<CDefaultAppearanceFont> parseDefaultAppearanceFont(std::string_view appearance);
+
 // A part of a form's description in XML. A description in one piece has no name.
 struct CXFAPacket {
     CEDLString name;
