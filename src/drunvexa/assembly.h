@@ -60,6 +60,8 @@ public:
                        const shared_ptr<DIZ::IDOMDocumentSequence>& documentSequence,
                        const shared_ptr<DIZ::IInputStream>& metadataStream);
 
+    const shared_ptr<ISource>& getSource() const { return m_source; } // or null
+
     uint32_t getNumDocuments() override;
     shared_ptr<IDocument> getDocument(uint32_t index) override;
     bool documentExists(uint32_t index) override;
