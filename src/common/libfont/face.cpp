@@ -270,7 +270,8 @@ private:
                                      FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN))
                 return m_metrics[glyph] = {};
             FT_GlyphSlot slot = m_face->glyph;
-            metrics = {slot->metrics, slot->linearHoriAdvance, slot->linearVertAdvance, nullptr};
+            // The linear advance hasn't been through the matrix of the glyph's Font DICT.
+            metrics = {slot->metrics, m_cids.empty() ? slot->linearHoriAdvance : slot->metrics.horiAdvance, slot->linearVertAdvance, nullptr};
             if (hasNames() && FT_Get_Glyph_Name(m_face, glyph, name, sizeof name))
                 *name = 0;
         }

@@ -81,8 +81,8 @@ uint32_t findCID(const rip::code_map& codes, uint32_t code) {
 
 shared_ptr<IDOMFontOpenType::CCIDMap> makeCIDMap(const rip::pdf_font_data& font, const CFontDescription& description,
                                                  uint32_t glyphCount) {
-    if (CEDLString value; description.ordering.empty() || description.ordering == "Identity" ||
-                          (dizGetEnv("VEXA_DONT_GENERATE_OTF_CIDMAP", value) && !value.empty()))
+    if (description.ordering.empty() || description.ordering == "Identity" ||
+        !dizGetEnv("VEXA_DONT_GENERATE_OTF_CIDMAP").empty())
         return nullptr;
     CEDLVector<uint16_t> glyphs;
     const size_t count = font.cid_to_gid.empty() ? glyphCount : std::min<size_t>(font.cid_to_gid.size() / 2, 0x10000);
