@@ -3,10 +3,13 @@
 #pragma once
 
 #include "dom/domtypes.h"
+#include "rip/graphics/matrix.h"
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <unordered_map>
+#include <vector>
 
 namespace rip {
 struct dist_form;
@@ -30,6 +33,18 @@ struct COutputState {
     std::unordered_map<uint64_t, rip::dist_form*> capturedForms; // by the forms' ids
     std::unordered_map<uint64_t, rip::dist_form*> geometryForms; // of paths that are resources, by their looks
     std::shared_ptr<domadapter::COutputFonts> fonts;             // made when the first text is written
+
+    // ----- of one page
+    struct CCapture {
+        rip::dist_form* form;
+        rip::rip_matrix toDevice;
+    };
+    std::vector<CCapture> captures; // that are open, the innermost last
+    struct CSoftMask {
+        int32_t id;
+        shared_ptr<IRCObject> source; // keeps what the key has the addresses of
+    };
+    std::unordered_map<std::string, CSoftMask> softMasks;
 };
 
 } // namespace DIZ
