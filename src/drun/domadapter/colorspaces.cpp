@@ -110,15 +110,20 @@ void CPainter::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColo
     CEDLBuffer bytes;
     if (!IInputStream::readAllToBuffer(profile->getStream(), bytes))
         throw CEngineFailure{rip_status::ioerror};
-    icc_registration request{bytes.data(), static_cast<int32_t>(bytes.size()), n, -1};
-    check(dev_control(m_ctx, control::icc_register, &request));
     CArrayBuilder array(m_ctx, 2);
     CDictBuilder entry(m_ctx);
-    if (request.index >= 0)
-        entry.put("ICCIndex"_n, ps_value::of_int(request.index));
+    const int32_t index = registerProfile(bytes, n, entry);
     array.set(0, deviceNames[n]);
     array.set(1, entry.release());
-    made = {array.release(), request.index};
+    made = {array.release(), index};
+}
+
+int32_t CPainter::registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries) {
+    icc_registration request{profile.data(), static_cast<int32_t>(profile.size()), components, -1};
+    check(dev_control(m_ctx, control::icc_register, &request));
+    if (request.index >= 0)
+        entries.put("ICCIndex"_n, ps_value::of_int(request.index));
+    return request.index;
 }
 
 // [ /Indexed base hival lookup ]

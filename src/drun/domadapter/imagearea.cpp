@@ -1,6 +1,7 @@
 #include "drun/domadapter/imagearea.h"
 
 #include "common/libpack/imagecodec.h"
+#include "dom/contentdetails.h"
 #include "dom/domcolorspace.h"
 #include "dom/domiccprofile.h"
 #include "dom/domimage.h"

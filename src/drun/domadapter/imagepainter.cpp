@@ -17,6 +17,7 @@
 #include "drun/domadapter/painter.h"
 #include "common/libpack/imagefilters.h"
 #include <cstdlib>
+#include "rip/graphics/adapterrequests.h"
 #include "rip/images/image.h"
 #include "controller/losses.h"
 #include "drun/domadapter/reducedmask.h"
@@ -277,6 +278,7 @@ struct CImageParts {
     Rect viewbox, viewport;
     Matrix transform;
     shared_ptr<IDOMBrush> fill; // of a mask without a picture
+    uint64_t reuseKey = 0;
 
     // The samples that the clip shows.
     int32_t column = 0, row = 0, width = 0, height = 0;
@@ -404,6 +406,28 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m)
 
 namespace {
 
+// A PostScript job keeps the images that it paints several times; 0 for any other.
+uint64_t reuseKeyOf(const COutputState& output, const IDOMImageBrush& brush) {
+    const auto counted = output.imageOccurrences.find(output.imageOccurrences.empty() ? 0 : domHashImageBrush(brush));
+    return counted != output.imageOccurrences.end() && counted->second > 1 ? counted->first : 0;
+}
+
+// False: the device needs the rows.
+bool paintAgain(rip_context* ctx, const COutputState& output, uint64_t key, const image_record& image) {
+    const auto known = output.imageNumbers.find(key);
+    adapter_image_repeat repeat{known == output.imageNumbers.end() ? 0 : known->second, &image};
+    const rip_status status = dev_control(ctx, control::adapter_reuse, &repeat);
+    check(status);
+    return repeat.number != 0 && status != rip_status::handled;
+}
+
+void rememberImage(rip_context* ctx, COutputState& output, uint64_t key) {
+    int32_t number = -1;
+    check(dev_control(ctx, control::adapter_last_image, &number));
+    if (number > 0)
+        output.imageNumbers[key] = number;
+}
+
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
     std::optional<CRowReader> picture, mask;
@@ -462,6 +486,8 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
         reportLossOf(lossImageLeftOut, brush.getImageSource().get());
         co_return;
     }
+    if (m_page.writesPostScript())
+        parts.reuseKey = reuseKeyOf(*m_page.output, brush);
     if (parts.soft)
         reportMissing("soft edges of images");
     const CPlace place =
@@ -528,6 +554,8 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     image.colour = &colour;
     image.intent = state().rendering_intent;
     image.ctx = m_ctx;
+    if (parts.reuseKey && parts.picture && paintAgain(m_ctx, *m_page.output, parts.reuseKey, image))
+        co_return;
     const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
     if (status == rip_status::handled)
         co_return;
@@ -535,6 +563,8 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     if (!image.skip_data)
         co_await sendRows(m_ctx, image, parts, writer ? &*writer : nullptr);
     co_await engine(dev_fwd_slot11_current(m_ctx));
+    if (parts.reuseKey && parts.picture)
+        rememberImage(m_ctx, *m_page.output, parts.reuseKey);
 }
 
 } // namespace DIZ::domadapter

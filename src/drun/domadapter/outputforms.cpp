@@ -5,6 +5,7 @@
 #include "common/pdfobjects/pdfobject.h"
 #include "dom/contentdetails.h"
 #include "dom/domcanvas.h"
+#include "dom/domgeometry.h"
 #include "dom/domglyphs.h"
 #include "dom/domhashing.h"
 #include "dom/domimagebrush.h"

@@ -6,6 +6,7 @@
 #include "controller/edlhash.h"
 #include "dom/contentdetails.h"
 #include "dom/domgeometry.h"
+#include "dom/domhashing.h"
 #include "dom/domiccprofile.h"
 #include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
@@ -97,15 +98,10 @@ CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush
 
 // Tells the image from others, wherever it is placed; 0: it can't be told.
 uint64_t CWrittenImage::getKey(bool asSoftMask) const {
-    uint64_t key = 0;
-    for (const IDOMImageBrush* part : {picture.get(), static_cast<IDOMImageBrush*>(mask.get())}) {
-        hashValue(std::array{part != nullptr, part && part->getInterpolate(), asSoftMask}, key);
-        if (part && !part->getImageSource()->hash(key))
-            return 0;
-    }
-    if (const shared_ptr<IDOMICCProfile> profile = picture ? picture->getColorProfile() : nullptr;
-        !isWhole || (profile && !profile->hash(key)))
+    uint64_t key = picture ? domHashImageBrush(*painted) : 0;
+    if (!isWhole || (picture ? key == 0 : !mask->getImageSource()->hash(key)))
         return 0;
+    hashValue(std::array{asSoftMask, !picture, placed().getInterpolate()}, key);
     hashValue(softMaskNumber, key);
     hashValue(
         std::array{layers ? layers->hash() : 0, entries ? entries->hash() : 0, maskEntries ? maskEntries->hash() : 0},
@@ -247,3 +243,21 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
 }
 
 } // namespace DIZ::domadapter
+
+uint64_t DIZ::domHashImageBrush(const IDOMImageBrush& brush) {
+    const auto* mask = dynamic_cast<const IDOMMaskedBrush*>(&brush);
+    const shared_ptr<IDOMImageBrush> picture = mask ? dynamicCast<IDOMImageBrush>(mask->getSubBrush()) : nullptr;
+    if (mask && (!picture || picture->getBrushType() != eImageBrush || !domadapter::landsOnSameArea(*mask, *picture)))
+        return 0;
+    uint64_t key = 0;
+    for (const IDOMImageBrush* part : {&brush, static_cast<const IDOMImageBrush*>(picture.get())}) {
+        if (!part)
+            continue;
+        const shared_ptr<IDOMICCProfile> profile = part == mask ? nullptr : part->getColorProfile();
+        hashRect(part->getViewbox(), key);
+        hashValue(part->getInterpolate(), key);
+        if (!part->getImageSource()->hash(key) || (profile && !profile->hash(key)))
+            return 0;
+    }
+    return key;
+}

@@ -25,11 +25,13 @@ CPaintTask CPainter::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngine
         throw CEngineFailure{rip_status::typecheck};
     ps_holder array(m_ctx, *m_ctx->op--);
 
-    if (m_page.writesPDF()) {
-        CDictBuilder entries(m_ctx, *array.get().as<ps_array>()->items[1].as<ps_dict>());
-        CEDLBuffer bytes;
-        if (!IInputStream::readAllToBuffer(manager->getICCProfile(space)->getStream(), bytes))
-            throw CEngineFailure{rip_status::ioerror};
+    CDictBuilder entries(m_ctx, *array.get().as<ps_array>()->items[1].as<ps_dict>());
+    CEDLBuffer bytes;
+    if (!IInputStream::readAllToBuffer(manager->getICCProfile(space)->getStream(), bytes))
+        throw CEngineFailure{rip_status::ioerror};
+    if (m_page.writesPostScript()) {
+        made.profile = registerProfile(bytes, space->getNumComponents(), entries);
+    } else {
         entries.put("ICCProfile", engineString(m_ctx, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
         if (float low[3], high[3]; hasOwnRanges(*space, low, high))
             for (const ps_value key : {"RangeABC"_n, "RangeDEF"_n})

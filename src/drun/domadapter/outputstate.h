@@ -26,6 +26,8 @@ struct COutputState {
     bool unicodeRequired = false; // every glyph must get its Unicode
     bool dilateMaskedImages = false;
     shared_ptr<IDOMColorSpace> graySpace; // of the masks that the adapter makes; null: DeviceGray
+    // PostScript: how often the job paints each image, by domHashImageBrush. Those that come again are kept.
+    std::unordered_map<uint64_t, uint32_t> imageOccurrences;
 
     // ----- the adapter's own
     uint64_t pagesBegun = 0;
@@ -46,5 +48,8 @@ struct COutputState {
     };
     std::unordered_map<std::string, CSoftMask> softMasks;
 };
+
+// Tells the image of a brush from others, wherever it is placed; 0: it can't be told, or is a stencil.
+uint64_t domHashImageBrush(const IDOMImageBrush& brush);
 
 } // namespace DIZ

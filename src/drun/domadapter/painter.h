@@ -13,8 +13,9 @@ struct dist_form;
 }
 
 namespace DIZ {
+class CEDLBuffer;
 class IDOMSoftMaskBrush;
-}
+} // namespace DIZ
 
 namespace DIZ::domadapter {
 
@@ -162,6 +163,8 @@ private:
     CPaintTask makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made);
     CPaintTask makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made);
     void makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made);
+    // Introduces it to the devices. Its index, or -1, also goes into the dictionary of its space.
+    int32_t registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries);
     bool isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const;
     CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made); // outputspaces.cpp
     // Makes it the current one, for groups and masks.
