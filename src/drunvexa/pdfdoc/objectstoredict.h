@@ -63,8 +63,8 @@ public:
     shared_ptr<IPDFArray> getArrayEntry(const CEDLString& key,
                                         const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
 
-    // Trees of names and numbers below a node: every pair once, in order. Values are resolved; what is malformed is
-    // passed over.
+    // Trees of names and numbers below a node: every pair once, in order. Values are resolved, but for links into other
+    // stores; what is malformed is passed over.
     using NameCallback = std::function<void(const CEDLString& key, const shared_ptr<IPDFObject>& value)>;
     using NumberCallback = std::function<void(int32_t key, const shared_ptr<IPDFObject>& value)>;
     void walkNameTree(const shared_ptr<IPDFDictionary>& node, const NameCallback& callback) const;

@@ -1,0 +1,47 @@
+// Merges the fonts that fit together, and leaves out the glyphs that no text shows.
+#pragma once
+
+#include "transforms/transform.h"
+
+#include "controller/edlstring.h"
+
+#include <vector>
+
+namespace DrunVexa {
+
+// What both processors have. A change of a setting makes them forget the fonts that they have met.
+class IFontProcessorSettings {
+public:
+    virtual ~IFontProcessorSettings() = default;
+
+    // Both are on at first.
+    virtual void setSubsetFonts(bool subset) = 0;
+    virtual bool getSubsetFonts() const = 0;
+    virtual void setMergeFonts(bool merge) = 0;
+    virtual bool getMergeFonts() const = 0;
+
+    // Fonts to leave alone: those that weren't embedded, those whose licence forbids it, and some by PostScript name.
+    virtual void setIgnoreNonEmbeddableFonts(bool ignore) = 0;
+    virtual void setIgnoreRestrictedFonts(bool ignore) = 0;
+    virtual void setIgnoredFonts(const std::vector<DIZ::CEDLString>& names) = 0;
+};
+
+// Gathers the glyphs of many pages in one font. The runs get fonts that have no data until finaliseFonts: before that,
+// nothing may measure, hash, draw or write them.
+class IFontProcessorDeferredTransform : public ITransform, public IFontProcessorSettings {
+public:
+    static shared_ptr<IFontProcessorDeferredTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                              const shared_ptr<IAbort>& abort = nullptr);
+
+    // Text that comes later shares these fonts where they have its glyphs, and else gets new ones.
+    virtual void finaliseFonts() = 0;
+};
+
+// For ordinary chains: every call leaves finished fonts behind.
+class IFontProcessorTransform : public ITransform, public IFontProcessorSettings {
+public:
+    static shared_ptr<IFontProcessorTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                      const shared_ptr<IAbort>& abort = nullptr);
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,15 @@
+// Gives every glyph of a TrueType font a PostScript name.
+#pragma once
+
+#include "transforms/transform.h"
+
+namespace DrunVexa {
+
+// Fonts that have names already, symbol and CJK fonts and very large ones stay as they are.
+class ITrueTypeGlyphNamerTransform : public ITransform {
+public:
+    static shared_ptr<ITrueTypeGlyphNamerTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                           const shared_ptr<IAbort>& abort = nullptr);
+};
+
+} // namespace DrunVexa

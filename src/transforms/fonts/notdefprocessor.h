@@ -1,0 +1,15 @@
+// Keeps text from showing glyph 0, which the PDF standards forbid.
+#pragma once
+
+#include "transforms/transform.h"
+
+namespace DrunVexa {
+
+// A run that shows it gets a font with a copy of that glyph, and shows the copy.
+class CNotdefProcessor : public ITransform {
+public:
+    static shared_ptr<CNotdefProcessor> create(const shared_ptr<IDrunVexa>& root,
+                                               const shared_ptr<IAbort>& abort = nullptr);
+};
+
+} // namespace DrunVexa
