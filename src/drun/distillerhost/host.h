@@ -1,7 +1,7 @@
 // The SDK's PDF objects, layers and marked content as values of the file that the distiller writes.
 #pragma once
 
-#include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/painttask.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
 #include "rip/distiller/state.h"

@@ -36,11 +36,11 @@ bool isIntricateRadialGradient(IEDLClassFactory* factory, const shared_ptr<IDOMB
     if (!brush || brush->getBrushType() != eRadialGradientBrush)
         return false;
     auto& gradient = static_cast<IDOMRadialGradientBrush&>(*brush);
-    if (gradient.getGradientStops().size() > mostGradientPieces)
+    if (gradient.getStops().size() > mostGradientPieces)
         return true;
     if (gradient.getSpreadMethod() == eSpreadPad)
         return false;
-    const auto shading = gradient.createShading(factory, node.getBounds(false, true));
+    const auto shading = gradient.getAsShadingPatternBrush(factory, node.getBounds(false, true), true);
     return shading && countStitchedExponentials(shading->getFunction()) >= mostGradientPieces;
 }
 

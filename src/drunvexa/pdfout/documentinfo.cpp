@@ -18,7 +18,7 @@ shared_ptr<IDOMMetadata> makeDocumentInfo(IEDLClassFactory* factory, IDocumentAs
                                           const CEDLString& producer) {
     const shared_ptr<IDOMMetadata> given = assembly.getCoreProperties();
     const shared_ptr<IDOMMetadata> information =
-        given ? cloneObject(given, factory) : createInstance<IDOMMetadata>(factory, classid::CDOMMetadata);
+        given ? cloneObject(*given, factory) : createInstance<IDOMMetadata>(factory, classid::CDOMMetadata);
     const shared_ptr<IEDLTime> time = createInstance<IEDLTime>(factory, IEDLTime::classID);
     time->setToNow();
     time->toLocalTime();

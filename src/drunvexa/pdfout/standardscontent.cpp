@@ -135,12 +135,16 @@ public:
     }
 
 private:
+    static bool isUTF8(const CEDLString& name) {
+        CEDLWString text;
+        return dizUtf8ToWide(name, text);
+    }
+
     static bool hasUnreadableName(const IDOMType3Font& font) {
         const CEDLVector<shared_ptr<IDOMGlyph>> glyphs = font.getGlyphs();
         return std::any_of(glyphs.begin(), glyphs.end(), [](const shared_ptr<IDOMGlyph>& glyph) {
             CEDLString name;
-            CEDLWString text;
-            return glyph->getGlyphNameText(name) && !dizUtf8ToWide(name, text);
+            return glyph->getGlyphNameText(name) && !isUTF8(name);
         });
     }
 
@@ -150,8 +154,8 @@ private:
         for (const shared_ptr<IDOMGlyph>& glyph : font.getGlyphs()) {
             IDOMGlyph::Data data = glyph->getData();
             CEDLString name;
-            CEDLWString text;
-            if (glyph->getGlyphNameText(name) && (!dizUtf8ToWide(name, text) || GLYPHUNICODE))
+            uint32_t character = 0;
+            if (glyph->getGlyphNameText(name) && (!isUTF8(name) || !getUnicodeForGlyphName(name, character, true, false, true, true)))
                 data.glyphName = IDOMGlyphName::create(m_factory, "g" + std::to_string(data.glyphIndex));
             const shared_ptr<IDOMGlyph> renamed = IDOMGlyph::create(m_factory, data);
             for (IDOMNode* child = glyph->firstChild(); child; child = child->nextSibling())

@@ -177,6 +177,7 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         if (plainVersion(m_options.version) < ePDF15 || (layers && !isFirst)) {
             m_layerFixer = IOptionalContentFixerTransform::create(m_root, m_abort);
             m_layerFixer->setOptionalContent(layers);
+            m_layerFixer->setResolveAlternateImages(isStandard(m_options.version));
         }
         if (m_standard)
             m_standard->prepareForDocument(*document);
@@ -321,10 +322,10 @@ shared_ptr<CPageLevelMetadata> CPDFOutputWriter::getOutputMetadata(CPage& page) 
 }
 
 void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
-    if (m_standard)
-        m_standard->applyPageRules(page);
     if (m_layerFixer)
         m_layerFixer->transformPage(page);
+    if (m_standard)
+        m_standard->applyPageRules(page);
     m_chain->transformPage(page);
     if (m_standard)
         m_standard->applyTransforms(page);
