@@ -135,6 +135,7 @@ public:
     shared_ptr<IDOMPathNode> toPathNode() override;
     shared_ptr<IDOMNode> split() override { return splitClusters(false); }
     shared_ptr<IDOMNode> splitGlyphs() override { return splitClusters(true); }
+    shared_ptr<IDOMNode> splitAt(const CEDLVector<uint32_t>& firstClusters) override;
     bool hasValidGlyphs() override;
 
     bool getOverprint() const override { return get(&Data::overprint); }
@@ -211,6 +212,7 @@ private:
         }
     }
     shared_ptr<IDOMNode> splitClusters(bool intoGlyphs);
+    shared_ptr<IDOMNode> makePieces(const CEDLVector<shared_ptr<IGlyphsClusters>>& pieces) const;
     shared_ptr<IDOMNode> makeContainer(const Data& run, double fillOpacity) const;
     bool glyphsOverlap(const Data& run) const;
 
@@ -337,6 +339,33 @@ shared_ptr<IDOMNode> CDOMGlyphs::splitClusters(bool intoGlyphs) {
     if (clusters->getCount() == 0 ||
         (clusters->getCount() == 1 && !(intoGlyphs && clusters->getCluster(0).glyphs.size() > 1)))
         return this;
+    CEDLVector<shared_ptr<IGlyphsClusters>> pieces;
+    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+        const CGlyphsCluster& cluster = clusters->getCluster(i);
+        if (!intoGlyphs || cluster.glyphs.size() < 2) {
+            pieces.emplace_back(IGlyphsClusters::create())->appendCluster(cluster);
+            continue;
+        }
+        for (const CIndicesGlyph& glyph : cluster.glyphs)
+            pieces.emplace_back(IGlyphsClusters::create())->appendCluster({{}, {glyph}});
+    }
+    return makePieces(pieces);
+}
+
+shared_ptr<IDOMNode> CDOMGlyphs::splitAt(const CEDLVector<uint32_t>& firstClusters) {
+    accept(!firstClusters.empty() && firstClusters[0] == 0);
+    const shared_ptr<IGlyphsClusters> clusters = getClusters();
+    CEDLVector<shared_ptr<IGlyphsClusters>> pieces;
+    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+        if (pieces.size() < firstClusters.size() && firstClusters[pieces.size()] == i)
+            pieces.push_back(IGlyphsClusters::create());
+        pieces[pieces.size() - 1]->appendCluster(clusters->getCluster(i));
+    }
+    accept(pieces.size() == firstClusters.size());
+    return makePieces(pieces);
+}
+
+shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsClusters>>& pieces) const {
     shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
     Data run = getData();
 
@@ -366,11 +395,9 @@ shared_ptr<IDOMNode> CDOMGlyphs::splitClusters(bool intoGlyphs) {
 
     Point pen{run.originX, run.originY};
     double size = run.fontRenderingEmSize;
-    auto addPart = [&](const CGlyphsCluster& cluster) {
+    for (const shared_ptr<IGlyphsClusters>& clusters : pieces) {
         shared_ptr<CDOMGlyphs> piece = part->makeCopy(m_factory);
-        auto own = IGlyphsClusters::create();
-        own->appendCluster(cluster);
-        piece->setFromClusters(own);
+        piece->setFromClusters(clusters);
         piece->setOriginX(pen.x);
         piece->setOriginY(pen.y);
         for (const IDOMGlyph::Data& glyph : library->makeFlattenedGlyphs(piece->m_data)) {
@@ -379,15 +406,6 @@ shared_ptr<IDOMNode> CDOMGlyphs::splitClusters(bool intoGlyphs) {
         }
         piece->markComplete();
         container->appendChild(piece);
-    };
-    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
-        const CGlyphsCluster& cluster = clusters->getCluster(i);
-        if (!intoGlyphs || cluster.glyphs.size() < 2) {
-            addPart(cluster);
-            continue;
-        }
-        for (const CIndicesGlyph& glyph : cluster.glyphs)
-            addPart({{}, {glyph}});
     }
     container->markComplete();
     return container;

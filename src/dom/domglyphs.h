@@ -102,6 +102,8 @@ public:
     // A container with a run for each cluster, or for each glyph; this run itself when there is one only.
     virtual shared_ptr<IDOMNode> split() = 0;
     virtual shared_ptr<IDOMNode> splitGlyphs() = 0;
+    // A container with a run that begins at each of the clusters. They ascend from 0 (errBadArguments).
+    virtual shared_ptr<IDOMNode> splitAt(const CEDLVector<uint32_t>& firstClusters) = 0;
     // Whether the font has every glyph.
     virtual bool hasValidGlyphs() = 0;
 

@@ -66,6 +66,8 @@ public:
     bool sanitiseCFF(Matrix& matrix);
 
     bool fontsAreCompatible(const COTFFont& other) const;
+    // Equal for fonts that are compatible; merging doesn't change it.
+    uint64_t getCompatibilityHash() const;
     // Adds what this font lacks. merged: the other's glyphs as they are numbered here.
     void mergeFont(const COTFFont& other, CGlyphMap& merged);
 

@@ -7,6 +7,7 @@
 #include "controller/textencoding.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 namespace DIZ {
@@ -347,9 +348,15 @@ bool COTFFont::sanitiseCFF(Matrix& matrix) {
     Matrix scale = m_cff->getFontMatrix();
     if (!(m_isCIDKeyed ? m_cff->pushFontMatrixToFDs() : m_cff->normaliseTopDict(true)))
         return false;
-    m_head.unitsPerEm = 1000;
-    matrix = {1000 * scale.a, -1000 * scale.b, -1000 * scale.c, 1000 * scale.d, scale.e, -scale.f};
     markModified();
+    // The Font DICTs have taken over the matrix, so the glyphs are what they were.
+    if (m_isCIDKeyed)
+        return true;
+    // Where the size of the em and the matrix disagree, readers go by the em.
+    const double emByMatrix = m_head.unitsPerEm * std::abs(scale.d != 0 ? scale.d : scale.b);
+    const double factor = emByMatrix == 0 || std::abs(emByMatrix - 1) < 0.001 ? 1000 : 1000 / emByMatrix;
+    m_head.unitsPerEm = 1000;
+    matrix = {factor * scale.a, -factor * scale.b, -factor * scale.c, factor * scale.d, scale.e, -scale.f};
     return true;
 }
 

@@ -2,6 +2,7 @@
 #include "common/font/otffont.h"
 
 #include "controller/edlerror.h"
+#include "controller/edlhash.h"
 #include "controller/hostservices.h"
 
 #include <algorithm>
@@ -145,6 +146,21 @@ bool COTFFont::fontsAreCompatible(const COTFFont& other) const {
     for (size_t i = 0; i < std::min(m_glyphs.size(), other.m_glyphs.size()) && count > maxGlyphs; ++i)
         count -= glyphsEqual(other, uint16_t(i), uint16_t(i));
     return count <= maxGlyphs;
+}
+
+uint64_t COTFFont::getCompatibilityHash() const {
+    uint64_t hash = 0;
+    hashBytes(m_fontData.name.data(), uint32_t(m_fontData.name.size()), hash);
+    const auto hashTable = [&hash](const std::unique_ptr<Font::TTTable>& table) {
+        if (const uint8_t* bytes = table->pack(0))
+            hashBytes(bytes, uint32_t(table->getPackedSize()), hash);
+    };
+    hashTable(m_name->clone());
+    hashTable(m_head.clone());
+    for (const auto* table : {&m_cvt, &m_fpgm, &m_prep})
+        if (*table)
+            hashTable((*table)->clone());
+    return hash;
 }
 
 // ---- Merging

@@ -2,7 +2,6 @@
 #include "drunvexa/pdfdoc/metadatapacker.h"
 
 #include "drunvexa/doclevelmetadata.h"
-#include "drunvexa/pdfdoc/annotationvalues.h"
 
 #include "controller/edlerror.h"
 #include "controller/textencoding.h"
@@ -53,7 +52,7 @@ void CMetadataPacker::packScannedLinks() {
             annotation->put(link.type == Link::eExternal ? "A" : "Dest", target);
             annotation->put("C", IPDFArray::create(0)); // no colour, so no frame
             annotation->put("F", IPDFInteger::create(printFlag));
-            annotation->put("Rect", makeRectArray(space.toPdfRect(link.bounds)));
+            annotation->put("Rect", space.makeRectArray(link.bounds));
             annotation->put("P", page);
             m_storage->replacePageAnnotationReference(page, nullptr, m_storage->addObject(annotation));
         }

@@ -25,14 +25,10 @@ namespace {
 using PageRecord = CPDFDocumentStorage::PageRecord;
 
 void takeBoxes(const CPageBoxes& boxes, PageRecord& record) {
-    if (!(boxes.userUnit > 0))
-        throwError(errBadArguments);
-    const auto unit = double(boxes.userUnit);
-    const Rect& media = boxes.mediaBox;
-    record.mediaBox = {media.x / unit, media.y / unit, media.width / unit, media.height / unit};
+    const CPDFPageSpace space = CPDFPageSpace::ofBoxInPoints(boxes.mediaBox, double(boxes.userUnit));
+    record.mediaBox = space.mediaBox;
     record.userUnit = boxes.userUnit;
     record.rotate = boxes.rotate;
-    const CPDFPageSpace space = record.getSpace();
     record.cropBox = space.toPdfRect(boxes.cropBox);
     record.bleedBox = space.toPdfRect(boxes.bleedBox);
     record.trimBox = space.toPdfRect(boxes.trimBox);

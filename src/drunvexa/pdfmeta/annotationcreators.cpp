@@ -91,10 +91,8 @@ private:
     // ----- values
 
     CEDLVector<Point> pointsOf(const Numbers& numbers) const {
-        CEDLVector<Point> points;
-        for (size_t i = 0; i + 1 < numbers.size(); i += 2)
-            points.push_back(m_space.fromPdfPoint({numbers[i], numbers[i + 1]}));
-        return points;
+        const std::vector<Point> points = m_space.makePoints(numbers);
+        return {points.data(), uint32_t(points.size())};
     }
     // These three leave the value alone when the entry is absent, and are false when it is malformed.
     bool readQuads(CEDLVector<CAnnotationQuad>& quads) const {
@@ -154,8 +152,7 @@ private:
         const Numbers corners = getNumbers("Rect").value_or(Numbers());
         if (corners.size() != 4)
             return false;
-        data.rect = m_space.fromPdfRect({std::min(corners[0], corners[2]), std::min(corners[1], corners[3]),
-                                         std::abs(corners[2] - corners[0]), std::abs(corners[3] - corners[1])});
+        data.rect = m_space.makeRect(std::span(corners).first<4>());
         data.contents = getText("Contents");
         data.name = getText("NM");
         data.modificationDate = getText("M");

@@ -137,19 +137,11 @@ private:
         (writeAs(dynamic_cast<const Kinds*>(&annotation)), ...);
     }
 
-    shared_ptr<IPDFArray> makePoints(std::span<const Point> points) const {
-        std::vector<double> numbers;
-        for (const Point& point : points) {
-            const auto [x, y] = m_space.toPdfPoint(point);
-            numbers.insert(numbers.end(), {x, y});
-        }
-        return makeRealArray(numbers);
-    }
     void putQuads(const CEDLVector<CAnnotationQuad>& quads) {
         std::vector<Point> corners;
         for (const CAnnotationQuad& quad : quads)
             corners.insert(corners.end(), quad.begin(), quad.end());
-        put("QuadPoints", corners.empty() ? nullptr : makePoints(corners));
+        put("QuadPoints", corners.empty() ? nullptr : m_space.makePointArray(corners));
     }
     void putInsets(const IDOMAnnotationMarkup::CInsets& insets) {
         std::array lengths{insets.left, insets.top, insets.right, insets.bottom};
@@ -173,7 +165,7 @@ private:
     void writeCommon(const IDOMAnnotation& annotation) {
         if (annotation.getRect().isEmpty())
             throwError(errBadArguments);
-        put("Rect", makeRectArray(m_space.toPdfRect(annotation.getRect())));
+        put("Rect", m_space.makeRectArray(annotation.getRect()));
         putText("Contents", annotation.getContents());
         putText("NM", annotation.getName());
         putText("M", annotation.getModificationDate());
@@ -239,7 +231,7 @@ private:
         putText("DA", text.defaultAppearance);
         putText("DS", text.defaultStyle);
         putInsets(text.rectDifferences);
-        put("CL", text.calloutPoints.empty() ? nullptr : makePoints(text.calloutPoints));
+        put("CL", text.calloutPoints.empty() ? nullptr : m_space.makePointArray(text.calloutPoints));
         putBorderEffect(text.borderEffect);
     }
     void writeEntries(const IDOMAnnotationShape::Data& shape) {
@@ -257,7 +249,7 @@ private:
             const auto stroke = dynamicCast<IDOMPolyLineSegment>(segment);
             if (!stroke)
                 return;
-            strokes->append(makePoints(stroke->getPoints()));
+            strokes->append(m_space.makePointArray(stroke->getPoints()));
         }
         put("InkList", strokes);
     }

@@ -1,0 +1,253 @@
+#include "transforms/fonts/fontprocessor.h"
+
+#include "transforms/fonts/resultfont.h"
+#include "transforms/transformcommon.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "dom/domcharpathgroup.h"
+
+#include <algorithm>
+#include <ranges>
+#include <set>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr uint16_t fsTypeNoSubsetting = 0x100;
+
+// What became of a font that runs came with.
+struct CSourceFontInfo {
+    std::shared_ptr<CResultFontInfo> result; // null: the font is left alone
+    uint16_t glyphCount = 0;
+    COTFFont::CGlyphMap remap; // to the result's glyphs; empty for the font that the result began with
+};
+
+class CFontProcessorDeferred : public CTransform<IFontProcessorDeferredTransform> {
+public:
+    CFontProcessorDeferred(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort, {.type3Fonts = true}), m_library(IFontLibrary::create(getFactory())) {}
+
+    void setSubsetFonts(bool subset) override { change(m_subset, subset); }
+    bool getSubsetFonts() const override { return m_subset; }
+    void setMergeFonts(bool merge) override { change(m_merge, merge); }
+    bool getMergeFonts() const override { return m_merge; }
+    void setIgnoreNonEmbeddableFonts(bool ignore) override { change(m_ignoreNonEmbeddable, ignore); }
+    void setIgnoreRestrictedFonts(bool ignore) override { change(m_ignoreRestricted, ignore); }
+    void setIgnoredFonts(const std::vector<CEDLString>& names) override { change(m_ignoredNames, names); }
+
+    void finaliseFonts() override {
+        std::lock_guard lock(m_lock);
+        while (!m_unfinished.empty()) {
+            (*m_unfinished.begin())->finalise();
+            m_unfinished.erase(m_unfinished.begin());
+        }
+    }
+
+    Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override;
+
+    Node transformCharPathGroup(Ref<IDOMCharPathGroup> group, bool& changed, bool descend,
+                                const State& state) override {
+        const Node result = CTransform::transformCharPathGroup(group, changed, descend, state);
+        if (result && changed)
+            dissolveSplitRuns(*group);
+        return result;
+    }
+
+private:
+    // The clusters of a run as the result font numbers their glyphs, and the font of each.
+    struct CRemappedRun {
+        shared_ptr<IGlyphsClusters> clusters;
+        bool renumbered = false;
+        std::vector<Font> fonts; // none: the run stays as it is
+    };
+
+    template<class T> void change(T& setting, const T& value) {
+        if (setting == value)
+            return;
+        // Runs may hold fonts that still wait for their data.
+        finaliseFonts();
+        setting = value;
+        m_sources.clear();
+        m_results.clear();
+        settingsChanged();
+    }
+
+    bool isIgnored(const CFontFace& face) const;
+    CSourceFontInfo addSourceFontLocked(const CFontFace& face);
+    CRemappedRun remapClusters(const IDOMGlyphs& run);
+
+    const shared_ptr<IFontLibrary> m_library;
+    bool m_subset = true, m_merge = true;
+    bool m_ignoreNonEmbeddable = false, m_ignoreRestricted = false;
+    std::vector<CEDLString> m_ignoredNames;
+
+    std::mutex m_lock; // for what follows, and the result fonts themselves
+    std::map<uint64_t, CSourceFontInfo> m_sources;
+    std::map<uint64_t, std::vector<std::shared_ptr<CResultFontInfo>>> m_results; // by compatibility hash
+    std::set<std::shared_ptr<CResultFontInfo>> m_unfinished;                     // used since finaliseFonts
+};
+
+bool CFontProcessorDeferred::isIgnored(const CFontFace& face) const {
+    IDOMFontOpenType& font = *face.font;
+    return (m_ignoreNonEmbeddable && !font.isEmbedded()) ||
+           (m_ignoreRestricted && font.isEmbeddingRestricted(face.index)) ||
+           (!m_ignoredNames.empty() &&
+            std::ranges::count(m_ignoredNames, font.getPostScriptName(getFactory(), face.index)) > 0) ||
+           (!m_merge && (!m_subset || font.getFsType(face.index) & fsTypeNoSubsetting));
+}
+
+CSourceFontInfo CFontProcessorDeferred::addSourceFontLocked(const CFontFace& face) {
+    const shared_ptr<COTFFont> model = unlessDamaged([&]() -> shared_ptr<COTFFont> {
+        // The library has to read the font as well, to tell the glyphs of its characters.
+        if (isIgnored(face) || m_library->getNumGlyphs(face.font, face.index) == 0)
+            return nullptr;
+        return face.load(getRoot());
+    });
+    CSourceFontInfo source;
+    if (!model)
+        return source;
+    source.glyphCount = model->getNumGlyphs();
+    std::vector<std::shared_ptr<CResultFontInfo>>& candidates = m_results[model->getCompatibilityHash()];
+    for (const std::shared_ptr<CResultFontInfo>& candidate : std::views::reverse(candidates))
+        if (m_merge && candidate->getModel().fontsAreCompatible(*model)) {
+            candidate->getModel().mergeFont(*model, source.remap);
+            source.result = candidate;
+            return source;
+        }
+    source.result = candidates.emplace_back(std::make_shared<CResultFontInfo>(getRoot(), model, m_subset));
+    return source;
+}
+
+CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const IDOMGlyphs& run) {
+    const CFontFace face = CFontFace::of(run);
+    const std::optional<uint64_t> key = face.getKey();
+    if (!key)
+        return {};
+    std::lock_guard lock(m_lock);
+    auto known = m_sources.find(*key);
+    if (known == m_sources.end())
+        known = m_sources.emplace(*key, addSourceFontLocked(face)).first;
+    const CSourceFontInfo& source = known->second;
+    if (!source.result)
+        return {};
+    m_unfinished.insert(source.result);
+
+    CRemappedRun remapped{getClustersWithEntries(run), false, {}};
+    std::vector<uint16_t> glyphs;
+    for (uint32_t i = 0; i < remapped.clusters->getCount(); ++i) {
+        CGlyphsCluster& cluster = remapped.clusters->getCluster(i);
+        std::optional<char32_t> character;
+        glyphs.clear();
+        for (CIndicesGlyph& entry : cluster.glyphs) {
+            const uint16_t own = face.findGlyph(*m_library, cluster, entry);
+            // Its number might mean another glyph after a merge.
+            if (own >= source.glyphCount)
+                return {};
+            const uint16_t glyph = source.remap.empty() ? own : source.remap.at(own);
+            glyphs.push_back(glyph);
+            // A character that the font lacks has to stay missing, whatever is merged in.
+            if (!entry.index && glyph != 0 &&
+                source.result->getModel().getGlyphForCode(cluster.codePoints[0]) == glyph) {
+                character = cluster.codePoints[0];
+            } else if (entry.index != glyph) {
+                entry.index = glyph;
+                remapped.renumbered = true;
+            }
+        }
+        remapped.fonts.push_back(source.result->getSubsetFont(glyphs, character));
+    }
+    return remapped;
+}
+
+CTransformCommon::Node CFontProcessorDeferred::transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed,
+                                                               const State& state) {
+    if (!CTransform::transformGlyphs(glyphs, changed, state))
+        return nullptr;
+    const CRemappedRun remapped = remapClusters(*glyphs);
+    const std::vector<Font>& fonts = remapped.fonts;
+    if (fonts.empty() || (fonts[0] == glyphs->getFont() && !remapped.renumbered))
+        return glyphs;
+    changed = true;
+    if (std::ranges::count(fonts, fonts[0]) == std::ssize(fonts)) {
+        setRunFont(*glyphs, fonts[0]);
+        if (remapped.renumbered)
+            glyphs->setFromClusters(remapped.clusters);
+        return glyphs;
+    }
+
+    // The run is measured for the split while it has its old font and numbers: the new fonts have no data yet.
+    const Node container = splitByFonts(*glyphs, fonts);
+    uint32_t next = 0;
+    for (IDOMNode* piece = container->firstChild(); piece; piece = piece->nextSibling()) {
+        const shared_ptr<IGlyphsClusters> own = IGlyphsClusters::create();
+        for (const Font& font = fonts[next]; next < fonts.size() && fonts[next] == font; ++next)
+            own->appendCluster(remapped.clusters->getCluster(next));
+        static_cast<IDOMGlyphs*>(piece)->setFromClusters(own);
+    }
+    return container;
+}
+
+class CFontProcessor : public IFontProcessorTransform {
+public:
+    explicit CFontProcessor(const shared_ptr<IFontProcessorDeferredTransform>& inner) : m_inner(inner) {}
+
+    shared_ptr<IDOMNode> transform(const shared_ptr<IDOMNode>& node, bool& changed, bool descend,
+                                   const CTransformState& state) override {
+        return finished(m_inner->transform(node, changed, descend, state));
+    }
+    shared_ptr<IDOMColorSpace> transformColorSpace(const shared_ptr<IDOMColorSpace>& space,
+                                                   const CTransformState& state) override {
+        return m_inner->transformColorSpace(space, state);
+    }
+    shared_ptr<IDOMColor> transformColor(const shared_ptr<IDOMColor>& color, const CTransformState& state) override {
+        return m_inner->transformColor(color, state);
+    }
+    shared_ptr<IDOMImage> transform(const shared_ptr<IDOMImage>& image, const CTransformState& state) override {
+        return m_inner->transform(image, state);
+    }
+    shared_ptr<IDOMBrush> transformBrush(const shared_ptr<IDOMBrush>& brush, eBrushUse use,
+                                         const CTransformState& state) override {
+        return finished(m_inner->transformBrush(brush, use, state));
+    }
+    void applyToPage(CPageEdit& edit, bool content, bool annotations) override {
+        m_inner->applyToPage(edit, content, annotations);
+        m_inner->finaliseFonts();
+    }
+    void flushCache() override { m_inner->flushCache(); }
+    void setProgressMonitor(const shared_ptr<IProgressMonitor>& monitor) override {
+        m_inner->setProgressMonitor(monitor);
+    }
+
+    void setSubsetFonts(bool subset) override { m_inner->setSubsetFonts(subset); }
+    bool getSubsetFonts() const override { return m_inner->getSubsetFonts(); }
+    void setMergeFonts(bool merge) override { m_inner->setMergeFonts(merge); }
+    bool getMergeFonts() const override { return m_inner->getMergeFonts(); }
+    void setIgnoreNonEmbeddableFonts(bool ignore) override { m_inner->setIgnoreNonEmbeddableFonts(ignore); }
+    void setIgnoreRestrictedFonts(bool ignore) override { m_inner->setIgnoreRestrictedFonts(ignore); }
+    void setIgnoredFonts(const std::vector<CEDLString>& names) override { m_inner->setIgnoredFonts(names); }
+
+private:
+    template<class T> T finished(T result) {
+        m_inner->finaliseFonts();
+        return result;
+    }
+
+    const shared_ptr<IFontProcessorDeferredTransform> m_inner;
+};
+
+} // namespace
+
+shared_ptr<IFontProcessorDeferredTransform> IFontProcessorDeferredTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                                    const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CFontProcessorDeferred>(root, abort);
+}
+
+shared_ptr<IFontProcessorTransform> IFontProcessorTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                    const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CFontProcessor>(IFontProcessorDeferredTransform::create(root, abort));
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,74 @@
+// What the transforms of fonts share.
+#pragma once
+
+#include "common/font/otffont.h"
+#include "common/support/glyphsclusters.h"
+#include "controller/edlerror.h"
+#include "dom/domglyphs.h"
+#include "drunvexa/idrunvexa.h"
+
+#include <map>
+#include <mutex>
+
+namespace DrunVexa {
+
+// A font, and which of its faces.
+struct CFontFace {
+    shared_ptr<DIZ::IDOMFontOpenType> font; // null for Type 3 text
+    uint32_t index = 0;
+
+    static CFontFace of(const DIZ::IDOMGlyphs& run);
+    // Equal for equal fonts. Nothing for a font that has no data yet.
+    std::optional<uint64_t> getKey() const;
+    shared_ptr<DIZ::COTFFont> load(const shared_ptr<IDrunVexa>& root) const;
+    // The glyph that an entry of a cluster shows: its own, or the font's for the character.
+    uint16_t findGlyph(DIZ::IFontLibrary& library, const DIZ::CGlyphsCluster& cluster,
+                       const DIZ::CIndicesGlyph& entry) const;
+};
+
+// Gives what work gives, or an empty value of that type when the font is damaged.
+template<class F> auto unlessDamaged(F&& work) -> decltype(work()) {
+    try {
+        return work();
+    } catch (const DIZ::IEDLError& error) {
+        if (error.getErrorCode() == DIZ::errPanic || error.getErrorCode() == DIZ::errAborted)
+            throw;
+        return {};
+    }
+}
+
+// What a transform has made of each font that it has met. Callable from any thread; fonts are worked on one at a time.
+template<class T> class CFontMemo {
+public:
+    // Null when make gives null, or fails on the font.
+    template<class Make> std::shared_ptr<T> get(const CFontFace& face, Make&& make) {
+        const std::optional<uint64_t> key = face.getKey();
+        if (!key)
+            return nullptr;
+        std::lock_guard lock(m_lock);
+        if (const auto known = m_entries.find(*key); known != m_entries.end())
+            return known->second;
+        const std::shared_ptr<T> made = unlessDamaged(make);
+        return m_entries[*key] = made;
+    }
+
+private:
+    std::mutex m_lock;
+    std::map<uint64_t, std::shared_ptr<T>> m_entries;
+};
+
+// The clusters of a run, with an entry for each glyph that is shown.
+shared_ptr<DIZ::IGlyphsClusters> getClustersWithEntries(const DIZ::IDOMGlyphs& run);
+
+void setRunFont(DIZ::IDOMGlyphs& run, const shared_ptr<DIZ::IDOMFont>& font);
+
+// Splits a run wherever the font changes from one cluster to the next, and gives the pieces their fonts.
+shared_ptr<DIZ::IDOMNode> splitByFonts(DIZ::IDOMGlyphs& run, const std::vector<shared_ptr<DIZ::IDOMFont>>& fonts);
+
+// A char path group holds nothing but runs: this puts the pieces of split runs in the place of their groups.
+void dissolveSplitRuns(DIZ::IDOMCharPathGroup& group);
+
+// Puts a matrix before the transform of a run. Its brushes and its clip stay where they were on the page.
+void prependRunTransform(DIZ::IEDLClassFactory* factory, DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
+
+} // namespace DrunVexa

@@ -1,0 +1,71 @@
+#include "transforms/fonts/notdefprocessor.h"
+
+#include "transforms/fonts/fontsupport.h"
+#include "transforms/transformcommon.h"
+
+#include "common/libfont/fontlibrary.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+class CNotdefReplacer : public CTransform<CNotdefProcessor> {
+public:
+    CNotdefReplacer(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort, {.type3Fonts = true}), m_library(IFontLibrary::create(getFactory())) {}
+
+    Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
+        if (!CTransform::transformGlyphs(glyphs, changed, state))
+            return nullptr;
+        const CFontFace face = CFontFace::of(*glyphs);
+        if (!face.font)
+            return glyphs;
+        const shared_ptr<IGlyphsClusters> clusters = getClustersWithEntries(*glyphs);
+        const std::vector<CIndicesGlyph*> notdefs = unlessDamaged([&] { return findNotdefs(face, *clusters); });
+        const auto copy = notdefs.empty() ? nullptr : m_copies.get(face, [&] { return duplicateNotdef(face); });
+        if (!copy)
+            return glyphs;
+        for (CIndicesGlyph* entry : notdefs)
+            entry->index = copy->glyph;
+        glyphs->setFromClusters(clusters);
+        setRunFont(*glyphs, copy->font);
+        changed = true;
+        return glyphs;
+    }
+
+private:
+    struct CCopy {
+        Font font;
+        uint16_t glyph;
+    };
+
+    std::vector<CIndicesGlyph*> findNotdefs(const CFontFace& face, IGlyphsClusters& clusters) const {
+        std::vector<CIndicesGlyph*> notdefs;
+        for (uint32_t i = 0; i < clusters.getCount(); ++i)
+            for (CGlyphsCluster& cluster = clusters.getCluster(i); CIndicesGlyph & entry : cluster.glyphs)
+                if (face.findGlyph(*m_library, cluster, entry) == 0)
+                    notdefs.push_back(&entry);
+        return notdefs;
+    }
+
+    std::shared_ptr<CCopy> duplicateNotdef(const CFontFace& face) const {
+        const shared_ptr<COTFFont> model = face.load(getRoot());
+        const uint16_t glyph = model->duplicateNotdefGlyph();
+        model->finalise();
+        return std::make_shared<CCopy>(model->getFontStream(), glyph);
+    }
+
+    const shared_ptr<IFontLibrary> m_library;
+    CFontMemo<CCopy> m_copies;
+};
+
+} // namespace
+
+shared_ptr<CNotdefProcessor> CNotdefProcessor::create(const shared_ptr<IDrunVexa>& root,
+                                                      const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CNotdefReplacer>(root, abort);
+}
+
+} // namespace DrunVexa

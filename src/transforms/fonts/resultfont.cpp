@@ -1,0 +1,89 @@
+#include "transforms/fonts/resultfont.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "controller/edlstream.h"
+
+#include <algorithm>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Smaller fonts aren't worth it.
+constexpr uint16_t fewestGlyphsToSubset = 50;
+
+std::optional<int64_t> findLength(IDOMFont& font) {
+    const auto stream = dynamicCast<IRAInputStream>(font.getStream());
+    if (!stream)
+        return std::nullopt;
+    stream->open();
+    const int64_t length = stream->getLength();
+    stream->close();
+    return length;
+}
+
+// A subset has to save an eleventh.
+bool savesTooLittle(IDOMFont& subset, IDOMFont& whole) {
+    const std::optional<int64_t> subsetLength = findLength(subset), wholeLength = findLength(whole);
+    return subsetLength && wholeLength && *wholeLength * 10 < *subsetLength * 11;
+}
+
+} // namespace
+
+CResultFontInfo::CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<COTFFont>& model, bool subset)
+    : m_root(root), m_model(model), m_subsetting(subset && model->countNonEmptyGlyphs() >= fewestGlyphsToSubset) {}
+
+bool CResultFontInfo::canShow(const CFontSubset& subset, std::span<const uint16_t> glyphs,
+                              std::optional<char32_t> character) const {
+    if (!subset.frozen)
+        return true;
+    const auto has = [&](uint16_t glyph) { return glyph < subset.glyphs.size() && subset.glyphs[glyph]; };
+    // The character may have come with a font that was merged in after the subset was frozen.
+    return std::ranges::all_of(glyphs, has) &&
+           (!character ||
+            IFontLibrary::create(m_root.get())->getGlyphForUnicode(subset.font, 0, *character) == glyphs[0]);
+}
+
+shared_ptr<IDOMFontOpenType> CResultFontInfo::getSubsetFont(std::span<const uint16_t> glyphs,
+                                                            std::optional<char32_t> character) {
+    if (!m_subsetting)
+        return m_model->getFontStream();
+    auto subset = std::ranges::find_if(m_subsets, [&](const CFontSubset& s) { return canShow(s, glyphs, character); });
+    if (subset == m_subsets.end()) {
+        IDOMFontOpenType::Data data;
+        data.embedded = true;
+        data.typeCode = m_model->getFontStream()->getFontTypeCode();
+        subset = m_subsets.insert(subset, {{}, IDOMFontOpenType::createFromData(m_root.get(), data)});
+    }
+    if (!subset->frozen) {
+        subset->glyphs.resize(m_model->getNumGlyphs());
+        for (uint16_t glyph : glyphs)
+            subset->glyphs.at(glyph) = true;
+    }
+    return subset->font;
+}
+
+void CResultFontInfo::freeze(CFontSubset& subset) const {
+    const shared_ptr<IDOMFontOpenType> whole = m_model->getFontStream();
+    shared_ptr<IDOMFontOpenType> chosen = unlessDamaged([&] {
+        const shared_ptr<COTFFont> model = COTFFont::create(m_root, whole);
+        model->subsetGlyphs(subset.glyphs);
+        model->finalise();
+        return model->getFontStream();
+    });
+    if (!chosen || savesTooLittle(*chosen, *whole))
+        chosen = whole;
+    subset.font->setFontSource(chosen->getFontSource());
+    subset.font->setCIDMap(chosen->getCIDMap());
+    subset.frozen = true;
+}
+
+void CResultFontInfo::finalise() {
+    m_model->finalise();
+    if (!m_subsets.empty() && !m_subsets.back().frozen)
+        freeze(m_subsets.back());
+}
+
+} // namespace DrunVexa

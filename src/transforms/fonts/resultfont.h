@@ -1,0 +1,40 @@
+// The fonts that the font processor makes: each is merged from fonts that fit together, and handed out in subsets.
+#pragma once
+
+#include "transforms/fonts/fontsupport.h"
+
+#include <span>
+
+namespace DrunVexa {
+
+// Runs get a subset's font object while it is still empty. finalise fills it and freezes the subset; a glyph that no
+// frozen subset has opens the next. Used by one thread at a time.
+class CResultFontInfo {
+public:
+    CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::COTFFont>& model, bool subset);
+
+    DIZ::COTFFont& getModel() const { return *m_model; }
+    bool isSubsetting() const { return m_subsetting; }
+
+    // The font that is to show the glyphs of one cluster. With a character, it has to find the glyph by that.
+    shared_ptr<DIZ::IDOMFontOpenType> getSubsetFont(std::span<const uint16_t> glyphs,
+                                                    std::optional<char32_t> character);
+    void finalise();
+
+private:
+    struct CFontSubset {
+        DIZ::COTFFont::CGlyphSet glyphs;
+        shared_ptr<DIZ::IDOMFontOpenType> font;
+        bool frozen = false;
+    };
+
+    bool canShow(const CFontSubset& subset, std::span<const uint16_t> glyphs, std::optional<char32_t> character) const;
+    void freeze(CFontSubset& subset) const;
+
+    const shared_ptr<IDrunVexa> m_root;
+    const shared_ptr<DIZ::COTFFont> m_model;
+    const bool m_subsetting;
+    std::vector<CFontSubset> m_subsets; // only the last one may be open
+};
+
+} // namespace DrunVexa
