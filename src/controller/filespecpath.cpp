@@ -37,7 +37,7 @@ CEDLString unescapeBytes(std::string_view text) {
     CEDLString bytes;
     for (size_t i = 0; i < text.size(); ++i) {
         const char* const digits = text.data() + i + 1;
-        uint8_t byte;
+        uint8_t byte = 0;
         if (text[i] == '%' && i + 2 < text.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
             bytes += char(byte);
             i += 2;

@@ -11,6 +11,7 @@
 #include "dom/dompath.h"
 #include "dom/domroots.h"
 
+#include "common/pdfobjects/pdfobject.h"
 #include "controller/edlclassfactory.h"
 
 namespace DIZ {
@@ -48,7 +49,7 @@ struct CPicture {
 };
 
 void appendComplete(IDOMNode& parent, const shared_ptr<IDOMNode>& child) {
-    child->setComplete();
+    child->markComplete();
     parent.appendChild(child);
 }
 
@@ -154,7 +155,7 @@ void IDOMAnnotation::generateAppearanceStreams() {
     IDOMAnnotationAppearance::Data data;
     data.form = IDOMForm::create(getClassFactory(), Matrix(), {0, 0, picture.width, picture.height});
     appendComplete(*data.form, picture.content);
-    data.form->setComplete();
+    data.form->markComplete();
     const auto appearance =
         createInstance<IDOMAnnotationAppearance>(getClassFactory(), classid::CDOMAnnotationAppearance);
     appearance->init(&data);

@@ -3,6 +3,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/edltime.h"
+#include "controller/pvalue.h"
 #include "controller/textencoding.h"
 #include "dom/dommetadata.h"
 

@@ -5,6 +5,7 @@
 #include "drunvexa/pdfmeta/annotationkeys.h"
 
 #include "controller/edlclassfactory.h"
+#include "controller/hostservices.h"
 #include "controller/textencoding.h"
 #include "dom/domannotation.h"
 #include "dom/domclassid.h"
