@@ -19,11 +19,11 @@ namespace DrunVexa {
 
 namespace {
 
-// Those of the name tree by their keys, then those of the catalogue's dictionary. Of two with one key the later stays.
+// Those of the catalogue's dictionary, then those of the name tree, by their keys. Of two with one key the later stays.
 void sortNamedDestinations(std::vector<shared_ptr<INamedDestination>>& destinations) {
     std::map<std::pair<bool, CEDLString>, shared_ptr<INamedDestination>> byKey;
     for (const shared_ptr<INamedDestination>& destination : destinations)
-        byKey[{!destination->isNameText(), destination->getRawName()}] = destination;
+        byKey[{destination->isNameText(), destination->getRawName()}] = destination;
     destinations.clear();
     for (const auto& [key, destination] : byKey)
         destinations.push_back(destination);

@@ -134,7 +134,8 @@ TEST_F(Packer, whatLeadsToADroppedPageLosesItsDestination) {
              "/Next << /Title (on) >> >> /Next << /Title (web) /A << /S /URI /URI (a:) >> >> >> >>");
     pack(source, {source.pages[1]});
     EXPECT_EQ(inCatalog({"OpenAction"}), "-");
-    EXPECT_EQ(inCatalog({"Dests"}), "<</a null /b <</D [4 0 R /FitH 5] /X 1>>>>");
+    EXPECT_EQ(inCatalog({"Dests", "a"}), "null");
+    EXPECT_EQ(inCatalog({"Dests", "b"}), "<</D [4 0 R /FitH 5] /X 1>>");
     EXPECT_EQ(inCatalog({"Outlines"}), "<</Count 2 /First 51 0 R /Last 52 0 R /Type /Outlines>>");
     EXPECT_EQ(at(object(51)),
               "<</Count -2 /F 0 /First 53 0 R /Last 54 0 R /Next 52 0 R /Parent 50 0 R /Title (shut)>>");

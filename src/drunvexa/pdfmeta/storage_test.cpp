@@ -4,6 +4,7 @@
 #include "controller/filespecpath.h"
 #include "controller/pvalue.h"
 #include "dom/domdocument.h"
+#include "dom/domproperties.h"
 #include "dom/domtarget.h"
 
 using namespace DIZ;
