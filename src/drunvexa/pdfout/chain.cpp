@@ -38,7 +38,7 @@ bool isIntricateRadialGradient(IEDLClassFactory* factory, const shared_ptr<IDOMB
     auto& gradient = static_cast<IDOMRadialGradientBrush&>(*brush);
     if (gradient.getStops().size() > mostGradientPieces)
         return true;
-    if (gradient.getSpreadMethod() == eSpreadPad)
+    if (gradient.getSpreadMethod() == IDOMGradientBrush::ePad)
         return false;
     const auto shading = gradient.getAsShadingPatternBrush(factory, node.getBounds(false, true), true);
     return shading && countStitchedExponentials(shading->getFunction()) >= mostGradientPieces;

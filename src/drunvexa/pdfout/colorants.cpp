@@ -5,6 +5,7 @@
 #include "drunvexa/stringconversion.h"
 
 #include "controller/edlerror.h"
+#include "controller/pvalue.h"
 #include "controller/textencoding.h"
 #include "dom/devicefunctions.h"
 #include "dom/domclassid.h"

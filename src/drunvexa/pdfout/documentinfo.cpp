@@ -3,6 +3,7 @@
 #include "drunvexa/stringconversion.h"
 
 #include "controller/edltime.h"
+#include "controller/pvalue.h"
 #include "controller/sourcestream.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"

@@ -12,6 +12,7 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/edlerror.h"
+#include "dom/domiccprofile.h"
 #include "transforms/fonts/notdefprocessor.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/transformchain.h"

@@ -4,6 +4,8 @@
 
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
+#include "common/libfont/fontlibrary.h"
+#include "common/libfont/glyphname.h"
 #include "common/libfont/glyphnames.h"
 #include "controller/textencoding.h"
 #include "dom/domclone.h"
@@ -156,7 +158,7 @@ private:
             CEDLString name;
             uint32_t character = 0;
             if (glyph->getGlyphNameText(name) && (!isUTF8(name) || !getUnicodeForGlyphName(name, character, true, false, true, true)))
-                data.glyphName = IDOMGlyphName::create(m_factory, "g" + std::to_string(data.glyphIndex));
+                data.glyphName = IFontLibrary::create(m_factory)->getGlyphName("g" + std::to_string(data.glyphIndex));
             const shared_ptr<IDOMGlyph> renamed = IDOMGlyph::create(m_factory, data);
             for (IDOMNode* child = glyph->firstChild(); child; child = child->nextSibling())
                 child->cloneTreeInto(m_factory, renamed);

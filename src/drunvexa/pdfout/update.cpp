@@ -3,6 +3,7 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/stringconversion.h"
 
+#include "controller/pvalue.h"
 #include "dom/dommetadata.h"
 #include "dom/domsecurity.h"
 
