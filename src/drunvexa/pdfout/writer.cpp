@@ -10,6 +10,7 @@
 
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
+#include "dom/domgeometry.h"
 #include "dom/domgroup.h"
 #include "dom/dommetadata.h"
 #include "dom/dompage.h"
