@@ -47,7 +47,7 @@ protected:
     PDFFile write(const shared_ptr<IDocumentAssembly>& assembly) const {
         const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
         const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
-        output->setParameter("enableincrementaloutput", GetParam() ? "true" : "false");
+        output->setParameter("incrementaloutput", GetParam() ? "true" : "false");
         output->writeAssembly(assembly, file->createWriter());
         CEDLString bytes;
         IInputStream::readAllToString(file->createReader(false), bytes);
