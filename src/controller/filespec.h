@@ -27,6 +27,10 @@ public:
     const CEDLString& getFileName() const { return m_data.fileName; }
     void setFileName(const CEDLString& name) { m_data.fileName = name; }
 
+    // The URI of a file name as PDF writes it (filespecpath.h). Relative names count from the base directory, or from
+    // the working directory when that is empty. Resolved: the file exists, or the name was a URI. Nothing is opened.
+    static bool resolveToURI(CEDLString& uri, const CEDLString& spec, bool& resolved, const CEDLWString& baseDirectory);
+
 private:
     Data m_data;
 };

@@ -73,18 +73,45 @@ public:
     virtual void setVisibilityExpression(const shared_ptr<IOptionalContentVisibilityExpression>& expression) = 0;
 };
 
-// Never changes.
+// Names an element of a structure tree, in whatever copy of the tree. Never changes.
+class IStructureElementReference : public DIZ::IRCObject {
+public:
+    static shared_ptr<IStructureElementReference> create(const CPDFFarReference& identity);
+    virtual const CPDFFarReference& getIdentity() const = 0;
+    virtual void hash(uint64_t& state) const = 0;
+    bool equals(const shared_ptr<IStructureElementReference>& other) const {
+        return other && other->getIdentity() == getIdentity();
+    }
+};
+
+// A marked-content sequence, or a marked point. Never changes.
 class IMarkedContentDetails : public DIZ::IRCObject {
 public:
+    // The tag must not be empty. Properties: a dictionary, mostly; or null.
+    static shared_ptr<IMarkedContentDetails> create(DIZ::IEDLClassFactory* factory, const CEDLString& tag,
+                                                    const shared_ptr<IPDFObject>& properties, bool point);
     virtual CEDLString getTag() const = 0;
     virtual shared_ptr<IPDFObject> getProperties() const = 0; // or null
     virtual bool isPoint() const = 0;
 };
 
-class IStructureElementReference : public DIZ::IRCObject {
+// Content that is no part of what the author wrote: page numbers, rules, backgrounds.
+class IMarkedContentArtifactDetails : public IMarkedContentDetails {
 public:
-    virtual bool equals(const shared_ptr<IStructureElementReference>& other) const = 0;
-    virtual void hash(uint64_t& state) const = 0;
+    static shared_ptr<IMarkedContentArtifactDetails> create(DIZ::IEDLClassFactory* factory, const CEDLString& tag,
+                                                            const shared_ptr<IPDFObject>& properties, bool point);
+    // Empty when the properties don't tell.
+    virtual CEDLString getArtifactType() const = 0;
+    virtual CEDLString getArtifactSubtype() const = 0;
+};
+
+// Content that belongs to an element of the structure tree. Its properties have the /MCID.
+class IMarkedContentStructureDetails : public IMarkedContentDetails {
+public:
+    static shared_ptr<IMarkedContentStructureDetails> create(DIZ::IEDLClassFactory* factory, const CEDLString& tag,
+                                                             const shared_ptr<IPDFObject>& properties, bool point,
+                                                             const shared_ptr<IStructureElementReference>& element);
+    virtual shared_ptr<IStructureElementReference> getElementReference() const = 0;
 };
 
 } // namespace DrunVexa

@@ -7,7 +7,9 @@
 
 namespace DIZ {
 
+class CDOMAnnotationVault;
 class IFileSpec;
+class IDOMAnnotationAppearanceManager;
 class IDOMAnnotationMarkup;
 class IDOMAnnotationPopup;
 
@@ -44,6 +46,15 @@ enum eDOMAnnotationType : int32_t {
     eAnnotationUnsupported,
 };
 
+// The name of the PDF subtype; false for the two unsupported kinds.
+bool getAnnotationSubtypeName(int32_t type, CEDLString& name);
+
+enum eDOMAppearanceKind : int32_t { eAppearanceNormal = 0, eAppearanceRollover, eAppearanceDown, eAppearanceKindCount };
+
+// "Normal", "Rollover" or "Down"; false for another kind.
+bool getAppearanceStateName(int32_t kind, CEDLString& name);
+
+// Its setters tell nobody: give it to its annotation again.
 class IDOMAnnotationBorder : public IEDLObject {
 public:
     enum eStyle : int32_t { eSolid = 0, eDashed, eBeveled, eInset, eUnderline };
@@ -55,10 +66,25 @@ public:
         CEDLVector<double> dashes; // lengths of dashes and gaps
     };
     virtual const Data& getData() const = 0;
+
+    int32_t getStyle() const { return getData().style; }
+    void setStyle(int32_t style);
+    double getHorizontalCornerRadius() const { return getData().horizontalCornerRadius; }
+    void setHorizontalCornerRadius(double horizontalCornerRadius);
+    double getVerticalCornerRadius() const { return getData().verticalCornerRadius; }
+    void setVerticalCornerRadius(double verticalCornerRadius);
+    double getWidth() const { return getData().width; }
+    void setWidth(double width);
+    const CEDLVector<double>& getDashes() const { return getData().dashes; }
+    void setDashes(const CEDLVector<double>& dashes);
+
+protected:
+    virtual Data& getRecord() = 0;
 };
 
-// Lengths are in 1/96 inch, places in the page's space. To change an annotation, change a copy of its record and give
-// it to init, which refuses the record of another kind. No lock: one thread at a time changes an annotation.
+// Lengths are in 1/96 inch, places in the page's space. Setters throw errBadArguments for a value or an index out of
+// range, and tell the page's annotation manager of the change; init, which refuses the record of another kind, tells
+// nobody. No lock: one thread at a time changes an annotation.
 class IDOMAnnotation : public IEDLObject {
 public:
     struct Data : CClassParams {
@@ -76,9 +102,49 @@ public:
     virtual const Data& getData() const = 0;
     virtual eDOMAnnotationType getType() const = 0;
     virtual bool isMarkup() const { return false; }
+
+    const Rect& getRect() const { return getData().rect; }
+    void setRect(const Rect& rect);
+    const CEDLWString& getContents() const { return getData().contents; }
+    void setContents(const CEDLWString& contents);
+    const CEDLWString& getName() const { return getData().name; }
+    void setName(const CEDLWString& name);
+    const CEDLWString& getModificationDate() const { return getData().modificationDate; }
+    void setModificationDate(const CEDLWString& modificationDate);
+    uint32_t getFlags() const { return getData().flags; }
+    void setFlags(uint32_t flags);
+    const shared_ptr<IDOMColor>& getColor() const { return getData().color; }
+    void setColor(const shared_ptr<IDOMColor>& color);
+    int32_t getStructParent() const { return getData().structParent; }
+    void setStructParent(int32_t structParent);
+    const CEDLString& getAppearanceState() const { return getData().appearanceState; }
+    void setAppearanceState(const CEDLString& appearanceState);
+    const shared_ptr<IDOMAnnotationBorder>& getBorder() const { return getData().border; }
+    void setBorder(const shared_ptr<IDOMAnnotationBorder>& border);
+
+    // Made on the first call.
+    virtual shared_ptr<IDOMAnnotationAppearanceManager> getAppearanceManager() = 0;
+    // An empty state is the current one. Failing that, the appearance of the state "0" or of none; or null.
+    virtual shared_ptr<IDOMAnnotationAppearance> getAppearance(int32_t kind, const CEDLString& state = {}) = 0;
+    // Replaces all appearances of a note, highlight, underline or strike-out by one drawn from its values. It has to be
+    // on a page of a PDF document.
+    void generateAppearanceStreams();
+
+    virtual CDOMAnnotationVault& getVault() = 0;
+    shared_ptr<IDOMPageAnnotationManager> getPageAnnotationManager(); // or null
+    virtual IEDLClassFactory* getClassFactory() const = 0;
+    // Brings the annotation's dictionary in the PDF document up to date, when it has one.
+    virtual void notifyChanged();
+
+protected:
+    virtual Data& getRecord() = 0;
+    template<class Record, class T> void change(T Record::*field, const T& value) {
+        static_cast<Record&>(getRecord()).*field = value;
+        notifyChanged();
+    }
 };
 
-// What an annotation is linked to. A copy starts without links. Reached by a cast from the annotation.
+// What an annotation is linked to. A copy starts without links. Changes here tell nobody.
 class CDOMAnnotationVault {
 public:
     enum eReplyType : int32_t { eReply = 0, eGroup = 1 };
@@ -112,6 +178,7 @@ public:
     // From the annotation's rectangle to the one that is drawn.
     struct CInsets {
         double left = 0, top = 0, right = 0, bottom = 0;
+        bool fitInto(const Rect& rect) const { return left + right <= rect.width && top + bottom <= rect.height; }
     };
     struct BorderEffect {
         bool cloudy = false;
@@ -119,6 +186,29 @@ public:
     };
     const Data& getData() const override = 0;
     bool isMarkup() const override { return true; }
+
+    const CEDLWString& getTitle() const { return getData().title; }
+    void setTitle(const CEDLWString& title);
+    double getOpacity() const { return getData().opacity; }
+    void setOpacity(double opacity);
+    const CEDLWString& getRichContents() const { return getData().richContents; }
+    void setRichContents(const CEDLWString& richContents);
+    const CEDLWString& getCreationDate() const { return getData().creationDate; }
+    void setCreationDate(const CEDLWString& creationDate);
+    const CEDLWString& getSubject() const { return getData().subject; }
+    void setSubject(const CEDLWString& subject);
+    const CEDLString& getIntent() const { return getData().intent; }
+    void setIntent(const CEDLString& intent);
+    bool hasPopup() const { return getData().hasPopup; }
+    void setHasPopup(bool hasPopup);
+    // Made on the first call; null unless it has a popup.
+    shared_ptr<IDOMAnnotationPopup> getPopup();
+
+    int32_t getReplyType();
+    shared_ptr<IDOMAnnotationMarkup> getInReplyTo();
+    // False when the annotation is on no page or the PDF document couldn't follow, though the link is made; and for a
+    // link that would close a ring, which isn't made.
+    bool setInReplyTo(const shared_ptr<IDOMAnnotationMarkup>& other, int32_t replyType);
 };
 
 class IDOMAnnotationText : public IDOMAnnotationMarkup {
@@ -130,6 +220,15 @@ public:
         CEDLString stateModel;
     };
     const Data& getData() const override = 0;
+
+    bool getOpen() const { return getData().open; }
+    void setOpen(bool open);
+    const CEDLWString& getIconName() const { return getData().iconName; }
+    void setIconName(const CEDLWString& iconName);
+    const CEDLString& getState() const { return getData().state; }
+    void setState(const CEDLString& state);
+    const CEDLString& getStateModel() const { return getData().stateModel; }
+    void setStateModel(const CEDLString& stateModel);
 };
 
 class IDOMAnnotationStamp : public IDOMAnnotationMarkup {
@@ -138,6 +237,9 @@ public:
         CEDLString iconName;
     };
     const Data& getData() const override = 0;
+
+    const CEDLString& getIconName() const { return getData().iconName; }
+    void setIconName(const CEDLString& iconName);
 };
 
 class IDOMAnnotationCaret : public IDOMAnnotationMarkup {
@@ -147,6 +249,9 @@ public:
         bool symbol = false; // with a paragraph sign
     };
     const Data& getData() const override = 0;
+
+    const CInsets& getRectDifferences() const { return getData().rectDifferences; }
+    bool getSymbol() const { return getData().symbol; }
 };
 
 // Squares and circles. Insets that leave nothing of the rectangle are errBadArguments.
@@ -159,6 +264,13 @@ public:
         BorderEffect borderEffect;
     };
     const Data& getData() const override = 0;
+
+    const CInsets& getRectDifferences() const { return getData().rectDifferences; }
+    void setRectDifferences(const CInsets& rectDifferences);
+    const shared_ptr<IDOMColor>& getInteriorColor() const { return getData().interiorColor; }
+    void setInteriorColor(const shared_ptr<IDOMColor>& interiorColor);
+    const BorderEffect& getBorderEffect() const { return getData().borderEffect; }
+    void setBorderEffect(const BorderEffect& borderEffect);
 };
 
 class IDOMAnnotationPoly : public IDOMAnnotationMarkup {
@@ -170,6 +282,10 @@ public:
         BorderEffect borderEffect;
     };
     const Data& getData() const override = 0;
+
+    const CEDLVector<Point>& getVertices() const { return getData().vertices; }
+    const shared_ptr<IDOMColor>& getInteriorColor() const { return getData().interiorColor; }
+    const BorderEffect& getBorderEffect() const { return getData().borderEffect; }
 };
 
 class IDOMAnnotationPolygon : public IDOMAnnotationPoly {
@@ -185,6 +301,9 @@ public:
         CEDLString lineEndingEnd;
     };
     const Data& getData() const override = 0;
+
+    const CEDLString& getLineEndingStart() const { return getData().lineEndingStart; }
+    const CEDLString& getLineEndingEnd() const { return getData().lineEndingEnd; }
 };
 
 class IDOMAnnotationLine : public IDOMAnnotationMarkup {
@@ -204,6 +323,17 @@ public:
         shared_ptr<IDOMColor> interiorColor; // of the line endings
     };
     const Data& getData() const override = 0;
+
+    double getLeaderLineLength() const { return getData().leaderLineLength; }
+    double getLeaderLineExtension() const { return getData().leaderLineExtension; }
+    double getLeaderLineOffset() const { return getData().leaderLineOffset; }
+    bool getCaption() const { return getData().caption; }
+    uint32_t getCaptionPositioning() const { return getData().captionPositioning; }
+    const Point& getCaptionOffset() const { return getData().captionOffset; }
+    const CEDLString& getLineEndingStart() const { return getData().lineEndingStart; }
+    const CEDLString& getLineEndingEnd() const { return getData().lineEndingEnd; }
+    const shared_ptr<IDOMColor>& getInteriorColor() const { return getData().interiorColor; }
+    std::array<Point, 2> getLine() const { return {getData().start, getData().end}; }
 };
 
 class IDOMAnnotationInk : public IDOMAnnotationMarkup {
@@ -214,6 +344,11 @@ public:
         shared_ptr<IDOMPathFigure> inkList; // a polyline for each stroke
     };
     const Data& getData() const override = 0;
+
+    const shared_ptr<IDOMPathFigure>& getInkList() const { return getData().inkList; }
+    void setInkList(const shared_ptr<IDOMPathFigure>& inkList);
+    const BorderEffect& getBorderEffect() const { return getData().borderEffect; }
+    void setBorderEffect(const BorderEffect& borderEffect);
 };
 
 // Four corners, in the order of PDF.
@@ -225,6 +360,9 @@ public:
         CEDLVector<CAnnotationQuad> quads;
     };
     const Data& getData() const override = 0;
+
+    const CEDLVector<CAnnotationQuad>& getQuads() const { return getData().quads; }
+    void setQuads(const CEDLVector<CAnnotationQuad>& quads);
 };
 
 class IDOMAnnotationRedaction : public IDOMAnnotationMarkup {
@@ -235,6 +373,9 @@ public:
         shared_ptr<IDOMColor> interiorColor; // DeviceRGB only
     };
     const Data& getData() const override = 0;
+
+    const CEDLVector<CAnnotationQuad>& getQuads() const { return getData().quads; }
+    const shared_ptr<IDOMColor>& getInteriorColor() const { return getData().interiorColor; }
 };
 
 class IDOMAnnotationFreeText : public IDOMAnnotationMarkup {
@@ -247,6 +388,15 @@ public:
         BorderEffect borderEffect;
     };
     const Data& getData() const override = 0;
+
+    const CInsets& getRectDifferences() const { return getData().rectDifferences; }
+    const CEDLVector<Point>& getCalloutPoints() const { return getData().calloutPoints; }
+    const CEDLWString& getDefaultAppearance() const { return getData().defaultAppearance; }
+    void setDefaultAppearance(const CEDLWString& defaultAppearance);
+    const CEDLWString& getDefaultStyle() const { return getData().defaultStyle; }
+    void setDefaultStyle(const CEDLWString& defaultStyle);
+    const BorderEffect& getBorderEffect() const { return getData().borderEffect; }
+    void setBorderEffect(const BorderEffect& borderEffect);
 };
 
 class IDOMAnnotationMarkupUnsupported : public IDOMAnnotationMarkup {
@@ -255,6 +405,8 @@ public:
         CEDLString subtypeName;
     };
     const Data& getData() const override = 0;
+
+    const CEDLString& getSubtypeName() const { return getData().subtypeName; }
 };
 
 // ---- Others
@@ -267,6 +419,17 @@ public:
         bool open = false;
     };
     const Data& getData() const override = 0;
+
+    bool getOpen() const { return getData().open; }
+    void setOpen(bool open);
+    // Not kept alive; null when it has none or that has died.
+    IDOMAnnotationMarkup* getParent() const { return m_parent; }
+    void setParent(IDOMAnnotationMarkup* parent) { m_parent = parent; }
+    // A popup is on no page's list: it reaches the PDF document through its parent.
+    void notifyChanged() override;
+
+private:
+    IDOMAnnotationMarkup* m_parent = nullptr;
 };
 
 // Looks of an area while it is pressed.
@@ -282,9 +445,18 @@ public:
         shared_ptr<IRCObject> associatedObject;
     };
     const Data& getData() const override = 0;
+
+    const shared_ptr<IDOMTarget>& getTarget() const { return getData().target; }
+    void setTarget(const shared_ptr<IDOMTarget>& target);
+    uint32_t getHighlightMode() const { return getData().highlightMode; }
+    void setHighlightMode(uint32_t highlightMode);
+    const CEDLVector<CAnnotationQuad>& getQuads() const { return getData().quads; }
+    void setQuads(const CEDLVector<CAnnotationQuad>& quads);
+    const shared_ptr<IRCObject>& getAssociatedObject() const { return getData().associatedObject; }
+    void setAssociatedObject(const shared_ptr<IRCObject>& associatedObject);
 };
 
-// How a form field's widget looks.
+// How a form field's widget looks. Its setters tell nobody: give it to its widget again.
 class IDOMAnnotationWidgetAppearanceCharacteristics : public IEDLObject {
 public:
     enum eState { eNormal = 0, eRollover, eDown, eStateCount };
@@ -305,6 +477,22 @@ public:
         IconFit iconFit;
     };
     virtual const Data& getData() const = 0;
+
+    int32_t getRotation() const { return getData().rotation; }
+    void setRotation(int32_t rotation);
+    const shared_ptr<IDOMColor>& getBorderColor() const { return getData().borderColor; }
+    void setBorderColor(const shared_ptr<IDOMColor>& borderColor);
+    const shared_ptr<IDOMColor>& getBackgroundColor() const { return getData().backgroundColor; }
+    void setBackgroundColor(const shared_ptr<IDOMColor>& backgroundColor);
+    const IconFit& getIconFit() const { return getData().iconFit; }
+    void setIconFit(const IconFit& iconFit);
+    const CEDLWString& getCaption(uint32_t state) const;
+    void setCaption(uint32_t state, const CEDLWString& caption);
+    const shared_ptr<IRCObject>& getIcon(uint32_t state) const;
+    void setIcon(uint32_t state, const shared_ptr<IRCObject>& icon);
+
+protected:
+    virtual Data& getRecord() = 0;
 };
 
 class IDOMAnnotationWidget : public IDOMAnnotation {
@@ -330,6 +518,18 @@ public:
         shared_ptr<IDOMAnnotationWidgetAppearanceCharacteristics> appearanceCharacteristics;
     };
     const Data& getData() const override = 0;
+
+    const shared_ptr<IDOMTarget>& getTarget() const { return getData().target; }
+    void setTarget(const shared_ptr<IDOMTarget>& target);
+    uint32_t getHighlightMode() const { return getData().highlightMode; }
+    void setHighlightMode(uint32_t highlightMode);
+    const shared_ptr<IDOMAnnotationWidgetAppearanceCharacteristics>& getAppearanceCharacteristics() const {
+        return getData().appearanceCharacteristics;
+    }
+    void setAppearanceCharacteristics(
+        const shared_ptr<IDOMAnnotationWidgetAppearanceCharacteristics>& appearanceCharacteristics);
+    const shared_ptr<IDOMTarget>& getTriggerTarget(uint32_t trigger) const;
+    void setTriggerTarget(uint32_t trigger, const shared_ptr<IDOMTarget>& target);
 };
 
 class IDOMAnnotationFileAttachment : public IDOMAnnotation {
@@ -340,6 +540,11 @@ public:
         shared_ptr<IFileSpec> fileSpec;
     };
     const Data& getData() const override = 0;
+
+    const CEDLWString& getIconName() const { return getData().iconName; }
+    void setIconName(const CEDLWString& iconName);
+    const shared_ptr<IFileSpec>& getFileSpec() const { return getData().fileSpec; }
+    void setFileSpec(const shared_ptr<IFileSpec>& fileSpec);
 };
 
 class IDOMAnnotationSound : public IDOMAnnotation {
@@ -355,6 +560,19 @@ public:
         shared_ptr<IDOMAudioFile> sound;
     };
     const Data& getData() const override = 0;
+
+    const CEDLWString& getIconName() const { return getData().iconName; }
+    void setIconName(const CEDLWString& iconName);
+    uint32_t getEncoding() const { return getData().encoding; }
+    void setEncoding(uint32_t encoding);
+    uint32_t getSamplingRate() const { return getData().samplingRate; }
+    void setSamplingRate(uint32_t samplingRate);
+    uint32_t getChannels() const { return getData().channels; }
+    void setChannels(uint32_t channels);
+    uint32_t getBitsPerSample() const { return getData().bitsPerSample; }
+    void setBitsPerSample(uint32_t bitsPerSample);
+    const shared_ptr<IDOMAudioFile>& getSound() const { return getData().sound; }
+    void setSound(const shared_ptr<IDOMAudioFile>& sound);
 };
 
 class IDOMAnnotationMovie : public IDOMAnnotation {
@@ -364,6 +582,9 @@ public:
         shared_ptr<IFileSpec> movie;
     };
     const Data& getData() const override = 0;
+
+    const shared_ptr<IFileSpec>& getMovie() const { return getData().movie; }
+    void setMovie(const shared_ptr<IFileSpec>& movie);
 };
 
 class IDOMAnnotationRichMedia : public IDOMAnnotation {
@@ -373,6 +594,9 @@ public:
         shared_ptr<IFileSpec> content; // the main file
     };
     const Data& getData() const override = 0;
+
+    const shared_ptr<IFileSpec>& getContent() const { return getData().content; }
+    void setContent(const shared_ptr<IFileSpec>& content);
 };
 
 class IDOMAnnotationPrinterMark : public IDOMAnnotation {
@@ -381,6 +605,9 @@ public:
         CEDLWString markName;
     };
     const Data& getData() const override = 0;
+
+    const CEDLWString& getMarkName() const { return getData().markName; }
+    void setMarkName(const CEDLWString& markName);
 };
 
 class IDOMAnnotationWatermark : public IDOMAnnotation {
@@ -392,6 +619,15 @@ public:
         double verticalOffset = 0;
     };
     const Data& getData() const override = 0;
+
+    bool getFixedPrint() const { return getData().fixedPrint; }
+    void setFixedPrint(bool fixedPrint);
+    const Matrix& getMatrix() const { return getData().matrix; }
+    void setMatrix(const Matrix& matrix);
+    double getHorizontalOffset() const { return getData().horizontalOffset; }
+    void setHorizontalOffset(double horizontalOffset);
+    double getVerticalOffset() const { return getData().verticalOffset; }
+    void setVerticalOffset(double verticalOffset);
 };
 
 // Kept so that it isn't lost.
@@ -401,17 +637,66 @@ public:
         CEDLString subtypeName;
     };
     const Data& getData() const override = 0;
+
+    const CEDLString& getSubtypeName() const { return getData().subtypeName; }
+};
+
+// ---- The appearances of an annotation
+
+struct DOMAnnotationStateAppearance {
+    shared_ptr<IDOMAnnotationAppearance> appearance;
+    CEDLString state; // empty: the annotation has no states
+
+    DOMAnnotationStateAppearance();
+    DOMAnnotationStateAppearance(const shared_ptr<IDOMAnnotationAppearance>& appearance, const CEDLString& state);
+    DOMAnnotationStateAppearance(const DOMAnnotationStateAppearance&);
+    DOMAnnotationStateAppearance& operator=(const DOMAnnotationStateAppearance&);
+    ~DOMAnnotationStateAppearance();
+};
+
+// A list for each eDOMAppearanceKind. Another kind has no list, and what is done to it fails.
+class IDOMAnnotationAppearanceManager : public IEDLObject {
+public:
+    virtual shared_ptr<IInputEnumRC<DOMAnnotationStateAppearance>> getAppearances(int32_t kind) = 0;
+    virtual uint32_t getAppearanceCount(int32_t kind) const = 0;
+    virtual void clearAppearances(int32_t kind) = 0;
+    // An appearance without an object number gets one from the PDF document of the annotation's page; false without.
+    virtual bool addAppearance(int32_t kind, const DOMAnnotationStateAppearance& element) = 0;
+    virtual bool removeAppearance(int32_t kind, const DOMAnnotationStateAppearance& element) = 0;
+    // For the annotation, which isn't kept alive and clears this.
+    virtual void setOwner(IDOMAnnotation* owner) = 0;
 };
 
 // ---- Those of a page
 
-// In their order, kept in step with the page's PDF document when there is one.
+// In their order, kept in step with the page's PDF document when there is one. Popups are not listed: they belong to
+// their markup annotations. An annotation is on one page at a time. No lock.
 class IDOMPageAnnotationManager : public IEDLObject {
 public:
-    virtual shared_ptr<IInputEnumRC<shared_ptr<IDOMAnnotation>>> getAnnotations() = 0;
+    using Annotation = shared_ptr<IDOMAnnotation>;
+    using Markup = shared_ptr<IDOMAnnotationMarkup>;
+
+    virtual shared_ptr<IInputEnumRC<Annotation>> getAnnotations() = 0;
     virtual uint32_t getAnnotationCount() const = 0;
-    // The PDF document; null without one. Not kept alive.
+    virtual void clearAnnotations() = 0; // the PDF document stays as it is
+    bool appendAnnotation(const Annotation& annotation) { return insertAnnotation(nullptr, annotation); }
+    // In front of another one of the page; null: at the end.
+    virtual bool insertAnnotation(const Annotation& before, const Annotation& annotation) = 0;
+    // Replies to it stay, as annotations of their own.
+    virtual bool removeAnnotation(const Annotation& annotation) = 0;
+    // True when there were any.
+    virtual bool detachReplies(const Annotation& target) = 0;
+
+    // The annotations call these themselves. True also when there is no PDF document.
+    virtual bool annotationChanged(const Annotation& annotation) = 0;
+    virtual bool addInReplyTo(const Annotation& annotation, const Markup& other, int32_t replyType) = 0;
+    virtual bool removeInReplyTo(const Markup& annotation) = 0;
+
+    // The PDF document; null without one. It isn't kept alive, and clears this.
     virtual CPDFMetadataStorage* getObjectStore() const = 0;
+    virtual void setObjectStore(CPDFMetadataStorage* storage) = 0;
+    virtual shared_ptr<DrunVexa::IPDFReference> getPageObject() const = 0;
+    virtual void setPageObject(const shared_ptr<DrunVexa::IPDFReference>& page) = 0;
 };
 
 } // namespace DIZ

@@ -13,7 +13,6 @@
 #include "dom/domsequence.h"
 #include "dom/domtarget.h"
 #include "dom/domtest.h"
-#include "dom/pdfmetadatastorage.h"
 
 namespace DIZ {
 
@@ -24,35 +23,14 @@ protected:
     template<class T> shared_ptr<T> make(const CClassID& id) { return createInstance<T>(factory, id); }
 };
 
-class Storage : public CPDFMetadataStorage {
-public:
-    const CClassID& getClassID() const override { return m_id; }
-    bool findAnnotationManager(const shared_ptr<DrunVexa::IPDFReference>&,
-                               shared_ptr<IDOMPageAnnotationManager>&) override {
-        return false;
-    }
-    bool setOpenAction(const shared_ptr<IDOMTarget>& target) override {
-        action = target;
-        return bool(target);
-    }
-    shared_ptr<IDOMTarget> action;
-
-private:
-    CClassID m_id;
-};
-
 } // namespace
 
-TEST_F(DocumentTest, openActionsReachThePDFDocument) {
+TEST_F(DocumentTest, aCopyKeepsOpenActionAndPageCount) {
     auto document = make<IDOMFixedDocument>(classid::CDOMFixedDocument);
     EXPECT_EQ(document->getClassFactory(), factory);
     auto target = make<IDOMTarget>(classid::CDOMPageTarget);
     EXPECT_TRUE(document->setOpenAction(target));
-    shared_ptr<Storage> storage = new CRCObjectSingle<Storage>;
-    document->setProperty(nodekey::pdfMetadata, PValue(shared_ptr<IEDLObject>(storage)));
-    EXPECT_TRUE(document->setOpenAction(target));
-    EXPECT_EQ(storage->action, target);
-    EXPECT_FALSE(document->setOpenAction(nullptr));
+    EXPECT_TRUE(document->setOpenAction(nullptr));
 
     document->storeOpenAction(target);
     document->setPageCount(7);

@@ -12,7 +12,6 @@
 #include "dom/domtest.h"
 #include "dom/domtile.h"
 
-#include "dom/pdfmetadatastorage.h"
 #include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
@@ -92,42 +91,6 @@ TEST_F(PageTest, aCopyHasATicketOfItsOwn) {
     EXPECT_EQ(ticket->getOwner(), copy);
     copy.reset();
     EXPECT_EQ(ticket->getOwner(), nullptr);
-}
-
-class Manager : public IDOMPageAnnotationManager {
-public:
-    const CClassID& getClassID() const override { return classid::CDOMPageAnnotationManager; }
-    shared_ptr<IInputEnumRC<shared_ptr<IDOMAnnotation>>> getAnnotations() override { return nullptr; }
-    uint32_t getAnnotationCount() const override { return 0; }
-    CPDFMetadataStorage* getObjectStore() const override { return store; }
-    CPDFMetadataStorage* store = nullptr;
-};
-
-class Storage : public CPDFMetadataStorage {
-public:
-    const CClassID& getClassID() const override { return classid::CDOMMetadata; }
-    bool findAnnotationManager(const shared_ptr<DrunVexa::IPDFReference>&,
-                               shared_ptr<IDOMPageAnnotationManager>& manager) override {
-        ++lookups;
-        manager = known;
-        return true;
-    }
-    bool setOpenAction(const shared_ptr<IDOMTarget>&) override { return true; }
-    shared_ptr<IDOMPageAnnotationManager> known;
-    int lookups = 0;
-};
-
-TEST_F(PageTest, storageIsFoundThroughTheAnnotationManager) {
-    shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 100, 100);
-    EXPECT_EQ(page->getAnnotationManager(), nullptr);
-    EXPECT_EQ(page->getPDFMetadataStorage(), nullptr);
-    EXPECT_EQ(page->getFixedDocument(), nullptr);
-    shared_ptr<Storage> storage = new CRCObjectSingle<Storage>;
-    shared_ptr<Manager> manager = new CRCObjectSingle<Manager>;
-    manager->store = storage.get();
-    page->setAnnotationManager(manager);
-    EXPECT_EQ(page->getPDFMetadataStorage(), storage);
-    EXPECT_EQ(dynamicCast<IDOMFixedPage>(page->cloneNode(factory))->getAnnotationManager(), manager);
 }
 
 TEST_F(PageTest, rootsAndReferences) {

@@ -21,6 +21,7 @@ static CDOMClasses (*const classLists[])() = {
     targetClasses,
     metadataClasses,
     annotationClasses,
+    annotationManagerClasses,
     jobTicketClasses,
     securityClasses,
     pathClasses,

@@ -25,6 +25,7 @@ CDOMClasses outlineClasses();
 CDOMClasses targetClasses();
 CDOMClasses metadataClasses();
 CDOMClasses annotationClasses();
+CDOMClasses annotationManagerClasses();
 CDOMClasses jobTicketClasses();
 CDOMClasses securityClasses();
 CDOMClasses pathClasses();

@@ -45,8 +45,7 @@ TEST_F(DOMTest, noIDIsLeftWithoutAClass) {
     std::ifstream header("src/dom/domclassid.h");
     ASSERT_TRUE(header);
     for (std::string line; std::getline(header, line);) {
-        if (!line.starts_with("inline constexpr CClassID ") ||
-            (line.find("Annotation") != line.npos && line.find("Manager") != line.npos))
+        if (!line.starts_with("inline constexpr CClassID "))
             continue;
         const size_t start = line.find('"') + 1;
         const std::string text = line.substr(start, line.rfind('"') - start);

@@ -18,16 +18,6 @@ CEDLString formatReal(float value) {
     return text;
 }
 
-CEDLString makeEntry(const CEDLString& key, const CEDLString& value) { return " /" + key + " " + value + "\n"; }
-CEDLString makeFlag(const CEDLString& key, bool value) { return makeEntry(key, value ? "true" : "false"); }
-
-// The word for a code.
-const char* chooseWord(int32_t code, std::initializer_list<const char*> words) {
-    if (code < 0 || size_t(code) >= words.size())
-        throwError(errGeneralConfiguration);
-    return words.begin()[code];
-}
-
 CEDLString makeCompression(const CEDLString& kind, const CImageSettings& images) {
     const eImageCompression code = images.compression;
     const bool fits = kind == "Mono" ? code != eCompressionAuto && code != eCompressionDCT : code != eCompressionCCITT;
@@ -125,6 +115,15 @@ CEDLString makeDocumentSetUp(const DistillerSettings& settings, const CEDLString
 }
 
 } // namespace
+
+CEDLString makeEntry(const CEDLString& key, const CEDLString& value) { return " /" + key + " " + value + "\n"; }
+CEDLString makeFlag(const CEDLString& key, bool value) { return makeEntry(key, value ? "true" : "false"); }
+
+const char* chooseWord(int32_t code, std::initializer_list<const char*> words) {
+    if (code < 0 || size_t(code) >= words.size())
+        throwError(errGeneralConfiguration);
+    return words.begin()[code];
+}
 
 bool isPanoseStyle(std::string_view text) {
     return text.size() == 24 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;

@@ -6,6 +6,12 @@
 
 namespace DIZ {
 
+// A key with its value, for a dictionary.
+CEDLString makeEntry(const CEDLString& key, const CEDLString& value);
+CEDLString makeFlag(const CEDLString& key, bool value);
+// The word for a code.
+const char* chooseWord(int32_t code, std::initializer_list<const char*> words);
+
 // 24 hexadecimal digits?
 bool isPanoseStyle(std::string_view text);
 // UTF-8 as the digits of a hexadecimal PDF text string.

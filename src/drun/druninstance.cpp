@@ -229,9 +229,15 @@ void CDrunInstance::checkForErrors(bool strict) {
     }
     if (m_start.hostRecord && m_start.hostRecord->failure)
         std::rethrow_exception(std::exchange(m_start.hostRecord->failure, nullptr));
+    const char* note = m_start.pageContext ? std::exchange(m_start.pageContext->compliance_note, nullptr) : nullptr;
+    const std::string_view objection = note ? note : "";
+    if (objection.starts_with("PDF/A") || objection.starts_with("PDF/X"))
+        throwError(objection.starts_with("PDF/A") ? errPDFA : errPDFX, objection);
     CEDLString text = m_lastEngineError >= 2 ? engineErrors[m_lastEngineError - 2].text : "General failure";
     if (!m_messages.empty())
         text += ":\n" + std::exchange(m_messages, {});
+    if (note)
+        text += "\n" + CEDLString(note);
     // The messages may quote bytes of the document, which are no text in any encoding.
     std::replace_if(
         text.begin(), text.end(), [](char c) { return (c < ' ' && c != '\n') || c > '~'; }, '?');

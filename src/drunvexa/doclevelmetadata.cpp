@@ -54,6 +54,24 @@ void CDocumentLevelMetadata::complete() {
     m_loader = nullptr;
 }
 
+void CDocumentLevelMetadata::setStructureLoader(StructureLoader loader) {
+    CEDLLock lock(m_loaderLock);
+    m_structureLoader = std::move(loader);
+}
+
+shared_ptr<IStructure> CDocumentLevelMetadata::getStructure() {
+    CEDLLock lock(m_loaderLock);
+    if (m_structureLoader)
+        setStructure(m_structureLoader());
+    return m_structure;
+}
+
+void CDocumentLevelMetadata::setStructure(const shared_ptr<IStructure>& structure) {
+    CEDLLock lock(m_loaderLock);
+    m_structure = structure;
+    m_structureLoader = nullptr;
+}
+
 shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() {
     complete();
     shared_ptr<CDocumentLevelMetadata> copy = create(m_root);
@@ -62,7 +80,11 @@ shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() {
     copy->embeddedFiles = cloned(embeddedFiles);
     copy->namedDestinations = cloned(namedDestinations);
     copy->optionalContent = cloned(optionalContent);
-    copy->structure = cloned(structure);
+    {
+        CEDLLock lock(m_loaderLock);
+        copy->m_structure = cloned(m_structure);
+        copy->m_structureLoader = m_structureLoader;
+    }
     copy->outputIntents = cloned(outputIntents);
     if (outline) {
         shared_ptr<IEDLObject> object;

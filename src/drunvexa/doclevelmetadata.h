@@ -45,13 +45,19 @@ public:
     void setLoader(Loader loader); // null: as far as it is, it is complete
     void complete();               // after an error: the next call tries again
 
+    // The logical structure is large and seldom wanted, so it has a loader of its own, which the first request runs.
+    // Clones put the request off, too: the source must outlive them.
+    using StructureLoader = std::function<shared_ptr<IStructure>()>;
+    void setStructureLoader(StructureLoader loader);
+    shared_ptr<IStructure> getStructure(); // or null
+    void setStructure(const shared_ptr<IStructure>& structure);
+
     shared_ptr<DIZ::IDOMJobTk> jobTicket;
     std::vector<shared_ptr<IOutputIntent>> outputIntents;
     shared_ptr<IEmbeddedFiles> embeddedFiles;
     std::vector<shared_ptr<INamedDestination>> namedDestinations;
     shared_ptr<IOptionalContent> optionalContent;
     shared_ptr<DIZ::IDOMOutline> outline;
-    shared_ptr<IStructure> structure;
     shared_ptr<IPDFObjectStore> objectStore;
     shared_ptr<IForm> form;
     shared_ptr<IThreads> threads;
@@ -66,6 +72,8 @@ private:
     shared_ptr<IDrunVexa> m_root;
     DIZ::CEDLCriticalSection m_loaderLock; // held while it loads
     Loader m_loader;
+    StructureLoader m_structureLoader;
+    shared_ptr<IStructure> m_structure;
 };
 
 } // namespace DrunVexa

@@ -238,10 +238,10 @@ void CDoc::setOptionalContent(const shared_ptr<IOptionalContent>& content) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->optionalContent = content;
 }
-shared_ptr<IStructure> CDoc::getStructure() { return getEditableDocumentLevelMetadata()->structure; }
+shared_ptr<IStructure> CDoc::getStructure() { return getEditableDocumentLevelMetadata()->getStructure(); }
 void CDoc::setStructure(const shared_ptr<IStructure>& structure) {
     CEDLLock lock(m_lock);
-    getEditableDocumentLevelMetadata()->structure = structure;
+    getEditableDocumentLevelMetadata()->setStructure(structure);
 }
 shared_ptr<IDOMOutline> CDoc::getOutline() { return getEditableDocumentLevelMetadata()->outline; }
 void CDoc::setOutline(const shared_ptr<IDOMOutline>& outline) {

@@ -4,6 +4,7 @@
 
 #include "drunvexa/form.h"
 #include "drunvexa/optionalcontent.h"
+#include "drunvexa/structure.h"
 
 #include "controller/filespec.h"
 
@@ -16,11 +17,6 @@ namespace DrunVexa {
 class IDocument;
 class IDrunVexa;
 class IPage;
-
-class IStructure : public DIZ::IRCObject {
-public:
-    virtual shared_ptr<IStructure> clone() = 0;
-};
 
 // Article threads: kept as they are.
 class IThreads : public DIZ::IRCObject {

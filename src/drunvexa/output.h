@@ -1,7 +1,11 @@
 // Output modules: each writes assemblies of documents in one format.
 #pragma once
 
+#include "drunvexa/configutils.h"
 #include "drunvexa/input.h"
+#include "drunvexa/outputfile.h"
+
+#include <functional>
 
 namespace DIZ {
 class IOutputStream;
@@ -50,7 +54,21 @@ public:
                                                  const shared_ptr<DIZ::IOutputStream>& stream) = 0;
     virtual shared_ptr<IOutputWriter> openWriter(const shared_ptr<IDocumentAssembly>& assembly,
                                                  const CEDLString& path) = 0;
+
+    void writeAssembly(const shared_ptr<IDocumentAssembly>& assembly, const CEDLWString& path);
+    shared_ptr<IOutputWriter> openWriter(const shared_ptr<IDocumentAssembly>& assembly, const CEDLWString& path);
+
+protected:
+    // openWriter for a path, by the one for a stream. The file gets its name when the writer has finished.
+    shared_ptr<IOutputWriter> openFileWriter(DIZ::IEDLClassFactory* factory,
+                                             const shared_ptr<IDocumentAssembly>& assembly, const CEDLString& path);
 };
+
+// The work of writeAssembly: tells the monitor how many pages there are, opens a writer, and gives it all of them.
+void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IProgressMonitor>& monitor,
+                    const std::function<shared_ptr<IOutputWriter>()>& openWriter);
+// The monitor may be null.
+void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor);
 
 // Throws errSecurityPermissions when the secured document that the assembly comes from grants none of them.
 void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions);

@@ -185,6 +185,11 @@ bool get_file_info(const std::string& path, file_info& info) {
     return true;
 }
 
+bool is_special_file(const std::string& path) {
+    struct stat state;
+    return stat(path.c_str(), &state) == 0 && !S_ISDIR(state.st_mode) && !S_ISREG(state.st_mode);
+}
+
 bool file_exists(const std::string& path) {
     struct stat state;
     return stat(path.c_str(), &state) == 0 && !S_ISDIR(state.st_mode);

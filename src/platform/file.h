@@ -77,6 +77,7 @@ struct file_info {
 bool get_file_info(const std::string& path, file_info& info);
 bool file_exists(const std::string& path); // and is no folder
 bool is_directory(const std::string& path);
+bool is_special_file(const std::string& path); // a device, a pipe or a socket
 
 bool remove_file(const std::string& path);
 bool remove_directory(const std::string& path); // an empty one

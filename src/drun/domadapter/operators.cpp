@@ -4,6 +4,7 @@
 #include "dom/domcolorspace.h"
 #include "dom/domnode.h"
 #include "dom/dompage.h"
+#include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
 #include "dom/contentdetails.h"
@@ -35,6 +36,11 @@ template<class F> rip_status guarded(rip_context* ctx, F&& action) {
     }
 }
 
+void releaseColorSpaces(rip_context* ctx, CPageContext& page) {
+    for (const auto& [hash, space] : std::exchange(page.colorSpaces, {}))
+        ps_unref(ctx, space.space);
+}
+
 // Painting in progress.
 struct CPaintJob {
     rip_context* ctx;
@@ -58,8 +64,9 @@ struct paint_frame {
             return true;
         delete std::exchange(job, nullptr);
         if (CPageContext* page = getPageContext(frame.ctx); page && is_page) {
-            for (const auto& [hash, space] : std::exchange(page->colorSpaces, {}))
-                ps_unref(frame.ctx, space.space);
+            constexpr size_t mostSpacesKept = 256;
+            if (!page->output || page->colorSpaces.size() > mostSpacesKept)
+                releaseColorSpaces(frame.ctx, *page);
             for (const auto& [key, pattern] : std::exchange(page->patterns, {}))
                 ps_unref(frame.ctx, pattern);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
@@ -118,6 +125,15 @@ rip_status op_page_size(rip_context* ctx, ps_object*) {
 
 } // namespace
 } // namespace domadapter
+
+void releaseOutputState(rip::rip_context* ctx) {
+    CPageContext* page = getPageContext(ctx);
+    if (!page)
+        return;
+    domadapter::releaseColorSpaces(ctx, *page);
+    releaseFonts(ctx);
+    page->output.reset();
+}
 
 rip::rip_status registerDOMOperators(rip::rip_context* ctx) {
     static constexpr struct {

@@ -19,6 +19,8 @@
 
 namespace DIZ {
 
+struct COutputState;
+
 // A colour space as the engine has it: a name or an array.
 struct CEngineColorSpace {
     rip::ps_value space{rip::rip_status::ok}; // counted
@@ -44,6 +46,7 @@ struct CPageContext : rip::dom_globals {
 
     // ----- set by the bridge
     IEDLClassFactory* factory = nullptr;
+    std::unique_ptr<COutputState> output; // of jobs that write PDF or PostScript; null in render jobs
     // Which layers show; null: all.
     std::function<bool(const DrunVexa::IOptionalContentDetails&)> isVisible;
     shared_ptr<IDOMColorSpace> targetSpace; // that the page is rendered into
@@ -55,6 +58,9 @@ struct CPageContext : rip::dom_globals {
     bool grossClipImages = true;
     int32_t patternListLimit = 10 << 20; // bytes
     int8_t hasTransparency = -1;         // of the page, when somebody knows; -1: look
+
+    bool writesPDF() const { return job_flags & rip::dom_pdf_output; }
+    bool writesPostScript() const { return job_flags & rip::dom_postscript_output; }
 
     // The name by which the engine's page device knows a colorant.
     CEDLString getPlateName(const CEDLString& colorant) const {
@@ -83,5 +89,7 @@ rip::rip_status registerDOMOperators(rip::rip_context* ctx);
 
 // When a job ends, while ctx->dom is still there.
 void releaseFonts(rip::rip_context* ctx);
+// The same for a job that writes: all that was kept from page to page.
+void releaseOutputState(rip::rip_context* ctx);
 
 } // namespace DIZ

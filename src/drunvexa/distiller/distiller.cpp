@@ -90,7 +90,7 @@ public:
         else if (lower == "userpassword")
             m_settings.userPassword = value;
         else if (lower == "permissions")
-            m_settings.permissions = configStringToInt(value);
+            m_settings.permissions = int32_t(configStringToInt64(value));
         else
             setDistillerOption(*this, m_root.get(), lower, value);
     }

@@ -66,7 +66,7 @@ bool setNumber(const COption& option) {
                                                      {"grayqfactor", &D::setGrayQFactor},
                                                      {"monoimageresolution", &D::setMonoImageResolution},
                                                      {"resolution", &D::setResolution}}) ||
-           option.offer<uint64_t>(configStringToUnsigned,
+           option.offer<uint64_t>(configStringToUInt64,
                                   {{"pagefilterhigh", &D::setPageFilterHigh}, {"pagefilterlow", &D::setPageFilterLow}});
 }
 

@@ -16,7 +16,8 @@ struct dist_host_reference {
 
 // The bridge sets dist_state::host; it is null in PostScript jobs.
 struct dist_host {
-    // The PDF value of an SDK object. Indirect objects that it refers to are copied into the file.
+    // The PDF value of an SDK object (see adapterrequests.h): a PDF object, or the layers that something belongs to.
+    // Indirect objects that it refers to are copied into the file.
     virtual rip_status object_value(dist_state& state, const void* object, dist_value& result) = 0;
     // The same for one that has come as a value of the interpreter.
     virtual rip_status operand_value(dist_state& state, ps_value operand, dist_value& result) = 0;

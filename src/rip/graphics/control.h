@@ -137,7 +137,7 @@ enum class control : int32_t {
     image_rendered_end = 0x10805,      // {}
     image_mask4_begin = 0x10806,       // {}
     image_mask4_end = 0x10807,         // {}
-    image_encoded = 0x10808,           // {record} > distiller's image writer
+    image_encoded = 0x10808,           // {dist_encoded_image} in place of an image > distiller
 
     // PDF content, for devices that rebuild documents (> DOM)
     content_marked = 0x10902,     // {operator, tag, properties}
@@ -229,31 +229,30 @@ enum class control : int32_t {
     force_alternates = 0x14024,           // {^int32} > @transparency
     softmask_transfer_function = 0x140A1, // {function_record}
 
-    // The DOM adapter (> distiller, translator)
-    masked_out_begin = 0x20001,
-    masked_out_end = 0x20002,
-    aliased_begin = 0x20003,
-    aliased_end = 0x20004,
-    adapter_last_image = 0x20005, // {int32}
-    adapter_softmask = 0x20006,   // {int32 id}
-    adapter_nested = 0x20007,
-    adapter_is_mask = 0x20008,
-    adapter_dictionary_begin = 0x20009, // {dictionary}
-    adapter_dictionary_end = 0x2000A,   // {dictionary}
-    adapter_image_done = 0x2000B,
-    adapter_matrix = 0x2000C, // {rip_matrix}
-    adapter_synchronise = 0x2000D,
-    adapter_marked_content = 0x2000F,   // {kind, details}
-    adapter_rotation = 0x20010,         // {int32}
-    adapter_orientation = 0x20011,      // {int32}
-    adapter_optional_content = 0x20012, // {object}
-    adapter_alternates = 0x20013,       // {object}
-    adapter_reuse = 0x20014,            // {id}
-    adapter_offset = 0x20015,           // {x, y}
-    adapter_form_place = 0x20016,       // {form, matrix}
-    adapter_form = 0x20017,             // {^form}
+    // The DOM adapter (> distiller, translator); the records are in adapterrequests.h
+    masked_out_begin = 0x20001,         // {} > MaskTrackDV
+    masked_out_end = 0x20002,           // {}
+    aliased_begin = 0x20003,            // {} the marks up to aliased_end have hard edges
+    aliased_end = 0x20004,              // {}
+    adapter_last_image = 0x20005,       // {^int32} the number of the last image, or -1. Sent with -1, it is forgotten.
+    adapter_softmask = 0x20006,         // {int32} the image of this number is the next one's soft mask
+    adapter_nested = 0x20007,           // {} the next image is written, but not painted
+    adapter_is_mask = 0x20008,          // {} the next image will serve as a soft mask
+    adapter_image_dictionary = 0x20009, // {SDK object} further entries of the next image
+    adapter_mask_dictionary = 0x2000A,  // {SDK object} ... and of its mask
+    adapter_image_done = 0x2000B,       // {} what was said about the next image holds no longer
+    adapter_matrix = 0x2000C,           // {^rip_matrix} what patterns are placed relative to; handled = answered
+    adapter_synchronise = 0x2000D,      // {} write the clips and the state that the next mark would
+    adapter_marked_content = 0x2000F,   // {adapter_marks} handled = it was a point, and no end follows
+    adapter_rotation = 0x20010,         // {int32 degrees}
+    adapter_orientation = 0x20011,      // {int32 quarter turns, or -1}
+    adapter_optional_content = 0x20012, // {SDK object} the layers of the next image
+    adapter_alternates = 0x20013,       // {adapter_alternate[]}, argument: their number
+    adapter_reuse = 0x20014,            // {adapter_image_repeat} in place of an image; handled = not possible
+    adapter_offset = 0x20015,           // {device_point} the origin of the media box, in points
+    adapter_form_place = 0x20016,       // {dist_form_placement} handled = painted
+    adapter_form = 0x20017,             // {^dist_form*} the one that is being captured; handled = answered
     adapter_glyph_path = 0x20018,       // a glyph's path, to be kept as text
-    adapter_store = 0x20019,            // {id}
 
     // The DOM device (> DOM)
     dom_device = 0x21001,   // {^device}

@@ -15,6 +15,14 @@ enum dom_job_flags : uint32_t {
     dom_pdf_x = 0x2,
     dom_pdf_a = 0x4,
     dom_no_transparency_groups = 0x8,
+    // Which compressed images are copied as they are.
+    dom_passes_jbig2 = 0x10,
+    dom_passes_jpeg2000 = 0x20,
+    dom_passes_lzw = 0x40,
+    dom_passes_other_filters = 0x80,
+    dom_later_standard = 0x100,  // PDF/A-2, PDF/A-3 or PDF/X-4
+    dom_glyph_zero_rule = 0x200, // glyph 0 of a font must not be shown under its own number
+    dom_blocks_notdef = 0x400,   // text that shows a notdef glyph is an error
     dom_postscript_output = 0x800,
     dom_render = 0x1000,
 };
@@ -24,6 +32,8 @@ struct dom_globals {
     bool target_is_rgb = false, target_is_gray = false; // their process colorants keep their names
     bool allow_restricted_fonts = true;                 // when writing PDF: to embed them
     bool keep_type1_hints = true;                       // even doubtful ones
+    bool incremental_update = false;                    // the PDF is appended to an existing file
+    bool retain_clipped_content = false;                // marks that lie wholly outside the clip are written too
     const char* compliance_note = nullptr;              // static text; the last thing that the PDF writer objected to
 };
 

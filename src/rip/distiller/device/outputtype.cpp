@@ -136,8 +136,10 @@ rip_status dist_open(rip_context* ctx, const char* text) {
     auto state = std::make_unique<dist_state>(ctx);
     state->file_name = options.file_name;
     state->temp_prefix = options.temp_prefix;
-    if (ctx->dom)
+    if (ctx->dom) {
         state->kerning = sdk_kerning();
+        state->keeps_clipped_marks = ctx->dom->retain_clipped_content;
+    }
     RETURN_IF_FAILED(dist_set_params(*state, dist_default_params()));
 
     RETURN_IF_FAILED(dev_set_base(ctx, distpage_device));

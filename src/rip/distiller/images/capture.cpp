@@ -106,13 +106,49 @@ rip_status write_whole(dist_content& content, control code, const void* data) {
     if (content.part<open_image>().capture)
         return rip_status::limitcheck;
     if (code == control::adapter_reuse)
-        return dist_image_paint_again(content, *static_cast<const dist_image_repeat*>(data));
+        return dist_image_paint_again(content, *static_cast<const adapter_image_repeat*>(data));
     const auto& encoded = *static_cast<const dist_encoded_image*>(data);
     dist_last_image(content.state) = -1;
     return is_unseen(content, encoded.image) ? rip_status::ok : dist_image_write_encoded(content, encoded);
 }
 
-std::optional<rip_status> image_control(dist_content& content, control code, void* data, int64_t) {
+rip_status host_value(dist_state& state, const void* object, dist_value& result) {
+    return state.host && object ? state.host->object_value(state, object, result) : rip_status::ok;
+}
+
+rip_status merge_host_entries(dist_state& state, const void* dictionary, dist_dict& entries) {
+    dist_value given;
+    RETURN_IF_FAILED(host_value(state, dictionary, given));
+    if (given.as<dist_dict>())
+        entries.merge(*given.as<dist_dict>());
+    return rip_status::ok;
+}
+
+rip_status put_layers(dist_state& state, const void* layers, dist_dict& entries) {
+    dist_value membership;
+    RETURN_IF_FAILED(host_value(state, layers, membership));
+    if (!membership.is_null())
+        entries["OC"] = std::move(membership);
+    return rip_status::ok;
+}
+
+rip_status put_alternates(dist_state& state, std::span<const adapter_alternate> alternates, dist_dict& entries) {
+    dist_array list;
+    for (const adapter_alternate& alternate : alternates) {
+        dist_object* image = dist_image_object(state, alternate.image);
+        if (!image)
+            return rip_status::rangecheck;
+        dist_dict entry{{"Image", image}};
+        if (alternate.default_for_printing)
+            entry["DefaultForPrinting"] = true;
+        RETURN_IF_FAILED(put_layers(state, alternate.layers, entry));
+        list.push_back(std::move(entry));
+    }
+    entries["Alternates"] = std::move(list);
+    return rip_status::ok;
+}
+
+std::optional<rip_status> image_control(dist_content& content, control code, void* data, int64_t argument) {
     const auto requests = [&content]() -> dist_image_requests& { return content.part<dist_image_requests>(); };
     switch (code) {
     case control::image_one_bit_black:
@@ -130,18 +166,16 @@ std::optional<rip_status> image_control(dist_content& content, control code, voi
     case control::adapter_softmask:
         requests().soft_mask = *static_cast<const int32_t*>(data);
         break;
-    case control::adapter_dictionary_begin:
-        requests().entries.merge(*static_cast<const dist_dict*>(data));
-        break;
-    case control::adapter_dictionary_end:
-        requests().mask_entries.merge(*static_cast<const dist_dict*>(data));
-        break;
+    case control::adapter_image_dictionary:
+        return merge_host_entries(content.state, data, requests().entries);
+    case control::adapter_mask_dictionary:
+        return merge_host_entries(content.state, data, requests().mask_entries);
     case control::adapter_optional_content:
-        requests().entries["OC"] = *static_cast<const dist_value*>(data);
-        break;
+        return put_layers(content.state, data, requests().entries);
     case control::adapter_alternates:
-        requests().entries["Alternates"] = *static_cast<const dist_value*>(data);
-        break;
+        return put_alternates(content.state,
+                              {static_cast<const adapter_alternate*>(data), static_cast<size_t>(argument)},
+                              requests().entries);
     case control::adapter_image_done:
         requests() = {};
         break;

@@ -7,16 +7,17 @@
 //     adapter_nested             {}                      it is written, but not painted
 //     adapter_is_mask            {}                      it will serve as a soft mask: DeviceGray of 8 bits
 //     adapter_softmask           {int32 number}          the image of that number is its soft mask
-//     adapter_dictionary_begin   {dist_dict}             further entries of its dictionary
-//     adapter_dictionary_end     {dist_dict}             ... and of its mask's
-//     adapter_optional_content   {dist_value}            its OC
-//     adapter_alternates         {dist_value}            its Alternates
+//     adapter_image_dictionary   {SDK object}            further entries of its dictionary
+//     adapter_mask_dictionary    {SDK object}            ... and of its mask's
+//     adapter_optional_content   {SDK object}            its OC
+//     adapter_alternates         {adapter_alternate[]}   its Alternates
 //     image_encoded              {dist_encoded_image}    in place of its rows
-//     adapter_reuse              {dist_image_repeat}     in place of the image: one that was written before
+//     adapter_reuse              {adapter_image_repeat}  in place of the image: one that was written before
 //     adapter_last_image         {^int32}                afterwards: its number, or -1. Sent with -1, it is forgotten.
 #pragma once
 
 #include "rip/distiller/areas.h"
+#include "rip/graphics/adapterrequests.h"
 #include "rip/images/image.h"
 
 namespace rip {
@@ -36,11 +37,6 @@ struct dist_encoded_image {
     dist_encoded_source samples, mask; // a stencil has only the mask
     bool mask_paints_ones = false;
     int32_t smask_in_data = 0;
-};
-
-struct dist_image_repeat {
-    int32_t number;
-    const image_record* image; // its kind, sizes and matrix
 };
 
 // The object of an image number; null when there is none.

@@ -193,7 +193,7 @@ rip_status dist_image_write_inline(dist_content& content, const image_record& pl
     return content.state.error;
 }
 
-rip_status dist_image_paint_again(dist_content& content, const dist_image_repeat& repeat) {
+rip_status dist_image_paint_again(dist_content& content, const adapter_image_repeat& repeat) {
     dist_object* object = dist_image_object(content.state, repeat.number);
     if (!object)
         return rip_status::rangecheck;

@@ -30,7 +30,7 @@ bool dist_image_must_be_object(dist_content& content);
 rip_status dist_image_write(dist_content& content, const image_record& placed, dist_image_stream image,
                             dist_image_stream mask);
 rip_status dist_image_write_inline(dist_content& content, const image_record& placed, dist_image_stream image);
-rip_status dist_image_paint_again(dist_content& content, const dist_image_repeat& repeat);
+rip_status dist_image_paint_again(dist_content& content, const adapter_image_repeat& repeat);
 rip_status dist_image_write_encoded(dist_content& content, const dist_encoded_image& encoded);
 
 // The number of the image that was written or painted last; -1: none.

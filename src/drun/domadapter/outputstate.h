@@ -1,0 +1,35 @@
+// What a job that writes PDF or PostScript tells the adapter beyond the page context, and what the adapter keeps from
+// one page of such a job to the next. Pages die between calls, so nothing here is known by the address of a node.
+#pragma once
+
+#include "dom/domtypes.h"
+
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+
+namespace rip {
+struct dist_form;
+}
+
+namespace DIZ {
+
+namespace domadapter {
+struct COutputFonts;
+}
+
+struct COutputState {
+    // ----- set by the bridge
+    bool unicodeRequired = false; // every glyph must get its Unicode
+    bool dilateMaskedImages = false;
+    shared_ptr<IDOMColorSpace> graySpace; // of the masks that the adapter makes; null: DeviceGray
+
+    // ----- the adapter's own
+    uint64_t pagesBegun = 0;
+    std::unordered_map<uint64_t, int32_t> imageNumbers;          // the device's, by the images' keys
+    std::unordered_map<uint64_t, rip::dist_form*> capturedForms; // by the forms' ids
+    std::unordered_map<uint64_t, rip::dist_form*> geometryForms; // of paths that are resources, by their looks
+    std::shared_ptr<domadapter::COutputFonts> fonts;             // made when the first text is written
+};
+
+} // namespace DIZ

@@ -1,0 +1,228 @@
+// The objects of a PDF document besides its pages' drawing, by their numbers in the file that is being written.
+#pragma once
+
+#include "drunvexa/pdfpagespace.h"
+
+#include "common/pdfobjects/pdfobject.h"
+#include "dom/pdfmetadatastorage.h"
+
+#include <deque>
+#include <map>
+#include <set>
+#include <vector>
+
+namespace DIZ {
+
+class IDOMPageRectTarget;
+
+// It neither parses nor writes a file: the metadata packer or an input fills it, and an output reads it. No lock.
+// References that are not in the object table lead nowhere in a new file; in an update they name the file's objects.
+class CPDFDocumentStorage : public CPDFMetadataStorage {
+public:
+    using CPDFReference = DrunVexa::CPDFReference;
+    using CPDFFarReference = DrunVexa::CPDFFarReference;
+    using Object = shared_ptr<DrunVexa::IPDFObject>;
+    using Dictionary = shared_ptr<DrunVexa::IPDFDictionary>;
+    using Array = shared_ptr<DrunVexa::IPDFArray>;
+
+    static constexpr CClassID classID{"506a672f-5448-19f5-ab1a-4bbe04533d10"};
+    struct Data : CClassParams {
+        IEDLClassFactory* factory = nullptr;
+        shared_ptr<IDOMCatalog> domCatalog; // tells which page a DOMid stands for
+        Data();
+        ~Data() override;
+    };
+    // With an empty catalogue and an empty information dictionary, and without free object numbers.
+    static shared_ptr<CPDFDocumentStorage> create(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& domCatalog);
+
+    CPDFDocumentStorage();
+    ~CPDFDocumentStorage() override;
+    const CClassID& getClassID() const override { return classID; }
+    bool init(CClassParams* params) override;
+    IEDLClassFactory* getFactory() const { return m_factory; }
+    const shared_ptr<IDOMCatalog>& getDOMCatalog() const { return m_domCatalog; }
+
+    // ---- The trailer
+
+    // Of the file that the document was read from; without one only the information dictionary may have a reference.
+    struct CTrailer {
+        Reference root, info, encrypt; // null: none
+        CEDLString firstId, secondId;
+        int64_t crossReferenceOffset = 0; // of the newest section; 0: unknown
+        bool crossReferenceIsStream = false;
+    } trailer;
+
+    const Dictionary& getCatalog() const { return m_catalog; }
+    // Null takes the entry away.
+    void setCatalogEntry(const CEDLString& key, const Object& value);
+    void markCatalogChanged() { m_isCatalogChanged = true; }
+    bool isCatalogChanged() const { return m_isCatalogChanged; }
+
+    const Dictionary& getInfo() const { return m_info; }
+    void setInfoEntry(const CEDLString& key, const Object& value);
+    bool isInfoChanged() const { return m_isInfoChanged; }
+
+    // ---- Objects
+
+    // A count of 0 or less is never used up. Ranges are handed out in the order they were added.
+    void addFreeObjectNumbers(int32_t first, int32_t count);
+    Reference allocateReference() override;
+    // The /Size of an update's trailer: the next number of the last range.
+    int32_t getNextFreeNumber() const { return m_freeNumbers.empty() ? 0 : m_freeNumbers.back().first; }
+
+    void setObject(const CPDFReference& reference, const Object& object); // null takes it away
+    // Under a new reference, and marked as changed. Throws errUndefined when no number is left.
+    Reference addObject(const Object& object);
+    bool createObject(Dictionary& dictionary, Reference& reference);
+    // Null for what isn't in the table.
+    Object lookupReference(const CPDFReference& reference) const;
+    Object lookupReference(const Reference& reference) const;
+    // What is no reference comes back as it is.
+    Object resolve(const Object& object) const;
+    // The resolved entry as a T, or null.
+    template<class T = DrunVexa::IPDFObject>
+    shared_ptr<T> get(const DrunVexa::IPDFDictionary& dictionary, const CEDLString& key) const {
+        return dynamicCast<T>(resolve(dictionary.get(key)));
+    }
+    const std::map<CPDFReference, Object>& getObjects() const { return m_objects; }
+
+    // What an update has to write, because it is new or was edited. What is no reference marks nothing.
+    void markChanged(const Object& reference);
+    const std::set<CPDFReference>& getChangedObjects() const { return m_changedObjects; }
+
+    // Appearances that have no stream in the document's own file: each is to be drawn and written under its reference.
+    // The forms are shared with their annotations; whoever wants to change one takes a copy.
+    struct CNewForm {
+        shared_ptr<IDOMForm> form;
+        CPDFReference reference;
+    };
+    bool registerObject(const shared_ptr<IDOMForm>& form, int32_t objectNumber, int32_t generation) override;
+    const std::vector<CNewForm>& getNewForms() const { return m_newForms; }
+
+    // The output's references for what the pages' content names by far references.
+    std::map<CPDFFarReference, CPDFReference> optionalContentGroups;
+    std::map<CPDFFarReference, CPDFReference> structureReferences; // forms and images that structure elements name
+    std::map<CPDFReference, CPDFFarReference> structureIdentities; // the same, reversed
+    std::map<CPDFFarReference, Object> structureObjects;           // what marked content and XObjects refer to
+
+    // ---- Pages
+
+    struct PageRecord {
+        Reference reference;
+        Dictionary dictionary;
+        shared_ptr<IDOMPageAnnotationManager> annotationManager;
+        // In the page's own space, y up. Empty: absent.
+        Rect mediaBox = emptyRect, cropBox = emptyRect, bleedBox = emptyRect, trimBox = emptyRect, artBox = emptyRect;
+        float userUnit = 1;
+        int32_t rotate = 0;
+
+        PageRecord();
+        PageRecord(const PageRecord&);
+        PageRecord& operator=(const PageRecord&);
+        ~PageRecord();
+        DrunVexa::CPDFPageSpace getSpace() const { return {mediaBox, userUnit}; }
+    };
+    // Page numbers count from 1. The dictionary enters the object table, and the page becomes the current one.
+    void setPage(int32_t number, const PageRecord& record);
+    // A page that was never set has a reference without a number.
+    const std::vector<CPDFReference>& getPageList() const { return m_pageList; }
+    const PageRecord* findPage(const CPDFReference& page) const; // or null
+    const PageRecord* findPageByDOMId(DOMid id) const;
+    Reference getPageReference(int32_t number) const; // or null
+    int32_t getCurrentPageNumber() const { return m_currentPageNumber; }
+    Rect getPageBox(const Reference& page) const; // the media box; empty for an unknown page
+    bool referenceFromDOMId(DOMid id, Reference& reference) const;
+
+    // ---- Annotations
+
+    Array getPageAnnots(const CPDFReference& page) const; // or null
+    // Null for an element that is no dictionary. The reference is set when the element is one.
+    Dictionary getPageAnnotation(const CPDFReference& page, uint32_t index, CPDFReference& reference) const;
+    // Marks the object that holds the page's list: the list itself or else the page.
+    void markPageAnnotsChanged(const Reference& page);
+
+    bool setPageAnnotationManager(const Reference& page, const shared_ptr<IDOMPageAnnotationManager>& manager);
+    bool findAnnotationManager(const Reference& page, shared_ptr<IDOMPageAnnotationManager>& manager) override;
+
+    // Writes what the page model knows of the annotation. False for a kind that can't be written as a new one.
+    bool fillAnnotationDictionary(const Dictionary& dictionary, const shared_ptr<IDOMAnnotation>& annotation,
+                                  const DrunVexa::CPDFPageSpace& space);
+    bool insertPageAnnotation(const Reference& page, const Reference& before,
+                              const shared_ptr<IDOMAnnotation>& annotation, Reference& reference,
+                              const shared_ptr<IDOMAnnotation>& popup, Reference& popupReference,
+                              const Reference& inReplyTo) override;
+    bool removePageAnnotation(const Reference& page, const Reference& annotation) override;
+    // The new one is appended when the old one is null or not on the page.
+    bool replacePageAnnotationReference(const Reference& page, const Reference& old, const Reference& reference);
+    bool updatePageAnnotation(const Reference& page, const shared_ptr<IDOMAnnotation>& annotation,
+                              const Reference& reference) override;
+    bool setInReplyTo(const Reference& annotation, int32_t replyType, const Reference& inReplyTo) override;
+    bool clearInReplyTo(const Reference& annotation) override;
+
+    // ---- Actions, bookmarks and names
+
+    // Stores the target as an action under the key, in place of the holder's /Dest.
+    bool writeTargetAction(const shared_ptr<IDOMTarget>& target, DrunVexa::IPDFDictionary& holder,
+                           const CEDLString& key) const;
+    // Null when the page isn't in the document.
+    Array makePageDestination(int32_t number) const;
+    Array makePageRectDestination(const IDOMPageRectTarget& target) const;
+    bool setOpenAction(const shared_ptr<IDOMTarget>& target) override;
+
+    // Walks the bookmarks in the document's order: null gives the first, and is the answer behind the last. The level
+    // follows the walk up and down. Items that were met before end it.
+    Reference nextOutlineItem(const Reference& current, int32_t& level);
+
+    // The root of one of the catalogue's name trees, or null.
+    Dictionary getNameTree(const CEDLString& key) const;
+    // The value as it stands in its leaf, or null. Leaves are indexed when they are first searched, and not again.
+    Object lookupNameTree(const CEDLString& key, const Object& node);
+
+private:
+    struct CFreeNumbers {
+        int32_t first, count;
+    };
+    struct CLeafIndex {
+        Array names; // keeps the address taken that the index is found by
+        std::map<CEDLString, Object> values;
+    };
+    Array getPageAnnotsForWriting(const PageRecord& page);
+
+    IEDLClassFactory* m_factory = nullptr;
+    shared_ptr<IDOMCatalog> m_domCatalog;
+    Dictionary m_catalog, m_info;
+    bool m_isCatalogChanged = false, m_isInfoChanged = false;
+
+    std::deque<CFreeNumbers> m_freeNumbers;
+    std::map<CPDFReference, Object> m_objects;
+    std::set<CPDFReference> m_changedObjects;
+    std::vector<CNewForm> m_newForms;
+    std::set<CPDFReference> m_newFormReferences;
+
+    std::vector<CPDFReference> m_pageList;
+    std::map<CPDFReference, PageRecord> m_pages;
+    int32_t m_currentPageNumber = 0;
+
+    std::set<CPDFReference> m_walkedOutlineItems;
+    std::map<const DrunVexa::IPDFArray*, CLeafIndex> m_leafIndexes;
+};
+
+// ---- Fonts for the values of form fields
+
+enum CJKLanguage : int32_t { eCJKJapan1 = 0, eCJKGB1, eCJKCNS1, eCJKKorea1 };
+
+// Adds a composite font of the language, which embeds nothing, unless the dictionary has one that takes UTF-16.
+bool ensureFontForLanguageIsPresentInFontsDictionary(IEDLClassFactory* factory,
+                                                     const shared_ptr<DrunVexa::IPDFDictionary>& fonts,
+                                                     const shared_ptr<CPDFDocumentStorage>& storage,
+                                                     CJKLanguage language);
+
+struct CFormFonts {
+    CEDLString cidOrdering; // of the values' main language, such as "Japan1"; empty when they have no such text
+    bool hasCompositeFont = false;
+};
+// Gives the form's default resources a font for each Chinese, Japanese or Korean script in its fields' values. The
+// preferred language decides for Han characters alone and for mixed scripts. Call it after the packer's endDocument.
+CFormFonts prepareForFormFonts(const shared_ptr<CPDFDocumentStorage>& storage, CJKLanguage preferred);
+
+} // namespace DIZ

@@ -1,0 +1,173 @@
+// The PDF output: its options, and the ways to set them.
+#pragma once
+
+#include "drunvexa/output.h"
+#include "drunvexa/pdfoutputsettings.h"
+
+#include <mutex>
+
+namespace DrunVexa {
+
+enum class eTTFInvalidHints : int32_t { allow, error, strip, stripAll };
+// How the names of inks are read that are not UTF-8.
+enum class eInkNameEncoding : int32_t { automatic, macRoman, windows1252, pdfText, shiftJIS };
+// Whose fonts fields get whose text doesn't tell.
+enum class eFormLanguage : int32_t { japanese, korean, simplifiedChinese, traditionalChinese };
+
+struct CDownsampling {
+    float resolution = 0; // pixels per inch; 0: images stay as they are
+    float threshold = 0;  // images up to this resolution stay, too
+    eDownsampleMethod method = eDownsampleMethod::bicubic;
+};
+
+// The start values are those of the preset "Preserve". The masks for error handling have a bit for each rule of the
+// standards that is to refuse a document instead of mending it.
+struct CPDFOutputOptions : CPDFOutputSettings {
+    uint32_t allowedPermissions = 0;
+    CEDLString producer; // empty: the SDK's name
+    bool incrementalOutput = false;
+    uint32_t maxAccumulatedPages = 30; // whose fonts are merged; 0: none are
+
+    std::vector<shared_ptr<IOutputIntent>> outputIntents;
+    bool outputIntentsCleared = false; // the document's own intents are not taken either
+    shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
+    bool convertAllColors = false, convertGray = true;
+    uint32_t overrideMaximumICCVersionMajor = 0, overrideMaximumICCVersionMinor = 0;
+
+    int32_t renderResolution = 300;
+    CDownsampling colorImages, grayImages, monoImages;
+    bool downsampleMaskedImages = true, useMaskResolutionForMaskedImages = true;
+
+    eTTFInvalidHints ttfInvalidHints = eTTFInvalidHints::allow;
+    eFormLanguage preferredFormLanguage = eFormLanguage::japanese;
+    eInkNameEncoding nonUTF8InkNameFallbackEncoding = eInkNameEncoding::automatic;
+
+    uint32_t deviceNErrorHandling = 0, optionalContentErrorHandling = 0;
+    uint32_t extendedGraphicsStateErrorHandling = 0, alternateImageErrorHandling = 0;
+
+    bool retainEmbeddedFiles = true, allowOptionalContentUpdateDuringWrite = false, forceMediaBoxOriginZero = false;
+    bool validateXMP = true, ignoreXMP = false;
+};
+
+// Callable from any thread. A writer works with the options as they were when it was opened. A refused value is
+// errGeneralConfiguration, unless something else is said, and changes nothing.
+class IPDFOutput : public IOutput {
+public:
+    using Options = CPDFOutputOptions;
+    using eVersion = ePDFVersion;
+    using CPDFRecipientsInfo = DrunVexa::CPDFRecipientsInfo;
+
+    static shared_ptr<IPDFOutput> create(const shared_ptr<IDrunVexa>& root,
+                                         const shared_ptr<IProgressMonitor>& monitor = nullptr);
+
+    Options getOptions() const;
+    void setPreset(const CEDLString& name) override;
+    void setParameter(const CEDLString& key, const CEDLString& value) override;
+    void setAllowedPermissions(uint32_t permissions) override { set(&Options::allowedPermissions, permissions); }
+
+    // ----- The file
+
+    void setVersion(eVersion version); // errUnsupported for an unknown one
+    void setProducer(const CEDLString& producer) { set(&Options::producer, producer); }
+    // writeAssembly appends the changes to a copy of the source, where that can be done.
+    void setIncrementalOutput(bool on) { set(&Options::incrementalOutput, on); }
+    void setLinearize(bool on) { set(&Options::linearize, on); }
+    void setCompressPages(bool on) { set(&Options::compressPages, on); }
+    void setCompressObjects(bool on) { set(&Options::compressObjects, on); }
+    // Keys have 40, 128 or 256 bits, those for recipients not 40; 0: no encryption.
+    void setEncryption(int32_t keyLength, int32_t permissions, bool encryptMetadata, const CEDLString& ownerPassword,
+                       const CEDLString& userPassword);
+    void setRecipientsEncryption(int32_t keyLength, const std::vector<CPDFRecipientsInfo>& recipients,
+                                 bool encryptMetadata);
+    void setRetainEmbeddedFiles(bool on) { set(&Options::retainEmbeddedFiles, on); }
+    // Layers that are added to the document while its pages are written reach the file.
+    void setAllowOptionalContentUpdateDuringWrite(bool on) { set(&Options::allowOptionalContentUpdateDuringWrite, on); }
+    void setIgnoreXMP(bool on) { set(&Options::ignoreXMP, on); }
+    void setValidateXMP(bool on) { set(&Options::validateXMP, on); }
+
+    // ----- Pages
+
+    void setAutoRotatePages(bool on) { set(&Options::autoRotatePages, on); }
+    void setForceEmitPageGroup(bool on) { set(&Options::forceEmitPageGroup, on); }
+    void setForceMediaBoxOriginZero(bool on) { set(&Options::forceMediaBoxOriginZero, on); }
+    void setRetainClippedContent(bool on) { set(&Options::retainClippedContent, on); }
+    // Of what the chosen version can't express.
+    void setRenderResolution(int32_t resolution) { set(&Options::renderResolution, resolution); }
+
+    // ----- Colour
+
+    // Both forget the output intents. Null is errUndefined and errBadArguments.
+    void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    void setTargetProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
+    void setOutputIntent(const shared_ptr<IOutputIntent>& intent);
+    void setOutputIntents(const std::vector<shared_ptr<IOutputIntent>>& intents);
+    void setConvertAllColors(bool on) { set(&Options::convertAllColors, on); }
+    void setConvertGray(bool on) { set(&Options::convertGray, on); }
+    void setOverrideMaximumICCVersion(uint32_t major, uint32_t minor);
+
+    // ----- Images
+
+    void setColorImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
+    void setGrayImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
+    void setMonoImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
+    void setDownsampleMaskedImages(bool on) { set(&Options::downsampleMaskedImages, on); }
+    void setUseMaskResolutionForMaskedImages(bool on) { set(&Options::useMaskResolutionForMaskedImages, on); }
+    void setDilateMaskedImages(bool on) { set(&Options::dilateMaskedImages, on); }
+    void setColorImageCompression(ePDFCompression compression);
+    void setGrayImageCompression(ePDFCompression compression);
+    void setMonoImageCompression(ePDFCompression compression);
+    void setRenderedImageCompression(ePDFCompression compression);
+    void setJPEGQuality(uint8_t quality); // up to 5; those below 4 switch chroma subsampling on
+    void setJPEGChromaSubsampling(bool on) { set(&Options::jpegChromaSubsampling, on); }
+    void setReencodeImages(bool on) { set(&Options::reencodeImages, on); }
+
+    // ----- Fonts
+
+    void setSubsetFonts(bool on) { set(&Options::subsetFonts, on); }
+    // Those too that the source hadn't embedded.
+    void setEmbedFonts(bool on) { set(&Options::embedFonts, on); }
+    void setEmbedBase14Fonts(bool on) { set(&Options::embedBase14Fonts, on); }
+    void setEmbedIdentityCIDFonts(bool on) { set(&Options::embedIdentityCIDFonts, on); }
+    void setAlwaysEmbed(const std::vector<CEDLString>& names) { set(&Options::alwaysEmbed, names); }
+    void setNeverEmbed(const std::vector<CEDLString>& names) { set(&Options::neverEmbed, names); }
+    void setAllowRestrictedFonts(bool on) { set(&Options::allowRestrictedFonts, on); }
+    void setEnableTrueTypeNotdef(bool on) { set(&Options::enableTrueTypeNotdef, on); }
+    void setBlockNotdefGlyphs(bool on) { set(&Options::blockNotdefGlyphs, on); }
+    void setEmit30CmapSubtableForSymbolicTrueTypeFonts(bool on) {
+        set(&Options::emit30CmapSubtableForSymbolicTrueTypeFonts, on);
+    }
+    void setPreferredFormLanguage(eFormLanguage language);
+
+    // ----- Standards
+
+    void setDeviceNErrorHandling(uint32_t mask) { set(&Options::deviceNErrorHandling, mask); }
+    void setOptionalContentErrorHandling(uint32_t mask) { set(&Options::optionalContentErrorHandling, mask); }
+    void setExtendedGraphicsStateErrorHandling(uint32_t mask) {
+        set(&Options::extendedGraphicsStateErrorHandling, mask);
+    }
+    void setAlternateImageErrorHandling(uint32_t mask) { set(&Options::alternateImageErrorHandling, mask); }
+    void setNonUTF8InkNameFallbackEncoding(eInkNameEncoding encoding) {
+        set(&Options::nonUTF8InkNameFallbackEncoding, encoding);
+    }
+
+protected:
+    explicit IPDFOutput(const shared_ptr<IDrunVexa>& root);
+
+    const shared_ptr<IDrunVexa> m_root;
+
+private:
+    template<class T, class Record> void set(T Record::*option, const std::type_identity_t<T>& value) {
+        const std::lock_guard lock(m_lock);
+        m_options.*option = value;
+    }
+    void setDownsampling(CDownsampling Options::*kind, const CDownsampling& downsampling);
+    void preserveLocked();
+    // Both answer whether the key is theirs.
+    bool setPlainParameterLocked(const CEDLString& key, const CEDLString& value);
+    bool setImageParameterLocked(const CEDLString& key, const CEDLString& value);
+
+    mutable std::recursive_mutex m_lock; // guards the options; presets and parameters call the setters
+    Options m_options;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,36 @@
+// Between the page model's space (1/96 inch from the media box's top left corner, y down) and a PDF page's own.
+#pragma once
+
+#include "controller/geometry.h"
+
+namespace DrunVexa {
+
+struct CPDFPageSpace {
+    DIZ::Rect mediaBox;  // in the page's own space, y up
+    double userUnit = 1; // points a unit of that space; above 0
+
+    double toPdfLength(double length) const { return length / userUnit * 72 / 96; }
+    DIZ::Point toPdfPoint(DIZ::Point point) const {
+        return {mediaBox.x + toPdfLength(point.x), mediaBox.y + mediaBox.height - toPdfLength(point.y)};
+    }
+    // An empty rectangle stays one, here and below.
+    DIZ::Rect toPdfRect(const DIZ::Rect& rect) const {
+        if (rect.isEmpty())
+            return {0, 0, -1, -1};
+        const DIZ::Point corner = toPdfPoint({rect.x, rect.y + rect.height});
+        return {corner.x, corner.y, toPdfLength(rect.width), toPdfLength(rect.height)};
+    }
+
+    double fromPdfLength(double length) const { return length * userUnit * 96 / 72; }
+    DIZ::Point fromPdfPoint(DIZ::Point point) const {
+        return {fromPdfLength(point.x - mediaBox.x), fromPdfLength(mediaBox.y + mediaBox.height - point.y)};
+    }
+    DIZ::Rect fromPdfRect(const DIZ::Rect& rect) const {
+        if (rect.isEmpty())
+            return {0, 0, -1, -1};
+        const DIZ::Point corner = fromPdfPoint({rect.x, rect.y + rect.height});
+        return {corner.x, corner.y, fromPdfLength(rect.width), fromPdfLength(rect.height)};
+    }
+};
+
+} // namespace DrunVexa
