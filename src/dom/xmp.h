@@ -47,4 +47,10 @@ public:
     virtual void ensureMediaManagementIds() = 0;
 };
 
+// The metadata of a PDF document with what its packet adds: the information entries of syncToInfo, and "Standard"
+// where it is missing. The packet is read by the first call of the result, from whatever thread.
+shared_ptr<IDOMMetadata> createMetadataWithXmp(const shared_ptr<ISession>& owner,
+                                               const shared_ptr<IDOMMetadata>& metadata,
+                                               const shared_ptr<IInputStream>& packet);
+
 } // namespace DIZ

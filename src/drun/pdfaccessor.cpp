@@ -11,6 +11,7 @@
 #include "controller/textencoding.h"
 #include "dom/domclassid.h"
 #include "dom/dommetadata.h"
+#include "dom/xmp.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
@@ -494,6 +495,13 @@ shared_ptr<IDOMMetadata> CPdfObjectAccessor::getDocumentMetadata() {
                 metadata->setValue(IDOMMetadata::ePDFVersion, i ? "FileIdentifier2" : "FileIdentifier1", PValue(wide));
             }
         }
+    }
+    try {
+        if (const shared_ptr<IInputStream> packet = getMetadataStream())
+            return createMetadataWithXmp(dynamic_cast<ISession*>(m_factory), metadata, packet);
+    } catch (const IEDLError& error) { // the information dictionary stands without it
+        if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
+            throw;
     }
     return metadata;
 }

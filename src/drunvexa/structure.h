@@ -36,11 +36,9 @@ public:
 class IStructureMarkedContentReferenceChild : public IStructureElementChild {
 public:
     // The object is an MCID or an /MCR dictionary; the store is needed only when /MCID is a reference.
-    // Created here: it wasn't read from a document.
     static shared_ptr<IStructureMarkedContentReferenceChild> create(DIZ::IEDLClassFactory* factory,
                                                                     const shared_ptr<IPDFObject>& object,
-                                                                    const shared_ptr<IPDFObjectStore>& store,
-                                                                    bool createdHere);
+                                                                    const shared_ptr<IPDFObjectStore>& store = nullptr);
     // Whether the details mark the content that this child of the element stands for.
     virtual bool matches(const shared_ptr<IStructureElement>& element,
                          const shared_ptr<IMarkedContentStructureDetails>& details) const = 0;
@@ -52,8 +50,8 @@ public:
 // A whole object, such as an annotation or a form.
 class IStructureObjectReferenceChild : public IStructureElementChild {
 public:
-    static shared_ptr<IStructureObjectReferenceChild>
-    create(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFDictionary>& dictionary, bool createdHere);
+    static shared_ptr<IStructureObjectReferenceChild> create(DIZ::IEDLClassFactory* factory,
+                                                             const shared_ptr<IPDFDictionary>& dictionary);
     virtual bool refersTo(const shared_ptr<DIZ::IDOMNode>& node) const = 0;
     virtual shared_ptr<IPDFFarReference> getObject() const = 0; // or null
 };

@@ -26,7 +26,10 @@ void walkTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, co
             continue;
         const auto pairs = dynamicCast<IPDFArray>(resolveIn(store, node->get(pairsKey)));
         for (uint32_t i = 0; pairs && i + 1 < pairs->getLength(); i += 2) {
-            if (const shared_ptr<IPDFObject> value = resolveIn(store, pairs->get(i + 1)))
+            shared_ptr<IPDFObject> value = resolveIn(store, pairs->get(i + 1));
+            if (!value && pairs->getType(i + 1) == ePDFFarReference)
+                value = pairs->get(i + 1);
+            if (value)
                 visit(resolveIn(store, pairs->get(i)), value);
         }
         const auto kids = dynamicCast<IPDFArray>(resolveIn(store, node->get("Kids")));

@@ -4,6 +4,7 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfdoc/documentunpacker.h"
 #include "drunvexa/pdfdoc/pageunpacker.h"
+#include "drunvexa/pdfdoc/structureunpacker.h"
 #include "drunvexa/pdfin/drunobjectsource.h"
 
 #include "controller/edlerror.h"
@@ -52,8 +53,10 @@ CPDFSource::CPDFSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProg
 }
 
 CPDFSource::~CPDFSource() {
-    if (m_documentMetadata)
+    if (m_documentMetadata) {
         m_documentMetadata->setLoader(nullptr);
+        m_documentMetadata->setStructureLoader(nullptr);
+    }
     try {
         if (m_engine)
             m_engine->endJob();
@@ -260,6 +263,12 @@ void CPDFSource::setUpDocument() {
     });
     m_unpacker = std::move(unpacker);
     metadata->setLoader([this](CDocumentLevelMetadata& record) { loadDocumentMetadata(record); });
+    metadata->setStructureLoader([this] {
+        return withEngine([this](CPDFInputJob& engine) {
+            return CStructureUnpacker(m_root, getAbort(), getObjectSource(engine), int64_t(m_serial))
+                .unpackLogicalStructure();
+        });
+    });
     m_documentMetadata = metadata;
 }
 
