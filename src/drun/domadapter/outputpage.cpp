@@ -40,11 +40,12 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
     m_page.blackPointCompensation = -1;
     // Where the format has no transparency, the page was flattened before it came here.
     m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);
+    state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own
     m_page.transparency = {};
     sendTransparency(true);
     if (m_page.writesPDF()) {
         sendPagePlacement(m_ctx, page);
-        co_await writePageGroup(m_page.pageHasTransparency ? group : nullptr);
+        co_await writePageGroup(group);
     }
     co_await paintNodes(page.firstChild());
 }
@@ -53,7 +54,7 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
 CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
     const shared_ptr<IDOMColorSpace> space = group ? group->getColorSpace() : nullptr;
     ps_value attributes = ps_null;
-    if (space || (group && group->getKnockout())) {
+    if (m_page.pageHasTransparency && (space || m_page.knockout)) {
         if (space)
             co_await setColorSpace(space);
         attributes = makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());

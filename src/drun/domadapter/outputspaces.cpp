@@ -9,17 +9,33 @@
 #include "drun/domadapter/painter.h"
 
 namespace DIZ::domadapter {
+namespace {
+
+// The distiller writes the profile and converts nothing, so the space around it need only have as many components.
+std::string carrierFor(uint8_t components) {
+    const std::string white = "/WhitePoint [0.9642 1 0.8249]";
+    if (components == 4)
+        return "[/CIEBasedDEFG << " + white + " /Table [2 2 2 2 [2 { [12 string dup] } repeat]] >>]";
+    return (components == 1 ? "[/CIEBasedA << " : "[/CIEBasedABC << ") + white + " >>]";
+}
+
+// A profile may bring such a text itself, but that would be a program of the document's for the engine to run.
+std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSpace>& space) {
+    const int32_t intent =
+        std::clamp<int32_t>(manager.getProfileRenderingIntent(space), eIntentPerceptual, eIntentAbsoluteColorimetric);
+    const CEDLVector<uint8_t> text = manager.getPostScriptCSA(space, intent);
+    return {text.begin(), text.end()};
+}
+
+} // namespace
 
 CPaintTask CPainter::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
-    // A profile may bring such an array itself, but that would be a program of the document's for the engine to run.
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
-    const int32_t intent =
-        std::clamp<int32_t>(manager->getProfileRenderingIntent(space), eIntentPerceptual, eIntentAbsoluteColorimetric);
-    const CEDLVector<uint8_t> text = manager->getPostScriptCSA(space, intent);
-    const ps_value program = engineString(m_ctx, "currentglobal true setglobal " +
-                                                     std::string(text.begin(), text.end()) + "\nexch setglobal");
-    program.object()->attributes |= attr_exec;
-    co_await engine(ps_exec(m_ctx, ps_holder(m_ctx, program).get()));
+    const std::string text = m_page.writesPDF() ? carrierFor(space->getNumComponents()) : describeProfile(*manager, space);
+    const ps_holder program(
+        m_ctx, engineString(m_ctx, "currentglobal true setglobal 8 dict begin " + text + "\nend exch setglobal"));
+    program.get().object()->attributes |= attr_exec;
+    co_await engine(ps_exec(m_ctx, program.get()));
     if (!ps_has_operands(m_ctx, 1) || !ps_is_array(*m_ctx->op) || m_ctx->op->as<ps_array>()->length != 2 ||
         !ps_is_dict(m_ctx->op->as<ps_array>()->items[1]))
         throw CEngineFailure{rip_status::typecheck};
