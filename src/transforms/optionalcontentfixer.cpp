@@ -3,6 +3,7 @@
 #include "transforms/pageedit.h"
 #include "transforms/transformcommon.h"
 
+#include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "dom/domcharpathgroup.h"
 #include "dom/domglyphs.h"
@@ -106,7 +107,9 @@ private:
             if (!layers)
                 continue;
             if (isVisible(layers)) {
-                annotation->removeOptionalContent();
+                const shared_ptr<IPDFObjectStore> store = annotation->getObjectStore();
+                static_cast<IPDFDictionary&>(*store->getRoot()).remove("OC");
+                store->markRootDirty();
                 continue;
             }
             hidden.insert(annotation->getReference()->getIdentity());

@@ -65,6 +65,16 @@ inline constexpr char ownAnnotations[] = "application/vnd.tv-annot.xml";
 // The canvas that holds the appearances of a page's annotations.
 inline constexpr char xpsAnnotationsCanvasName[] = "tvannotations";
 
+// In our annotations part: what a part's name follows in a field, and the names of the three types of appearance.
+inline constexpr char xpsPartUriPrefix[] = "pack://application:,,,";
+inline constexpr const char* xpsAppearanceTypes[] = {"Normal", "Rollover", "Down"};
+// The entries of annotations that are in the units of XPS there, as /InkList is. Points count from the box's corner.
+namespace xpsannotationkeys {
+inline constexpr const char* points[] = {"QuadPoints", "CL", "Vertices", "L"};
+inline constexpr const char* lengthLists[] = {"RD", "CO"};
+inline constexpr const char* lengths[] = {"LL", "LLE", "LLO"};
+} // namespace xpsannotationkeys
+
 // The local names of elements and attributes, spelled as in the markup with "_" for ".".
 struct XPSNames {
     // Content types and relationships.

@@ -12,6 +12,7 @@
 #include "dom/domgradient.h"
 #include "dom/domiccprofile.h"
 #include "dom/domimage.h"
+#include "dom/domimagebrushimpl.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/domnode.h"
 #include "dom/domshading.h"

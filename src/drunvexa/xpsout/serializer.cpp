@@ -216,12 +216,10 @@ void CXPSDOMNodeSerializer::serializeNodes(CLevel first) {
     }
 }
 
-void CXPSDOMNodeSerializer::serializeAppearance(const IDOMForm& form, const Matrix& matrix) {
-    const Rect box = form.getBounds(false, true);
+void CXPSDOMNodeSerializer::serializeAppearance(const IDOMNode& content, const Matrix& matrix) {
     CState state;
-    startCanvas({nullptr, matrix, box.isEmpty() ? nullptr : IDOMPathGeometry::createFromRect(m_context.factory, box)},
-                state);
-    serializeNodes({form.firstChild(), state, 1});
+    startCanvas({nullptr, matrix}, state);
+    serializeNodes({&content, state, 1});
 }
 
 // ----- pages

@@ -39,8 +39,8 @@ public:
     ~CXPSDOMNodeSerializer();
 
     void serializeFixedPage(DIZ::IDOMFixedPage& page, const CPagePlacement& placement, std::string_view namespaceUri);
-    // A canvas with the form's content; the matrix replaces the form's own.
-    void serializeAppearance(const DIZ::IDOMForm& form, const DIZ::Matrix& matrix);
+    // As a canvas with that transform.
+    void serializeAppearance(const DIZ::IDOMNode& content, const DIZ::Matrix& matrix);
 
 private:
     // What is handed down the tree.

@@ -213,7 +213,7 @@ shared_ptr<CPage> CXPSOutputWriter::preparePage(const CPlannedPage& plan, const 
     // The copy is ours alone, so the transforms needn't make another.
     const shared_ptr<IDOMFixedPage> content = page->editContent();
     if (!m_options.generateAnnotations)
-        drawAnnotations(*page, layers.get(), *content);
+        drawAnnotations(m_root.get(), *page, layers.get(), *content);
     m_links.placeMarkers(page->getDOMid(), *content);
     if (m_fontProcessor)
         m_fontProcessor->transformPage(page, true, m_options.generateAnnotations);
@@ -280,14 +280,15 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
             else
                 writeFixedPage(*page, batch[i].place, part.addPage());
             if (m_options.generateAnnotations)
-                annotatedPages.emplace_back(*page);
+                annotatedPages.emplace_back(m_root.get(), *page);
         }
     }
 
     part.relationships.removeOfType(xpsrelationship::ownAnnotations);
     if (m_options.generateAnnotations)
-        writeAnnotationsPart(m_root, {m_root.get(), m_monitor, m_annotationResources, nullptr}, *m_package, part, index,
-                             *plan.document, annotatedPages);
+        part.relationships.add(xpsrelationship::ownAnnotations,
+                               writeAnnotationsPart({m_root.get(), m_monitor, m_annotationResources, nullptr},
+                                                    *m_package, index, *plan.document, annotatedPages));
 
     const CEDLString& structureType = m_package->getFlavour().documentStructure->text;
     part.relationships.removeOfType(structureType);
