@@ -2,6 +2,7 @@
 
 #include "transforms/pageedit.h"
 
+#include "controller/edlerror.h"
 #include "controller/pvalue.h"
 #include "dom/dombrush.h"
 #include "dom/domcolorspace.h"
