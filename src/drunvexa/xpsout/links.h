@@ -7,6 +7,10 @@
 #include <map>
 #include <set>
 
+namespace DIZ {
+class IDOMPageRectTarget;
+}
+
 namespace DrunVexa {
 
 class CPage;

@@ -3,6 +3,8 @@
 #include "controller/pvalue.h"
 #include "dom/dompage.h"
 
+#include <optional>
+
 using namespace DIZ;
 
 namespace DrunVexa {

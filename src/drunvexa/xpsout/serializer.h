@@ -2,9 +2,12 @@
 #pragma once
 
 #include "common/support/xmlwriter.h"
+#include "dom/dombrush.h"
+#include "dom/domgeometry.h"
 #include "dom/domtypes.h"
 
 #include <map>
+#include <optional>
 #include <set>
 
 namespace DIZ {
