@@ -251,7 +251,7 @@ CXPSPart& writeAnnotationsPart(const CXPSDOMNodeSerializer::CContext& context, C
         packer.addPage(*page.metadata, false);
     packer.endDocument();
 
-    const CEDLString name = package.findFreeName(CEDLString(xpsAnnotationsFolder) + "annotations_", ".xml", index + 1);
+    const CEDLString name = package.findFreeName(xpsAnnotationsFolder + CEDLString("annotations_"), ".xml", index + 1);
     CXPSPart& part = package.createPart(name, xpscontenttype::ownAnnotations, true);
     context.resources.setUser(part);
     writeXMLPart(part, [&](CXMLWriter& xml) {
