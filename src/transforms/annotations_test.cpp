@@ -26,7 +26,7 @@ protected:
             ->getPage(0);
     }
     CPicture renderWithAnnotations(IPage& page) {
-        const auto content = staticCast<IDOMFixedPage>(page.getContent()->cloneTree(factory));
+        const auto content = dynamicCast<IDOMFixedPage>(page.getContent()->cloneTree(factory));
         for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations())
             content->appendChild(annotation->getAppearances().at(0)->createPlacedGroup(annotation->getRect()));
         return render(content);

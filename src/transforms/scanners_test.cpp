@@ -5,6 +5,7 @@
 #include "transforms/markedcontentscanner.h"
 
 #include "controller/pvalue.h"
+#include "dom/domclassid.h"
 #include "dom/domform.h"
 #include "dom/domgroup.h"
 #include "dom/domsearch.h"
@@ -56,7 +57,7 @@ protected:
 } // namespace
 
 TEST_F(Scanners, linksAreFoundWhereverTheirFormIsShown) {
-    const auto target = makeObject<IDOMExternalTarget>(factory, classid::CDOMExternalTarget);
+    const auto target = createInstance<IDOMExternalTarget>(factory, classid::CDOMExternalTarget);
     target->setURI("http://example.org/");
     const shared_ptr<IDOMPathNode> link = rectangle({1, 2, 3, 4}, solid(0, 0, 0));
     link->setTarget(target);
