@@ -1,17 +1,16 @@
 #include "app/encoder.h"
 
 #include "app/messages.h"
+#include "app/pdfencoder.h"
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "dom/domcolorspace.h"
 #include "dom/domimage.h"
-#include "platform/file.h"
-#include "platform/paths.h"
+#include "drunvexa/outputfile.h"
 
 #include <algorithm>
-#include <cerrno>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -38,29 +37,24 @@ public:
 
 protected:
     void begin() override {
-        const std::string& name = m_image.fileName;
-        const size_t slash = name.rfind('/');
-        m_temporary = platform::make_unique_file(slash == std::string::npos ? "." : name.substr(0, slash + 1), ".vexa",
-                                                 ".part", true);
-        if (m_temporary.empty())
-            throwError(errOpenForWrite, name + " (" + platform::system_error_text(errno) + ")");
-        m_output = IOutputStream::createToFile(m_root.get(), m_temporary, false);
-        const shared_ptr<IInputStream> input = IInputStream::createFromFile(m_root.get(), m_temporary);
+        m_file.emplace(m_root.get(), m_image.fileName);
+        const shared_ptr<IOutputStream>& output = m_file->getStream();
+        const shared_ptr<IInputStream> input = IInputStream::createFromFile(m_root.get(), m_file->getTemporaryPath());
         switch (m_type) {
         case OutputType::png:
             IDOMPNGImage::createWriterAndImage(m_root.get(), m_writer, m_image.colorSpace, m_image.width,
                                                m_image.height, 8, m_image.xres, m_image.yres, m_image.alpha, input,
-                                               m_output);
+                                               output);
             break;
         case OutputType::tiff:
             IDOMTIFFImage::createWriterAndImage(
                 m_root.get(), m_writer, m_image.colorSpace, m_image.width, m_image.height, 8, m_image.xres,
-                m_image.yres, IDOMTIFFImage::eCompressionAutomatic, 0, m_image.alpha, m_image.bigtiff, input, m_output);
+                m_image.yres, IDOMTIFFImage::eCompressionAutomatic, 0, m_image.alpha, m_image.bigtiff, input, output);
             break;
         default:
             IDOMJPEGImage::createWriterAndImage(m_root.get(), m_writer, m_image.colorSpace, m_image.width,
                                                 m_image.height, 8, m_image.xres, m_image.yres, jpegQuality, input,
-                                                m_output);
+                                                output);
             break;
         }
     }
@@ -89,16 +83,12 @@ protected:
     void end() override {
         m_writer->flush();
         m_writer.reset();
-        m_output->close();
-        if (!platform::rename_file(m_temporary, m_image.fileName))
-            throwError(errOpenForWrite, m_image.fileName + " (" + platform::system_error_text(errno) + ")");
+        m_file->commit();
     }
 
     void discard() override {
         m_writer.reset();
-        m_output.reset();
-        if (!m_temporary.empty())
-            platform::remove_file(m_temporary);
+        m_file.reset();
     }
 
     const char* getFailureLine() const override {
@@ -114,8 +104,7 @@ protected:
 
 private:
     const OutputType m_type;
-    std::string m_temporary;
-    shared_ptr<IOutputStream> m_output;
+    std::optional<COutputFile> m_file;
     shared_ptr<IImageFrameWriter> m_writer;
 };
 
@@ -141,7 +130,7 @@ std::shared_ptr<CEncoder> CEncoder::create(const shared_ptr<IDrunVexa>& root, Ou
     if (!root || !image.width || !image.height)
         throwError(errBadArguments);
     if (type == OutputType::pdf)
-        throwError(errUnsupported);
+        return std::make_shared<CPDFEncoder>(root, image);
     if (type == OutputType::none)
         return std::make_shared<CNullEncoder>(root, image);
     return std::make_shared<CFileEncoder>(root, type, image);

@@ -2,6 +2,8 @@
 
 #include "app/encoder.h"
 #include "app/messages.h"
+#include "app/pdfencoder.h"
+#include "app/pdfwriter.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
@@ -77,6 +79,9 @@ private:
     void reportOldest();
     void reportFailure(uint32_t page, const CPageFailure& failure);
     void finishBands();
+    bool writesFileForEachPage() const {
+        return m_options.outputType != OutputType::none && m_options.outputType != OutputType::pdf;
+    }
 
     const CRenderOptions& m_options;
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
@@ -97,6 +102,7 @@ private:
         std::shared_ptr<CLossReport> losses;
     };
     std::deque<CPendingPage> m_pending; // in page order
+    std::optional<CAsyncPdfWriter> m_pdfWriter;
     std::optional<CRenderThreads> m_threads;
     CElapsedTimer m_waiting{"Waiting for threads to complete..."};
     bool m_failed = false;
@@ -188,11 +194,16 @@ void CRun::reportOldest() {
     }
     printLosses("Page " + std::to_string(pending.page) + ": ", *pending.losses);
     printMessage("Encoder completed");
+    if (m_pdfWriter) {
+        const auto& encoder = static_cast<const CPDFEncoder&>(*pending.encoder);
+        m_pdfWriter->addPage(encoder.getPage(), encoder.getStoredBytes());
+    }
     m_waiting.stop();
 }
 
 void CRun::reportFailure(uint32_t page, const CPageFailure& failure) {
     m_failed = true;
+    m_pdfWriter.reset(); // a file that lacks a page would pass for the document
     if (!failure.origin.empty())
         printMessage(failure.origin);
     printMessage("An error occurred during a render/encode");
@@ -244,7 +255,7 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     image.colorSpace = m_target;
     image.bigtiff = m_options.bigtiff;
     image.bandHeight = m_options.bandheight;
-    if (m_options.outputType != OutputType::none)
+    if (writesFileForEachPage())
         image.fileName = m_options.outputPattern.getFileName(number);
 
     CBandJob job;
@@ -285,11 +296,12 @@ int CRun::run() {
     colorManager->setDefaultBlackPointCompensation(eBPCOn);
     openAssembly();
     const std::vector<uint32_t> pages = buildPageList(m_options.pageRanges, m_pagesBefore.back());
-    const bool writesPages = m_options.outputType != OutputType::none && m_options.outputType != OutputType::pdf;
-    if (writesPages && pages.size() > 1 && !m_options.outputPattern.hasPageNumber())
+    if (writesFileForEachPage() && pages.size() > 1 && !m_options.outputPattern.hasPageNumber())
         throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
                                     std::to_string(pages.size()) + " pages");
     chooseTarget();
+    if (m_options.outputType == OutputType::pdf)
+        m_pdfWriter.emplace(m_root, m_options.outputPath);
 
     if (m_options.overprintpreview && m_target->getNumComponents() != 4)
         printMessage("PNG images can't show overprinting inks: use TIFF or JPEG");
@@ -301,6 +313,8 @@ int CRun::run() {
     for (const uint32_t page : pages) {
         while (m_pending.size() >= mostPending)
             reportOldest();
+        if (m_failed && m_options.outputType == OutputType::pdf)
+            break;
         while (page > m_pagesBefore[document + 1]) {
             ++document;
             m_document.reset();
@@ -317,6 +331,8 @@ int CRun::run() {
         }
     }
     finishBands();
+    if (m_pdfWriter)
+        m_pdfWriter->finish();
     timer.stop();
     printMessage("Threads shutdown complete.\n");
     m_assembly->throwInputError();
