@@ -27,8 +27,9 @@ IDOMNode& IDomDvState::getTarget() { return getTargetBelow(); }
 CDomDvGState::CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs, eDomDvState kind)
     : IDomDvState(instance, kind), saveLevel(gs.serial), identifier(gs.save_counts) {}
 
-CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path)
-    : CDomDvGState(instance, gs, eStateClip), m_path(std::move(path)), m_engineClip(gs.clip) {
+CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path,
+                                 const shared_ptr<IDOMNode>& clipped)
+    : CDomDvGState(instance, gs, eStateClip), m_path(std::move(path)), m_engineClip(gs.clip), m_target(clipped) {
     rip::ps_ref(m_engineClip);
 }
 

@@ -69,7 +69,9 @@ protected:
 // A clip, which lasts until the engine is back at the clip before. Its group is made when something is drawn in it.
 class CDomDvClipState : public CDomDvGState {
 public:
-    CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path);
+    // Clipped: a group that is clipped already and in its place, or null.
+    CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path,
+                    const shared_ptr<DIZ::IDOMNode>& clipped);
     ~CDomDvClipState() override;
 
     DIZ::IDOMNode& getTarget() override;

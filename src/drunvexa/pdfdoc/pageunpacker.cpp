@@ -6,6 +6,8 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/edlerror.h"
+#include "dom/domcatalog.h"
+#include "dom/domclassid.h"
 #include "dom/domjobtk.h"
 #include "dom/domoutline.h"
 
@@ -80,9 +82,10 @@ void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata) {
         unpackResources(m_source->get<IPDFDictionary>(inherited ? *inherited : *page, "Resources"));
     });
     metadata.objectStore = m_store;
+    const auto forms = createInstance<IDOMCatalog>(m_root.get(), classid::CDOMCatalog);
     for (const shared_ptr<IPDFObjectStore>& annotation : m_annotationStores)
         attempt([&] {
-            metadata.annotations.push_back(IAnnotation::create(m_root.get(), annotation, metadata.boxes.mediaBox,
+            metadata.annotations.push_back(IAnnotation::create(m_root.get(), forms, annotation, metadata.boxes.mediaBox,
                                                                double(metadata.boxes.userUnit)));
         });
 }
