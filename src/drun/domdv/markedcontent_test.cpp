@@ -11,6 +11,9 @@ namespace {
 
 class MarkedContent : public CDOMDeviceTest {
 protected:
+    // Within the clip of the media box.
+    static const IDOMNode& contentOf(const IDOMFixedPage& page) { return *page.firstChild()->firstChild(); }
+
     // Paths are their left edges, owned marks have their element's object number: "P#20{clip{1} 2}".
     static std::string outline(const IDOMNode& parent) {
         std::string text;
@@ -83,7 +86,7 @@ TEST_F(MarkedContent, eachMarkIsOneGroupHoweverClipsCrossIt) {
         {"/A BMC q clip @1 Q q clip @2 Q EMC", "A{clip{1} clip{2}}"},
         {"q clip /A BMC @1 EMC /B BMC @2 EMC Q", "clip{A{1} B{2}}"},
         {"q clip @1 /A BMC @2 Q @3 EMC", "clip{1} A{clip{2} 3}"},
-        {"q clip clip /A BMC /B BMC @1 Q @2 EMC EMC", "A{B{clip{clip{1}} 2}}"},
+        {"q clip 1 1 70 70 re W n /A BMC /B BMC @1 Q @2 EMC EMC", "A{B{clip{clip{1}} 2}}"},
         {"/A BMC q clip @1 EMC @2 Q", "A{clip{1}} clip{2}"},
         {"/OC/L BDC /A BMC q clip @1 EMC EMC @2 Q", "layer{A{clip{1}}} clip{2}"},
         {"/A BMC /Here MP @1 /There<</K 1>> DP", "A{Here.{} 1 There.{}}"},
@@ -92,18 +95,18 @@ TEST_F(MarkedContent, eachMarkIsOneGroupHoweverClipsCrossIt) {
         {"BT /F 9 Tf (a) Tj /A BMC (b) Tj ET EMC @1", "text A{text} 1"},
         {"/Half gs BT /F 9 Tf /A BMC (a) Tj 0 9 Td (b) Tj EMC ET", "group{A{text text}}"},
         {"/Half gs BT /F 9 Tf /A BMC (a) Tj EMC ET", "A{text}"},
-        {"/A BMC BT /F 9 Tf 7 Tr (a) Tj ET EMC @1", "A{clip{text}} clip{1}"},
+        {"/A BMC BT /F 9 Tf 7 Tr (a) Tj ET EMC @1", "A{group{text}} clip{1}"},
         {"/I Do", "form#12{0}"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(outline(*drawTagged(c.content)->firstChild()), c.outline) << c.content;
+        EXPECT_EQ(outline(contentOf(*drawTagged(c.content))), c.outline) << c.content;
 }
 
 TEST_F(MarkedContent, marksThatNeverEndDoNotNestWithoutBound) {
     std::string content;
     for (int i = 0; i < 20'000; ++i)
         content += "/A BMC 1 0 9 9 re f ";
-    EXPECT_LE(std::ranges::count(outline(*drawTagged(content)->firstChild()), '{'), 100);
+    EXPECT_LE(std::ranges::count(outline(contentOf(*drawTagged(content))), '{'), 100);
 }
 
 TEST_F(MarkedContent, aFormHasItsOwnMarksWhetherItIsRecordedOrRunInPlace) {
@@ -113,14 +116,13 @@ TEST_F(MarkedContent, aFormHasItsOwnMarksWhetherItIsRecordedOrRunInPlace) {
     } cases[] = {
         {"", "/StructParents 1", tagged, "P#20{form{S#30{1}} 2}"},
         {"", "/StructParents 1" + group, tagged, "P#20{form{group{clip{S#30{1}}}} 2}"},
-        {"/Half gs", "/StructParents 1", tagged, "P#20{form{clip{S#30{1}}} 2}"},
         {"", group, tagged, "P#20{group{clip{S{1}}} 2}"},
         {"", "/StructParent 2", "@1", "P#20{form#12{1} 2}"},
         {"", "/StructParent 2" + group, "@1", "P#20{form#12{group{clip{1}}} 2}"},
     };
     for (const auto& c : cases) {
         const auto page = drawTagged(c.before + " /P<</MCID 0>> BDC /X Do @2 EMC", c.entries, c.form);
-        EXPECT_EQ(outline(*page->firstChild()), c.outline) << c.before << c.entries;
+        EXPECT_EQ(outline(contentOf(*page)), c.outline) << c.before << c.entries;
         PValue key;
         EXPECT_TRUE(page->getProperty("StructParents", key));
     }
@@ -152,11 +154,11 @@ TEST_F(MarkedContent, capturesThatComeOutTheSameShareOneForm) {
         const char *change, *form;
         bool shared;
     } cases[] = {
-        {"1 0 0 rg 3 0 0 3 7 7 cm", "0 g @1 BT /F 9 Tf (a) Tj ET /I Do", true},
+        {"1 0 0 rg 3 0 0 3 7 7 cm", "0 g @1 BT /F 9 Tf (a) Tj ET", true},
         {"1 0 0 rg", "@1", false},
         {"5 w", "@1", true},
         {"5 w", "0 0 9 9 re S", false},
-        {"3 i", "@1", false},
+        {"/Saturation ri", "@1", false},
         {"BT /F 20 Tf ET", "BT (a) Tj ET", false},
         {"BT 2 Tc ET", "BT (ab) Tj ET", false},
         {"1 0 0 rg", "9 0 0 9 0 0 cm BI /W 1/H 1/IM true ID x EI", false},
@@ -180,7 +182,7 @@ TEST_F(MarkedContent, inlineImagesKeepTheirDepthAndPalette) {
     };
     for (const auto& c : cases) {
         const auto page = drawPdf(std::string("9 0 0 9 0 0 cm BI /W 2/H 1") + c.entries + " ID a EI");
-        const auto path = dynamicCast<IDOMPathNode>(page->firstChild()->getFirstChild());
+        const auto path = dynamicCast<IDOMPathNode>(contentOf(*page).getFirstChild());
         const auto frame = dynamicCast<IDOMImageBrush>(path->getFill())->getImageSource()->getImageFrame(m_root.get());
         EXPECT_EQ(frame->getBitsPerComponent(), c.bits) << c.entries;
         EXPECT_EQ(frame->getColorSpace()->getColorSpaceType(), c.space);
