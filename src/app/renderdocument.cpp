@@ -1,5 +1,6 @@
 #include "app/renderdocument.h"
 
+#include "app/annotationprinter.h"
 #include "app/encoder.h"
 #include "app/messages.h"
 #include "app/pdfencoder.h"
@@ -85,6 +86,7 @@ private:
 
     const CRenderOptions& m_options;
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
+    CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through
 
@@ -223,6 +225,7 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     const CLossScope scope(losses.get());
     const shared_ptr<IPage> page = m_document->getPage(index);
     shared_ptr<IDOMFixedPage> content = page->getContent();
+    m_annotationPrinter.print(*m_document, *page);
     Rect box = page->getCropBox();
     const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
     // Once for the page: bands needn't ask what is seen.

@@ -15,6 +15,7 @@
 
 namespace rip {
 class function;
+struct appearance_request;
 struct form_record;
 struct image_record;
 struct pdf_stream;
@@ -86,6 +87,11 @@ public:
     // ----- marked content: that of layers goes into groups of their own
     void beginMarkedContent(rip::ps_value tag, rip::ps_value properties);
     void endMarkedContent();
+
+    // ----- appearance streams of annotations
+    // False: the job doesn't want this one, or has it already.
+    bool beginAnnotation(rip::appearance_request& request);
+    void endAnnotation();
 
     // ----- forms
     // True: placed, the engine needn't run it.

@@ -26,7 +26,7 @@ template<size_t count> std::array<double, count> readLengths(const CPlacedDictio
     if (const auto numbers = numbersOf(from, from.dictionary.get(key))) {
         if (numbers->size() != count)
             throwError(errUndefined);
-        std::ranges::transform(*numbers, lengths.begin(), [&](double v) { return from.space.pdfToDomLength(v); });
+        std::ranges::transform(*numbers, lengths.begin(), [&](double v) { return from.space.fromPdfLength(v); });
     }
     return lengths;
 }
@@ -37,7 +37,7 @@ void writeLengths(const CPlacedDictionary& to, const char* key, std::vector<doub
     if (std::ranges::all_of(lengths, [](double length) { return length == 0; }))
         return;
     for (double& length : lengths)
-        length = to.space.domToPdfLength(length);
+        length = to.space.toPdfLength(length);
     to.dictionary.put(key, makeRealArray(lengths));
 }
 
@@ -46,27 +46,27 @@ float readLength(const CPlacedDictionary& from, const char* key) {
     const std::optional<double> length = value ? readNumber(value, from.resolve) : 0;
     if (!length)
         throwError(errUndefined);
-    return float(from.space.pdfToDomLength(*length));
+    return float(from.space.fromPdfLength(*length));
 }
 
 void writeLength(const CPlacedDictionary& to, const char* key, float length, bool needed) {
     to.dictionary.remove(key);
     if (needed)
-        to.dictionary.put(key, IPDFReal::create(to.space.domToPdfLength(length)));
+        to.dictionary.put(key, IPDFReal::create(to.space.toPdfLength(length)));
 }
 
 std::vector<Point> readPointList(const CPlacedDictionary& from, const shared_ptr<IPDFObject>& value) {
     const std::vector<double> numbers = numbersOf(from, value).value_or(std::vector<double>());
     if (numbers.size() % 2)
         throwError(errUndefined);
-    return from.space.makePoints(numbers, from.origin);
+    return makePoints(from.space, numbers, from.origin);
 }
 
 // An empty list isn't written.
 void writePointList(const CPlacedDictionary& to, const char* key, std::span<const Point> points) {
     to.dictionary.remove(key);
     if (!points.empty())
-        to.dictionary.put(key, to.space.makePointArray(points, to.origin));
+        to.dictionary.put(key, makePointArray(to.space, points, to.origin));
 }
 
 void turnPoints(std::span<Point> points, const Matrix& matrix) {
@@ -78,7 +78,7 @@ void turnPoints(std::span<Point> points, const Matrix& matrix) {
 
 void CQuadGeometry::read(const CPlacedDictionary& from) {
     const auto numbers = numbersOf(from, from.dictionary.get("QuadPoints"));
-    const std::vector<Point> points = numbers ? from.space.makePoints(*numbers, from.origin) : std::vector<Point>();
+    const std::vector<Point> points = numbers ? makePoints(from.space, *numbers, from.origin) : std::vector<Point>();
     for (size_t i = 0; i + 4 <= points.size(); i += 4)
         quads.push_back({points[i], points[i + 1], points[i + 2], points[i + 3]});
 }
@@ -126,7 +126,7 @@ void CPolyGeometry::read(const CPlacedDictionary& from) {
 }
 
 void CPolyGeometry::write(const CPlacedDictionary& to) const {
-    to.dictionary.put("Vertices", to.space.makePointArray(vertices, to.origin));
+    to.dictionary.put("Vertices", makePointArray(to.space, vertices, to.origin));
 }
 
 void CPolyGeometry::turn(const Matrix& matrix) { turnPoints(vertices, matrix); }
@@ -144,7 +144,7 @@ void CInkGeometry::read(const CPlacedDictionary& from) {
 void CInkGeometry::write(const CPlacedDictionary& to) const {
     const shared_ptr<IPDFArray> list = IPDFArray::create(0);
     for (const std::vector<Point>& stroke : strokes)
-        list->append(to.space.makePointArray(stroke, to.origin));
+        list->append(makePointArray(to.space, stroke, to.origin));
     to.dictionary.put("InkList", list);
 }
 
@@ -182,14 +182,14 @@ Rect readAnnotationRect(const CPlacedDictionary& from) {
         throwError(errInvalidAnnotation, "Annotation has no Rect entry");
     if (corners->size() != 4)
         throwError(errUndefined);
-    return from.space.makeRect(std::span(*corners).first<4>());
+    return makeRect(from.space, std::span(*corners).first<4>());
 }
 
 CBorderStyle readBorderStyle(const CPlacedDictionary& from) {
     const CPDFBorder given = readBorder(from.dictionary, from.resolve).value_or(CPDFBorder());
-    CBorderStyle border{float(from.space.pdfToDomLength(given.width)), given.style, {}};
+    CBorderStyle border{float(from.space.fromPdfLength(given.width)), given.style, {}};
     for (const double dash : given.dashes)
-        border.dashes.push_back(float(from.space.pdfToDomLength(dash)));
+        border.dashes.push_back(float(from.space.fromPdfLength(dash)));
     return border;
 }
 
@@ -205,13 +205,13 @@ void writeBorderStyle(IEDLClassFactory* factory, const CPlacedDictionary& to, co
                       IAnnotation::eAnnotationType type) {
     to.dictionary.remove("Border");
     to.dictionary.remove("BS");
-    if (border == CBorderStyle{float(to.space.pdfToDomLength(1)), CBorderStyle::eSolid, {}})
+    if (border == CBorderStyle{float(to.space.fromPdfLength(1)), CBorderStyle::eSolid, {}})
         return;
     CPDFBorder written;
-    written.width = to.space.domToPdfLength(border.width);
+    written.width = to.space.toPdfLength(border.width);
     written.style = border.style;
     for (const float dash : border.dashes)
-        written.dashes.push_back(to.space.domToPdfLength(dash));
+        written.dashes.push_back(to.space.toPdfLength(dash));
     using enum IAnnotation::eAnnotationType;
     constexpr std::array withStyles{eCircle, eFreeText, eInk, eLine, eLink, ePolygon, ePolyLine, eSquare, eWidget};
     if (std::ranges::find(withStyles, type) != withStyles.end())

@@ -40,46 +40,38 @@ shared_ptr<IPDFArray> makeRealArray(std::span<const double> numbers) {
 
 // ----- places
 
-CPDFPageSpace::CPDFPageSpace(const Rect& mediaBox, double userUnit) : m_unit(userUnit) {
+CPDFPageSpace makePageSpace(const Rect& box, double userUnit) {
     if (!(userUnit > 0))
         throwError(errBadArguments);
-    m_left = std::min(mediaBox.x, mediaBox.x + mediaBox.width) / userUnit;
-    m_top = std::max(mediaBox.y, mediaBox.y + mediaBox.height) / userUnit;
+    return {{std::min(box.x, box.x + box.width) / userUnit, std::min(box.y, box.y + box.height) / userUnit,
+             std::abs(box.width) / userUnit, std::abs(box.height) / userUnit},
+            userUnit};
 }
 
-Point CPDFPageSpace::pdfToDomPoint(const Point& point) const {
-    return {pdfToDomLength(point.x - m_left), pdfToDomLength(m_top - point.y)};
-}
-
-Point CPDFPageSpace::domToPdfPoint(const Point& point) const {
-    return {m_left + domToPdfLength(point.x), m_top - domToPdfLength(point.y)};
-}
-
-Rect CPDFPageSpace::makeRect(std::span<const double, 4> corners) const {
+Rect makeRect(const CPDFPageSpace& space, std::span<const double, 4> corners) {
     const auto [left, right] = std::minmax(corners[0], corners[2]);
     const auto [bottom, top] = std::minmax(corners[1], corners[3]);
-    const Point origin = pdfToDomPoint({left, top});
-    return {origin.x, origin.y, pdfToDomLength(right - left), pdfToDomLength(top - bottom)};
+    return space.fromPdfRect({left, bottom, right - left, top - bottom});
 }
 
-shared_ptr<IPDFArray> CPDFPageSpace::makeRectArray(const Rect& rect) const {
+shared_ptr<IPDFArray> makeRectArray(const CPDFPageSpace& space, const Rect& rect) {
     const Point corners[] = {{0, rect.height}, {rect.width, 0}};
-    return makePointArray(corners, {rect.x, rect.y});
+    return makePointArray(space, corners, {rect.x, rect.y});
 }
 
-std::vector<Point> CPDFPageSpace::makePoints(std::span<const double> numbers, const Point& origin) const {
+std::vector<Point> makePoints(const CPDFPageSpace& space, std::span<const double> numbers, const Point& origin) {
     std::vector<Point> points;
     for (size_t i = 0; i + 1 < numbers.size(); i += 2) {
-        const Point point = pdfToDomPoint({numbers[i], numbers[i + 1]});
+        const Point point = space.fromPdfPoint({numbers[i], numbers[i + 1]});
         points.push_back({point.x - origin.x, point.y - origin.y});
     }
     return points;
 }
 
-shared_ptr<IPDFArray> CPDFPageSpace::makePointArray(std::span<const Point> points, const Point& origin) const {
+shared_ptr<IPDFArray> makePointArray(const CPDFPageSpace& space, std::span<const Point> points, const Point& origin) {
     std::vector<double> numbers;
     for (const Point& point : points) {
-        const Point onPage = domToPdfPoint({point.x + origin.x, point.y + origin.y});
+        const Point onPage = space.toPdfPoint({point.x + origin.x, point.y + origin.y});
         numbers.insert(numbers.end(), {onPage.x, onPage.y});
     }
     return makeRealArray(numbers);
