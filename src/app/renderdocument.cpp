@@ -298,7 +298,7 @@ int CRun::run() {
     // Without it black ink is a dark grey on the screen.
     colorManager->setDefaultBlackPointCompensation(eBPCOn);
     openAssembly();
-    const std::vector<uint32_t> pages = buildPageList(m_options.pageRanges, m_pagesBefore.back());
+    const CPageList pages = buildPageList(m_options.pageRanges, m_pagesBefore.back());
     if (writesFileForEachPage() && pages.size() > 1 && !m_options.outputPattern.hasPageNumber())
         throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
                                     std::to_string(pages.size()) + " pages");
@@ -313,7 +313,7 @@ int CRun::run() {
     // Encoders may be slower than everything before them: their pages must not pile up.
     const size_t mostPending = m_options.threads * 2 + 2;
     uint32_t document = 0;
-    for (const uint32_t page : pages) {
+    for (const uint32_t page : pages.numbers()) {
         while (m_pending.size() >= mostPending)
             reportOldest();
         if (m_failed && m_options.outputType == OutputType::pdf)

@@ -6,6 +6,8 @@
 
 #include <memory>
 
+#include <map>
+
 namespace DIZ {
 class IDOMOutline;
 }
@@ -113,6 +115,7 @@ public:
     shared_ptr<IPDFDictionary> getTrailer() override;
 
 private:
+    shared_ptr<IPage> makeSourcePageLocked(uint32_t index);
     void fetchPagesUpToLocked(uint32_t index);
     void completeLocked();
     void tick();
@@ -141,6 +144,7 @@ private:
     // that is the document's own.
     shared_ptr<IOptionalContent> m_optionalContent;
     std::vector<shared_ptr<IPage>> m_pages;
+    std::map<uint32_t, shared_ptr<IPage>> m_pagesAhead; // those that were asked for out of turn
 };
 
 } // namespace DrunVexa

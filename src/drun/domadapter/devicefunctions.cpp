@@ -84,7 +84,8 @@ CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node) {
         co_await engine(ps_exec(m_ctx, "setblackgeneration"_xn));
     }
     // Colours that are converted by profiles go through the sampled functions, as images do.
-    co_await engine(image_colour_install(m_ctx, state().colour));
+    if (!m_page.output)
+        co_await engine(image_colour_install(m_ctx, state().colour));
     if (node.getNodeType() == eNodePath)
         co_await paintPath(static_cast<IDOMPathNode&>(node));
     else

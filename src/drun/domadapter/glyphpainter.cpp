@@ -102,11 +102,6 @@ private:
     std::unordered_map<uint16_t, std::optional<CDOMPointsList>> m_outlines;
 };
 
-rip_matrix engineMatrix(const Matrix& m) {
-    return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-            static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
-}
-
 bool isTrueType(const shared_ptr<IDOMFont>& font) {
     constexpr int32_t trueTypeFile = 1, collectionFile = 3;
     const auto openType = dynamicCast<IDOMFontOpenType>(font);
@@ -169,7 +164,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
-        co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds);
+        co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
         // A mark has one mask: that of the run goes to a group when the brush brings another.
         const bool twoMasks = m_page.transparency.soft_mask && brushNeedsMask(m_page.factory, *brush);
         if (twoMasks)

@@ -401,8 +401,7 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
     // glyphs of Type 3 fonts
     case control::type3_font: {
         const auto& glyph = *static_cast<const rip::pdf_drawn_glyph*>(data);
-        // What a glyph is made of doesn't depend on the text around it.
-        if (!instance || record.around || record.device->hasTransparency() || ctx->gs->ctm_inv_det == 0)
+        if (!instance || record.around || ctx->gs->ctm_inv_det == 0)
             return rip_status::ok;
         return record.device->getFont(*glyph.font, glyph.font_dict)->needsGlyph(glyph.code) ? rip_status::handled
                                                                                             : rip_status::ok;
@@ -412,6 +411,7 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         const shared_ptr<CDomDvInstance> capture = CDomType3GlyphDvInstance::create(
             record.device, record.device->getFont(*glyph.font, glyph.font_dict), glyph.code);
         record.around = std::exchange(record.instance, capture);
+        record.device->suspendTransparency();
         return rip_status::ok;
     }
     case control::type3_capture_glyph:
@@ -423,8 +423,17 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         if (record.around) {
             const shared_ptr<CDomDvInstance> capture = std::exchange(record.instance, record.around);
             record.around = nullptr;
+            record.device->resumeTransparency();
             capture->finish();
         }
+        return rip_status::ok;
+    case control::type3_procedure_begin:
+        if (instance)
+            instance->beginType3Glyph();
+        return rip_status::ok;
+    case control::type3_procedure_end:
+        if (instance)
+            instance->endType3Glyph();
         return rip_status::ok;
 
     // forms

@@ -6,7 +6,7 @@
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/hostservices.h"
-#include "dom/domfont.h"
+#include "dom/domfontopentype.h"
 #include "dom/domform.h"
 #include "dom/domgeometry.h"
 #include "dom/domimage.h"
@@ -105,12 +105,24 @@ float CDomDevice::getPdfVersion() const {
 // ----- transparency
 
 void CDomDevice::resetTransparency() {
+    m_suspended.reset();
     m_alphaIsShape = false;
     m_textKnockout = true;
     m_blendMode = eBlendNormal;
     m_fillAlpha = m_strokeAlpha = 1;
     m_softMasks.clear();
     m_softMask = {};
+}
+
+void CDomDevice::suspendTransparency() {
+    if (hasTransparency())
+        m_suspended = {std::exchange(m_blendMode, eBlendNormal), std::exchange(m_fillAlpha, 1.0F),
+                       std::exchange(m_strokeAlpha, 1.0F), std::exchange(m_softMask, {})};
+}
+
+void CDomDevice::resumeTransparency() {
+    if (m_suspended)
+        std::tie(m_blendMode, m_fillAlpha, m_strokeAlpha, m_softMask) = *std::exchange(m_suspended, std::nullopt);
 }
 
 bool CDomDevice::hasTransparency() const {
@@ -139,6 +151,8 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
         0,
         eBlendNormal,
     };
+    if (m_suspended)
+        return;
     const auto mode = size_t(state.mode);
     if (mode >= std::size(modes) || !modes[mode])
         throwError(errUndefined);

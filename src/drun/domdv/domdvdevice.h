@@ -13,6 +13,7 @@
 #include "drun/domdv/devicefunctions.h"
 
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -23,6 +24,7 @@ class IDOMSoftMaskBrush;
 } // namespace DIZ
 
 namespace rip {
+class face_program;
 class function;
 class pdf_font_data;
 struct pdf_document;
@@ -101,11 +103,17 @@ public:
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
     const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare(); // shared: never change it
 
+    // Around the capture of a glyph, whose marks don't depend on the transparency of its text.
+    void suspendTransparency();
+    void resumeTransparency();
+
     // ----- fonts
     // dictionary: the document's.
     shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font, rip::ps_value dictionary);
-    // Of the program or of the fallback. Null: it is none that the page model can take over.
-    shared_ptr<DIZ::IDOMFont> getDOMFont(const rip::pdf_font_data& font, bool fallback = false);
+    // Null: it is none that the page model can take over. installed: the engine keeps it for good.
+    shared_ptr<DIZ::IDOMFontSource> getFontProgram(const rip::face_program& program, bool installed);
+    // The font that is already known with this one's hash, or else this one.
+    shared_ptr<DIZ::IDOMFontOpenType> shareDOMFont(const shared_ptr<DIZ::IDOMFontOpenType>& font);
     // Null when the value is no CMap, or a damaged one.
     shared_ptr<CDomDvToUnicode> makeToUnicode(rip::ps_value cmap, bool simpleFont);
 
@@ -162,7 +170,8 @@ private:
         Matrix toDevice; // from the space of the marks among which it was made
     };
     CSoftMask m_softMask;
-    std::map<int32_t, CSoftMask> m_softMasks; // by signature
+    std::optional<std::tuple<int32_t, float, float, CSoftMask>> m_suspended; // blend mode, both alphas and mask
+    std::map<int32_t, CSoftMask> m_softMasks;                                // by signature
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
     std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces; // by digest of the array
@@ -182,8 +191,10 @@ private:
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
 
-    std::unordered_map<uint64_t, shared_ptr<DIZ::IDOMFont>> m_domFonts;     // by hash of their bytes
-    std::unordered_map<uint64_t, shared_ptr<CDomDvFont>> m_fonts;           // by the engine's serial
+    static constexpr uint64_t mostFonts = 500;
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontSource>> m_fontPrograms{mostFonts}; // by hash of their bytes
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontOpenType>> m_domFonts{mostFonts};
+    DIZ::CEDLCache<shared_ptr<CDomDvFont>> m_fonts{mostFonts}; // by their objects, or by the engine's serial
     std::unordered_map<uint64_t, shared_ptr<CDomDvToUnicode>> m_toUnicodes; // by hash of their text
 
     CDeviceFunctions m_deviceFunctions{m_context};

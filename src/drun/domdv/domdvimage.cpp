@@ -50,7 +50,8 @@ void CDomDvImageHandler::CPlane::setRow(int32_t row, const uint8_t* data) {
 }
 
 CDomDvImageHandler::CDomDvImageHandler(CDomDevice& device, const rip::image_record& image)
-    : m_device(device), m_kind(image.kind) {
+    : m_device(device), m_kind(image.kind), m_interpolates(image.interpolate),
+ m_maskInterpolates(isStencil() ? image.interpolate : image.mask_interpolate) {
     const int32_t width = isStencil() ? image.mask_width0 : image.width0;
     const int32_t height = isStencil() ? image.mask_height0 : image.height0;
     const rip::rip_matrix& m = image.matrix;
@@ -104,12 +105,17 @@ shared_ptr<IDOMBrush> CDomDvImageHandler::finish(const shared_ptr<IDOMBrush>& cu
     IEDLClassFactory* factory = m_device.getClassFactory();
     const auto boxOf = [](const CPlane& plane) { return Rect{0, 0, double(plane.width), double(plane.height)}; };
     shared_ptr<IDOMBrush> brush = currentBrush;
-    if (!isStencil())
-        brush = IDOMImageBrush::create(factory, makeImage(m_image, m_space), boxOf(m_image), unitSquare);
+    if (!isStencil()) {
+        const auto picture = IDOMImageBrush::create(factory, makeImage(m_image, m_space), boxOf(m_image), unitSquare);
+        picture->setInterpolate(m_interpolates);
+        brush = picture;
+    }
     if (m_kind == rip::image_kind::image)
         return brush;
-    return IDOMMaskedBrush::create(factory, makeImage(m_mask, m_device.getSpaceOfComponents(1)), brush, boxOf(m_mask),
-                                   unitSquare);
+    const auto masked = IDOMMaskedBrush::create(factory, makeImage(m_mask, m_device.getSpaceOfComponents(1)), brush,
+                                                boxOf(m_mask), unitSquare);
+    masked->setInterpolate(m_maskInterpolates);
+    return masked;
 }
 
 // ----- the instance's part

@@ -44,6 +44,7 @@ private:
 
     CDomDevice& m_device;
     const rip::image_kind m_kind;
+    const bool m_interpolates, m_maskInterpolates;
     DIZ::Matrix m_matrix;
     shared_ptr<DIZ::IDOMColorSpace> m_space;
     DIZ::CEDLVector<float> m_decode; // empty: samples run over the space's ranges

@@ -4,6 +4,7 @@
 #include "drun/domdv/domdvtext.h"
 
 #include "controller/edlerror.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/dombrush.h"
 #include "dom/domcharpathgroup.h"
@@ -226,6 +227,11 @@ void CDomDvInstance::paintPath() {
     node->setStrokeAdjust(gs.stroke_adjust());
     applyOverprint(*node);
     applyGraphicsStateParameters(*node);
+    if (const shared_ptr<IDOMCharPathGroup> text = takeCharPathGroup(false)) {
+        text->setStrokePath(node);
+        placeStrokedText(text);
+        return;
+    }
     applyPathTransparency(*node);
     target->appendChild(node);
 }

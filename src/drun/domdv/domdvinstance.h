@@ -26,6 +26,8 @@ namespace DrunVexa {
 
 class CDomDvImageHandler;
 class CDomDvTransGroupState;
+class CDomDvFont;
+class COutlineText;
 struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
@@ -62,6 +64,9 @@ public:
     void endText();
     // False: the engine draws the glyphs.
     bool showText(const rip::pdf_text_run& run);
+    // Around a glyph of a Type 3 font that the engine draws.
+    void beginType3Glyph();
+    void endType3Glyph();
     // The run so far is complete. Needed before anything changes that it is drawn with.
     void flushText();
 
@@ -130,7 +135,13 @@ protected:
     // intent: a name in place of the graphics state's, or 0.
     template<class Node> // IDOMPathNode or IDOMGlyphs
     void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
+    template<class F> void layOutText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font, F&& add);
     void addRun(CTextRun& run);
+    void noteOutlineText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font);
+    // The text that the current path consists of; null when it is an ordinary path.
+    shared_ptr<DIZ::IDOMCharPathGroup> takeCharPathGroup(bool clips);
+    void placeStrokedText(const shared_ptr<DIZ::IDOMCharPathGroup>& text);
+    shared_ptr<DIZ::IDOMGlyphs> createBareGlyphRun(const CTextRun& run, const shared_ptr<DIZ::IDOMBrush>& brush);
     shared_ptr<DIZ::IDOMGlyphs> createGlyphRun(const CTextRun& run);
     // The brush fills the unit square.
     void placeImage(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
@@ -163,7 +174,8 @@ protected:
     DIZ::IDOMNode* m_layerGroup = nullptr;   // the outermost of the open groups
     shared_ptr<DIZ::IDOMNode> m_layerTarget; // the innermost
 
-    std::unique_ptr<CTextRun> m_text;            // that may still grow
+    std::unique_ptr<CTextRun> m_text; // that may still grow
+    std::unique_ptr<COutlineText> m_strokedText, m_clippingText;
     std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
 
 private:

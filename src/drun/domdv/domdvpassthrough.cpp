@@ -399,6 +399,16 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
         brush = IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(), 1, eTileNone, {},
                                        nullptr, baseExtra);
     }
+    const auto interpolates = [&](const rip::pdf_stream& image) {
+        return ps_holder(ctx, m_device.getEntry(image.dictionary, "Interpolate"_n)).get().is_true();
+    };
+    if (!stencil && brush->getBrushType() == eMaskedBrush) {
+        brush->setInterpolate(interpolates(*(hasSoftMask ? softMask : mask).get().as<rip::pdf_stream>()));
+        dynamicCast<IDOMImageBrush>(static_cast<IDOMMaskedBrush&>(*brush).getSubBrush())
+            ->setInterpolate(interpolates(stream));
+    } else {
+        brush->setInterpolate(interpolates(stream));
+    }
     if (!isAlternate) {
         if (const auto layers = m_device.makeOptionalContentDetails(rip::ps_dict_get(&dictionary, "OC"_n)))
             brush->setOptionalContent(layers);

@@ -27,6 +27,11 @@ CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs
     rip::ps_ref(m_engineClip);
 }
 
+CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, const shared_ptr<IDOMNode>& clipped)
+    : CDomDvClipState(instance, gs, CPath()) {
+    m_target = clipped;
+}
+
 CDomDvClipState::~CDomDvClipState() { rip::ps_unref(m_instance.getDevice()->getEngineContext(), m_engineClip); }
 
 IDOMNode& CDomDvClipState::getTarget() {

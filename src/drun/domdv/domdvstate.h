@@ -66,6 +66,8 @@ protected:
 class CDomDvClipState : public CDomDvGState {
 public:
     CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path);
+    // For a group that is clipped already, and in its place.
+    CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, const shared_ptr<DIZ::IDOMNode>& clipped);
     ~CDomDvClipState() override;
 
     DIZ::IDOMNode& getTarget() override;

@@ -7,6 +7,7 @@
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "controller/textencoding.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/dombrush.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
@@ -50,6 +51,7 @@ protected:
         static const rip::fs_device devices[] = {rip::rom_device("%lib%"),
                                                  rip::rom_device("%resource%"),
                                                  rip::rom_device("%font%"),
+                                                 rip::rom_device("%tounicode%"),
                                                  {.name = "%ram%", .mount = rip::ram_mount},
                                                  {.name = "%temp%", .mount = rip::ram_mount},
                                                  {}};
@@ -277,6 +279,15 @@ protected:
             if (path->getRenderTransform() != Matrix())
                 text += matrix(path->getRenderTransform()) + " ";
             text += describe(*path->getGeometry());
+        } else if (const auto* letters = dynamic_cast<const IDOMCharPathGroup*>(&node)) {
+            const shared_ptr<IDOMPathNode> pen = letters->getStrokePath();
+            text += pen ? "stroke " + describe(*pen->getStroke()) + " {" : "clip {";
+            describeChildren(node, text);
+            text += "}";
+            if (letters->getClippedContent()) {
+                text += " ";
+                describeNode(*letters->getClippedContent(), text);
+            }
         } else if (const auto* group = dynamic_cast<const IDOMGroup*>(&node)) {
             if (const auto* blended = dynamic_cast<const IDOMTransparencyGroup*>(&node)) {
                 text += blended->getKnockout() ? "knockout " : "group ";
@@ -290,7 +301,11 @@ protected:
             describeChildren(node, text);
             text += "}";
         } else if (const auto* glyphs = dynamic_cast<const IDOMGlyphs*>(&node)) {
-            text += glyphs->isInvisible() ? "hidden text " : "text " + describe(*glyphs->getFill()) + " ";
+            if (glyphs->getCharPathMode())
+                text += "outlines ";
+            else
+                text += glyphs->isInvisible() ? "hidden text " : "text " + describe(*glyphs->getFill()) + " ";
+            text += glyphs->isSideways() ? "sideways " : "";
             text += matrix(glyphs->getRenderTransform()) + " '" + dizWideToUtf8String(glyphs->getUnicodeString()) + "'";
         } else if (const auto* instance = dynamic_cast<const IDOMFormInstance*>(&node)) {
             text += "form " + matrix(concat(instance->getForm()->getMatrix(), instance->getRenderTransform())) + " {";

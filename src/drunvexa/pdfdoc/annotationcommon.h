@@ -114,13 +114,13 @@ public:
     void setAssociatedFiles(const shared_ptr<IPDFArray>& files) override { this->setNumberedArray("AF", files); }
     shared_ptr<IPDFObjectStore> prepareStoreForWriting(const shared_ptr<IPDFObject>& parent, const DIZ::Rect& mediaBox,
                                                        double userUnit) override {
-        const CPDFPageSpace space = makePageSpace(mediaBox, userUnit);
+        const CPDFPageSpace space = CPDFPageSpace::ofBoxInPoints(mediaBox, userUnit);
         DIZ::CEDLLock lock(this->m_lock);
         const shared_ptr<IPDFObjectStore> store = this->copyStore();
         const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
         const CPlacedDictionary placed{*dictionary, nullptr, space, {m_rect.x, m_rect.y}};
         dictionary->remove("P");
-        dictionary->put("Rect", makeRectArray(space, m_rect));
+        dictionary->put("Rect", space.makeRectArray(m_rect));
         writeBorderStyle(this->getFactory(), placed, m_border, getType());
         m_geometry.write(placed);
         writeParent(*dictionary, parent);

@@ -59,14 +59,14 @@ std::vector<Point> readPointList(const CPlacedDictionary& from, const shared_ptr
     const std::vector<double> numbers = numbersOf(from, value).value_or(std::vector<double>());
     if (numbers.size() % 2)
         throwError(errUndefined);
-    return makePoints(from.space, numbers, from.origin);
+    return from.space.makePoints(numbers, from.origin);
 }
 
 // An empty list isn't written.
 void writePointList(const CPlacedDictionary& to, const char* key, std::span<const Point> points) {
     to.dictionary.remove(key);
     if (!points.empty())
-        to.dictionary.put(key, makePointArray(to.space, points, to.origin));
+        to.dictionary.put(key, to.space.makePointArray(points, to.origin));
 }
 
 void turnPoints(std::span<Point> points, const Matrix& matrix) {
@@ -78,7 +78,7 @@ void turnPoints(std::span<Point> points, const Matrix& matrix) {
 
 void CQuadGeometry::read(const CPlacedDictionary& from) {
     const auto numbers = numbersOf(from, from.dictionary.get("QuadPoints"));
-    const std::vector<Point> points = numbers ? makePoints(from.space, *numbers, from.origin) : std::vector<Point>();
+    const std::vector<Point> points = numbers ? from.space.makePoints(*numbers, from.origin) : std::vector<Point>();
     for (size_t i = 0; i + 4 <= points.size(); i += 4)
         quads.push_back({points[i], points[i + 1], points[i + 2], points[i + 3]});
 }
@@ -126,7 +126,7 @@ void CPolyGeometry::read(const CPlacedDictionary& from) {
 }
 
 void CPolyGeometry::write(const CPlacedDictionary& to) const {
-    to.dictionary.put("Vertices", makePointArray(to.space, vertices, to.origin));
+    to.dictionary.put("Vertices", to.space.makePointArray(vertices, to.origin));
 }
 
 void CPolyGeometry::turn(const Matrix& matrix) { turnPoints(vertices, matrix); }
@@ -144,7 +144,7 @@ void CInkGeometry::read(const CPlacedDictionary& from) {
 void CInkGeometry::write(const CPlacedDictionary& to) const {
     const shared_ptr<IPDFArray> list = IPDFArray::create(0);
     for (const std::vector<Point>& stroke : strokes)
-        list->append(makePointArray(to.space, stroke, to.origin));
+        list->append(to.space.makePointArray(stroke, to.origin));
     to.dictionary.put("InkList", list);
 }
 
@@ -182,7 +182,7 @@ Rect readAnnotationRect(const CPlacedDictionary& from) {
         throwError(errInvalidAnnotation, "Annotation has no Rect entry");
     if (corners->size() != 4)
         throwError(errUndefined);
-    return makeRect(from.space, std::span(*corners).first<4>());
+    return from.space.makeRect(std::span(*corners).first<4>());
 }
 
 CBorderStyle readBorderStyle(const CPlacedDictionary& from) {

@@ -40,7 +40,11 @@ shared_ptr<IPDFArray> makeRealArray(std::span<const double> numbers) {
 
 // ----- places
 
-CPDFPageSpace makePageSpace(const Rect& box, double userUnit) {
+shared_ptr<IPDFArray> makeRectArray(const Rect& rect) {
+    return makeRealArray({{rect.x, rect.y, rect.x + rect.width, rect.y + rect.height}});
+}
+
+CPDFPageSpace CPDFPageSpace::ofBoxInPoints(const Rect& box, double userUnit) {
     if (!(userUnit > 0))
         throwError(errBadArguments);
     return {{std::min(box.x, box.x + box.width) / userUnit, std::min(box.y, box.y + box.height) / userUnit,
@@ -48,30 +52,31 @@ CPDFPageSpace makePageSpace(const Rect& box, double userUnit) {
             userUnit};
 }
 
-Rect makeRect(const CPDFPageSpace& space, std::span<const double, 4> corners) {
+Rect CPDFPageSpace::makeRect(std::span<const double, 4> corners) const {
     const auto [left, right] = std::minmax(corners[0], corners[2]);
     const auto [bottom, top] = std::minmax(corners[1], corners[3]);
-    return space.fromPdfRect({left, bottom, right - left, top - bottom});
+    const Point origin = fromPdfPoint({left, top});
+    return {origin.x, origin.y, fromPdfLength(right - left), fromPdfLength(top - bottom)};
 }
 
-shared_ptr<IPDFArray> makeRectArray(const CPDFPageSpace& space, const Rect& rect) {
+shared_ptr<IPDFArray> CPDFPageSpace::makeRectArray(const Rect& rect) const {
     const Point corners[] = {{0, rect.height}, {rect.width, 0}};
-    return makePointArray(space, corners, {rect.x, rect.y});
+    return makePointArray(corners, {rect.x, rect.y});
 }
 
-std::vector<Point> makePoints(const CPDFPageSpace& space, std::span<const double> numbers, const Point& origin) {
+std::vector<Point> CPDFPageSpace::makePoints(std::span<const double> numbers, const Point& origin) const {
     std::vector<Point> points;
     for (size_t i = 0; i + 1 < numbers.size(); i += 2) {
-        const Point point = space.fromPdfPoint({numbers[i], numbers[i + 1]});
+        const Point point = fromPdfPoint({numbers[i], numbers[i + 1]});
         points.push_back({point.x - origin.x, point.y - origin.y});
     }
     return points;
 }
 
-shared_ptr<IPDFArray> makePointArray(const CPDFPageSpace& space, std::span<const Point> points, const Point& origin) {
+shared_ptr<IPDFArray> CPDFPageSpace::makePointArray(std::span<const Point> points, const Point& origin) const {
     std::vector<double> numbers;
     for (const Point& point : points) {
-        const Point onPage = space.toPdfPoint({point.x + origin.x, point.y + origin.y});
+        const Point onPage = toPdfPoint({point.x + origin.x, point.y + origin.y});
         numbers.insert(numbers.end(), {onPage.x, onPage.y});
     }
     return makeRealArray(numbers);

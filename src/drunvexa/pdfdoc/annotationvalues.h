@@ -15,18 +15,7 @@ namespace DrunVexa {
 std::optional<double> readNumber(const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 std::optional<std::vector<double>> readNumbers(const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 shared_ptr<IPDFArray> makeRealArray(std::span<const double> numbers);
-
-// Rectangles and points of the page model, from and to the numbers of a page. Any two opposite corners make a
-// rectangle.
-DIZ::Rect makeRect(const CPDFPageSpace& space, std::span<const double, 4> corners);
-shared_ptr<IPDFArray> makeRectArray(const CPDFPageSpace& space, const DIZ::Rect& rect);
-// The points count from the origin given. An odd number at the end is passed over.
-std::vector<DIZ::Point> makePoints(const CPDFPageSpace& space, std::span<const double> numbers,
-                                   const DIZ::Point& origin = {});
-shared_ptr<IPDFArray> makePointArray(const CPDFPageSpace& space, std::span<const DIZ::Point> points,
-                                     const DIZ::Point& origin = {});
-// The box is in points. Throws errBadArguments for a unit of 0 or less.
-CPDFPageSpace makePageSpace(const DIZ::Rect& mediaBox, double userUnit);
+shared_ptr<IPDFArray> makeRectArray(const DIZ::Rect& rect); // of one that is in the page's own space
 
 // Of 1, 3 or 4 components. Null for other counts.
 shared_ptr<DIZ::IDOMColor> createDeviceColor(DIZ::IEDLClassFactory* factory, std::span<const double> components);

@@ -47,12 +47,6 @@ struct soft_masks {
     std::map<int32_t, mask> by_id;
 };
 
-ps_value intent_of(const gstate& gs) {
-    const ps_value intent = gs.rendering_intent;
-    const bool other = intent == "AbsoluteColorimetric"_n || intent == "Perceptual"_n || intent == "Saturation"_n;
-    return other ? intent : ps_value(rip_status::ok);
-}
-
 // What is not to be written is as the stream has it.
 rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
     const gstate& gs = *content.ctx->gs;
@@ -72,7 +66,7 @@ rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
         if (gs.overprint())
             wanted.overprint_mode = params.overprint_mode_set || content.ctx->dom ? gs.overprint_mode() : params.opm;
     }
-    wanted.rendering_intent = intent_of(gs);
+    wanted.rendering_intent = dist_rendering_intent(gs);
     wanted.black_point = content.black_point;
     wanted.transparency = content.transparency;
     return dist_rendering_entries(content, wanted.rendering);
@@ -181,6 +175,12 @@ std::string dash_operands(dist_state& state, const dash_record* dash, float scal
 }
 
 } // namespace
+
+ps_value dist_rendering_intent(const gstate& gs) {
+    const ps_value intent = gs.rendering_intent;
+    const bool other = intent == "AbsoluteColorimetric"_n || intent == "Perceptual"_n || intent == "Saturation"_n;
+    return other ? intent : ps_value(rip_status::ok);
+}
 
 rip_status dist_text_mark_begin(dist_content& content) {
     clip_writer writer(content);

@@ -1,6 +1,7 @@
 // Under which name a font is written, and whether its program goes with it.
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/fonts/description.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/domjob.h"
 
@@ -8,11 +9,6 @@
 
 namespace rip {
 namespace {
-
-bool has_subset_tag(std::string_view name) {
-    return name.size() > 7 && name[6] == '+' &&
-           std::ranges::all_of(name.substr(0, 6), [](char c) { return c >= 'A' && c <= 'Z'; });
-}
 
 bool is_listed(const std::vector<std::string>& list, std::string_view name) {
     return std::ranges::find(list, name) != list.end();
@@ -87,7 +83,7 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
 std::string dist_font_base_name(dist_state& state, std::string_view name, dist_face_kind kind) {
     // With a tag and a CMap's name it must still be a name that every reader takes.
     constexpr size_t longest = 100;
-    std::string result(name.substr(has_subset_tag(name) ? 7 : 0, longest));
+    std::string result(name.substr(font_name_has_subset_tag(name) ? 7 : 0, longest));
     std::erase(result, '\0');
     if (kind == dist_face_kind::truetype)
         std::erase(result, ' ');
