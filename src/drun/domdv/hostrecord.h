@@ -25,7 +25,6 @@ namespace DrunVexa {
 using DIZ::shared_ptr;
 
 class IOptionalContent;
-class IStructure;
 
 struct CHostRecord : rip::capture_globals {
     CHostRecord();
@@ -42,7 +41,6 @@ struct CHostRecord : rip::capture_globals {
     // ----- set by the bridge before a page; the source keeps what the pointers name alive
     int32_t pageObjectNumber = -1, pageGeneration = -1;
     IOptionalContent* optionalContent = nullptr;
-    IStructure* structure = nullptr;
     std::set<CPDFReference> wantedAppearances; // the device takes out each stream as it begins to capture it
 
     // ----- set by the device
