@@ -1,5 +1,6 @@
 // Captures the appearance streams of annotations: each becomes a form that hangs on the page.
 #include "drun/domdv/domdvinstance.h"
+#include "drun/domdv/formattachments.h"
 
 #include "controller/edlerror.h"
 #include "dom/domform.h"
@@ -33,14 +34,15 @@ Matrix placeOnPage(const Rect& box, double pageSide) {
 
 class CDomDvAnnotationState : public IDomDvState {
 public:
-    CDomDvAnnotationState(CDomDvInstance& instance, rip::appearance_request& request, size_t markedContentDepth)
-        : IDomDvState(instance, eStateAnnotation), openMarkedContent(markedContentDepth),
-          m_device(*instance.getDevice()), m_dictionary(request.stream->dictionary),
+    CDomDvAnnotationState(CDomDvInstance& instance, rip::appearance_request& request)
+        : IDomDvState(instance, eStateAnnotation), stream(*request.stream), m_device(*instance.getDevice()),
+          m_dictionary(request.stream->dictionary),
           m_form(IDOMForm::create(m_device.getClassFactory(), Matrix(), readBox())), m_target(m_form) {
         m_form->setProperty("AnnotAPObject", PValue(request.stream->number));
         m_form->setProperty("AnnotAPGeneration", PValue(request.stream->generation));
         if (float m[6]; readNumbers("Matrix"_n, m))
             m_form->setMatrix({m[0], m[1], m[2], m[3], m[4], m[5]});
+        attachToForm(m_device, *m_form, stream);
         openLayer();
         openGroup();
         const IDOMFixedPage& page = *instance.getPage();
@@ -65,7 +67,7 @@ public:
         m_instance.getPage()->appendChild(m_form);
     }
 
-    const size_t openMarkedContent; // outside the stream
+    const rip::pdf_stream& stream; // the engine holds it while it runs
 
 private:
     bool readNumbers(rip::ps_value key, std::span<float> numbers) const {
@@ -114,7 +116,7 @@ private:
     }
 
     CDomDevice& m_device;
-    const rip::ps_dict* const m_dictionary; // good while the state is made
+    const rip::ps_dict* const m_dictionary;
     const shared_ptr<IDOMForm> m_form;
     shared_ptr<IDOMNode> m_target;
 };
@@ -125,7 +127,8 @@ bool CDomDvInstance::beginAnnotation(rip::appearance_request& request) {
     const CPDFReference number{uint32_t(request.stream->number), uint32_t(request.stream->generation)};
     if (!m_page || !m_device->getHost().wantedAppearances.erase(number))
         return false;
-    m_states.push_back(std::make_unique<CDomDvAnnotationState>(*this, request, m_markedContent.size()));
+    m_states.push_back(std::make_unique<CDomDvAnnotationState>(*this, request));
+    beginFormContent(*request.stream, true);
     return true;
 }
 
@@ -134,8 +137,7 @@ void CDomDvInstance::endAnnotation() {
     const auto annotation = std::ranges::find_if(m_states, isAnnotation);
     if (annotation == m_states.end())
         throwError(errUndefined);
-    while (m_markedContent.size() > static_cast<CDomDvAnnotationState&>(**annotation).openMarkedContent)
-        endMarkedContent();
+    endFormContent(static_cast<CDomDvAnnotationState&>(**annotation).stream);
     for (const auto below = size_t(annotation - m_states.begin()); m_states.size() > below;)
         popState();
 }
