@@ -128,7 +128,7 @@ void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& f
         return dist_value();
     };
     const ps_dict* given = dict_entry(ctx, font, "FontDescriptor");
-    for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH"})
+    for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH", "FontWeight"})
         if (const dist_value value = take(given, key); value.is_number())
             face.descriptor[key] = value;
     if (const dist_value style = take(font, "Style"); style.as<dist_dict>())
@@ -146,7 +146,8 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     face.program.reset(program);
     face.description = *program->describe(ctx);
     face.kind = program->kind() == program_kind::truetype ? dist_face_kind::truetype : dist_face_kind::charstrings;
-    face.subset = face.embedded && (state.params.subset_fonts || face.by_cid);
+    face.subset = face.embedded && (state.params.subset_fonts || face.by_cid ||
+                                    dist_ps_get(ctx, dict_entry(ctx, shown.font, "FontInfo"), "IsSubset").is_true());
     if (face.embedded && face.kind == dist_face_kind::truetype) {
         if (!program->tables() || !tt_copy_tables(*program->tables(), face.outlines))
             return nullptr;
