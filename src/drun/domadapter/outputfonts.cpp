@@ -294,7 +294,7 @@ private:
         const float unit = getUnit();
         CArrayBuilder call(m_ctx, 1);
         call.set(0, engineName(m_ctx, "dombuildglyph").executable());
-        call.array->attributes |= attr_exec;
+        call.array->attributes |= attr_procedure;
         entries.put("FontName"_n, engineName(m_ctx, m_font ? m_font->getSourceName() : "Invisible"));
         entries.put("OrigFontMatrix", numberArray(m_ctx, std::array{unit, 0.0F, 0.0F, unit, 0.0F, 0.0F}));
         entries.put("InternalFont", engineString(m_ctx, std::to_string(m_identity)));
