@@ -84,15 +84,15 @@ bool COutputFace::hides(uint16_t glyph) const {
 
 COutputFace::CGlyph COutputFace::addGlyph(const IDOMFont& font, uint16_t glyph) {
     const float own = m_program->metrics(m_ctx, glyph).advance.x / m_program->units_per_em();
-    if (!m_fitted)
-        return {glyph, own, 1, std::nullopt};
     const auto source = dynamicCast<CDocumentFontSource>(font.getFontSource());
-    const auto wanted = source ? source->findSubstitution(glyph) : std::nullopt;
+    const auto use = source ? source->findUse(glyph) : std::nullopt;
+    const CDocumentFontSource::CGlyphUse wanted = use.value_or(CDocumentFontSource::CGlyphUse{0, own, 1});
+    if (!m_fitted)
+        return {glyph, wanted.width > 0 ? wanted.width : own, 1, 0};
     const bool blank = glyph == 0 && m_program->truetype() && !m_ctx->params.truetype_notdef;
-    const std::optional<uint32_t> drawn = blank ? std::nullopt : std::optional<uint32_t>(glyph);
-    if (!wanted)
-        return {m_fitted->add(drawn, own, 1), own, 1, std::nullopt};
-    return {m_fitted->add(drawn, wanted->width, wanted->stretch), wanted->width, wanted->stretch, wanted->cid};
+    const uint32_t number =
+        m_fitted->add(blank ? std::nullopt : std::optional<uint32_t>(glyph), wanted.width, wanted.stretch);
+    return {number, wanted.width, wanted.stretch, wanted.cid};
 }
 
 void COutputFace::describe(CDictBuilder& font) const {
@@ -118,6 +118,8 @@ font_record& COutputFace::define(CDictBuilder& font) const {
     font.put("Embedded"_n, ps_value::of_bool(m_embedded));
     if (!m_embedded)
         font.put("NewSubstFontName", name);
+    if (m_fitted)
+        font.put("Substituted", ps_value::of_bool(true));
     if (m_restricted)
         font.put("RestrictedFont", ps_value::of_bool(true));
     CDictBuilder(m_ctx, *font_dict_entry(font.dict, "FontInfo"_n)).put("IsSubset", ps_value::of_bool(m_data.subset));

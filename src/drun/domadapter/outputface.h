@@ -33,7 +33,7 @@ public:
         uint32_t number;
         float advance; // in ems
         float stretch;
-        std::optional<uint16_t> ownCode; // or CID, in the missing font
+        uint16_t ownCode; // or CID, in the missing font; 0: none
     };
     // `font` is the run's: it is equal to the one that this face was made of, but may know more of its glyphs.
     CGlyph addGlyph(const IDOMFont& font, uint16_t glyph);

@@ -57,8 +57,9 @@ private:
 // One font dictionary of the engine's.
 class CFontDictionary {
 public:
-    explicit CFontDictionary(rip_context* ctx) : entries(ctx), m_characters(ctx) {
+    explicit CFontDictionary(rip_context* ctx) : entries(ctx), m_characters(ctx), m_widths(ctx) {
         CDictBuilder info(ctx);
+        entries.put("Metrics"_n, ps_ref(ps_value(m_widths.dict)));
         info.put("GlyphNames2Unicode", ps_ref(ps_value(m_characters.dict)));
         entries.put("FontInfo"_n, info.release());
     }
@@ -75,11 +76,17 @@ public:
             m_characters.put(selector, engineString(entries.ctx, bytes));
     }
 
+    void setWidth(ps_value selector, float ems) { m_widths.put(selector, ps_value::of_real(ems)); }
+    void setRecord(font_record& defined) {
+        record = &defined;
+        record->metrics = ps_ref(ps_value(m_widths.dict));
+    }
+
     CDictBuilder entries;
     font_record* record = nullptr; // once it is defined
 
 private:
-    CDictBuilder m_characters;
+    CDictBuilder m_characters, m_widths;
 };
 
 // ----- fonts with names and codes
@@ -124,8 +131,8 @@ protected:
     // Whether the name belongs to another glyph that hasn't been shown yet.
     virtual bool isReserved(ps_value /*name*/, const IDOMGlyph::Data&) const { return false; }
     struct CAdded {
-        float stretch = 1;
-        std::optional<uint16_t> ownCode;
+        float advance = 0, stretch = 1;
+        uint16_t ownCode = 0;
     };
     virtual CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) = 0;
     virtual font_record& define(CDictBuilder& entries) = 0;
@@ -176,7 +183,7 @@ private:
         CArrayBuilder encoding(m_ctx, 256);
         std::fill_n(encoding.array->items, 256, ".notdef"_n);
         added.entries.put("Encoding"_n, ps_ref(ps_value(encoding.array)));
-        added.record = &define(added.entries);
+        added.setRecord(define(added.entries));
         added.record->encoding = encoding.release();
     }
 
@@ -190,13 +197,14 @@ private:
         const ps_value name = makeName(glyph);
         const CAdded added = addGlyph(font, glyph, name);
         size_t code = 0;
-        if (added.ownCode && *added.ownCode > 0 && *added.ownCode < 256 && isFree(*added.ownCode))
-            code = *added.ownCode;
+        if (added.ownCode > 0 && added.ownCode < 256 && isFree(added.ownCode))
+            code = added.ownCode;
         else if (name != ".notdef"_n)
             code = findUsualCode(ps_name_chars(m_ctx, name)).value_or(*findFreeCode());
         CFontDictionary& dictionary = m_dictionaries.back();
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
         dictionary.setText(name, text);
+        dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};
     }
 
@@ -236,7 +244,7 @@ private:
     CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) override {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph.glyphIndex);
         m_charStrings.put(name, ps_value::of_int(added.number));
-        return {added.stretch, added.ownCode};
+        return {added.advance, added.stretch, added.ownCode};
     }
 
     font_record& define(CDictBuilder& entries) override {
@@ -376,11 +384,11 @@ private:
     }
 
     // 0: it has none that is free.
-    uint32_t findInCollection(uint16_t glyph, std::optional<uint16_t> ownCID) const {
+    uint32_t findInCollection(uint16_t glyph, uint16_t ownCID) const {
         if (!m_collection)
             return 0;
         const auto known = m_collection->info.cids.find(glyph);
-        const uint32_t cid = ownCID.value_or(known == m_collection->info.cids.end() ? 0 : known->second);
+        const uint32_t cid = known == m_collection->info.cids.end() ? ownCID : known->second;
         return m_collection->has(cid) ? 0 : cid;
     }
 
@@ -392,7 +400,7 @@ private:
         } else {
             if (m_page.output->unicodeRequired && text.empty())
                 blockForLackOfUnicode(m_page);
-            entry.cid = m_collection ? glyph : added.ownCode.value_or(glyph);
+            entry.cid = m_collection || !added.ownCode ? glyph : added.ownCode;
             while (m_identity.has(entry.cid) && m_spareCID < UINT16_MAX)
                 entry.cid = m_spareCID++;
             if (m_identity.has(entry.cid)) // There is no CID left, so the glyph keeps the text that it had first.
@@ -400,8 +408,10 @@ private:
         }
         const ps_value cid = ps_value::of_int(entry.cid);
         entry.set->glyphs.put(cid, ps_value::of_int(added.number));
-        entry.set->horizontal.setText(cid, text);
-        entry.set->vertical.setText(cid, text);
+        for (CFontDictionary* dictionary : {&entry.set->horizontal, &entry.set->vertical}) {
+            dictionary->setText(cid, text);
+            dictionary->setWidth(cid, added.advance);
+        }
         return entry;
     }
 
@@ -413,7 +423,7 @@ private:
         entry_writer(m_ctx, dictionary.entries.dict, status)
             .system_info(set.info.registry, set.info.ordering, int32_t(set.info.supplement));
         check(status);
-        dictionary.record = &m_face->define(dictionary.entries);
+        dictionary.setRecord(m_face->define(dictionary.entries));
         dictionary.record->cid_map = ps_ref(ps_value(set.glyphs.dict));
         dictionary.record->has_wmode = true;
         dictionary.record->vertical = vertical;

@@ -176,7 +176,7 @@ fitted_program::fitted_program(rip_context* ctx, face_program& source)
 float fitted_program::units_per_em() const { return em; }
 
 uint32_t fitted_program::add(std::optional<uint32_t> glyph, float width, float stretch) {
-    glyphs.push_back({glyph, std::round(width * em), stretch});
+    glyphs.push_back({glyph, width * em, stretch});
     return static_cast<uint32_t>(glyphs.size() - 1);
 }
 

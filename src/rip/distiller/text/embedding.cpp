@@ -61,16 +61,17 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
     const bool from_job = font_is_embedded(shown.font);
     const std::string_view name = dist_font_name(ctx, shown.font);
 
-    // No reader can make up what has no standard name or number, unless the page model says that it has the font.
+    // No reader can make up what has no standard name or number, unless the document has always relied on that.
     const bool resident = ctx->dom && !from_job;
+    const bool substituted = resident && dist_ps_get(ctx, shown.font, "Substituted").is_true();
     if (shown.record()->by_cid()) {
         const ps_value info = dist_ps_get(ctx, shown.font, "CIDSystemInfo");
         const ps_value ordering = dist_ps_get(ctx, ps_is_dict(info) ? info.as<ps_dict>() : nullptr, "Ordering");
         const bool identity = !ps_is_string(ordering) || ordering.as<ps_string>()->text() == "Identity";
         if (from_job || (identity && !(resident && ctx->params.allow_unembedded_identity_cid_fonts)))
             return true;
-    } else if (!resident && (!shown.selector.is_name() || name == "Symbol" || name == "ZapfDingbats" ||
-                             !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)))) {
+    } else if (!substituted && (!shown.selector.is_name() || name == "Symbol" || name == "ZapfDingbats" ||
+                                !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)))) {
         return true;
     }
 

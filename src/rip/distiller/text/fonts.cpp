@@ -224,6 +224,26 @@ std::string unique_name(rip_context* ctx, dist_face& face, const text_code& show
     return name;
 }
 
+// PostScript's Metrics differ from size to size, so the program's own width is written and they become kerning. Those
+// of the page model are the source document's widths, which readers go by when they look for words.
+double take_width(rip_context* ctx, dist_face& face, const text_glyph& shown) {
+    glyph_program& program = *shown.record()->program;
+    const float per_unit = 1000 / program.units_per_em(), own = program.metrics(ctx, shown.glyph).advance.x;
+    if (!ctx->dom)
+        return std::round(own * per_unit);
+    const float wanted = shown.width.x / shown.record()->unit;
+    if (const auto kept = face.outlines.glyphs.find(shown.glyph);
+        kept != face.outlines.glyphs.end() && std::fabs(wanted - own) * per_unit > 0.5F) {
+        exported_glyph changed = kept->second;
+        changed.advance = wanted;
+        // A charstring counts in the units of its own Font DICT.
+        const float width = own != 0 ? wanted * kept->second.advance / own : wanted;
+        if (face.kind == dist_face_kind::truetype || program.export_glyph(ctx, shown.glyph, changed, width))
+            kept->second = std::move(changed);
+    }
+    return std::round(double{wanted} * per_unit * 10) / 10;
+}
+
 void take_vertical_metrics(const text_glyph& shown, dist_glyph& glyph) {
     const float scale = 1000 / (shown.record()->program->units_per_em() * shown.record()->unit);
     glyph.has_vertical = true;
@@ -266,7 +286,7 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
         found = face->glyphs.try_emplace(key).first;
         dist_glyph& glyph = found->second;
         glyph.number = shown.glyph;
-        glyph.width = std::round(program.metrics(ctx, shown.glyph).advance.x * 1000 / program.units_per_em());
+        glyph.width = take_width(ctx, *face, shown);
         if (by_cid) {
             glyph.code = static_cast<uint16_t>(cid);
             glyph.unicode = dist_glyph_unicode(state, *face, shown);
