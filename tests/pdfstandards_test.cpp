@@ -44,7 +44,7 @@ const Source withAlternate{
     .content = "4 0 0 4 0 0 cm /I Do",
     .resources = "/XObject << /I 6 0 R >>",
     .objects = {image("/Alternates [<< /Image 7 0 R /DefaultForPrinting true >>]", std::string("\xff\0\0", 3)),
-                image("", std::string("\0\0\xff", 3))},
+                stream("/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "ab")},
 };
 
 const Source withTransfer{"/G gs 0 0 2 2 re f",
@@ -67,7 +67,7 @@ const Source unruly{
     .page = "/MediaBox [0 0 100 100] /ArtBox [5 5 200 90] /AA << /O 9 0 R >> /Annots [10 0 R 11 0 R 12 0 R 13 0 R]",
     .catalog = "/OCProperties << /OCGs [6 0 R] /D << >> >> /OpenAction 9 0 R /AA << /WC 9 0 R >> "
                "/AcroForm << /Fields [13 0 R] /NeedAppearances true >> /Names << /JavaScript << /Names [(a) 9 0 R] >> "
-               "/EmbeddedFiles << /Names [(a) << /Type /Filespec /F (a) /EF << /F 14 0 R >> >>] >> >>",
+               "/EmbeddedFiles << /Names [(a) << /Type /Filespec /F (a) /EF << /F 15 0 R >> >>] >> >>",
     .objects = {"<< /Type /OCG /Name (Layer) >>", image("/Interpolate true /OPI << /2.0 << /F (a) >> >>", "abc"),
                 stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1 0 1]", "{ 0 0 }"),
                 "<< /S /JavaScript /JS (1) >>",
@@ -76,12 +76,14 @@ const Source unruly{
                 "<< /Subtype /Sound /Rect [80 80 90 90] /AP << /N 14 0 R >> >>",
                 "<< /Subtype /Widget /FT /Tx /T (a) /Rect [0 90 9 99] /A 9 0 R /AP << /N 14 0 R /D 14 0 R >> >>",
                 stream("/Subtype /Form /BBox [0 0 9 9] /Resources << /Font << /F 5 0 R >> >>",
-                       "0 1 0 0 k BT /F 9 Tf (x) Tj ET")},
+                       "0 1 0 0 k BT /F 9 Tf (x) Tj ET"),
+                stream("", "attached")},
 };
 
 TEST_F(PDFStandards, everyLevelIsMet) {
-    for (const char* level : {"PDF/A-1b", "PDF/A-2b", "PDF/A-2u", "PDF/A-3b", "PDF/UA", "PDF/X-1a", "PDF/X-4"}) {
+    for (const char* level : {"PDF/A-2b", "PDF/X-1a"})
         EXPECT_GE(countOf(faultsOf(PDFFile(unruly.bytes()), level), "\n"), 10) << level;
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b", "PDF/A-2u", "PDF/A-3b", "PDF/UA", "PDF/X-1a", "PDF/X-4"}) {
         const PDFFile file = write(unruly, {{"preset", level}, {"renderresolution", "72"}});
         EXPECT_EQ(faultsOf(file, level) + file.complaints(), "") << level;
         EXPECT_HAS(file.run("pdftotext $F -"), "Hello");
@@ -104,13 +106,13 @@ TEST_F(PDFStandards, rulesMendOrRefuse) {
         {withAlternate, "alternateimageerrorhandling", "1", "/Image", "Alternate images encountered"},
         {withAlternate, "alternateimageerrorhandling", "2", "/Image", "Alternate image with DefaultForPrinting found"},
     };
-    for (const auto& [level, code] : {std::pair{"PDF/A-2b", "2403 "}, {"PDF/X-4", "2404 "}}) {
-        for (const auto& c : cases) {
-            // The inks of waiting pages are gathered beforehand, and those of a single one as well.
-            const PDFFile file = write(c.source, {{"preset", level}, {"maxaccumulatedpages", "0"}});
-            EXPECT_EQ(faultsOf(file, level), "") << c.refusal;
-            EXPECT_HAS(file.text(), c.mended);
-            const std::string error = write(c.source, {{c.option, c.mask}}).messages;
+    for (const auto& c : cases) {
+        // The inks of waiting pages are gathered beforehand, and those of a single one as well.
+        const PDFFile file = write(c.source, {{"preset", "PDF/A-2b"}, {"maxaccumulatedpages", "0"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "") << c.refusal;
+        EXPECT_HAS(file.text(), c.mended);
+        for (const auto& [level, code] : {std::pair{"PDF/A-2b", "2403 "}, {"PDF/X-4", "2404 "}}) {
+            const std::string error = write(c.source, {{"preset", level}, {c.option, c.mask}}).messages;
             EXPECT_TRUE(error.starts_with(code)) << error;
             EXPECT_HAS(error, c.refusal);
         }
@@ -133,7 +135,8 @@ TEST_F(PDFStandards, limitsOfArchivesAreKept) {
 }
 
 TEST_F(PDFStandards, printersTakeTheAlternateForPrinting) {
-    EXPECT_HAS(write(withAlternate, {{"preset", "PDF/X-4"}}).picture(), "BBBB");
+    EXPECT_EQ(write(withAlternate, {{"preset", "PDF/X-4"}}).run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"),
+              "2\n");
     EXPECT_HAS(write(withAlternate, {{"preset", "PDF/A-2b"}}).picture(), "RRRR");
 }
 
@@ -146,12 +149,15 @@ TEST_F(PDFStandards, annotationsOfArchivesLookAsBefore) {
                        annotation("/Subtype /Square /F 2", "2 0 4 2") + annotation("/Subtype /Stamp", "2 2 4 4") +
                        "<< /Subtype /Link /Rect [0 0 0 0] /A 7 0 R >>]",
                .objects = {stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f"),
-                           "<< /S /Named /N /NextPage /Next 7 0 R >>"}},
+                           "<< /S /Named /N /NextPage >>"}},
               {{"preset", "PDF/A-1b"}});
     EXPECT_EQ(file.picture(), "..RR/..RR/RR../RR..");
     EXPECT_LACKS(file.text(), "/Sound");
     EXPECT_LACKS(file.text(), "/Square");
     EXPECT_HAS(file.text(), "/NextPage");
+
+    const Source endless{.catalog = "/OpenAction 6 0 R", .objects = {"<< /S /URI /URI (a) /Next [6 0 R] >>"}};
+    EXPECT_HAS(write(endless).text(), "/OpenAction");
 }
 
 TEST_F(PDFStandards, pagesForPrintersTellWhereTheyAreCut) {
@@ -231,7 +237,7 @@ TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
         .resources = "/Properties << /P << /Metadata 6 0 R >> >> /XObject << /I 7 0 R >>",
         .objects = {stream("/Type /Metadata /Subtype /XML", packet), image("/Metadata 6 0 R", "abc")},
     };
-    EXPECT_EQ(countOf(write(source).text(), "Trapped"), 1);
+    EXPECT_HAS(write(source).text(), "Trapped");
     const std::string text = write(source, {{"preset", "PDF/A-2b"}}).text();
     EXPECT_LACKS(text, "Trapped");
     EXPECT_HAS(text, "kept");

@@ -130,7 +130,9 @@ void CStandardRules::applyCommonDocumentRules(CDocumentLevelMetadata& metadata, 
     else if (pdfAPart(m_version) == 3)
         m_files->collectAssociatedFiles(metadata);
     if (const shared_ptr<IPDFDictionary> names = asDictionary(resolveIn(*metadata.objectStore, catalog.get("Names")))) {
-        names->remove("JavaScript");
+        // Only scripts show the named appearances and templates, whose content no rule has looked at.
+        for (const char* key : {"JavaScript", "AP", "Templates"})
+            names->remove(key);
         if (!m_options.retainEmbeddedFiles)
             names->remove("EmbeddedFiles");
         if (pdfAPart(m_version) > 1)
