@@ -103,6 +103,7 @@ private:
     CPaintTask dropTransferFunctions();
 
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
+    bool isClipToPaper(const rip_path& rectangle) const;
     CPaintTask writePageGroup(shared_ptr<IDOMTransparencyGroup> group);
     CPaintTask writeGroup(IDOMGroup& group);
 
@@ -201,6 +202,7 @@ private:
     const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;         // within a glyph that is drawn in the text's colour
     bool m_onlyNormalBlending = false; // within a canvas that was looked through
+    std::optional<Rect> m_paper;       // of the page that is being written, in device space
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
     CEngineColorSpace m_lastEngineSpace;
