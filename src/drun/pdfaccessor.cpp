@@ -461,7 +461,7 @@ shared_ptr<IDOMMetadata> CPdfObjectAccessor::getDocumentMetadata() {
     if (const CDrunPtr level = getEntry(extension.dictionary(), name("ExtensionLevel")); level.get().is_int())
         addMetadata(*metadata, IDOMMetadata::ePDFVersion, "ExtensionLevel", level.get());
     for (const char* key : {"PageMode", "PageLayout"})
-        addMetadata(*metadata, IDOMMetadata::eUnused, key, getEntry(catalog.dictionary(), name(key)).get());
+        addMetadata(*metadata, IDOMMetadata::ePageView, key, getEntry(catalog.dictionary(), name(key)).get());
     const CDrunPtr marks = getEntry(catalog.dictionary(), name("MarkInfo"));
     for (const char* key : {"Marked", "UserProperties", "Suspects"})
         addMetadata(*metadata, IDOMMetadata::ePDFVersion, key, getEntry(marks.dictionary(), name(key)).get());

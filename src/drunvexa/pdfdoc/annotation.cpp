@@ -312,7 +312,7 @@ shared_ptr<IAnnotation> IAnnotation::create(IEDLClassFactory* factory, const sha
     const auto subtype = dictionary ? dynamicCast<IPDFName>(resolveIn(*store, dictionary->get("Subtype"))) : nullptr;
     if (!subtype)
         throwError(errUndefined);
-    const CAnnotationOrigin origin{factory, *catalog, store, {mediaBox, userUnit}};
+    const CAnnotationOrigin origin{factory, *catalog, store, CPDFPageSpace::ofBoxInPoints(mediaBox, userUnit)};
     switch (annotationTypeFromSubtype(subtype->getValue())) {
     case eCaret:
         return loadAnnotation<CCaretAnnotation>(origin);

@@ -114,7 +114,7 @@ public:
     void setAssociatedFiles(const shared_ptr<IPDFArray>& files) override { this->setNumberedArray("AF", files); }
     shared_ptr<IPDFObjectStore> prepareStoreForWriting(const shared_ptr<IPDFObject>& parent, const DIZ::Rect& mediaBox,
                                                        double userUnit) override {
-        const CPDFPageSpace space(mediaBox, userUnit);
+        const CPDFPageSpace space = CPDFPageSpace::ofBoxInPoints(mediaBox, userUnit);
         DIZ::CEDLLock lock(this->m_lock);
         const shared_ptr<IPDFObjectStore> store = this->copyStore();
         const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());

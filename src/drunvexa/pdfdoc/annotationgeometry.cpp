@@ -26,7 +26,7 @@ template<size_t count> std::array<double, count> readLengths(const CPlacedDictio
     if (const auto numbers = numbersOf(from, from.dictionary.get(key))) {
         if (numbers->size() != count)
             throwError(errUndefined);
-        std::ranges::transform(*numbers, lengths.begin(), [&](double v) { return from.space.pdfToDomLength(v); });
+        std::ranges::transform(*numbers, lengths.begin(), [&](double v) { return from.space.fromPdfLength(v); });
     }
     return lengths;
 }
@@ -37,7 +37,7 @@ void writeLengths(const CPlacedDictionary& to, const char* key, std::vector<doub
     if (std::ranges::all_of(lengths, [](double length) { return length == 0; }))
         return;
     for (double& length : lengths)
-        length = to.space.domToPdfLength(length);
+        length = to.space.toPdfLength(length);
     to.dictionary.put(key, makeRealArray(lengths));
 }
 
@@ -46,13 +46,13 @@ float readLength(const CPlacedDictionary& from, const char* key) {
     const std::optional<double> length = value ? readNumber(value, from.resolve) : 0;
     if (!length)
         throwError(errUndefined);
-    return float(from.space.pdfToDomLength(*length));
+    return float(from.space.fromPdfLength(*length));
 }
 
 void writeLength(const CPlacedDictionary& to, const char* key, float length, bool needed) {
     to.dictionary.remove(key);
     if (needed)
-        to.dictionary.put(key, IPDFReal::create(to.space.domToPdfLength(length)));
+        to.dictionary.put(key, IPDFReal::create(to.space.toPdfLength(length)));
 }
 
 std::vector<Point> readPointList(const CPlacedDictionary& from, const shared_ptr<IPDFObject>& value) {
@@ -187,9 +187,9 @@ Rect readAnnotationRect(const CPlacedDictionary& from) {
 
 CBorderStyle readBorderStyle(const CPlacedDictionary& from) {
     const CPDFBorder given = readBorder(from.dictionary, from.resolve).value_or(CPDFBorder());
-    CBorderStyle border{float(from.space.pdfToDomLength(given.width)), given.style, {}};
+    CBorderStyle border{float(from.space.fromPdfLength(given.width)), given.style, {}};
     for (const double dash : given.dashes)
-        border.dashes.push_back(float(from.space.pdfToDomLength(dash)));
+        border.dashes.push_back(float(from.space.fromPdfLength(dash)));
     return border;
 }
 
@@ -205,13 +205,13 @@ void writeBorderStyle(IEDLClassFactory* factory, const CPlacedDictionary& to, co
                       IAnnotation::eAnnotationType type) {
     to.dictionary.remove("Border");
     to.dictionary.remove("BS");
-    if (border == CBorderStyle{float(to.space.pdfToDomLength(1)), CBorderStyle::eSolid, {}})
+    if (border == CBorderStyle{float(to.space.fromPdfLength(1)), CBorderStyle::eSolid, {}})
         return;
     CPDFBorder written;
-    written.width = to.space.domToPdfLength(border.width);
+    written.width = to.space.toPdfLength(border.width);
     written.style = border.style;
     for (const float dash : border.dashes)
-        written.dashes.push_back(to.space.domToPdfLength(dash));
+        written.dashes.push_back(to.space.toPdfLength(dash));
     using enum IAnnotation::eAnnotationType;
     constexpr std::array withStyles{eCircle, eFreeText, eInk, eLine, eLink, ePolygon, ePolyLine, eSquare, eWidget};
     if (std::ranges::find(withStyles, type) != withStyles.end())

@@ -40,26 +40,23 @@ shared_ptr<IPDFArray> makeRealArray(std::span<const double> numbers) {
 
 // ----- places
 
-CPDFPageSpace::CPDFPageSpace(const Rect& mediaBox, double userUnit) : m_unit(userUnit) {
+shared_ptr<IPDFArray> makeRectArray(const Rect& rect) {
+    return makeRealArray({{rect.x, rect.y, rect.x + rect.width, rect.y + rect.height}});
+}
+
+CPDFPageSpace CPDFPageSpace::ofBoxInPoints(const Rect& box, double userUnit) {
     if (!(userUnit > 0))
         throwError(errBadArguments);
-    m_left = std::min(mediaBox.x, mediaBox.x + mediaBox.width) / userUnit;
-    m_top = std::max(mediaBox.y, mediaBox.y + mediaBox.height) / userUnit;
-}
-
-Point CPDFPageSpace::pdfToDomPoint(const Point& point) const {
-    return {pdfToDomLength(point.x - m_left), pdfToDomLength(m_top - point.y)};
-}
-
-Point CPDFPageSpace::domToPdfPoint(const Point& point) const {
-    return {m_left + domToPdfLength(point.x), m_top - domToPdfLength(point.y)};
+    return {{std::min(box.x, box.x + box.width) / userUnit, std::min(box.y, box.y + box.height) / userUnit,
+             std::abs(box.width) / userUnit, std::abs(box.height) / userUnit},
+            userUnit};
 }
 
 Rect CPDFPageSpace::makeRect(std::span<const double, 4> corners) const {
     const auto [left, right] = std::minmax(corners[0], corners[2]);
     const auto [bottom, top] = std::minmax(corners[1], corners[3]);
-    const Point origin = pdfToDomPoint({left, top});
-    return {origin.x, origin.y, pdfToDomLength(right - left), pdfToDomLength(top - bottom)};
+    const Point origin = fromPdfPoint({left, top});
+    return {origin.x, origin.y, fromPdfLength(right - left), fromPdfLength(top - bottom)};
 }
 
 shared_ptr<IPDFArray> CPDFPageSpace::makeRectArray(const Rect& rect) const {
@@ -70,7 +67,7 @@ shared_ptr<IPDFArray> CPDFPageSpace::makeRectArray(const Rect& rect) const {
 std::vector<Point> CPDFPageSpace::makePoints(std::span<const double> numbers, const Point& origin) const {
     std::vector<Point> points;
     for (size_t i = 0; i + 1 < numbers.size(); i += 2) {
-        const Point point = pdfToDomPoint({numbers[i], numbers[i + 1]});
+        const Point point = fromPdfPoint({numbers[i], numbers[i + 1]});
         points.push_back({point.x - origin.x, point.y - origin.y});
     }
     return points;
@@ -79,7 +76,7 @@ std::vector<Point> CPDFPageSpace::makePoints(std::span<const double> numbers, co
 shared_ptr<IPDFArray> CPDFPageSpace::makePointArray(std::span<const Point> points, const Point& origin) const {
     std::vector<double> numbers;
     for (const Point& point : points) {
-        const Point onPage = domToPdfPoint({point.x + origin.x, point.y + origin.y});
+        const Point onPage = toPdfPoint({point.x + origin.x, point.y + origin.y});
         numbers.insert(numbers.end(), {onPage.x, onPage.y});
     }
     return makeRealArray(numbers);

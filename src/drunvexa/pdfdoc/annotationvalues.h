@@ -3,6 +3,7 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
+#include "drunvexa/pdfpagespace.h"
 
 #include "dom/domcolor.h"
 
@@ -14,28 +15,7 @@ namespace DrunVexa {
 std::optional<double> readNumber(const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 std::optional<std::vector<double>> readNumbers(const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 shared_ptr<IPDFArray> makeRealArray(std::span<const double> numbers);
-
-// Between the space of a PDF page and the page model's: 1/96 inch from the media box's top left corner, y down.
-class CPDFPageSpace {
-public:
-    // The box is in points, the unit in points a unit of the page. Throws errBadArguments for a unit of 0 or less.
-    CPDFPageSpace(const DIZ::Rect& mediaBox, double userUnit);
-
-    double pdfToDomLength(double length) const { return length * m_unit * 96 / 72; }
-    double domToPdfLength(double length) const { return length / m_unit * 72 / 96; }
-    DIZ::Point pdfToDomPoint(const DIZ::Point& point) const;
-    DIZ::Point domToPdfPoint(const DIZ::Point& point) const;
-
-    DIZ::Rect makeRect(std::span<const double, 4> corners) const; // any two that lie opposite
-    shared_ptr<IPDFArray> makeRectArray(const DIZ::Rect& rect) const;
-    // The points count from the origin given. An odd number at the end is passed over.
-    std::vector<DIZ::Point> makePoints(std::span<const double> numbers, const DIZ::Point& origin = {}) const;
-    shared_ptr<IPDFArray> makePointArray(std::span<const DIZ::Point> points, const DIZ::Point& origin = {}) const;
-
-private:
-    double m_unit;
-    double m_left, m_top; // in the page's units
-};
+shared_ptr<IPDFArray> makeRectArray(const DIZ::Rect& rect); // of one that is in the page's own space
 
 // Of 1, 3 or 4 components. Null for other counts.
 shared_ptr<DIZ::IDOMColor> createDeviceColor(DIZ::IEDLClassFactory* factory, std::span<const double> components);
