@@ -35,6 +35,7 @@ public:
     CPaintTask paintNodes(IDOMNode* first);
     // In jobs that write documents.
     CPaintTask writePage(IDOMFixedPage& page);
+    CPaintTask writeCell(IDOMNode& first); // of a pattern, in a PDF job
     // As a form that no page paints; the numbers are those of the appearance stream in the source document.
     CPaintTask writeAppearance(IDOMForm& form, int32_t number, int32_t generation);
 
