@@ -222,9 +222,11 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     const auto losses = std::make_shared<CLossReport>();
     const CLossScope scope(losses.get());
     const shared_ptr<IPage> page = m_document->getPage(index);
-    shared_ptr<IDOMFixedPage> content = page->getContent();
     Rect box = page->getCropBox();
     const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
+    const double bands = (rotate % 180 ? box.width : box.height) / 96 * m_options.yres / m_options.bandheight;
+    m_threads->expectBands(bands < m_options.threads ? uint64_t(std::max(std::ceil(bands), 1.0)) : m_options.threads);
+    shared_ptr<IDOMFixedPage> content = page->getContent();
     // Once for the page: bands needn't ask what is seen.
     bool changed = false;
     if (m_layerFixer)
@@ -294,6 +296,9 @@ int CRun::run() {
     colorManager->setConvertGrayToBlack(true);
     // Without it black ink is a dark grey on the screen.
     colorManager->setDefaultBlackPointCompensation(eBPCOn);
+    // The first engine starts while the file is opened, unless the file may change the default CMYK space.
+    if (!m_options.useoutputintent)
+        m_threads.emplace(m_root, m_options.threads);
     openAssembly();
     const CPageList pages = buildPageList(m_options.pageRanges, m_pagesBefore.back());
     if (writesFileForEachPage() && pages.size() > 1 && !m_options.outputPattern.hasPageNumber())
