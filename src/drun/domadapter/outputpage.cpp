@@ -57,7 +57,7 @@ bool CPainter::isClipToPaper(const rip_path& path) const {
     constexpr double tolerance = 0.01; // pixels
     return m_paper && m_page.output->captures.empty() && path.box.x0 <= m_paper->x + tolerance &&
            path.box.y0 <= m_paper->y + tolerance && path.box.x1 >= m_paper->x + m_paper->width - tolerance &&
-           path.box.y1 >= m_paper->y + m_paper->height - tolerance && !m_page.retain_clipped_content;
+           path.box.y1 >= m_paper->y + m_paper->height - tolerance;
 }
 
 // The distiller looks for it when the page ends.

@@ -51,6 +51,7 @@ private:
 
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // siblings, without the last one
     bool isHidden(IDOMGroup& group) const;
+    bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
