@@ -35,11 +35,11 @@ struct CSource {
     std::string content, resources{};
     std::vector<std::string> objects{};
     std::string pageEntries{};
-    int pages = 1;
+    int pages = 1, height = 2;
 
     std::string bytes() const {
-        const std::string page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 8 2] /Contents 4 0 R /Resources << " +
-                                 resources + " >> " + pageEntries + " >>";
+        const std::string page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 8 " + std::to_string(height) +
+                                 "] /Contents 4 0 R /Resources << " + resources + " >> " + pageEntries + " >>";
         std::vector<std::string> all{"<< /Type /Catalog /Pages 2 0 R >>", "", page, stream("", content)};
         all.insert(all.end(), objects.begin(), objects.end());
         std::string kids = "3 0 R";
@@ -88,8 +88,8 @@ protected:
     }
 
     // A page of the same size, which the test fills in points.
-    template<class Fill> PDFFile writeNodes(Fill fill, const Settings& settings = {}) const {
-        const shared_ptr<IDocumentAssembly> assembly = open({""});
+    template<class Fill> PDFFile writeNodes(Fill fill, const Settings& settings = {}, int height = 2) const {
+        const shared_ptr<IDocumentAssembly> assembly = open({.content = "", .height = height});
         const auto group = IDOMGroup::create(factory, Matrix{96.0 / 72, 0, 0, 96.0 / 72, 0, 0});
         fill(*group);
         assembly->getDocument(0)->getPage(0)->editContent()->appendChild(group);
@@ -349,10 +349,10 @@ TEST_F(PDFOutputPaint, longRunsOfAnArchiveAreSplitIntoForms) {
             page.appendChild(box({0, 0, 4, 2}, red));
     };
     EXPECT_EQ(countOf(writeNodes(fill).content(), "/Fm"), 0);
-    const PDFFile archive = writeNodes(fill, {{"preset", "PDF/A-1b"}});
+    const PDFFile archive = writeNodes(fill, {{"preset", "PDF/A-1b"}}, 3); // the least that it allows
     ASSERT_EQ(archive.messages, "");
     EXPECT_EQ(countOf(archive.content(), "/Fm"), 2);
-    EXPECT_EQ(archive.picture(), "RRRR..../RRRR....");
+    EXPECT_EQ(archive.picture(), "RRRR..../RRRR..../........");
 }
 
 } // namespace
