@@ -61,6 +61,7 @@ public:
                        const shared_ptr<DIZ::IInputStream>& metadataStream);
     const shared_ptr<ISource>& getSource() const { return m_source; } // null: the assembly was made here
 
+
     uint32_t getNumDocuments() override;
     shared_ptr<IDocument> getDocument(uint32_t index) override;
     bool documentExists(uint32_t index) override;

@@ -78,6 +78,7 @@ public:
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(); // read only
     shared_ptr<CDocumentLevelMetadata> getEditableDocumentLevelMetadata();
     uint32_t getDocumentIndex();
+    const shared_ptr<ISource>& getSource() const { return m_source; } // or null
 
     uint32_t getNumPages() override;
     shared_ptr<IPage> getPage(uint32_t index) override;

@@ -271,7 +271,8 @@ private:
                 return m_metrics[glyph] = {};
             FT_GlyphSlot slot = m_face->glyph;
             // The linear advance hasn't been through the matrix of the glyph's Font DICT.
-            metrics = {slot->metrics, m_cids.empty() ? slot->linearHoriAdvance : slot->metrics.horiAdvance, slot->linearVertAdvance, nullptr};
+            metrics = {slot->metrics, m_cids.empty() ? slot->linearHoriAdvance : slot->metrics.horiAdvance,
+                       slot->linearVertAdvance, nullptr};
             if (hasNames() && FT_Get_Glyph_Name(m_face, glyph, name, sizeof name))
                 *name = 0;
         }

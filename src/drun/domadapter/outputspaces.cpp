@@ -31,7 +31,8 @@ std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSp
 
 CPaintTask CPainter::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
-    const std::string text = m_page.writesPDF() ? carrierFor(space->getNumComponents()) : describeProfile(*manager, space);
+    const std::string text =
+        m_page.writesPDF() ? carrierFor(space->getNumComponents()) : describeProfile(*manager, space);
     const ps_holder program(
         m_ctx, engineString(m_ctx, "currentglobal true setglobal 8 dict begin " + text + "\nend exch setglobal"));
     program.get().object()->attributes |= attr_exec;

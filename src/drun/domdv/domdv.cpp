@@ -255,6 +255,25 @@ struct COperatorReport {
     rip::ps_value value;
 };
 
+rip_status takeXObject(CDomDvInstance& instance, const rip::pdf_stream& stream) {
+    if (instance.passthroughImage(stream))
+        return rip_status::handled;
+    instance.beginFormContent(stream, false);
+    return rip_status::ok;
+}
+
+void takeMarkedContent(CDomDvInstance& instance, const rip::marked_content& event) {
+    const auto is = [&event](rip::ps_value name) { return event.name == int32_t(rip::ps_name_index(name)); };
+    if (is("BMC"_n) || is("BDC"_n))
+        instance.beginMarkedContent(event.tag, event.properties);
+    else if (is("EMC"_n))
+        instance.endMarkedContent();
+    else if (is("Do"_n))
+        instance.endFormContent(*event.properties.as<rip::pdf_stream>());
+    else
+        instance.addMarkedPoint(event.tag, event.properties);
+}
+
 rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
     CDomDvNode& record = nodeOf(node);
     CDomDvInstance* instance = record.instance.get();
@@ -372,22 +391,14 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         else if (report.name == int32_t(rip::ps_name_index("ET"_n)))
             instance->endText();
         else if (report.name == int32_t(rip::ps_name_index("Do"_n)) && report.value.is_object(rip::type_pdf_stream))
-            return instance->passthroughImage(*report.value.as<rip::pdf_stream>()) ? rip_status::handled
-                                                                                   : rip_status::ok;
+            return takeXObject(*instance, *report.value.as<rip::pdf_stream>());
         return rip_status::ok;
     }
 
-    case control::content_marked: {
-        const auto& event = *static_cast<const rip::marked_content*>(data);
-        if (event.name == int32_t(rip::ps_name_index("EMC"_n))) {
-            if (instance)
-                instance->endMarkedContent();
-        } else if (instance && (event.name == int32_t(rip::ps_name_index("BMC"_n)) ||
-                                event.name == int32_t(rip::ps_name_index("BDC"_n)))) {
-            instance->beginMarkedContent(event.tag, event.properties);
-        }
+    case control::content_marked:
+        if (instance)
+            takeMarkedContent(*instance, *static_cast<const rip::marked_content*>(data));
         return rip_status::ok;
-    }
 
     // glyphs of Type 3 fonts
     case control::type3_font: {

@@ -14,6 +14,7 @@
 
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -39,7 +40,11 @@ using DIZ::Matrix;
 class CDomDvFont;
 class CDomDvToUnicode;
 class CDomFormDvInstance;
+class CParentTreeReader;
 class CPdfObjectAccessor;
+class IPDFDictionary;
+struct CPDFFarReference;
+struct CPDFReference;
 
 // Used by the engine's thread alone, but for the form cache.
 class CDomDevice : public DIZ::IRCObject {
@@ -120,6 +125,15 @@ public:
     // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it.
     shared_ptr<IOptionalContentDetails> makeOptionalContentDetails(rip::ps_value content);
 
+    // ----- the document's objects that travel with the page. References in them become far references.
+    CPDFFarReference getIdentity(const CPDFReference& reference) const;
+    CParentTreeReader& getParentTree();
+    // Of marked content. Null for what is no dictionary. May be shared: never change it.
+    shared_ptr<IPDFDictionary> getPropertyList(rip::ps_value properties);
+    // The entries of an image or a form that aren't in the list; null when there are none.
+    shared_ptr<IPDFDictionary> collectExtraKeys(const rip::ps_dict& dictionary,
+                                                std::span<const std::string_view> modelled);
+
     // ----- functions: a dictionary, stream, reference, or a procedure that evaluates one
     shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
     // Also an array of them, one for each output.
@@ -141,7 +155,12 @@ public:
     // Of all that a form takes over from the graphics state in which it is drawn; never 0.
     uint64_t hashGStateForForm();
     shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // or null
-    void addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<DIZ::IDOMForm>& form);
+    // Gives the form to place: an earlier capture of the object when that came out the same. Shareable: see
+    // compareChildren.
+    shared_ptr<DIZ::IDOMForm> addCachedForm(int32_t object, int32_t generation, uint64_t hash,
+                                            const shared_ptr<DIZ::IDOMForm>& form, bool shareable);
+    // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
+    bool formsDependOnPlace() const;
     // The innermost form that is being captured; null on a page. Installs the new one and answers the one before.
     CDomFormDvInstance* exchangeFormCaptureContext(CDomFormDvInstance* context);
     // Maps a matrix given in a form that is being captured to the space of the page's marks.
@@ -190,6 +209,8 @@ private:
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
+    std::unique_ptr<CParentTreeReader> m_parentTree;
+    DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_propertyLists{100}; // by object number
 
     static constexpr uint64_t mostFonts = 500;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontSource>> m_fontPrograms{mostFonts}; // by hash of their bytes

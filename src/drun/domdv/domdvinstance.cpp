@@ -77,10 +77,12 @@ void CDomDvInstance::finish() {
     // Clips may last to the end of the page, and so does a text object that isn't closed. Groups must have been.
     while (!m_states.empty()) {
         const eDomDvState kind = m_states.back()->getStateKind();
-        if (kind != eStateGState && kind != eStateClip && kind != eStateText && kind != eStateMarkedContent)
+        if (kind != eStateGState && kind != eStateClip && kind != eStateText)
             throwError(errUndefined);
         popState();
     }
+    if (const int32_t key = m_marks.getPageStructParents(); key >= 0 && m_page)
+        m_page->setProperty("StructParents", PValue(key));
 }
 
 // ----- paint

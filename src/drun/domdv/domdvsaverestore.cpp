@@ -83,15 +83,12 @@ void CDomDvInstance::clip() {
         throwError(errUndefined);
     const rip::gstate& gs = *m_context->gs;
     const shared_ptr<IDOMCharPathGroup> text = takeCharPathGroup(true);
-    if (!text) {
-        m_states.push_back(
-            std::make_unique<CDomDvClipState>(*this, gs, m_path.convert(m_factory, m_inverseDefaultMatrix)));
-        return;
+    if (text) { // it is kept even when nothing is drawn inside it
+        text->setClippedContent(IDOMGroup::create(m_factory));
+        getTarget().appendChild(text);
     }
-    // The text is kept even when nothing is drawn inside it.
-    text->setClippedContent(IDOMGroup::create(m_factory));
-    getTarget().appendChild(text);
-    m_states.push_back(std::make_unique<CDomDvClipState>(*this, gs, text->getClippedContent()));
+    m_states.push_back(std::make_unique<CDomDvClipState>(*this, gs, m_path.convert(m_factory, m_inverseDefaultMatrix),
+                                                         text ? text->getClippedContent() : nullptr));
 }
 
 } // namespace DrunVexa

@@ -84,10 +84,12 @@ protected:
 
     // One page with this content. `objects` come after the content, numbered from 5; the page's resources are object 5.
     // A text that begins with "stream" is a stream with the given dictionary entries: "stream /Type ... \n data".
-    static std::string makePdf(const std::string& content, const std::vector<std::string>& objects) {
+    static std::string makePdf(const std::string& content, const std::vector<std::string>& objects,
+                               const std::string& catalogEntries = {}, const std::string& pageEntries = {}) {
         std::vector<std::string> all = {
-            "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources 5 0 R>>", "stream \n" + content};
+            "<</Type/Catalog/Pages 2 0 R" + catalogEntries + ">>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources 5 0 R" + pageEntries + ">>",
+            "stream \n" + content};
         all.insert(all.end(), objects.begin(), objects.end());
         if (objects.empty())
             all.push_back("<<>>");

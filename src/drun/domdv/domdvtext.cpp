@@ -78,11 +78,18 @@ IDOMNode& CDomDvTextState::getTarget() {
 
 void CDomDvTextState::close() {
     m_closed = true;
+    interrupt();
+}
+
+void CDomDvTextState::interrupt() {
+    const IDOMNode* only = m_group.get();
+    while (only && only->firstChild() == only->lastChild() &&
+           (only == m_group.get() || only->getNodeType() == eNodeGroup))
+        only = only->firstChild();
     // A single mark has nothing to knock out.
-    if (m_group && m_group->getFirstChild() && m_group->getFirstChild() == m_group->getLastChild()) {
-        const shared_ptr<IDOMNode> mark = m_group->extractChild(m_group->getFirstChild());
-        IDOMNode& below = getTargetBelow();
-        below.insertChild(m_group, mark, false);
+    if (only && only != m_group.get() && only->getNodeType() != eNodeGroup) {
+        IDOMNode& below = *m_group->parentNode();
+        below.insertChild(m_group, m_group->extractChild(m_group->getFirstChild()), false);
         below.extractChild(m_group);
     }
     m_group = nullptr;

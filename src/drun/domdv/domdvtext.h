@@ -59,6 +59,7 @@ public:
     explicit CDomDvTextState(CDomDvInstance& instance) : IDomDvState(instance, eStateText) {}
 
     DIZ::IDOMNode& getTarget() override;
+    void interrupt() override;
     void popState() override { close(); }
     // The text object has ended. Clips that were made in it may outlive it.
     void close();

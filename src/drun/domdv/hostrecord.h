@@ -23,7 +23,6 @@ namespace DrunVexa {
 using DIZ::shared_ptr;
 
 class IOptionalContent;
-class IStructure;
 
 struct CHostRecord : rip::capture_globals {
     CHostRecord();
@@ -40,7 +39,6 @@ struct CHostRecord : rip::capture_globals {
     // ----- set by the bridge before a page; the source keeps what the pointers name alive
     int32_t pageObjectNumber = -1, pageGeneration = -1;
     IOptionalContent* optionalContent = nullptr;
-    IStructure* structure = nullptr;
 
     // ----- set by the device
     shared_ptr<DIZ::IDOMFixedPage> page; // of the last showpage: take it out

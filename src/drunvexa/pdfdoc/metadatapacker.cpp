@@ -151,18 +151,13 @@ void CMetadataPacker::packForm() {
     for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores)
         m_objects->packRootAnew(fieldStore);
 
-    // The stores come in the order of this walk: a field, then those below it.
-    const IFieldHolder::Fields top = m_document->form->getFields();
-    IFieldHolder::Fields waiting(top.rbegin(), top.rend());
-    for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores) {
-        if (waiting.empty())
-            throwError(errUndefined);
+    for (IFieldHolder::Fields waiting = m_document->form->getFields(); !waiting.empty();) {
         const shared_ptr<IFormField> field = std::move(waiting.back());
         waiting.pop_back();
         for (const shared_ptr<IAnnotationReference>& widget : field->getWidgets())
-            m_widgetParents[widget->getIdentity()] = fieldStore->getRootReference();
+            m_widgetParents[widget->getIdentity()] = field->getObjectStore()->getRootReference();
         const IFieldHolder::Fields kids = field->getFields();
-        waiting.insert(waiting.end(), kids.rbegin(), kids.rend());
+        waiting.insert(waiting.end(), kids.begin(), kids.end());
     }
 }
 

@@ -6,6 +6,7 @@
 #include "drunvexa/pdfdoc/pageunpacker.h"
 #include "drunvexa/pdfdoc/structureunpacker.h"
 #include "drunvexa/pdfin/drunobjectsource.h"
+#include "drunvexa/pdfin/printticket.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
@@ -90,6 +91,8 @@ void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
     m_catalog = createInstance<IDOMCatalog>(m_root.get(), classid::CDOMCatalog);
     if (!m_documentSequence || !m_documentSequence->init(&data) || !m_catalog)
         throwError(errCreateDOMObject);
+    if (const shared_ptr<IDOMJobTk> ticket = createPrintTicket(m_root.get(), *data.metadata))
+        m_documentSequence->setJobTicket(ticket);
     m_pages.resize(m_pageCount);
 }
 
