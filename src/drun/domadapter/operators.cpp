@@ -6,6 +6,7 @@
 #include "dom/domimagebrush.h"
 #include "dom/domnode.h"
 #include "dom/dompage.h"
+#include "drun/domadapter/glyphoperators.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
@@ -175,7 +176,7 @@ rip::rip_status registerDOMOperators(rip::rip_context* ctx) {
     for (const auto& op : operators)
         if (const rip::rip_status status = ps_def_internal_op(ctx, op.name, op.run, -1); failed(status))
             return status;
-    return rip::rip_status::ok;
+    return domadapter::registerGlyphOperators(ctx);
 }
 
 } // namespace DIZ

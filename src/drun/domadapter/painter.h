@@ -9,8 +9,9 @@
 #include "rip/kernel/vm.h"
 
 namespace rip {
+enum class show_purpose : uint8_t;
 struct dist_form;
-}
+} // namespace rip
 
 namespace DIZ {
 class CEDLBuffer;
@@ -65,9 +66,16 @@ private:
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
-    template<class F> void placeGlyphs(const IDOMGlyphs& run, F&& draw) const;
+    CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
+    void setBoldPen(double emSize); // in user space
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
     rip_path* outlineOf(const IDOMGlyphs& run); // counted
+
+    // ----- text in jobs that write (outputtext.cpp)
+    CPaintTask writeGlyphs(IDOMGlyphs& run);
+    CPaintTask writeInvisibleGlyphs(IDOMGlyphs& run);
+    CPaintTask appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path);
+    CPaintTask domShowText(const IDOMGlyphs& run, show_purpose purpose);
 
     // ----- images (imagepainter.cpp)
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
@@ -76,7 +84,8 @@ private:
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
     void setTolerances(const IDOMNode& node); // flatness and smoothness
-    CPaintTask paintWithDeviceFunctions(IDOMNode& node);
+    // With `letters`, the node is the pen that strokes them.
+    CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
 
     // ----- transparency (transparency.cpp)
