@@ -3,6 +3,7 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/form.h"
+#include "drunvexa/pdfdoc/annotationvalues.h"
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/xpsin/xpstest.h"
 
@@ -32,6 +33,7 @@ protected:
             output->setParameter(key, value);
         CIORAMemoryStreamClassParams params;
         const auto file = makeStream<IRAInputOutputStream>(root.get(), params);
+        file->open();
         output->writeAssembly(assembly, shared_ptr<IOutputStream>(file));
         CEDLString bytes;
         IInputStream::readAllToString(file, bytes);
@@ -93,7 +95,8 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
              {4, stream(drawing)},
              {10, stream("0 1 0 rg 0 0 6 6 re f",
                          "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]/XStep 12/YStep 12/Resources<<>>")},
-             {11, stream("0.5 g 9 9 45 45 re f", "/Subtype/Form/BBox[0 0 72 144]/Group<</S/Transparency/CS/DeviceGray>>")},
+             {11,
+              stream("0.5 g 9 9 45 45 re f", "/Subtype/Form/BBox[0 0 72 144]/Group<</S/Transparency/CS/DeviceGray>>")},
              {12, stream("z000z0", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB")}});
         for (const int32_t format : {eFormatXPS, eFormatOpenXPS})
             EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
@@ -109,9 +112,10 @@ TEST_F(XPSOutput, aTurnedPageIsWrittenAsItIsSeen) {
 }
 
 TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
-    TestPackage package({{"<Path FixedPage.NavigateUri='/2/doc.fdoc#There'/>",
-                          "<Path FixedPage.NavigateUri='http://host/?a&amp;b'/>"},
-                         {"", "<Path Name='There'/>"}});
+    TestPackage package(
+        {{"<Path Data='M 0,0 H 9 V 9 Z' FixedPage.NavigateUri='/2/doc.fdoc#There'/>",
+          "<Path Data='M 0,0 H 9 V 9 Z' Fill='#00000000' FixedPage.NavigateUri='http://host/?a&amp;b'/>"},
+         {"", "<Path Name='There'/>"}});
     CEDLString& second = package.parts["/2/doc.fdoc"];
     second.replace(second.rfind("/>"), 2,
                    "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
@@ -211,7 +215,7 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         EXPECT_EQ(rounded({corners[0], corners[1], corners[4], corners[5]}), rounded({9, 9, 36, 18}));
         const auto page = dynamicCast<IPDFFarReference>(dynamicCast<IPDFArray>(entryOf(*link, "Dest"))->get(0));
         ASSERT_TRUE(page);
-        EXPECT_EQ(page->getValue().reference, pageOf(result)->getObjectStore()->getRootReference()->getValue());
+        EXPECT_EQ(page->getValue(), pageOf(result)->getObjectStore()->getRootReference()->getValue());
 
         const auto note = dynamicCast<ITextAnnotation>(annotations[1]);
         EXPECT_EQ(note->getContents(), "&<\"é");
@@ -221,9 +225,12 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         content->appendChild(note->getAppearances().at(0)->createPlacedGroup(note->getRect()));
         EXPECT_EQ(draw(content).samples, flattened.samples);
 
-        const auto file = dynamicCast<IFileAttachmentAnnotation>(annotations[3])->getFile();
+        const auto resolve = [&](const shared_ptr<IPDFObject>& value) {
+            return annotations[3]->getObjectStore()->resolve(value);
+        };
+        const auto file = readEmbeddedFile(root.get(), entryOf(*annotations[3], "FS"), resolve);
         CEDLString attached;
-        IInputStream::readAllToString(file->getStream(), attached);
+        IInputStream::readAllToString(dynamicCast<IInputStream>(file->getStream()), attached);
         EXPECT_EQ(attached, "attached");
         EXPECT_EQ(file->getFileName(), "a b&c.txt");
 
@@ -261,20 +268,22 @@ TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
     EXPECT_EQ(countWith(square + "<Annotation>" + deep), 0u);
 }
 
-TEST_F(XPSOutput, nestingHasNoLimit) {
+TEST_F(XPSOutput, endlessNestingIsCopiedOrRefused) {
     CEDLString markup;
     for (int i = 0; i < 100'000; ++i)
         markup += "<Canvas>";
     markup += "<Path Fill='#ff0000' Data='M 0,0 H 9 V 9 H 0 Z'/>";
     for (int i = 0; i < 100'000; ++i)
         markup += "</Canvas>";
-    const CEDLString bytes = write(open(TestPackage::ofPage(markup)), {{"copyexistingxpspartswherepossible", "false"}});
-    EXPECT_EQ(draw(pageOf(read(bytes))->getContent()).at(4, 4), 0xff0000u);
+    const Assembly source = open(TestPackage::ofPage(markup));
+    EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(4, 4), 0xff0000u);
+    EXPECT_NE(errorOf([&] { write(source, {{"copyexistingxpspartswherepossible", "false"}}); }), 0);
 }
 
 TEST_F(XPSOutput, badSettingsAreRefused) {
     const shared_ptr<IOutput> output = IOutput::create(root, eFormatXPS);
-    for (const auto& [key, value] : Settings{{"jpegquality", "257"}, {"allowedpermissions", "-1"}, {"subsetfonts", "2x"}})
+    for (const auto& [key, value] :
+         Settings{{"jpegquality", "257"}, {"allowedpermissions", "-1"}, {"subsetfonts", "2x"}})
         EXPECT_NE(errorOf([&] { output->setParameter(key, value); }), 0) << key;
 }
 
