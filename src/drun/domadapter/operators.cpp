@@ -6,6 +6,7 @@
 #include "dom/domimagebrush.h"
 #include "dom/domnode.h"
 #include "dom/dompage.h"
+#include "drun/domadapter/glyphoperators.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
@@ -134,6 +135,12 @@ rip_status domPresentAnnotationAppearance(rip_context* ctx, ps_object*) {
     });
 }
 
+rip_status op_paint_cell(rip_context* ctx, ps_object*) {
+    return paint<IDOMNode>(ctx, false, [ctx](CPainter& painter, IDOMNode& node) {
+        return getPageContext(ctx)->writesPDF() ? painter.writeCell(node) : painter.paintNodes(&node);
+    });
+}
+
 rip_status op_page_size(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -169,13 +176,14 @@ rip::rip_status registerDOMOperators(rip::rip_context* ctx) {
     } operators[] = {
         {"VexaDOMPage", domadapter::op_page},
         {"VexaDOMPaintNode", domadapter::op_paint_node},
+        {"VexaDOMPaintCell", domadapter::op_paint_cell},
         {"VexaDOMPresentAppearance", domadapter::domPresentAnnotationAppearance},
         {"VexaDOMGetPageSize", domadapter::op_page_size},
     };
     for (const auto& op : operators)
         if (const rip::rip_status status = ps_def_internal_op(ctx, op.name, op.run, -1); failed(status))
             return status;
-    return rip::rip_status::ok;
+    return domadapter::registerGlyphOperators(ctx);
 }
 
 } // namespace DIZ

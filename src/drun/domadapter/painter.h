@@ -9,8 +9,9 @@
 #include "rip/kernel/vm.h"
 
 namespace rip {
+enum class show_purpose : uint8_t;
 struct dist_form;
-}
+} // namespace rip
 
 namespace DIZ {
 class CEDLBuffer;
@@ -35,6 +36,7 @@ public:
     CPaintTask paintNodes(IDOMNode* first);
     // In jobs that write documents.
     CPaintTask writePage(IDOMFixedPage& page);
+    CPaintTask writeCell(IDOMNode& first); // of a pattern, in a PDF job
     // As a form that no page paints; the numbers are those of the appearance stream in the source document.
     CPaintTask writeAppearance(IDOMForm& form, int32_t number, int32_t generation);
 
@@ -50,6 +52,7 @@ private:
 
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // siblings, without the last one
     bool isHidden(IDOMGroup& group) const;
+    bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
@@ -65,9 +68,16 @@ private:
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
-    template<class F> void placeGlyphs(const IDOMGlyphs& run, F&& draw) const;
+    CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
+    void setBoldPen(double emSize); // in user space
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
     rip_path* outlineOf(const IDOMGlyphs& run); // counted
+
+    // ----- text in jobs that write (outputtext.cpp)
+    CPaintTask writeGlyphs(IDOMGlyphs& run);
+    CPaintTask writeInvisibleGlyphs(IDOMGlyphs& run);
+    CPaintTask appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path);
+    CPaintTask domShowText(const IDOMGlyphs& run, show_purpose purpose);
 
     // ----- images (imagepainter.cpp)
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
@@ -76,7 +86,8 @@ private:
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
     void setTolerances(const IDOMNode& node); // flatness and smoothness
-    CPaintTask paintWithDeviceFunctions(IDOMNode& node);
+    // With `letters`, the node is the pen that strokes them.
+    CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
 
     // ----- transparency (transparency.cpp)
@@ -103,6 +114,7 @@ private:
     CPaintTask dropTransferFunctions();
 
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
+    bool isClipToPaper(const rip_path& rectangle) const;
     CPaintTask writePageGroup(shared_ptr<IDOMTransparencyGroup> group);
     CPaintTask writeGroup(IDOMGroup& group);
 
@@ -201,6 +213,7 @@ private:
     const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;         // within a glyph that is drawn in the text's colour
     bool m_onlyNormalBlending = false; // within a canvas that was looked through
+    std::optional<Rect> m_paper;       // of the page that is being written, in device space
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
     CEngineColorSpace m_lastEngineSpace;

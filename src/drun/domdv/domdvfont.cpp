@@ -211,10 +211,10 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
         const rip::glyph_shape* notdef = program->outline(0);
         return notdef && notdef->points.empty() ? std::optional(uint16_t(0)) : std::nullopt;
     }
-    if (CFace& face = glyph.from_fallback ? m_fallback : m_own; !font.embedded && face.source) {
+    if (CFace& face = glyph.from_fallback ? m_fallback : m_own; face.source) {
         face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
         if (!face.used[*index])
-            face.source->addSubstitution(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch});
+            face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch});
         face.used[*index] = true;
     }
     return uint16_t(*index);
@@ -338,8 +338,13 @@ void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<
 bool CDomDvFont::hasGlyph(const rip::pdf_font_data& font, uint32_t code) {
     if (!m_type3)
         return true;
-    if (code < m_known.size() && !m_captured[code] && !font.names[code].is_name())
-        addGlyph(code, {}, nullptr);
+    if (code < m_known.size() && !m_known[code] &&
+        (!font.names[code].is_name() ||
+         rip::ps_dict_get(font.char_procs.as<rip::ps_dict>(), font.names[code].literal()) == rip::ps_no_value)) {
+        IDOMGlyph::Data blank;
+        blank.advance = font.simple[code].advance;
+        addGlyph(code, blank, nullptr);
+    }
     return code < m_known.size() && m_known[code];
 }
 

@@ -46,7 +46,7 @@ private:
     struct CFace {
         shared_ptr<DIZ::IDOMFont> font;
         shared_ptr<CDocumentFontSource> source;
-        std::vector<bool> used; // by glyph; only of substitutes
+        std::vector<bool> used; // by glyph: the source knows of it
     };
 
     void readDescription(CDomDevice& device, const rip::ps_dict& dictionary);

@@ -133,15 +133,15 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     return completeOpenTypeFont(parts);
 }
 
-std::optional<CDocumentFontSource::CSubstitution> CDocumentFontSource::findSubstitution(uint16_t glyph) const {
-    const std::lock_guard lock(m_substitutionLock);
-    const auto known = m_substitutions.find(glyph);
-    return known == m_substitutions.end() ? std::nullopt : std::optional(known->second);
+std::optional<CDocumentFontSource::CGlyphUse> CDocumentFontSource::findUse(uint16_t glyph) const {
+    const std::lock_guard lock(m_useLock);
+    const auto known = m_uses.find(glyph);
+    return known == m_uses.end() ? std::nullopt : std::optional(known->second);
 }
 
-void CDocumentFontSource::addSubstitution(uint16_t glyph, const CSubstitution& substitution) {
-    const std::lock_guard lock(m_substitutionLock);
-    m_substitutions.try_emplace(glyph, substitution);
+void CDocumentFontSource::addUse(uint16_t glyph, const CGlyphUse& use) {
+    const std::lock_guard lock(m_useLock);
+    m_uses.try_emplace(glyph, use);
 }
 
 rip::held_face openFace(IDOMFontSource& source, uint32_t faceIndex) {

@@ -34,11 +34,11 @@ public:
     // font with CIDs. It must not depend on the engine, which may be gone by then.
     using ListCharacters = std::function<std::map<uint32_t, uint32_t>()>;
 
-    // What the document wants of a substitute's glyph. Runs draw it stretched; a writer undoes that.
-    struct CSubstitution {
-        uint16_t cid;
-        float width; // in ems
-        float stretch;
+    // What the document wants of a glyph.
+    struct CGlyphUse {
+        uint16_t cid;  // or code
+        float width;   // in ems
+        float stretch; // with which runs draw a substitute's glyph, and which a writer undoes
     };
 
     CDocumentFontSource(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMFontSource>& program,
@@ -55,8 +55,8 @@ public:
 
     const CFontDescription& getDescription() const { return m_description; }
     // Known for the glyphs that have been shown; the first showing counts.
-    std::optional<CSubstitution> findSubstitution(uint16_t glyph) const;
-    void addSubstitution(uint16_t glyph, const CSubstitution& substitution);
+    std::optional<CGlyphUse> findUse(uint16_t glyph) const;
+    void addUse(uint16_t glyph, const CGlyphUse& use);
 
 private:
     DIZ::CEDLString makeOpenTypeFile() const;
@@ -68,8 +68,8 @@ private:
 
     std::mutex m_fileLock;
     shared_ptr<DIZ::IDOMFontSource> m_file; // null until it is asked for
-    mutable std::mutex m_substitutionLock;
-    std::unordered_map<uint16_t, CSubstitution> m_substitutions;
+    mutable std::mutex m_useLock;
+    std::unordered_map<uint16_t, CGlyphUse> m_uses;
 };
 
 // The engine's reading of a source's data, which needs no instance of the engine. Throws errFontProcessing.

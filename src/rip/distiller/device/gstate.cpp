@@ -1,6 +1,7 @@
 // Brings what a content stream has in force in line with the graphics state: clips, ExtGStates and the line style.
 #include "rip/distiller/device/device.h"
 
+#include "rip/distiller/text/text.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/domjob.h"
@@ -27,6 +28,8 @@ public:
     }
     void clip(const rip_path* shape, fill_rule rule) override {
         dist_flush_marks(content);
+        if (rule != fill_rule::evenodd && dist_clip_glyph_path(content, shape) != rip_status::ok)
+            return; // The job keeps an error.
         dist_emit_path(content, shape, true);
         dist_emit(content, rule == fill_rule::evenodd ? "W* n\n" : "W n\n");
     }
