@@ -16,7 +16,7 @@ using namespace DrunVexa;
 namespace {
 
 // A line for each annotation: its page, subtype and rectangle, and what its links lead to.
-constexpr const char* listAnnotations = R"(qpdf --json $F | python3 -c '
+constexpr const char* listAnnotations = R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 file = json.load(sys.stdin)
 def get(value):

@@ -1,5 +1,6 @@
 #include "app/renderdocument.h"
 
+#include "app/annotationprinter.h"
 #include "app/encoder.h"
 #include "app/messages.h"
 #include "app/pdfencoder.h"
@@ -85,6 +86,7 @@ private:
 
     const CRenderOptions& m_options;
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
+    CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through
 
@@ -227,6 +229,7 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     const double bands = (rotate % 180 ? box.width : box.height) / 96 * m_options.yres / m_options.bandheight;
     m_threads->expectBands(bands < m_options.threads ? uint64_t(std::max(std::ceil(bands), 1.0)) : m_options.threads);
     shared_ptr<IDOMFixedPage> content = page->getContent();
+    m_annotationPrinter.print(*m_document, *page);
     // Once for the page: bands needn't ask what is seen.
     bool changed = false;
     if (m_layerFixer)

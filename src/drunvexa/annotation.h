@@ -4,6 +4,7 @@
 #include "common/pdfobjects/pdfobject.h"
 
 #include "controller/geometry.h"
+#include "controller/losses.h"
 
 #include <array>
 #include <optional>
@@ -182,6 +183,11 @@ public:
 };
 
 IAnnotation::eAnnotationType annotationTypeFromSubtype(std::string_view subtype);
+inline bool annotationPrints(uint32_t flags) {
+    return (flags & (IAnnotation::eFlagPrint | IAnnotation::eFlagHidden)) == IAnnotation::eFlagPrint;
+}
+inline constexpr DIZ::CLossKind lossAnnotation{"annotation is damaged and was left out",
+                                               "annotations are damaged and were left out"};
 
 // The window of a markup annotation. It takes no appearances.
 class IPopupAnnotation : public IAnnotation {

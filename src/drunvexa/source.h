@@ -50,6 +50,12 @@ public:
     // Made once and shared: read only.
     virtual shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) = 0;
     virtual shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) = 0;
+    // False where the source can tell that there are none without making the page's metadata.
+    virtual bool mayHaveAnnotations(uint32_t /*document*/, uint32_t /*page*/) { return true; }
+    // See IPage.
+    virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page) {
+        return getPageLevelMetadata(document, page)->clonePrintingAnnotations();
+    }
 
     virtual shared_ptr<DIZ::ISession> getSession() = 0;
     virtual shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() = 0;

@@ -400,6 +400,15 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
             takeMarkedContent(*instance, *static_cast<const rip::marked_content*>(data));
         return rip_status::ok;
 
+    case control::annotation_begin:
+        return instance && instance->beginAnnotation(*static_cast<rip::appearance_request*>(data))
+                   ? rip_status::ok
+                   : rip_status::handled;
+    case control::annotation_end:
+        if (instance)
+            instance->endAnnotation();
+        return rip_status::ok;
+
     // glyphs of Type 3 fonts
     case control::type3_font: {
         const auto& glyph = *static_cast<const rip::pdf_drawn_glyph*>(data);

@@ -16,6 +16,7 @@
 
 namespace rip {
 class function;
+struct appearance_request;
 struct form_record;
 struct image_record;
 struct pdf_stream;
@@ -97,6 +98,11 @@ public:
     void beginFormContent(const rip::pdf_stream& stream, bool hasNode);
     void endFormContent(const rip::pdf_stream& stream);
     CDomDvMarks& getMarks() { return m_marks; }
+
+    // ----- appearance streams of annotations
+    // False: the job doesn't want this one, or has it already.
+    bool beginAnnotation(rip::appearance_request& request);
+    void endAnnotation();
 
     // ----- forms
     // True: placed, the engine needn't run it.
