@@ -6,7 +6,9 @@
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "dom/domclassid.h"
+#include "dom/domfont.h"
 #include "dom/domform.h"
+#include "dom/domglyphs.h"
 #include "dom/dompage.h"
 #include "dom/domsecurity.h"
 #include "drunvexa/pagelevelmetadata.h"
@@ -78,6 +80,19 @@ constexpr const char* annotationProcedure = R"(
   gsave
   mark
   File << /PageNumber PageNum /WantAllAnnotations true /SkipPageContent true >> PDFpage
+  cleartomark
+  grestore
+  showpage
+end
+)";
+
+// The font lies below the file, and is taken away.
+constexpr const char* fontProcedure = R"(
+  exch /Font exch def
+  << /PageSize [ 2048 2048 ] >> setpagedevice
+  gsave
+  mark
+  File << /PageNumber PageNum /ShowFont Font >> PDFpage
   cleartomark
   grestore
   showpage
@@ -265,6 +280,23 @@ CPDFInputJob::getPageAnnotationForms(uint32_t page, const std::set<DrunVexa::CPD
         if (const auto form = dynamicCast<IDOMForm>(holder->extractChild(nullptr)))
             forms.push_back(form);
     return forms;
+}
+
+shared_ptr<IDOMFont> CPDFInputJob::getDOMFont(rip::ps_value font, uint32_t page) {
+    m_engine.claim();
+    if (failed(rip::ps_push_ref(m_context, font)))
+        throwError(errGeneral, "Stack overflow");
+    std::swap(m_context->op[0], m_context->op[-1]);
+    shared_ptr<IDOMFont> shown;
+    runPage(page, fontProcedure)
+        ->walkTree(
+            [&shown](const shared_ptr<IDOMNode>& node) {
+                if (const auto run = dynamicCast<IDOMGlyphs>(node); run && !shown)
+                    shown = run->getFont();
+                return !shown;
+            },
+            false, false);
+    return shown;
 }
 
 bool CPDFInputJob::hasExceededResourceLimit() {

@@ -19,6 +19,7 @@ struct CPDFReference;
 namespace DIZ {
 
 class IDOMFixedPage;
+class IDOMFont;
 class IDOMForm;
 class IDOMPDFSecurityInfo;
 
@@ -51,6 +52,9 @@ public:
     // as the properties "AnnotAPObject" and "AnnotAPGeneration".
     std::vector<shared_ptr<IDOMForm>> getPageAnnotationForms(uint32_t page,
                                                              const std::set<DrunVexa::CPDFReference>& streams);
+    // A font's dictionary, or a reference to it, as the runs of a page would have it; of a Type 3 font with all its
+    // glyphs, which may use the resources of `page`. Null: the page model can't show the font.
+    shared_ptr<IDOMFont> getDOMFont(rip::ps_value font, uint32_t page);
     // The job keeps what it has loaded. When that is too much, the file had better be opened afresh.
     bool hasExceededResourceLimit();
     // The objects of the file. Valid until the job ends.

@@ -44,6 +44,21 @@ void add_cid_glyphs(const dist_face& face, cff_build& font) {
     font.top.cid_count = font.glyphs.back().cid + 1;
 }
 
+// Some readers refuse a font that has an alignment zone upside down.
+void drop_inverted_zones(cff_private& values) {
+    const auto is_inverted = [](const auto& zones) {
+        for (int i = 0; i + 1 < zones.count; i += 2)
+            if (zones[i + 1] < zones[i])
+                return true;
+        return false;
+    };
+    if (is_inverted(values.blue_values) || is_inverted(values.other_blues) || is_inverted(values.family_blues) ||
+        is_inverted(values.family_other_blues)) {
+        values.blue_values = values.family_blues = {};
+        values.other_blues = values.family_other_blues = {};
+    }
+}
+
 byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const std::string& name) {
     cff_build font = face.description.font;
     font.name = name;
@@ -57,6 +72,11 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
         font.top.has_unique_id = false;
         font.top.xuid.clear();
     }
+    if (!(options & font_keeps_inverted_zones)) {
+        drop_inverted_zones(font.top.priv);
+        for (cff_record& dict : font.dicts)
+            drop_inverted_zones(dict.priv);
+    }
     if (face.by_cid)
         add_cid_glyphs(face, font);
     else
@@ -66,9 +86,12 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
 
 // ----- TrueType
 
-byte_buffer dist_truetype_build(dist_face& face, const dist_font* font, const std::string& name) {
+byte_buffer dist_truetype_build(const dist_state& state, dist_face& face, const dist_font* font,
+                                const std::string& name) {
     tt_build& build = face.outlines;
     build.name = name;
+    build.has_symbol_map = !(state.params.off_drun_optimizations & font_no_symbol_cmap);
+    build.keeps_style = state.params.off_drun_optimizations & font_keeps_mac_style;
     build.codes.clear();
     if (font)
         for (const dist_glyph* glyph : font->codes)
@@ -135,7 +158,8 @@ rip_status dist_font_metadata_stream(dist_state& state, const dist_face& face, d
 rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_font* font, const std::string& name,
                                 dist_dict& descriptor, dist_dict& dictionary) {
     const bool truetype = face.kind == dist_face_kind::truetype;
-    const byte_buffer program = truetype ? dist_truetype_build(face, font, name) : dist_cff_build(state, face, name);
+    const byte_buffer program =
+        truetype ? dist_truetype_build(state, face, font, name) : dist_cff_build(state, face, name);
     if (program.empty())
         return rip_status::invalidfont;
     dist_dict entries;
@@ -150,7 +174,7 @@ rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_f
 
     if (face.by_cid && truetype)
         RETURN_IF_FAILED(write_stream(state, {}, cid_to_glyph_map(face), dictionary["CIDToGIDMap"]));
-    if (face.by_cid && dist_pdfa_part(state) != 2)
+    if (face.by_cid && dist_pdfa_part(state) < 2)
         RETURN_IF_FAILED(write_stream(state, {}, cid_set(face), descriptor["CIDSet"]));
     if (!face.by_cid && !truetype && dist_pdfa_part(state) == 1) {
         std::string names;
