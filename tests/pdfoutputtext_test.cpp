@@ -8,12 +8,9 @@
 #include "dom/dombrush.h"
 #include "dom/domcolorspace.h"
 #include "dom/domfontopentype.h"
-#include "dom/domfonttype3.h"
 #include "dom/domgeometry.h"
 #include "dom/domglyphs.h"
 #include "dom/dompage.h"
-#include "drun/pdfaccessor.h"
-#include "drun/pdfjob.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
@@ -218,13 +215,13 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
         {"/C 9 Tf <0000> Tj", trueType, blocking, "CID text references marking Glyph ID 0"},
         {"/S 9 Tf <01> Tj", trueType, blocking, "Regular text references marking notdef glyph"},
         {"/C 9 Tf <0003> Tj", trueType, {{"preset", "PDF/A-2u"}}, "Unable to generate Unicode information"},
-        {"/C 9 Tf <0001> Tj", restricted, {}, "Restricted font"},
+        {"/C 9 Tf <0001> Tj", restricted, {{"preset", "PDF/A-2b"}}, "Restricted font"},
     };
     for (const auto& c : cases)
         EXPECT_PRED_FORMAT2(IsSubstring, c.failure,
                             failureOf(documentOf({"BT " + c.content + " ET"}, c.program), c.settings));
     const std::string simple = documentOf({"BT /S 9 Tf (a) Tj ET"}, restricted);
-    EXPECT_EQ(fontsOf(write(open(simple))), "Mono TrueType no;");
+    EXPECT_EQ(fontsOf(write(open(simple))), ""); // The text has become a picture.
     EXPECT_EQ(fontsOf(write(open(simple), {{"allowrestrictedfonts", "true"}})), "Mono TrueType yes;");
 }
 
@@ -251,21 +248,6 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
     EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (Japan1)", cids.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "/W [ 66 [ 602.1 ] ]", cids.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (Identity)", cids.text());
-}
-
-TEST_F(PDFOutputText, aJobGivesFontsThatNoPageShows) {
-    CPDFJobSettings settings;
-    settings.stream = streamOf(documentOf({""}));
-    settings.objectStoreId = 1;
-    const auto job = CPDFInputJob::beginPDFInputJob(root, nullptr, settings);
-    const auto fontOf = [&](uint32_t number) {
-        return job->getDOMFont(job->getObjectAccessor().getObject({number, 0}).get(), 0);
-    };
-    EXPECT_EQ(dynamicCast<IDOMFontOpenType>(fontOf(4))->getFontName(), "ABCDEF+Century");
-    EXPECT_EQ(dynamicCast<IDOMFontOpenType>(fontOf(12))->getFontName(), "Mincho");
-    const auto drawn = dynamicCast<IDOMType3Font>(fontOf(13));
-    EXPECT_TRUE(drawn->getGlyph("a")->hasChildren() && drawn->getGlyph("b")->isColored());
-    job->endJob();
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 
 #include "drun/druninstance.h"
 #include "drun/fontloaders.h"
+#include "drun/pdfinventory.h"
 
 #include <memory>
 #include <optional>
@@ -14,12 +15,12 @@ class CPdfObjectAccessor;
 class IOptionalContent;
 struct CPageBoxes;
 struct CPDFReference;
+struct CScannedFont;
 } // namespace DrunVexa
 
 namespace DIZ {
 
 class IDOMFixedPage;
-class IDOMFont;
 class IDOMForm;
 class IDOMPDFSecurityInfo;
 
@@ -52,9 +53,10 @@ public:
     // as the properties "AnnotAPObject" and "AnnotAPGeneration".
     std::vector<shared_ptr<IDOMForm>> getPageAnnotationForms(uint32_t page,
                                                              const std::set<DrunVexa::CPDFReference>& streams);
-    // A font's dictionary, or a reference to it, as the runs of a page would have it; of a Type 3 font with all its
-    // glyphs, which may use the resources of `page`. Null: the page model can't show the font.
-    shared_ptr<IDOMFont> getDOMFont(rip::ps_value font, uint32_t page);
+    // The monitor may be null. An end page of 0, or beyond the last one, stands for the end of the document.
+    std::vector<DrunVexa::CPdfFontInfo> scanFonts(bool makeDOMFonts, DrunVexa::IProgressMonitor* monitor);
+    std::vector<DrunVexa::CPdfScannedInk> scanInks(DrunVexa::IProgressMonitor* monitor, uint32_t firstPage,
+                                                   uint32_t endPage);
     // The job keeps what it has loaded. When that is too much, the file had better be opened afresh.
     bool hasExceededResourceLimit();
     // The objects of the file. Valid until the job ends.
@@ -69,7 +71,8 @@ public:
 private:
     void open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
     rip::pdf_document* getDocument() const;
-    shared_ptr<IDOMFixedPage> runPage(uint32_t page, const char* procedure);
+    shared_ptr<IDOMFixedPage> runPage(uint32_t page, const CEDLString& procedure);
+    shared_ptr<IDOMFont> makeDOMFont(const DrunVexa::CScannedFont& font);
 
     IEDLClassFactory* const m_factory;
     const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // kept until the engine has let go of its devices

@@ -1,10 +1,8 @@
 // PDFfile, PDFpage and PDFexec: how PostScript opens a PDF file and runs what is in it. And the small operators of
 // content streams.
 #include "rip/colour/halftone.h"
-#include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
@@ -335,21 +333,21 @@ struct page_request {
     int32_t number = 0;
     uint32_t flags = 0;
     ps_value fdf{rip_status::ok};
-    ps_value font{rip_status::ok}; // whose codes are shown in place of the page's content
+    ps_value contents{rip_status::ok},
+        resources{rip_status::ok}; // a string and a dictionary in place of the page's own
 };
 
-rip_status read_request(rip_context* ctx, ps_value operand, page_request& request) {
+rip_status read_request(ps_value operand, page_request& request) {
     if (!ps_is_dict(operand))
         return ps_get_int(operand, &request.number) ? rip_status::ok : rip_status::typecheck;
     const auto* dict = operand.as<ps_dict>();
     const ps_value number = ps_dict_get(dict, "PageNumber"_n);
     if (!number.is_int() || !ps_get_int(number, &request.number))
         return rip_status::typecheck;
-    if (const ps_value font = ps_dict_get(dict, ps_name_intern(ctx, "ShowFont")); font != ps_no_value) {
-        request.font = font;
-        return rip_status::ok;
-    }
-    request.flags = exec_page_dictionary;
+    request.contents = ps_dict_get(dict, "Contents"_n);
+    request.resources = ps_dict_get(dict, "Resources"_n);
+    if (!ps_is_string(request.contents)) // the annotations belong to the page's own content
+        request.flags = exec_page_dictionary;
     if (ps_dict_get(dict, "WantAllAnnotations"_n).is_true())
         request.flags |= exec_all_annotations;
     if (ps_dict_get(dict, "SkipPageContent"_n).is_true())
@@ -363,34 +361,11 @@ rip_status read_request(rip_context* ctx, ps_value operand, page_request& reques
     return rip_status::ok;
 }
 
-constexpr std::string_view shown_font_name = "VexaShownFont";
-
-// Content that shows every code of one byte invisibly, so that a device meets a font and all glyphs that it draws.
-ps_value font_showing_content(rip_context* ctx) {
-    std::string text = "BT 3 Tr /" + std::string(shown_font_name) + " 1 Tf <0000";
-    for (size_t code = 1; code < 256; ++code)
-        text += {"0123456789abcdef"[code >> 4], "0123456789abcdef"[code & 15]};
-    ps_string* string = ps_string_from(ctx, text + "> Tj ET", 0);
-    return string ? file_from_data_source(ctx, string, false) : ps_value(rip_status::VMerror);
-}
-
-// The glyphs of a Type 3 font may use the page's other resources.
-rip_status add_shown_font(rip_context* ctx, pdf_resources& resources, ps_value font) {
-    ps_dict* fonts = ps_dict_new(ctx, 1, 0);
-    if (!fonts)
-        return rip_status::VMerror;
-    ps_value& category = resources.categories[static_cast<size_t>(resource_category::font)];
-    const ps_holder own(ctx, std::exchange(category, fonts));
-    if (ps_is_dict(own.get()))
-        RETURN_IF_FAILED(ps_dict_copy_into(ctx, own.get().as<ps_dict>(), fonts));
-    return put_new(ctx, fonts, ps_name_intern(ctx, shown_font_name), ps_ref(font));
-}
-
 rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     page_request request;
-    if (rip_status status = read_request(ctx, *ctx->op, request); failed(status))
+    if (rip_status status = read_request(*ctx->op, request); failed(status))
         return status;
     if (!ctx->op[-1].is_object(type_pdf_file))
         return rip_status::typecheck;
@@ -403,8 +378,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     if (!ps_is_dict(page.get()))
         return page.get().status();
     auto* dict = page.get().as<ps_dict>();
-    ps_holder contents(ctx,
-                       request.font ? font_showing_content(ctx) : pdf_dict_get_resolved(ctx, doc, dict, "Contents"_n));
+    ps_holder contents(ctx, ps_is_string(request.contents) ? ps_ref(request.contents)
+                                                           : pdf_dict_get_resolved(ctx, doc, dict, "Contents"_n));
     if (contents.get() == ps_no_value && ps_dict_get(dict, "Contents"_n) != ps_no_value)
         rip_report_loss(ctx, loss_missing_content);
     if (contents.get() == ps_no_value || contents.get().is_null() ||
@@ -420,14 +395,11 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         !ctx->params.repair_broken_pdf)
         return rip_status::typecheck;
     rip_status status;
-    pdf_resources* resources = pdf_page_resources(ctx, doc, dict, request.number, status);
+    pdf_resources* resources = ps_is_dict(request.resources)
+                                   ? pdf_resources_new(ctx, doc, request.resources, status)
+                                   : pdf_page_resources(ctx, doc, dict, request.number, status);
     if (!resources)
         return status;
-    status = request.font ? add_shown_font(ctx, *resources, request.font) : rip_status::ok;
-    if (failed(status)) {
-        pdf_resources_release(ctx, resources);
-        return status;
-    }
     const float unit = pdf_page_user_unit(ctx, doc, dict);
 
     pdf_exec_state* state = pdf_exec_push(ctx, content_kind::page, content_stage::ask_transparency, doc);
