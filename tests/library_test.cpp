@@ -246,43 +246,14 @@ TEST(Library, paintForTheDocumentSide) {
             "2 [ 0.5 ]  integertype"},
            {"<< /FormType 1 /BBox [ 0 0 1 1 ] /Matrix matrix /PaintProc { pop 0.2 VexaDOMPaintNode } >> 8 0 0 8 0 0 "
             "domexectransformedform 1 pixel",
-            "51"},
-           {"2 2 0 0 2 0 0 domCharPathStroke 1 pixel", "0"}},
+            "51"}},
           smallPage + operands);
 }
 
-TEST(Library, textForTheDocumentSide) {
-    const std::string operands = R"(
-        /program { (%ttfont%n019002g_V8_1.ttf) (r) file } def
-        /inked { false 64 lastbytes { 128 lt or } forall = } def
-        /Helvetica 8 selectfont 0 0 moveto)";
-    check({{"false [ 1 2 ] false 0 1 program (k) domdefinesimplefont 0 FontPtrMap (k) get 10 2 domsetfont "
-            "domcurrentfontiscid = FontPtrMap (k) get 0 get =",
-            "false 2"},
-           {"/Resident [ 1 2 ] false 0 1 program (k) domdefineresidentfont FontPtrMap (k) get 1 get /Embedded get =",
-            "false"},
-           {"null -1 null false false false true [ 1 2 ] false 0 1 program (k) domdefinecidfont "
-            "1 FontPtrMap (k) get 10 2 domsetfont currentfont /WMode get = <00010002> domsplitshowstring length =",
-            "1 2"},
-           {"<< /Registry (Adobe) /Ordering (Japan1) /Supplement 2 /InvCIDMap << 5 34 >> /UnencodedRanges [ 6 9 ] >> "
-            "4 (0123456789ab) true /Resident true false false [ [ 1 2 ] [ 1 3 ] ] false 0 1 "
-            "program << >> /ReusableStreamDecode filter (k) "
-            "domdefinecidfont 0 FontPtrMap (k) get 10 2 domsetfont currentfont /FDepVector get length = "
-            "<00050007> stringwidth pop 0 gt =",
-            "2 true"},
-           {"/VexaDOMLookupGlyph { pop } def /VexaDOMGetGlyphMetrics { pop 1 0 0 0 1 1 } def "
-            "/VexaDOMGetGlyphColoredFlag { pop false } def /VexaDOMPaintNode { pop 0 0 1 1 rectfill } def "
-            "null false 0 1 (<< /FontType 3 /FontMatrix matrix /OrigFontMatrix matrix /FontBBox [ 0 0 1 1 ] "
-            "/InternalFont 1 /BuildGlyph { dombuildglyph } >>) (k) domdefinetype3font "
-            "0 FontPtrMap (k) get 8 2 domsetfont 0 8 moveto (a) show 1 pixel",
-            "0"},
-           {"(ab) 8 true true false domfauxshow inked", "true"},
-           {"(ab) [ 4 0 4 0 ] 8 true true true domfauxxyshow inked", "true"},
-           {"/dist_settextrendermode { = } def (a) 8 domdistdvfauxboldshow = (a) [ 1 0 ] 8 domdistdvfauxboldxyshow =",
-            "2 0 true 2 0 true"},
-           {"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
+TEST(Library, fontsForTheDocumentSide) {
+    check({{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
            {"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"}},
-          smallPage + operands);
+          smallPage);
 }
 
 } // namespace

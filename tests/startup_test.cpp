@@ -85,7 +85,6 @@ const struct {
     {"/Adobe-Japan1-2--90ms-RKSJ-H /CIDRemap findresource 2404 2 getinterval { = } forall", "136\n234\n"},
     {"(UniJIS-UTF16*) { = } 40 string /CMap resourceforall", "UniJIS-UTF16-H\nUniJIS-UTF16-V\n"},
     // For the document side
-    {"/ABCDEF+Name strippdftag = /ABCDeF+Name strippdftag =", "Name\nABCDeF+Name\n"},
     {"(Arial,Bold) tscfauxoptions { = } forall", "Arial Bold\nArialBold\n"},
 };
 TEST(Startup, jobs) {

@@ -50,16 +50,26 @@ std::vector<CPageRange> parsePageRanges(const std::string& text) {
     return ranges;
 }
 
-std::vector<uint32_t> buildPageList(const std::vector<CPageRange>& ranges, uint32_t pageCount) {
-    std::vector<bool> wanted(size_t(pageCount) + 1);
-    for (const CPageRange& range : ranges) {
-        const auto [first, last] = std::minmax({range.first.value_or(1), range.last.value_or(pageCount)});
-        for (uint64_t page = std::max(first, 1u); page <= std::min(last, pageCount); ++page)
-            wanted[page] = true;
+uint64_t CPageList::size() const {
+    uint64_t count = 0;
+    for (const Run& run : m_runs)
+        count += *run.end() - *run.begin();
+    return count;
+}
+
+CPageList buildPageList(const std::vector<CPageRange>& ranges, uint32_t pageCount) {
+    std::vector<std::pair<uint32_t, uint32_t>> ordered;
+    for (const CPageRange& range : ranges)
+        ordered.push_back(std::minmax({range.first.value_or(1), range.last.value_or(pageCount)}));
+    std::ranges::sort(ordered);
+    std::vector<CPageList::Run> runs;
+    uint64_t next = 1; // the first page that isn't listed yet
+    for (const auto& [first, last] : ordered) {
+        const uint64_t begin = std::max<uint64_t>(first, next), end = uint64_t(std::min(last, pageCount)) + 1;
+        if (begin < end) {
+            runs.emplace_back(begin, end);
+            next = end;
+        }
     }
-    std::vector<uint32_t> pages;
-    for (uint32_t page = 1; page < wanted.size(); ++page)
-        if (wanted[page])
-            pages.push_back(page);
-    return pages;
+    return CPageList(std::move(runs));
 }

@@ -1,5 +1,6 @@
 #include "app/renderdocument.h"
 
+#include "app/annotationprinter.h"
 #include "app/encoder.h"
 #include "app/messages.h"
 #include "app/pdfencoder.h"
@@ -85,6 +86,7 @@ private:
 
     const CRenderOptions& m_options;
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
+    CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through
 
@@ -222,9 +224,12 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     const auto losses = std::make_shared<CLossReport>();
     const CLossScope scope(losses.get());
     const shared_ptr<IPage> page = m_document->getPage(index);
-    shared_ptr<IDOMFixedPage> content = page->getContent();
     Rect box = page->getCropBox();
     const int32_t rotate = (page->getRotate() % 360 + 360) % 360;
+    const double bands = (rotate % 180 ? box.width : box.height) / 96 * m_options.yres / m_options.bandheight;
+    m_threads->expectBands(bands < m_options.threads ? uint64_t(std::max(std::ceil(bands), 1.0)) : m_options.threads);
+    shared_ptr<IDOMFixedPage> content = page->getContent();
+    m_annotationPrinter.print(*m_document, *page);
     // Once for the page: bands needn't ask what is seen.
     bool changed = false;
     if (m_layerFixer)
@@ -294,8 +299,11 @@ int CRun::run() {
     colorManager->setConvertGrayToBlack(true);
     // Without it black ink is a dark grey on the screen.
     colorManager->setDefaultBlackPointCompensation(eBPCOn);
+    // The first engine starts while the file is opened, unless the file may change the default CMYK space.
+    if (!m_options.useoutputintent)
+        m_threads.emplace(m_root, m_options.threads);
     openAssembly();
-    const std::vector<uint32_t> pages = buildPageList(m_options.pageRanges, m_pagesBefore.back());
+    const CPageList pages = buildPageList(m_options.pageRanges, m_pagesBefore.back());
     if (writesFileForEachPage() && pages.size() > 1 && !m_options.outputPattern.hasPageNumber())
         throw std::invalid_argument("The output name " + m_options.outputPath + " needs a %u to name " +
                                     std::to_string(pages.size()) + " pages");
@@ -310,7 +318,7 @@ int CRun::run() {
     // Encoders may be slower than everything before them: their pages must not pile up.
     const size_t mostPending = m_options.threads * 2 + 2;
     uint32_t document = 0;
-    for (const uint32_t page : pages) {
+    for (const uint32_t page : pages.numbers()) {
         while (m_pending.size() >= mostPending)
             reportOldest();
         if (m_failed && m_options.outputType == OutputType::pdf)

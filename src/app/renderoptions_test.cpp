@@ -29,6 +29,15 @@ Parsed parseOptions(std::vector<std::string> options) {
 
 } // namespace
 
+std::vector<uint32_t> listPages(const std::vector<CPageRange>& ranges, uint32_t pageCount) {
+    const CPageList list = buildPageList(ranges, pageCount);
+    std::vector<uint32_t> pages;
+    for (const uint32_t page : list.numbers())
+        pages.push_back(page);
+    EXPECT_EQ(pages.size(), list.size());
+    return pages;
+}
+
 TEST(RenderOptions, defaults) {
     const Parsed options({"Folder/DOC.PDF", "Out%03u.TIF"});
     ASSERT_TRUE(options.accepted);
@@ -37,7 +46,7 @@ TEST(RenderOptions, defaults) {
     EXPECT_EQ(options.outputPattern.getFileName(7), "Out007.TIF");
     EXPECT_EQ(options.xres, 150u);
     EXPECT_EQ(options.targetSpace, TargetSpace::cmyk);
-    EXPECT_EQ(buildPageList(options.pageRanges, 3), (std::vector<uint32_t>{1, 2, 3}));
+    EXPECT_EQ(listPages(options.pageRanges, 3), (std::vector<uint32_t>{1, 2, 3}));
     EXPECT_EQ(options.threads, uint32_t(std::min(platform::processor_count(), 8)));
 }
 
@@ -135,9 +144,9 @@ TEST(PageRanges, asPeopleWriteThem) {
         {"1,", {1}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(buildPageList(parsePageRanges(c.text), 10), c.pages) << c.text;
+        EXPECT_EQ(listPages(parsePageRanges(c.text), 10), c.pages) << c.text;
     for (const char* text : {"x2", "1,,2", "1-x"})
         EXPECT_THROW(parsePageRanges(text), std::invalid_argument) << text;
     EXPECT_THROW(parsePageRanges("99999999999"), std::out_of_range);
-    EXPECT_EQ(buildPageList(parsePageRanges("1-2147483647"), 2), (Pages{1, 2}));
+    EXPECT_EQ(listPages(parsePageRanges("1-2147483647"), 2), (Pages{1, 2}));
 }

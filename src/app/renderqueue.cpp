@@ -11,7 +11,9 @@ using namespace DIZ;
 using namespace DrunVexa;
 
 void CRenderedBuffer::resize(uint32_t width, uint32_t rows, uint32_t planes, uint32_t spotPlanes) {
-    const size_t size = size_t(width) * rows * (planes + spotPlanes);
+    size_t size = 0;
+    if (__builtin_mul_overflow(size_t(width) * rows, planes + spotPlanes, &size) || size > PTRDIFF_MAX)
+        throw std::bad_alloc();
     if (size > m_capacity) {
         m_data.reset();
         m_capacity = 0;
@@ -62,14 +64,18 @@ void CRenderQueue::close() {
     m_jobAdded.notify_all();
 }
 
-CRenderThreads::CRenderThreads(const shared_ptr<IDrunVexa>& root, uint32_t count) : m_root(root) {
+CRenderThreads::CRenderThreads(const shared_ptr<IDrunVexa>& root, uint32_t mostThreads)
+    : m_root(root), m_mostThreads(mostThreads) {
+    m_threads.emplace_back(&CRenderThreads::run, this);
+}
+
+void CRenderThreads::expectBands(uint64_t count) {
+    m_expectedBands += count;
     try {
-        for (uint32_t i = 0; i < count; ++i)
+        while (m_threads.size() < std::min<uint64_t>(m_expectedBands, m_mostThreads))
             m_threads.emplace_back(&CRenderThreads::run, this);
     } catch (const std::system_error&) {
-        if (m_threads.empty())
-            throw;
-        // Fewer threads do as well.
+        m_mostThreads = uint32_t(m_threads.size()); // Fewer threads do as well.
     }
 }
 
@@ -97,6 +103,12 @@ void CRenderThreads::renderBand(IDrunRenderer& renderer, const CBandJob& job, CR
 
 void CRenderThreads::run() {
     shared_ptr<IDrunRenderer> renderer;
+    try {
+        renderer = IDrunRenderer::create(m_root);
+        renderer->prepare();
+    } catch (...) {
+        renderer.reset(); // The first band tries again, and tells what is wrong.
+    }
     CRenderedBuffer buffer;
     CBandJob job;
     while (m_queue.pop(job)) {

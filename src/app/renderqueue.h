@@ -66,9 +66,12 @@ private:
 // alone.
 class CRenderThreads {
 public:
-    CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, uint32_t count);
+    // One thread starts at once, the others when there is work for them.
+    CRenderThreads(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, uint32_t mostThreads);
     ~CRenderThreads(); // closes the queue and waits
 
+    // Announces bands, so that their threads can start their engines while the page is still being read.
+    void expectBands(uint64_t count);
     void push(CBandJob job) { m_queue.push(std::move(job)); }
 
 private:
@@ -76,6 +79,8 @@ private:
     static void renderBand(DrunVexa::IDrunRenderer& renderer, const CBandJob& job, CRenderedBuffer& buffer);
 
     DIZ::shared_ptr<DrunVexa::IDrunVexa> m_root;
+    uint32_t m_mostThreads;
+    uint64_t m_expectedBands = 0;
     CRenderQueue m_queue;
     std::vector<std::thread> m_threads;
 };

@@ -1,5 +1,10 @@
 #include "app/renderqueue.h"
 
+#include "app/encoder.h"
+
+#include "dom/domcolorspace.h"
+#include "dom/dompage.h"
+
 #include <gtest/gtest.h>
 
 TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {
@@ -15,4 +20,26 @@ TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {
         for (int x = 0; x < 4; ++x)
             EXPECT_EQ(buffer.plane(plane)[x], expected[plane][x]) << plane << ' ' << x;
     }
+}
+
+TEST(RenderThreads, aBandThatFailsTellsItsThreadAndCostsItsPageAlone) {
+    const auto root = DrunVexa::IDrunVexa::create();
+    const auto blank = DIZ::IDOMFixedPage::create(root.get(), 1, 1);
+    CRenderThreads threads(root, 1);
+    const auto originOfFailure = [&](const DIZ::shared_ptr<DIZ::IDOMFixedPage>& page, uint32_t bandSide) {
+        CPageImage image;
+        image.width = image.height = image.bandHeight = 1;
+        image.colorSpace = DIZ::IDOMColorSpaceDeviceGray::create(root.get());
+        CBandJob job;
+        job.page = page;
+        job.encoder = CEncoder::create(root, OutputType::none, image);
+        job.parameters.colorSpace = image.colorSpace;
+        job.parameters.width = job.parameters.height = job.parameters.bandRows = bandSide;
+        threads.push(job);
+        const std::optional<CPageFailure> failure = job.encoder->finish();
+        return failure ? failure->origin : "none";
+    };
+    EXPECT_EQ(originOfFailure(nullptr, 1), "Exception IError in thread");
+    EXPECT_EQ(originOfFailure(blank, UINT32_MAX), "Exception std::exception in thread");
+    EXPECT_EQ(originOfFailure(blank, 1), "none");
 }

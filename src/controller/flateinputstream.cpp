@@ -1,4 +1,6 @@
 // Decodes deflate data straight into the caller's memory.
+#include "controller/flateinputstream.h"
+
 #include "controller/edlbuffer.h"
 #include "controller/sourcestream.h"
 
@@ -23,6 +25,10 @@ public:
         params.source = m_source;
         copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
         return bool(copy);
+    }
+
+    shared_ptr<IInputStream> getZlibSource(IEDLClassFactory* factory) const {
+        return m_params.raw || m_params.startOffset > 0 ? nullptr : cloneInputStream(m_source, factory);
     }
 
     void open() override {
@@ -148,6 +154,11 @@ shared_ptr<IInputStream> IInputStream::createFlateDecoder(IEDLClassFactory* fact
     params.raw = raw;
     params.ignoreChecksum = true;
     return makeStreamOrThrow<IInputStream>(factory, params, "Failed to allocate input stream");
+}
+
+shared_ptr<IInputStream> getZlibSource(const shared_ptr<IInputStream>& stream, IEDLClassFactory* factory) {
+    const auto* decoder = dynamic_cast<const CFlateInputStream*>(stream.get());
+    return decoder ? decoder->getZlibSource(factory) : nullptr;
 }
 
 } // namespace DIZ

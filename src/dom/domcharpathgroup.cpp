@@ -29,6 +29,14 @@ public:
     void setStrokePath(const shared_ptr<IDOMPathNode>& path) override { m_data.strokePath = path; }
     shared_ptr<IDOMNode> getClippedContent() const override { return m_data.clippedContent; }
     void setClippedContent(const shared_ptr<IDOMNode>& content) override { m_data.clippedContent = content; }
+
+protected:
+    // The pen reaches beyond the letters.
+    void finishBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
+        if (m_data.kind == eStroked && m_data.strokePath && m_data.strokePath->getGeometry())
+            uniteRect(bounds, m_data.strokePath->getBounds(true, true));
+        CDOMGroupImpl::finishBounds(bounds, applyTransform, applyClip);
+    }
 };
 
 CDOMClasses charPathGroupClasses() {

@@ -1,6 +1,7 @@
 #include "dom/domfontopentype.h"
 
 #include "dom/domclassid.h"
+#include "dom/domfontprogram.h"
 #include "dom/domregister.h"
 #include "dom/domsfnt.h"
 
@@ -183,6 +184,8 @@ public:
     }
 
     int32_t getFileKind() override {
+        if (const auto bare = dynamicCast<IDOMFontSourceFromProgram>(getFontSource()))
+            return bare->hasTrueTypeOutlines() ? 1 : 2;
         uint8_t bytes[4] = {};
         shared_ptr<IInputStream> stream = getStream();
         stream->open();

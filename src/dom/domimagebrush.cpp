@@ -63,6 +63,7 @@ shared_ptr<IDOMTilingPatternBrush> CDOMImageBrush::getEquivalentTilingBrush(IEDL
     Rect unit{0, 0, 1, 1};
     auto tile = IDOMImageBrush::create(factory, getImageSource(), m_data.viewbox, unit);
     tile->setColorProfile(m_data.colorProfile);
+    tile->setInterpolate(m_data.interpolate);
     CDOMTileCopies copies(m_data.tileMode);
     auto group = IDOMGroup::create(factory);
     auto geometry = IDOMPathGeometry::createFromRect(factory, unit);

@@ -26,6 +26,7 @@ public:
         shared_ptr<DrunVexa::IOptionalContentDetails> optionalContent;
         Alternates alternates; // each drawn like this brush
         shared_ptr<DrunVexa::IPDFObject> pdfImageDictionary;
+        bool interpolate = false;
     };
 
     // An empty viewbox becomes that of the whole image.
@@ -56,6 +57,9 @@ public:
     virtual void setOptionalContent(const shared_ptr<DrunVexa::IOptionalContentDetails>& details) = 0;
     virtual shared_ptr<DrunVexa::IPDFObject> getPDFImageDictionary() const = 0;
     virtual void setPDFImageDictionary(const shared_ptr<DrunVexa::IPDFObject>& dictionary) = 0;
+    // Whether an enlarged image is smoothed, in place of showing its samples as blocks.
+    virtual bool getInterpolate() const = 0;
+    virtual void setInterpolate(bool interpolate) = 0;
 
     // For tiled brushes. The first is made once and kept: leave it as it is.
     virtual shared_ptr<IDOMTilingPatternBrush> getEquivalentTilingBrush(IEDLClassFactory* factory) = 0;

@@ -57,13 +57,16 @@ public:
     void setPDFImageDictionary(const shared_ptr<DrunVexa::IPDFObject>& dictionary) override {
         this->set(&Data::pdfImageDictionary, dictionary);
     }
+    bool getInterpolate() const override { return this->get(&Data::interpolate); }
+    void setInterpolate(bool interpolate) override { this->set(&Data::interpolate, interpolate); }
 
 protected:
     bool accepts(const Data& data) const override { return alternatesMatchBrush(data.alternates, data.viewport); }
 
     bool hashPlacement(uint64_t& state) {
         const Data& data = this->m_data;
-        hashFields(state, data.opacity, data.viewboxUnits, data.viewportUnits, data.alternates.size());
+        hashFields(state, data.opacity, data.viewboxUnits, data.viewportUnits, data.alternates.size(),
+                   data.interpolate);
         hashRect(data.viewbox, state);
         hashRect(data.viewport, state);
         hashMatrix(data.transform, state);

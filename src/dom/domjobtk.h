@@ -17,6 +17,8 @@ inline constexpr char printSchemaKeywords[] =
     "http://schemas.microsoft.com/windows/2003/08/printing/printschemakeywords";
 inline constexpr char xmlSchemaNamespace[] = "http://www.w3.org/2001/XMLSchema";
 inline constexpr char xmlSchemaInstanceNamespace[] = "http://www.w3.org/2001/XMLSchema-instance";
+// Where our own processing settings stand, and the parameters for all filters.
+inline constexpr char pipelineNamespace[] = "http://vexa.invalid/diz/pipeline/2008";
 
 struct QName {
     shared_ptr<IEDLNamespace> ns;
@@ -138,6 +140,9 @@ public:
     // These add the Feature or ParameterInit when the ticket has none of that name, and mark the content modified.
     void selectFeatureOption(const shared_ptr<IEDLNamespace>& ns, const CEDLString& localName, const QName& option);
     void setParameterInit(const shared_ptr<IEDLNamespace>& ns, const CEDLString& localName, const PValue& value);
+    // Turns entries such as "flate_c;res_g=150" into features and parameters of the pipeline namespace. Later entries
+    // win. False when the namespace can't be declared.
+    bool applyOptionString(const CEDLString& options);
 
     // Takes over the namespaces, the chosen options and the parameter values of a print ticket in XML. False when it
     // can't be read to its end; what came before the fault has been taken over.
@@ -189,6 +194,9 @@ private:
     IDOMJobTkOwner* m_owner;
     shared_ptr<IDOMJobTk> m_ticket;
 };
+
+// With a content of that level, which has the standard namespaces and no settings yet.
+shared_ptr<IDOMJobTk> createJobTicket(IEDLClassFactory* factory, IDOMJobTkContent::eLevel level);
 
 // What a copied owner gets: a ticket of its own with the same content. Null without a ticket or its class.
 shared_ptr<IDOMJobTk> copyJobTicket(const shared_ptr<IDOMJobTk>& ticket, IEDLClassFactory* factory);

@@ -161,4 +161,36 @@ TEST_F(JobTicketTest, settingsAreTakenOverFromAStream) {
     EXPECT_FALSE(content->readFromFile("/no/such/ticket.xml"));
 }
 
+TEST_F(JobTicketTest, optionStringsBecomeFeaturesAndParameters) {
+    const struct {
+        const char* options;
+        const char16_t* settings; // features with a colon, parameters with an equals sign
+    } cases[] = {
+        {"flate_c;average_g;res_g=150;jpegquality=80",
+         u"ImageCompressionColor:flate ImageDownsampleModeGray:average ImageDownsampleResGray=150 JPEGQuality=80 "},
+        {"level3;level12;FLATE;", u"Level:3 level12:ON FLATE:ON "},
+        {"nomask;predictor_m;usebmask", u"MaskedImages:usebmask PredictorMono:ON "},
+        {"autorotatepages=Yes", u"autorotatepages:ON "},
+        {"autorotatepages=2", u"autorotatepages:OFF "},
+        {"a=1;a=x=y;b;b=c", u"a=x=y b:c "},
+        {"a\\;b\\\\=c\\", u"a;b\\=c "},
+        {";;", u":ON "},
+    };
+    for (const auto& c : cases) {
+        const auto ticket = make<IDOMJobTkContent>(classid::CDOMJobTkContent);
+        ASSERT_TRUE(ticket->applyOptionString(c.options));
+        CEDLWString settings;
+        for (IDOMNode* child = ticket->firstChild(); child; child = child->nextSibling()) {
+            const auto& node = static_cast<IDOMJobTkNode&>(*child);
+            EXPECT_EQ(node.getName().ns->getURI(), pipelineNamespace);
+            settings += node.getName().localName;
+            if (node.getKind() == parameter)
+                settings += u"=" + node.getValue()->getValue().getWideString() + u" ";
+            else
+                settings += u":" + static_cast<IDOMJobTkNode&>(*node.firstChild()).getName().localName + u" ";
+        }
+        EXPECT_EQ(settings, c.settings) << c.options;
+    }
+}
+
 } // namespace DIZ

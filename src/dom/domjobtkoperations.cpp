@@ -288,4 +288,18 @@ shared_ptr<IDOMJobTk> getJobTicketOf(const shared_ptr<IEDLObject>& object) {
     return owner ? owner->getJobTicket() : nullptr;
 }
 
+shared_ptr<IDOMJobTk> createJobTicket(IEDLClassFactory* factory, IDOMJobTkContent::eLevel level) {
+    IDOMJobTkContent::Data data;
+    data.level = level;
+    data.version = 1;
+    data.modified = true;
+    const auto content = createFromRecord<IDOMJobTkContent>(factory, classid::CDOMJobTkContent, data, errOutOfMemory);
+    const auto ticket = createInstance<IDOMJobTk>(factory, classid::CDOMJobTk);
+    if (!ticket)
+        throwError(errOutOfMemory);
+    ticket->setContent(content);
+    content->addStandardNamespaces();
+    return ticket;
+}
+
 } // namespace DIZ

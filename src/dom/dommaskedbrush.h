@@ -21,6 +21,7 @@ public:
         shared_ptr<DrunVexa::IOptionalContentDetails> optionalContent;
         Alternates alternates;
         shared_ptr<DrunVexa::IPDFObject> pdfImageDictionary;
+        bool interpolate = false; // the mask; the sub-brush has its own say
     };
     static shared_ptr<IDOMMaskedBrush>
     create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& maskImage, const shared_ptr<IDOMBrush>& subBrush,

@@ -12,7 +12,7 @@ public:
         eCoreProperties = 0, // lower-case names such as "title"
         ePDFInformation = 1, // names such as "Title"
         eViewerPreferences = 2,
-        eUnused = 3,
+        ePageView = 3,   // "PageLayout", "PageMode"
         ePDFVersion = 4, // "Version", "ExtensionLevel"
         eCategoryCount = 5,
     };

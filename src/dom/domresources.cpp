@@ -91,6 +91,10 @@ CEDLBuffer makeWavFile(const Sound& sound, const CEDLBuffer& samples) {
     putTag(to, "data");
     putNumber(to, size, 4);
     std::copy(samples.begin(), samples.end(), to);
+    // A WAV file's samples are unsigned when they have 8 bits, else signed.
+    const auto foreign = sound.bitsPerSample == 8 ? IDOMAudioFile::eEncodingSigned : IDOMAudioFile::eEncodingRaw;
+    for (uint32_t i = 0; sound.encoding == foreign && i < size; i += uint32_t(sound.bitsPerSample) / 8)
+        to[i] ^= 0x80;
     swapSamples(to, size, sound.bitsPerSample);
     return file;
 }
@@ -139,6 +143,8 @@ bool parseWavFile(IEDLClassFactory* factory, const shared_ptr<IInputStream>& str
     sound.channels = int32_t(getNumber(bytes + 22, 2));
     sound.sampleRate = int32_t(getNumber(bytes + 24, 4));
     sound.bitsPerSample = int32_t(getNumber(bytes + 34, 2));
+    if (sound.encoding == IDOMAudioFile::eEncodingRaw && sound.bitsPerSample > 8)
+        sound.encoding = IDOMAudioFile::eEncodingSigned;
     if (sound.bitsPerSample == 16 || sound.bitsPerSample == 32)
         swapSamples(file.data() + wavHeaderSize, size, sound.bitsPerSample);
     sound.stream = IInputStream::createFromMemory(factory, file.data() + wavHeaderSize, size, true, false);

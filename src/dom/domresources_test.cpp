@@ -50,12 +50,33 @@ TEST_F(Resources, soundsAreWavFilesOnDemand) {
 
     IDOMAudioFile::Data parsed;
     ASSERT_TRUE(parseWavFile(factory, stream(bytes), parsed));
-    EXPECT_EQ(parsed.encoding, IDOMAudioFile::eEncodingRaw);
+    EXPECT_EQ(parsed.encoding, IDOMAudioFile::eEncodingSigned);
     EXPECT_EQ(parsed.sampleRate, 8000);
     EXPECT_EQ(parsed.bitsPerSample, 16);
     EXPECT_EQ(bytesOf(parsed.stream), "\x12\x34\xab\xcd");
     for (size_t size = 1; size < bytes.size(); ++size)
         EXPECT_FALSE(parseWavFile(factory, stream(std::string_view(bytes).substr(0, size)), parsed)) << size;
+}
+
+TEST_F(Resources, wavSamplesGetTheSignOfTheirSize) {
+    const struct {
+        int32_t encoding, bits;
+        const char* samples;
+    } cases[] = {
+        {IDOMAudioFile::eEncodingRaw, 8, "\x12\x34"},
+        {IDOMAudioFile::eEncodingSigned, 8, "\x92\xb4"},
+        {IDOMAudioFile::eEncodingRaw, 16, "\x34\x92"},
+        {IDOMAudioFile::eEncodingMuLaw, 8, "\x12\x34"},
+    };
+    for (const auto& c : cases) {
+        IDOMAudioFile::Data sound;
+        sound.stream = stream("\x12\x34");
+        sound.encoding = c.encoding;
+        sound.bitsPerSample = c.bits;
+        sound.addHeader = true;
+        const auto file = createInstance<IDOMAudioFile>(factory, classid::CDOMAudioFile, &sound);
+        EXPECT_EQ(bytesOf(file->getStream()).substr(44), c.samples) << c.encoding << " " << c.bits;
+    }
 }
 
 } // namespace

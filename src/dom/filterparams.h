@@ -1,14 +1,11 @@
 // Reads the parameters of a filter from a job ticket: from the filter's own namespace, then from the pipeline's.
 #pragma once
 
-#include "dom/domtypes.h"
+#include "dom/domjobtk.h"
 
 namespace DIZ {
 
 class PValue;
-
-// Where parameters for all filters stand.
-inline constexpr std::string_view pipelineNamespace = "http://vexa.invalid/diz/pipeline/2008";
 
 // Each getter gives the default when there is no such parameter, or one of a kind that it can't read.
 class CFilterParams : public IEDLObject {

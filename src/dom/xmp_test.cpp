@@ -160,7 +160,7 @@ TEST_F(Xmp, aBadPacketLeavesTheInformationAsItIs) {
     const CEDLString title = "<dc:title>T</dc:title>";
     const CEDLString packets[] = {
         " ",
-        packetOf(title).substr(0, 400),
+        packetOf(title).substr(0, 300),
         "<xmpmeta>" + rdfOf(title) + "</xmpmeta>",
         "<!DOCTYPE a [<!ENTITY b 'bb'><!ENTITY c '&b;&b;'>]>" + packetOf("<dc:title>&c;</dc:title>"),
         packetOf(title + opened + closed),

@@ -26,7 +26,11 @@ public:
         return complete().clone(copy, factory);
     }
     bool getValue(uint32_t category, const CEDLString& key, PValue& value) const override {
-        return complete().getValue(category, key, value);
+        const bool mayChange = category == ePDFInformation || (category == ePDFVersion && key == "Standard");
+        if (mayChange)
+            return complete().getValue(category, key, value);
+        const std::lock_guard lock(m_lock);
+        return m_metadata->getValue(category, key, value);
     }
     bool setValue(uint32_t category, const CEDLString& key, const PValue& value) override {
         return complete().setValue(category, key, value);

@@ -87,6 +87,7 @@ CPdfObjectAccessor::CPdfObjectAccessor(IEDLClassFactory* factory, rip_context* c
     ps_ref(document);
     int32_t most;
     m_objects.prune(dizGetEnvInt("PDF_MAX_PAGE_TREE_CACHE", most) && most > 0 ? uint64_t(most) : 10000);
+    m_dictionaries.prune(dizGetEnvInt("VEXA_PDF_DICTCACHE_COUNT", most) && most > 0 ? uint64_t(most) : 100);
 }
 
 CPdfObjectAccessor::~CPdfObjectAccessor() {
@@ -179,6 +180,24 @@ shared_ptr<IPDFDictionary> CPdfObjectAccessor::readDictionary(const ps_dict* dic
     const shared_ptr<IPDFDictionary> result = IPDFDictionary::create(m_factory);
     fillDictionary(*result, dictionary, farReferenceSource, true, 0);
     return result;
+}
+
+shared_ptr<IPDFDictionary> CPdfObjectAccessor::getCachedDictionary(const CPDFReference& reference) {
+    shared_ptr<IPDFDictionary> dictionary;
+    if (m_dictionaries.contains(keyOf(reference), dictionary))
+        return dictionary;
+    if (const CDrunPtr object = getObject(reference); object.dictionary())
+        dictionary = readDictionary(object.dictionary());
+    m_dictionaries.insert(keyOf(reference), dictionary);
+    return dictionary;
+}
+
+shared_ptr<IPDFObject> CPdfObjectAccessor::getObjectByPath(const CPDFReference& reference,
+                                                           std::initializer_list<const char*> keys) {
+    CDrunPtr object = getObject(reference);
+    for (const char* key : keys)
+        object = getEntry(object.dictionary(), ps_name_intern(m_context, key));
+    return object ? readObject(object.get()) : nullptr;
 }
 
 shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t farReferenceSource, bool decode,
@@ -461,7 +480,7 @@ shared_ptr<IDOMMetadata> CPdfObjectAccessor::getDocumentMetadata() {
     if (const CDrunPtr level = getEntry(extension.dictionary(), name("ExtensionLevel")); level.get().is_int())
         addMetadata(*metadata, IDOMMetadata::ePDFVersion, "ExtensionLevel", level.get());
     for (const char* key : {"PageMode", "PageLayout"})
-        addMetadata(*metadata, IDOMMetadata::eUnused, key, getEntry(catalog.dictionary(), name(key)).get());
+        addMetadata(*metadata, IDOMMetadata::ePageView, key, getEntry(catalog.dictionary(), name(key)).get());
     const CDrunPtr marks = getEntry(catalog.dictionary(), name("MarkInfo"));
     for (const char* key : {"Marked", "UserProperties", "Suspects"})
         addMetadata(*metadata, IDOMMetadata::ePDFVersion, key, getEntry(marks.dictionary(), name(key)).get());

@@ -78,6 +78,10 @@ public:
     // they are in the file; with their dictionary unchanged in both cases.
     shared_ptr<IPDFObject> readObject(rip::ps_value value, int64_t farReferenceSource = 0, bool decode = true);
     shared_ptr<IPDFDictionary> readDictionary(const rip::ps_dict* dictionary, int64_t farReferenceSource = 0);
+    // For dictionaries that are asked for again and again; of a stream only its dictionary. Don't change them.
+    shared_ptr<IPDFDictionary> getCachedDictionary(const CPDFReference& reference);
+    // What the keys lead to, from dictionary to dictionary. Nothing else is converted.
+    shared_ptr<IPDFObject> getObjectByPath(const CPDFReference& reference, std::initializer_list<const char*> keys);
 
     // ----- the data of streams. Readers of their own; the data behind them is made once.
     // Stops before the first filter of this name; 0: applies them all.
@@ -85,6 +89,7 @@ public:
                                                    rip::ps_value stopFilter = rip::rip_status::ok);
     shared_ptr<DIZ::IInputStream> getRawStream(rip::pdf_stream* stream);  // decrypted
     std::vector<rip::ps_value> getFilters(rip::pdf_stream* stream) const; // names
+    size_t countKeptStreams() const { return m_streams.size(); }
 
     // ----- the document
     CDrunPtr getCatalog() const; // empty when it has none
@@ -128,6 +133,7 @@ private:
     std::unordered_map<uint64_t, shared_ptr<IPDFName>> m_names; // by the engine's
     StreamMap m_streams;                                        // by object, with the filter that they stop before
     DIZ::CEDLCache<CDrunPtr> m_objects;
+    DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;
     std::unordered_map<uint64_t, bool> m_isPage;
     std::vector<CPDFReference> m_pages; // as far as they were met, see findPage
 };

@@ -6,6 +6,7 @@
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "dom/domclassid.h"
+#include "dom/domform.h"
 #include "dom/dompage.h"
 #include "dom/domsecurity.h"
 #include "drunvexa/pagelevelmetadata.h"
@@ -64,12 +65,26 @@ constexpr const char* pageProcedure = R"(
   gsave
   MediaBox 0 get neg MediaBox 1 get neg translate
   mark
-  File << /PageNumber PageNum >> PDFpage
+  File PageNum PDFpage
   cleartomark
   grestore
   showpage
 end
 )";
+
+// Appearance streams have spaces of their own: the page only lends them room.
+constexpr const char* annotationProcedure = R"(
+  << /PageSize [ 2048 2048 ] >> setpagedevice
+  gsave
+  mark
+  File << /PageNumber PageNum /WantAllAnnotations true /SkipPageContent true >> PDFpage
+  cleartomark
+  grestore
+  showpage
+end
+)";
+
+constexpr int32_t defaultResourceLimit = 100000;
 
 // Nothing is drawn outside the media box. Absent when the two have nothing in common.
 Rect cutToMedia(const Rect& box, const Rect& media) {
@@ -130,6 +145,8 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     if (failed(DrunVexa::registerDOMDevices(m_context)))
         throwError(errUndefined);
 
+    int32_t limit;
+    m_resourceLimit = uint32_t(dizGetEnvInt("D_PDF_RESOURCE_LIMIT", limit) ? limit : defaultResourceLimit);
     m_password = settings.password;
     m_engine.getFiles().setStreamForFile(settings.stream, "in.pdf");
     CEDLString open = "(%diz%in.pdf) ";
@@ -235,7 +252,28 @@ shared_ptr<IDOMPDFSecurityInfo> CPDFInputJob::getSecurityInfo() {
     return make(data, classid::CDOMStandardPDFSecurityInfo);
 }
 
-shared_ptr<IDOMFixedPage> CPDFInputJob::getPage(uint32_t page) {
+shared_ptr<IDOMFixedPage> CPDFInputJob::getPage(uint32_t page) { return runPage(page, pageProcedure); }
+
+std::vector<shared_ptr<IDOMForm>>
+CPDFInputJob::getPageAnnotationForms(uint32_t page, const std::set<DrunVexa::CPDFReference>& streams) {
+    std::vector<shared_ptr<IDOMForm>> forms;
+    if (streams.empty())
+        return forms;
+    m_hostRecord->wantedAppearances = streams;
+    const shared_ptr<IDOMFixedPage> holder = runPage(page, annotationProcedure);
+    while (holder->hasChildren())
+        if (const auto form = dynamicCast<IDOMForm>(holder->extractChild(nullptr)))
+            forms.push_back(form);
+    return forms;
+}
+
+bool CPDFInputJob::hasExceededResourceLimit() {
+    m_engine.claim();
+    return m_resourceLimit &&
+           rip::pdf_count_loaded(getDocument()) + m_objectAccessor->countKeptStreams() > m_resourceLimit;
+}
+
+shared_ptr<IDOMFixedPage> CPDFInputJob::runPage(uint32_t page, const char* procedure) {
     m_engine.claim();
     m_engine.forgetMessages();
     m_hostRecord->page.reset();
@@ -250,7 +288,7 @@ shared_ptr<IDOMFixedPage> CPDFInputJob::getPage(uint32_t page) {
     m_hostRecord->pageGeneration = int32_t(reference.generation);
     m_hostRecord->failure = nullptr;
     m_engine.runPostScript("3 dict begin\n  dup /File exch def\n  /PageNum " + std::to_string(page + 1) + " def" +
-                           pageProcedure);
+                           procedure);
     if (!m_hostRecord->page)
         throwError(errUndefined);
     return std::exchange(m_hostRecord->page, nullptr);

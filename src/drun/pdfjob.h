@@ -7,16 +7,19 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 
 namespace DrunVexa {
 class CPdfObjectAccessor;
 class IOptionalContent;
 struct CPageBoxes;
+struct CPDFReference;
 } // namespace DrunVexa
 
 namespace DIZ {
 
 class IDOMFixedPage;
+class IDOMForm;
 class IDOMPDFSecurityInfo;
 
 struct CPDFJobSettings {
@@ -44,6 +47,12 @@ public:
     // Pages count from 0. Boxes in points, y up, user unit included.
     DrunVexa::CPageBoxes getPageInfo(uint32_t page);
     shared_ptr<IDOMFixedPage> getPage(uint32_t page);
+    // The forms of those appearance streams of the page's annotations that are asked for. Each has its stream's numbers
+    // as the properties "AnnotAPObject" and "AnnotAPGeneration".
+    std::vector<shared_ptr<IDOMForm>> getPageAnnotationForms(uint32_t page,
+                                                             const std::set<DrunVexa::CPDFReference>& streams);
+    // The job keeps what it has loaded. When that is too much, the file had better be opened afresh.
+    bool hasExceededResourceLimit();
     // The objects of the file. Valid until the job ends.
     DrunVexa::CPdfObjectAccessor& getObjectAccessor();
     shared_ptr<IDOMPDFSecurityInfo> getSecurityInfo(); // null: the file isn't encrypted
@@ -56,6 +65,7 @@ public:
 private:
     void open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
     rip::pdf_document* getDocument() const;
+    shared_ptr<IDOMFixedPage> runPage(uint32_t page, const char* procedure);
 
     IEDLClassFactory* const m_factory;
     const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // kept until the engine has let go of its devices
@@ -65,6 +75,7 @@ private:
     shared_ptr<DrunVexa::CPdfObjectAccessor> m_objectAccessor;
     CEDLString m_password; // that the file was opened with
     uint32_t m_pageCount = 0;
+    uint32_t m_resourceLimit = 0; // 0: none
 };
 
 // Where the older revisions of a PDF file end, the first one first.

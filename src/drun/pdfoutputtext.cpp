@@ -15,8 +15,6 @@ namespace {
 // Bits of the distiller's OffDrunOptimizations.
 constexpr uint32_t usualOptimizationsOff = 0x2004, noSymbolicCmap = 0x10000, noBase14Exception = 0x4000000;
 
-bool isLaterStandard(ePDFVersion version) { return pdfAPart(version) > 1 || pdfXVersion(version) == 4; }
-
 uint32_t getOptimizationsOff(const CPDFOutputSettings& settings) {
     const ePDFVersion version = settings.version;
     const bool keepsCmap =

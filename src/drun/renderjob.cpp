@@ -223,6 +223,7 @@ CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
       m_wrapRenderedImages(!isSet("VEXA_DONT_WRAP_RENDERED_IMAGES")) {
     m_pageContext->factory = m_factory;
     m_pageContext->grossClipImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
+    m_pageContext->cachesImages = !isSet("VEXA_DONT_CACHE_IMAGES_IN_RENDERER");
     int32_t limit;
     if (dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", limit) && limit >= 0)
         m_pageContext->patternListLimit = limit;
@@ -332,7 +333,9 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     CPageContext& context = *m_pageContext;
     context.view = getView(page, parameters, resolution);
     context.hasTransparency = -1;
-    if (CPageFacts* facts = parameters.pageFacts.get()) {
+    if (isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK")) {
+        context.hasTransparency = true;
+    } else if (CPageFacts* facts = parameters.pageFacts.get()) {
         std::call_once(facts->found, [&] { facts->hasTransparency = hasTransparency(m_factory, page); });
         context.hasTransparency = facts->hasTransparency;
     }

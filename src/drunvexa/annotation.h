@@ -4,12 +4,27 @@
 #include "common/pdfobjects/pdfobject.h"
 
 #include "controller/geometry.h"
+#include "controller/losses.h"
 
+#include <array>
 #include <optional>
 #include <vector>
 
+namespace DIZ {
+class IDOMAudioFile;
+class IDOMCatalog;
+class IDOMColor;
+class IDOMFont;
+class IDOMForm;
+class IDOMGroup;
+class IEDLTime;
+} // namespace DIZ
+
 namespace DrunVexa {
 
+class IForm;
+class IOptionalContent;
+class IOptionalContentDetails;
 class IPDFObjectStore;
 
 // Names an annotation, in whatever document it is. Never changes.
@@ -22,21 +37,280 @@ public:
     }
 };
 
-// Callable from any thread.
+// One appearance stream with its place in the annotation's appearance dictionary. Never changes.
+class IAnnotationAppearance : public DIZ::IRCObject {
+public:
+    enum eAppearanceType : int32_t { eAppearanceNormal = 0, eAppearanceRollover, eAppearanceDown };
+
+    // The state is empty unless the annotation has several appearances of this type.
+    static shared_ptr<IAnnotationAppearance> create(DIZ::IEDLClassFactory* factory,
+                                                    const shared_ptr<DIZ::IDOMForm>& form,
+                                                    eAppearanceType type = eAppearanceNormal,
+                                                    const CEDLString& state = {});
+    // For a form that others read and nobody changes: the appearance copies it before it hands it out.
+    static shared_ptr<IAnnotationAppearance> createShared(DIZ::IEDLClassFactory* factory,
+                                                          const shared_ptr<DIZ::IDOMForm>& form, eAppearanceType type,
+                                                          const CEDLString& state);
+
+    virtual shared_ptr<IAnnotationAppearance> clone() = 0; // with a form of its own
+    virtual eAppearanceType getAppearanceType() const = 0;
+    virtual CEDLString getStateName() const = 0;
+    virtual shared_ptr<DIZ::IDOMForm> getForm() = 0;
+    // A copy of the form's content, clipped to the form's box and stretched so that the box fills the rectangle.
+    virtual shared_ptr<DIZ::IDOMGroup> createPlacedGroup(const DIZ::Rect& rect) = 0;
+};
+
+// Lengths are in 1/96 inch.
+struct CBorderStyle {
+    enum eBorderStyle : int32_t { eSolid = 0, eDashed, eBeveled, eInset, eUnderline };
+    float width = 96.0F / 72;
+    eBorderStyle style = eSolid;
+    std::vector<float> dashes;
+    bool operator==(const CBorderStyle&) const = default;
+};
+
+// The corners of a piece of text: usually upper left, upper right, lower left, lower right.
+using CQuadPoint = std::array<DIZ::Point, 4>;
+
+// From an annotation's rectangle inwards to what it draws.
+struct CRectDifferences {
+    double left = 0, top = 0, right = 0, bottom = 0;
+    bool operator==(const CRectDifferences&) const = default;
+};
+
+// Callable from any thread. Lengths are in 1/96 inch, y grows downwards, and the points of an annotation count from the
+// top left corner of its rectangle. Colours are in device spaces, or null. Cast it to the interface of its kind.
 class IAnnotation : public DIZ::IRCObject {
 public:
-    // The media box is in points, the unit in points a unit of the page's own space. Throws errInvalidAnnotation for
-    // one without a place. Widgets are IWidgetAnnotations.
-    static shared_ptr<IAnnotation> create(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
-                                          const DIZ::Rect& mediaBox, double userUnit);
+    enum eAnnotationType : int32_t {
+        e3D = 0,
+        eCaret,
+        eCircle,
+        eFileAttachment,
+        eFreeText,
+        eHighlight,
+        eInk,
+        eLine,
+        eLink,
+        eMovie,
+        ePolygon,
+        ePolyLine,
+        ePopup,
+        ePrinterMark,
+        eProjection,
+        eRedact,
+        eRichMedia,
+        eScreen,
+        eSound,
+        eSquare,
+        eSquiggly,
+        eStamp,
+        eStrikeOut,
+        eText,
+        eTrapNet,
+        eUnderline,
+        eWatermark,
+        eWidget,
+        eOther,
+    };
+    enum eFlags : uint32_t {
+        eFlagInvisible = 0x1,
+        eFlagHidden = 0x2,
+        eFlagPrint = 0x4,
+        eFlagNoZoom = 0x8,
+        eFlagNoRotate = 0x10,
+        eFlagNoView = 0x20,
+        eFlagReadOnly = 0x40,
+        eFlagLocked = 0x80,
+        eFlagToggleNoView = 0x100,
+        eFlagLockedContents = 0x200,
+    };
+    using Appearances = std::vector<shared_ptr<IAnnotationAppearance>>;
+    using eAppearanceType = IAnnotationAppearance::eAppearanceType;
+
+    // The store's root is the annotation's dictionary. The catalogue has the forms of its appearance streams under
+    // their object numbers. The media box is in points, the unit in points a unit of the page's own space. Throws
+    // errInvalidAnnotation for one without a place, errUndefined for a malformed one.
+    static shared_ptr<IAnnotation> create(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMCatalog>& catalog,
+                                          const shared_ptr<IPDFObjectStore>& store, const DIZ::Rect& mediaBox,
+                                          double userUnit);
 
     virtual shared_ptr<IAnnotation> clone() = 0; // with the same reference
     virtual shared_ptr<IAnnotationReference> getReference() = 0;
+    virtual bool matchesReference(const shared_ptr<IAnnotationReference>& reference) = 0;
+    virtual eAnnotationType getType() = 0;
     virtual CEDLString getSubtype() = 0;
-    // In 1/96 inch from the page's top left corner.
+    // From the page's top left corner.
     virtual DIZ::Rect getRect() = 0;
     virtual void setRect(const DIZ::Rect& rect) = 0;
+    // Follows a page of this size that is turned clockwise by 0, 90, 180 or 270 degrees.
+    virtual void rotate(uint16_t degrees, double pageWidth, double pageHeight) = 0;
+
+    virtual CEDLString getContents() = 0;
+    virtual void setContents(const CEDLString& text) = 0;
+    virtual shared_ptr<DIZ::IDOMColor> getColor() = 0;
+    virtual void setColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
+    virtual shared_ptr<DIZ::IEDLTime> getModifiedDate() = 0; // or null
+    virtual void setModifiedDate(const shared_ptr<DIZ::IEDLTime>& time) = 0;
+    virtual CBorderStyle getBorderStyle() = 0;
+    virtual void setBorderStyle(const CBorderStyle& border) = 0;
+    virtual uint32_t getFlags() = 0;
+    virtual void setFlags(uint32_t flags) = 0;
+    // The layers that it belongs to, or null. Content: from which the details answer when they are given none.
+    virtual shared_ptr<IOptionalContentDetails> getOptionalContentDetails(IOptionalContent* content) = 0;
+
+    virtual Appearances getAppearances() = 0;
+    // A missing rollover or down appearance gives the normal one. Throws errAppearanceNotFound.
+    virtual shared_ptr<IAnnotationAppearance> getAppearance(eAppearanceType type, const CEDLString& state) = 0;
+    // Replaces that of the same type and state. Those of one type all have a state, or none has. The appearance
+    // dictionary gets a reference to a null object, in whose place the form is to be written.
+    virtual void addAppearance(const shared_ptr<IAnnotationAppearance>& appearance) = 0;
+    virtual void clearAppearances() = 0;
+    virtual CEDLString getAppearanceState() = 0;
+    virtual void setAppearanceState(const CEDLString& state) = 0;
+    virtual bool hasNormalAppearance() = 0; // for the current state
+
+    // ----- for writing
+    virtual shared_ptr<IPDFObjectStore> getObjectStore() = 0; // its own
+    virtual int32_t getStructParent() = 0;                    // negative: none
+    virtual void setStructParent(int32_t key) = 0;
+    virtual shared_ptr<IPDFArray> getAssociatedFiles() = 0; // or null
+    virtual void setAssociatedFiles(const shared_ptr<IPDFArray>& files) = 0;
+    // A copy of its store with rectangle, border and points in the space of a page, given as for create, and without
+    // the page's reference. Parent: of a pop-up or a widget, or null.
+    virtual shared_ptr<IPDFObjectStore> prepareStoreForWriting(const shared_ptr<IPDFObject>& parent,
+                                                               const DIZ::Rect& mediaBox, double userUnit) = 0;
 };
+
+IAnnotation::eAnnotationType annotationTypeFromSubtype(std::string_view subtype);
+inline bool annotationPrints(uint32_t flags) {
+    return (flags & (IAnnotation::eFlagPrint | IAnnotation::eFlagHidden)) == IAnnotation::eFlagPrint;
+}
+inline constexpr DIZ::CLossKind lossAnnotation{"annotation is damaged and was left out",
+                                               "annotations are damaged and were left out"};
+
+// The window of a markup annotation. It takes no appearances.
+class IPopupAnnotation : public IAnnotation {
+public:
+    virtual bool getOpen() = 0;
+    virtual void setOpen(bool open) = 0;
+};
+
+class ILinkAnnotation : public IAnnotation {
+public:
+    virtual std::vector<CQuadPoint> getQuadPoints() = 0;
+    virtual void setQuadPoints(const std::vector<CQuadPoint>& quads) = 0;
+    // An action's dictionary, a destination, or null. A destination doesn't replace an action.
+    virtual shared_ptr<IPDFObject> getAction() = 0;
+    virtual void setAction(const shared_ptr<IPDFObject>& action) = 0;
+    virtual shared_ptr<IPDFObject> getHighlightMode() = 0; // a name, or null
+    virtual void setHighlightMode(const shared_ptr<IPDFObject>& mode) = 0;
+    virtual shared_ptr<IPDFObject> getPreviousAction() = 0; // or null
+    virtual void setPreviousAction(const shared_ptr<IPDFObject>& action) = 0;
+};
+
+// ----- remarks of an author
+
+class IMarkupAnnotation : public IAnnotation {
+public:
+    virtual CEDLString getTitle() = 0; // the author
+    virtual void setTitle(const CEDLString& title) = 0;
+    virtual shared_ptr<DIZ::IEDLTime> getCreationDate() = 0; // or null
+    virtual void setCreationDate(const shared_ptr<DIZ::IEDLTime>& time) = 0;
+    virtual float getOpacity() = 0;
+    virtual void setOpacity(float opacity) = 0;
+    virtual shared_ptr<IAnnotationReference> getPopup() = 0; // or null
+    virtual void setPopup(const shared_ptr<IPopupAnnotation>& popup) = 0;
+    virtual void setPopupReference(const shared_ptr<IAnnotationReference>& popup) = 0;
+    // A normal appearance made from its properties; it isn't added. Only text markup, shapes and notes have one: the
+    // others throw errUnsupported.
+    virtual shared_ptr<IAnnotationAppearance> generateAppearance() = 0;
+};
+
+// A note.
+class ITextAnnotation : public IMarkupAnnotation {
+public:
+    virtual bool getOpen() = 0;
+    virtual void setOpen(bool open) = 0;
+    virtual CEDLString getIconName() = 0;
+    virtual void setIconName(const CEDLString& name) = 0;
+};
+
+class IStampAnnotation : public IMarkupAnnotation {
+public:
+    virtual CEDLString getIconName() = 0;
+    virtual void setIconName(const CEDLString& name) = 0;
+    virtual CEDLString getIntent() = 0;
+    virtual void setIntent(const CEDLString& intent) = 0; // any but "Stamp" resets the icon
+};
+
+class ISoundAnnotation : public IMarkupAnnotation {
+public:
+    // A copy, whose stream is a WAV file. Null when there is no sound, or once reading it has failed.
+    virtual shared_ptr<DIZ::IDOMAudioFile> getAudioFile() = 0;
+};
+
+class ICaretAnnotation : public IMarkupAnnotation {
+public:
+    virtual CRectDifferences getRectDifferences() = 0;
+};
+
+// Highlight, underline, squiggle or strike-out.
+class ITextMarkupAnnotation : public IMarkupAnnotation {
+public:
+    virtual std::vector<CQuadPoint> getQuadPoints() = 0;
+    virtual void setQuadPoints(const std::vector<CQuadPoint>& quads) = 0;
+};
+
+class IRedactionAnnotation : public IMarkupAnnotation {
+public:
+    virtual std::vector<CQuadPoint> getQuadPoints() = 0;
+    virtual void setQuadPoints(const std::vector<CQuadPoint>& quads) = 0;
+    virtual shared_ptr<DIZ::IDOMColor> getInteriorColor() = 0;
+    virtual void setInteriorColor(const shared_ptr<DIZ::IDOMColor>& color) = 0; // RGB only
+};
+
+class ILineAnnotation : public IMarkupAnnotation {
+public:
+    virtual void getLine(DIZ::Point& start, DIZ::Point& end) = 0;
+    virtual void setLine(const DIZ::Point& start, const DIZ::Point& end) = 0;
+    virtual float getLeaderLineLength() = 0;
+    virtual float getLeaderLineExtension() = 0;
+    virtual float getLeaderLineOffset() = 0;
+    virtual DIZ::PointTmpl<float> getCaptionOffset() = 0;
+    virtual shared_ptr<DIZ::IDOMColor> getInteriorColor() = 0;
+    virtual void setInteriorColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
+};
+
+// Polygon or polyline.
+class IPolyAnnotation : public IMarkupAnnotation {
+public:
+    virtual std::vector<DIZ::Point> getVertices() = 0;
+    virtual void setVertices(const std::vector<DIZ::Point>& vertices) = 0;
+};
+
+class IInkAnnotation : public IMarkupAnnotation {
+public:
+    using InkList = std::vector<std::vector<DIZ::Point>>; // the points of each stroke
+    virtual InkList getInkList() = 0;
+    virtual void setInkList(const InkList& strokes) = 0;
+};
+
+// Square or circle.
+class IShapeAnnotation : public IMarkupAnnotation {
+public:
+    virtual CRectDifferences getRectDifferences() = 0;
+    virtual shared_ptr<DIZ::IDOMColor> getInteriorColor() = 0;
+    virtual void setInteriorColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
+};
+
+class IFreeTextAnnotation : public IMarkupAnnotation {
+public:
+    virtual CRectDifferences getRectDifferences() = 0;
+    virtual std::vector<DIZ::Point> getCalloutLine() = 0; // none, two or three points
+};
+
+// ----- widgets
 
 // What a field of a form says itself, or the widget that shows it: a field's only widget often shares its dictionary.
 // Without a value: it says nothing, and the fields above it may.
@@ -44,6 +318,13 @@ class IFieldEntries {
 public:
     enum eFieldType : int32_t { eButton = 1, eText, eChoice, eSignature };
     enum eQuadding : int32_t { eLeft = 0, eCentred, eRight };
+    enum eFieldFlags : uint32_t {
+        eFieldMultiline = 0x1000,
+        eFieldPassword = 0x2000,
+        eFieldRadio = 0x8000,
+        eFieldPushButton = 0x10000,
+        eFieldCombo = 0x20000,
+    };
     using Texts = std::vector<CEDLString>; // several when several options are chosen
     struct COption {
         CEDLString text;
@@ -70,8 +351,58 @@ public:
     virtual void setQuadding(std::optional<eQuadding> quadding) = 0;
     virtual std::optional<Options> getOptions() = 0;
     virtual void setOptions(const Options& options) = 0;
+    virtual void removeActions() = 0;
 };
 
-class IWidgetAnnotation : public IAnnotation, public IFieldEntries {};
+// How a widget is to be drawn. A value of its own: the widget doesn't see changes until it is set again. No lock.
+class IWidgetAppearanceCharacteristics : public DIZ::IRCObject {
+public:
+    static shared_ptr<IWidgetAppearanceCharacteristics> create(DIZ::IEDLClassFactory* factory);
+
+    virtual int32_t getRotation() const = 0; // degrees, counter-clockwise
+    virtual void setRotation(int32_t degrees) = 0;
+    virtual shared_ptr<DIZ::IDOMColor> getBorderColor() const = 0;
+    virtual void setBorderColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
+    virtual shared_ptr<DIZ::IDOMColor> getBackgroundColor() const = 0;
+    virtual void setBackgroundColor(const shared_ptr<DIZ::IDOMColor>& color) = 0;
+    virtual CEDLString getNormalCaption() const = 0;
+    virtual void setNormalCaption(const CEDLString& caption) = 0;
+    virtual CEDLString getRolloverCaption() const = 0;
+    virtual void setRolloverCaption(const CEDLString& caption) = 0;
+    virtual CEDLString getAlternateCaption() const = 0;
+    virtual void setAlternateCaption(const CEDLString& caption) = 0;
+    virtual shared_ptr<IPDFDictionary> makeDictionary() const = 0;
+};
+
+class IWidgetAnnotation : public IAnnotation, public IFieldEntries {
+public:
+    enum eHighlightMode : int32_t {
+        eHighlightNone = 0,
+        eHighlightInvert,
+        eHighlightOutline,
+        eHighlightPush,
+        eHighlightToggle,
+    };
+
+    // Adds appearances made from what the widget and its fields in the form say. The state is the one in which a check
+    // box or radio button is on. All text is set in the font given; captions at that size, in 1/96 inch.
+    virtual void createBasicAppearances(const shared_ptr<IForm>& form, const CEDLString& onState,
+                                        const shared_ptr<DIZ::IDOMFont>& font, uint32_t faceIndex,
+                                        float captionSize) = 0;
+
+    virtual eHighlightMode getHighlightMode() = 0;
+    virtual void setHighlightMode(eHighlightMode mode) = 0;
+    virtual shared_ptr<IWidgetAppearanceCharacteristics> getAppearanceCharacteristics() = 0; // or null
+    virtual void setAppearanceCharacteristics(const shared_ptr<IWidgetAppearanceCharacteristics>& characteristics) = 0;
+    // Of a list: the first option that is seen, and those that are chosen.
+    virtual int32_t getTopIndex() = 0;
+    virtual void setTopIndex(int32_t index) = 0;
+    virtual std::vector<uint32_t> getSelectedIndices() = 0;
+    virtual void setSelectedIndices(const std::vector<uint32_t>& indices) = 0;
+    virtual shared_ptr<IPDFDictionary> getAction() = 0; // or null
+    virtual void setAction(const shared_ptr<IPDFDictionary>& action) = 0;
+    virtual shared_ptr<IPDFDictionary> getAdditionalActions() = 0; // or null
+    virtual void setAdditionalActions(const shared_ptr<IPDFDictionary>& actions) = 0;
+};
 
 } // namespace DrunVexa

@@ -59,6 +59,8 @@ public:
                        const shared_ptr<IProgressMonitor>& monitor, std::vector<shared_ptr<IDocument>> documents,
                        const shared_ptr<DIZ::IDOMDocumentSequence>& documentSequence,
                        const shared_ptr<DIZ::IInputStream>& metadataStream);
+    const shared_ptr<ISource>& getSource() const { return m_source; } // null: the assembly was made here
+
 
     uint32_t getNumDocuments() override;
     shared_ptr<IDocument> getDocument(uint32_t index) override;

@@ -59,14 +59,19 @@ void CDoc::tick() {
         m_monitor->getProgressTick()->tick();
 }
 
+shared_ptr<IPage> CDoc::makeSourcePageLocked(uint32_t index) {
+    if (!m_source->pageExists(m_documentIndex, index))
+        throwError(errPageNotFound);
+    shared_ptr<CPage> page(new CRCObjectSingle<CPage>);
+    page->initFromSource(m_root, m_source, m_documentIndex, index);
+    tick();
+    return page;
+}
+
 void CDoc::fetchPagesUpToLocked(uint32_t index) {
     for (uint32_t i = uint32_t(m_pages.size()); i <= index; ++i) {
-        if (!m_source->pageExists(m_documentIndex, i))
-            throwError(errPageNotFound);
-        shared_ptr<CPage> page(new CRCObjectSingle<CPage>);
-        page->initFromSource(m_root, m_source, m_documentIndex, i);
-        m_pages.push_back(page);
-        tick();
+        const auto ahead = m_pagesAhead.extract(i);
+        m_pages.push_back(ahead ? ahead.mapped() : makeSourcePageLocked(i));
     }
 }
 
@@ -81,6 +86,8 @@ void CDoc::completeLocked() {
 
 uint32_t CDoc::getNumPages() {
     CEDLLock lock(m_lock);
+    if (const std::optional<uint32_t> count = m_complete ? std::nullopt : m_source->getKnownPageCount(m_documentIndex))
+        return *count;
     completeLocked();
     return uint32_t(m_pages.size());
 }
@@ -90,6 +97,11 @@ shared_ptr<IPage> CDoc::getPage(uint32_t index) {
     if (index >= m_pages.size()) {
         if (m_complete)
             throwError(errPageNotFound);
+        if (index > m_pages.size() && m_source->getKnownPageCount(m_documentIndex)) {
+            if (!m_pagesAhead.contains(index))
+                m_pagesAhead.emplace(index, makeSourcePageLocked(index));
+            return m_pagesAhead[index];
+        }
         fetchPagesUpToLocked(index);
     }
     return m_pages[index];

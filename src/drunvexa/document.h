@@ -6,6 +6,8 @@
 
 #include <memory>
 
+#include <map>
+
 namespace DIZ {
 class IDOMOutline;
 }
@@ -76,6 +78,7 @@ public:
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(); // read only
     shared_ptr<CDocumentLevelMetadata> getEditableDocumentLevelMetadata();
     uint32_t getDocumentIndex();
+    const shared_ptr<ISource>& getSource() const { return m_source; } // or null
 
     uint32_t getNumPages() override;
     shared_ptr<IPage> getPage(uint32_t index) override;
@@ -113,6 +116,7 @@ public:
     shared_ptr<IPDFDictionary> getTrailer() override;
 
 private:
+    shared_ptr<IPage> makeSourcePageLocked(uint32_t index);
     void fetchPagesUpToLocked(uint32_t index);
     void completeLocked();
     void tick();
@@ -141,6 +145,7 @@ private:
     // that is the document's own.
     shared_ptr<IOptionalContent> m_optionalContent;
     std::vector<shared_ptr<IPage>> m_pages;
+    std::map<uint32_t, shared_ptr<IPage>> m_pagesAhead; // those that were asked for out of turn
 };
 
 } // namespace DrunVexa

@@ -98,6 +98,11 @@ public:
         });
     }
 
+    void prepare() override {
+        CEDLLock lock(m_lock);
+        ensureDrunInstanceCreated();
+    }
+
     void setCompressBandFiles(bool compress) override {
         CEDLLock lock(m_lock);
         m_compressBandFiles = compress;

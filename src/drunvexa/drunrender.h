@@ -51,6 +51,9 @@ public:
                                          const std::vector<DIZ::CFrameBufferInfo>& planes, const IHalftone& halftone,
                                          bool colorConversion = true) = 0;
 
+    // Starts the engine, which otherwise the first rendering does. It takes the colour manager's default spaces.
+    virtual void prepare() = 0;
+
     // Whether the samples of images are compressed in the temporary store. True at first.
     virtual void setCompressBandFiles(bool compress) = 0;
     // Whether a glyph that a TrueType font lacks shows its box. True at first.

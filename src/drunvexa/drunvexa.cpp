@@ -2,6 +2,7 @@
 
 #include "drunvexa/imagecache.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pdfmetadatastorage.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "common/support/fontmap.h"
@@ -101,6 +102,7 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
         throwError(errUndefined);
     registerGenericFilter(*m_classFactory);
     registerXPSinClasses(*m_classFactory);
+    m_classFactory->registerCreateFunction(CPDFDocumentStorage::classID, CPDFDocumentStorage::createObjectOfClass);
     static std::once_flag hooksSet;
     std::call_once(hooksSet, [] { domHooks = {applyPatternColor, checkBrushForTransparency, findInstalledFont}; });
     chooseTempDirectory(tempDirectory);

@@ -32,9 +32,23 @@ class IFormField : public DIZ::IRCObject, public IFieldEntries, public IFieldHol
 public:
     virtual shared_ptr<IFormField> clone() = 0; // with the same id
     virtual uint64_t getUniqueId() = 0;
+    virtual shared_ptr<IPDFObjectStore> getObjectStore() = 0; // its own
     // For writing, as for the form. Null: it stands at the top.
     virtual shared_ptr<IPDFObjectStore> prepareStoreForWriting(CObjectStoreList& stores,
                                                                const shared_ptr<IPDFFarReference>& parent) = 0;
+};
+
+// What the operator Tf in a field's default appearance names.
+struct CDefaultAppearanceFont {
+    CEDLString name;
+    float size = 0; // in points; 0: any that fits
+};
+std::optional<CDefaultAppearanceFont> parseDefaultAppearanceFont(std::string_view appearance);
+
+// A part of a form's description in XML. A description in one piece has no name.
+struct CXFAPacket {
+    CEDLString name;
+    shared_ptr<DIZ::IInputStream> content;
 };
 
 class IForm : public DIZ::IRCObject, public IFieldHolder {
@@ -62,7 +76,10 @@ public:
     // Viewers are to draw the fields anew.
     virtual bool getNeedAppearances() = 0;
     virtual void setNeedAppearances(bool need) = 0;
+    virtual std::vector<CXFAPacket> getXFAPackets() = 0;
+    virtual void setXFAPackets(const std::vector<CXFAPacket>& packets) = 0;
 
+    virtual shared_ptr<IPDFObjectStore> getObjectStore() = 0; // its own
     // Of a form as it was read: the store, its own or a field's, that has the object; or null.
     virtual shared_ptr<IPDFObjectStore> findStore(const shared_ptr<IPDFReference>& reference) = 0;
     // For writing: a copy of its store that names the stores of its fields, which are appended to the list.

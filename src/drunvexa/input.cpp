@@ -4,6 +4,7 @@
 #include "drunvexa/pcl5in/pcl5input.h"
 #include "drunvexa/pclxlin/pxlinput.h"
 #include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/ppmlin/ppmlinput.h"
 #include "drunvexa/prnin/prninput.h"
 #include "drunvexa/psin/psinput.h"
 #include "drunvexa/xpsin/xpsinput.h"
@@ -38,6 +39,7 @@ constexpr CInputRow inputs[] = {
     {eFormatPCL5, create<IPCL5Input>},
     {eFormatPCLXL, create<IPCLXLInput>},
     {eFormatPDF, create<IPDFInput>},
+    {eFormatPPML, create<IPPMLInput>},
     {eFormatPRN, create<IPRNInput>},
     {eFormatPostScript, createPSInput<false>},
     {eFormatXPS, createXPS<eFormatXPS>},

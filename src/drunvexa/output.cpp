@@ -2,6 +2,7 @@
 
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfout/pdfoutput.h"
+#include "drunvexa/xpsout/xpsoutput.h"
 
 #include "controller/edlerror.h"
 #include "controller/textencoding.h"
@@ -48,6 +49,9 @@ shared_ptr<IOutput> IOutput::create(const shared_ptr<IDrunVexa>& root, int32_t f
     switch (format) {
     case eFormatPDF:
         return IPDFOutput::create(root, monitor);
+    case eFormatXPS:
+    case eFormatOpenXPS:
+        return IXPSOutput::create(root, format == eFormatOpenXPS, monitor);
     default:
         throwError(errUnsupported);
     }

@@ -3,6 +3,7 @@
 
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/textrun.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
@@ -191,7 +192,7 @@ void CPage::revert() {
         m_edited = false;
     }
     if (m_ownMetadata) {
-        m_metadata = m_source->getPageLevelMetadata(m_documentIndex, m_pageIndex);
+        m_metadata.reset();
         m_ownMetadata = false;
     }
 }
@@ -206,8 +207,11 @@ void CPage::releaseContent() {
 
 void CPage::releaseDOMContent() {
     CEDLLock lock(m_lock);
-    if (m_source && !m_edited)
-        m_content.reset();
+    if (!m_source || m_edited)
+        return;
+    m_content.reset();
+    if (!m_ownMetadata) // it holds the appearances of the page's annotations
+        m_metadata.reset();
 }
 
 void CPage::markMetadataShared() {
@@ -286,7 +290,25 @@ std::vector<uint64_t> CPage::getDOMids() {
 
 std::vector<shared_ptr<IAnnotation>> CPage::getAnnotations() {
     CEDLLock lock(m_lock);
+    if (!m_metadata && m_source && !m_source->mayHaveAnnotations(m_documentIndex, m_pageIndex))
+        return {};
     return getEditablePageLevelMetadata()->annotations;
+}
+
+std::vector<shared_ptr<IAnnotation>> CPage::getPrintingAnnotations() {
+    CEDLLock lock(m_lock);
+    if (m_source && !m_ownMetadata)
+        return m_source->getPrintingAnnotations(m_documentIndex, m_pageIndex);
+    return getPageLevelMetadata()->clonePrintingAnnotations();
+}
+
+std::vector<shared_ptr<ITextRun>> CPage::getTextRuns() {
+    CEDLLock lock(m_lock);
+    const bool held = bool(m_content);
+    std::vector<shared_ptr<ITextRun>> runs = extractTextRuns(m_root.get(), getContent());
+    if (!held)
+        releaseContent();
+    return runs;
 }
 
 void CPage::addAnnotation(const shared_ptr<IAnnotation>& annotation) {

@@ -8,6 +8,7 @@
 namespace DrunVexa {
 
 class CDrunVexa;
+class ITextRun;
 
 // In points.
 struct PDFBox {
@@ -49,11 +50,16 @@ public:
     virtual void markMetadataShared() = 0;
 
     virtual std::vector<shared_ptr<IAnnotation>> getAnnotations() = 0;
+    // Copies of those that print, for drawing them: they may lack what isn't needed for that, and cost far less.
+    virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations() = 0;
     virtual void addAnnotation(const shared_ptr<IAnnotation>& annotation) = 0;
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference) = 0;
     virtual void removeAnnotation(const shared_ptr<IAnnotation>& annotation) = 0;
     virtual void removeAnnotationAt(uint32_t index) = 0;
     virtual void removeAllAnnotations() = 0;
+
+    // In drawing order. See textrun.h.
+    virtual std::vector<shared_ptr<ITextRun>> getTextRuns() = 0;
 
     virtual shared_ptr<DIZ::IDOMCatalog> getCatalog() = 0;
     virtual uint64_t getDOMid() = 0;
@@ -119,12 +125,14 @@ public:
     void markMetadataShared() override;
 
     std::vector<shared_ptr<IAnnotation>> getAnnotations() override;
+    std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations() override;
     void addAnnotation(const shared_ptr<IAnnotation>& annotation) override;
     shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference) override;
     void removeAnnotation(const shared_ptr<IAnnotation>& annotation) override;
     void removeAnnotationAt(uint32_t index) override;
     void removeAllAnnotations() override;
 
+    std::vector<shared_ptr<ITextRun>> getTextRuns() override;
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
     uint64_t getDOMid() override;
     std::vector<shared_ptr<IOutputIntent>> getOutputIntents() override;

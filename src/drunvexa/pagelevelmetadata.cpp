@@ -36,4 +36,12 @@ shared_ptr<CPageLevelMetadata> CPageLevelMetadata::clone() const {
     return copy;
 }
 
+std::vector<shared_ptr<IAnnotation>> CPageLevelMetadata::clonePrintingAnnotations() const {
+    std::vector<shared_ptr<IAnnotation>> copies;
+    for (const shared_ptr<IAnnotation>& annotation : annotations)
+        if (annotation && annotationPrints(annotation->getFlags()))
+            copies.push_back(annotation->clone());
+    return copies;
+}
+
 } // namespace DrunVexa

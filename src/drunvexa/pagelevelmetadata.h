@@ -39,6 +39,7 @@ public:
     static shared_ptr<CPageLevelMetadata> create(const shared_ptr<IDrunVexa>& root);
     // Shares nothing that changes.
     shared_ptr<CPageLevelMetadata> clone() const;
+    std::vector<shared_ptr<IAnnotation>> clonePrintingAnnotations() const;
 
     uint64_t domId = 0; // by which targets and the catalogue name the page
     CPageBoxes boxes;

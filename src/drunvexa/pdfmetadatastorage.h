@@ -34,6 +34,7 @@ public:
     };
     // With an empty catalogue and an empty information dictionary, and without free object numbers.
     static shared_ptr<CPDFDocumentStorage> create(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& domCatalog);
+    static shared_ptr<IEDLObject> createObjectOfClass(CClassParams* params, IEDLClassFactory* factory);
 
     CPDFDocumentStorage();
     ~CPDFDocumentStorage() override;
@@ -147,6 +148,9 @@ public:
     // Writes what the page model knows of the annotation. False for a kind that can't be written as a new one.
     bool fillAnnotationDictionary(const Dictionary& dictionary, const shared_ptr<IDOMAnnotation>& annotation,
                                   const DrunVexa::CPDFPageSpace& space);
+    // The annotation says now what its stored dictionary does: an update writes what changes from here on.
+    void noteAnnotationInStep(IDOMAnnotation& annotation, const Reference& reference,
+                              const DrunVexa::CPDFPageSpace& space);
     bool insertPageAnnotation(const Reference& page, const Reference& before,
                               const shared_ptr<IDOMAnnotation>& annotation, Reference& reference,
                               const shared_ptr<IDOMAnnotation>& popup, Reference& popupReference,
@@ -167,6 +171,8 @@ public:
     // Null when the page isn't in the document.
     Array makePageDestination(int32_t number) const;
     Array makePageRectDestination(const IDOMPageRectTarget& target) const;
+    // A URI action, or a launch action for a file's URI or a bare name.
+    Dictionary makeUriAction(const CEDLString& uri, bool isMap) const;
     bool setOpenAction(const shared_ptr<IDOMTarget>& target) override;
 
     // Walks the bookmarks in the document's order: null gives the first, and is the answer behind the last. The level
@@ -187,6 +193,8 @@ private:
         std::map<CEDLString, Object> values;
     };
     Array getPageAnnotsForWriting(const PageRecord& page);
+    Dictionary makeAction(const IDOMTarget& target) const; // of a single action; or null
+    const CLeafIndex& indexLeaf(const Array& names);
 
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<IDOMCatalog> m_domCatalog;
@@ -202,6 +210,7 @@ private:
     std::vector<CPDFReference> m_pageList;
     std::map<CPDFReference, PageRecord> m_pages;
     int32_t m_currentPageNumber = 0;
+    std::map<CPDFReference, Dictionary> m_annotationDescriptions; // what the page model said when it was last in step
 
     std::set<CPDFReference> m_walkedOutlineItems;
     std::map<const DrunVexa::IPDFArray*, CLeafIndex> m_leafIndexes;

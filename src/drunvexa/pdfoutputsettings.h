@@ -35,6 +35,7 @@ constexpr bool isStandard(ePDFVersion version) { return version != plainVersion(
 // Both are 0 for other versions.
 constexpr int pdfAPart(ePDFVersion version) { return version >> 20 == 'A' ? version >> 16 & 15 : 0; }
 constexpr int pdfXVersion(ePDFVersion version) { return version >> 20 == 'X' ? version >> 16 & 15 : 0; }
+constexpr bool isLaterStandard(ePDFVersion version) { return pdfAPart(version) > 1 || pdfXVersion(version) == 4; }
 constexpr bool allowsTransparency(ePDFVersion version) {
     return plainVersion(version) >= ePDF14 && pdfAPart(version) != 1 && pdfXVersion(version) != 1;
 }

@@ -1,13 +1,20 @@
 // Between the page model's space (1/96 inch from the media box's top left corner, y down) and a PDF page's own.
 #pragma once
 
+#include "common/pdfobjects/pdfobject.h"
 #include "controller/geometry.h"
+
+#include <span>
+#include <vector>
 
 namespace DrunVexa {
 
 struct CPDFPageSpace {
     DIZ::Rect mediaBox;  // in the page's own space, y up
     double userUnit = 1; // points a unit of that space; above 0
+
+    // For a media box that is given in points. Throws errBadArguments for a unit of 0 or less.
+    static CPDFPageSpace ofBoxInPoints(const DIZ::Rect& mediaBox, double userUnit);
 
     double toPdfLength(double length) const { return length / userUnit * 72 / 96; }
     DIZ::Point toPdfPoint(DIZ::Point point) const {
@@ -31,6 +38,13 @@ struct CPDFPageSpace {
         const DIZ::Point corner = fromPdfPoint({rect.x, rect.y + rect.height});
         return {corner.x, corner.y, fromPdfLength(rect.width), fromPdfLength(rect.height)};
     }
+
+    // Between the numbers of PDF arrays and the page model's places (pdfdoc/annotationvalues.cpp).
+    DIZ::Rect makeRect(std::span<const double, 4> corners) const; // any two that lie opposite
+    shared_ptr<IPDFArray> makeRectArray(const DIZ::Rect& rect) const;
+    // The points count from the origin given. An odd number at the end is passed over.
+    std::vector<DIZ::Point> makePoints(std::span<const double> numbers, const DIZ::Point& origin = {}) const;
+    shared_ptr<IPDFArray> makePointArray(std::span<const DIZ::Point> points, const DIZ::Point& origin = {}) const;
 };
 
 } // namespace DrunVexa

@@ -5,6 +5,8 @@
 
 #include "controller/edlstream.h"
 
+#include <optional>
+
 namespace DIZ {
 class IDOMCatalog;
 class IDOMDocumentSequence;
@@ -31,6 +33,9 @@ public:
     virtual void complete() = 0;
     virtual bool documentExists(uint32_t document) = 0;
     virtual bool pageExists(uint32_t document, uint32_t page) = 0;
+    // A source that knows the number of pages without reading them tells it, and its pages may be asked for in any
+    // order.
+    virtual std::optional<uint32_t> getKnownPageCount(uint32_t /*document*/) { return std::nullopt; }
 
     // Throws the error that ended the reading early, if there was one. A job that fails in the middle keeps the pages
     // that it had finished: to all other questions it simply ends there.
@@ -45,6 +50,12 @@ public:
     // Made once and shared: read only.
     virtual shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) = 0;
     virtual shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) = 0;
+    // False where the source can tell that there are none without making the page's metadata.
+    virtual bool mayHaveAnnotations(uint32_t /*document*/, uint32_t /*page*/) { return true; }
+    // See IPage.
+    virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page) {
+        return getPageLevelMetadata(document, page)->clonePrintingAnnotations();
+    }
 
     virtual shared_ptr<DIZ::ISession> getSession() = 0;
     virtual shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() = 0;

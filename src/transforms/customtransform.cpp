@@ -3,6 +3,7 @@
 #include "transforms/transformcommon.h"
 
 #include "controller/edlerror.h"
+#include "drunvexa/annotation.h"
 
 using namespace DIZ;
 
@@ -28,6 +29,9 @@ public:
 
     void transformAnnotation(Body*, Ref<IAnnotation> annotation) override {
         m_walk.CTransformCommon::transformAnnotation(annotation);
+    }
+    shared_ptr<IAnnotationAppearance> transformAppearance(Body*, Ref<IAnnotationAppearance> appearance) override {
+        return m_walk.CTransformCommon::transformAppearance(appearance);
     }
     shared_ptr<IDOMColor> transformColor(Body*, Ref<IDOMColor> color, const State& state) override {
         return m_walk.CTransformCommon::transformColor(color, state);
@@ -137,6 +141,9 @@ public:
     void transformAnnotation(Ref<IAnnotation> annotation) override {
         m_body.transformAnnotation(&m_generic, annotation);
     }
+    shared_ptr<IAnnotationAppearance> transformAppearance(Ref<IAnnotationAppearance> appearance) override {
+        return m_body.transformAppearance(&m_generic, appearance);
+    }
     shared_ptr<IDOMColor> transformColor(Ref<IDOMColor> color, const State& state) override {
         return m_body.transformColor(&m_generic, color, state);
     }
@@ -231,6 +238,9 @@ private:
 
 void Body::transformAnnotation(Body* generic, Ref<IAnnotation> annotation) {
     checked(generic).transformAnnotation(nullptr, annotation);
+}
+shared_ptr<IAnnotationAppearance> Body::transformAppearance(Body* generic, Ref<IAnnotationAppearance> appearance) {
+    return checked(generic).transformAppearance(nullptr, appearance);
 }
 shared_ptr<IDOMColor> Body::transformColor(Body* generic, Ref<IDOMColor> color, const State& state) {
     return checked(generic).transformColor(nullptr, color, state);

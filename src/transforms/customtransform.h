@@ -8,6 +8,7 @@
 namespace DrunVexa {
 
 class IAnnotation;
+class IAnnotationAppearance;
 
 class ICustomTransform : public ITransform {
 public:
@@ -27,6 +28,8 @@ public:
         virtual ~IImplementation() = default;
 
         virtual void transformAnnotation(IImplementation* generic, Ref<IAnnotation> annotation);
+        virtual shared_ptr<IAnnotationAppearance> transformAppearance(IImplementation* generic,
+                                                                      Ref<IAnnotationAppearance> appearance);
         virtual shared_ptr<DIZ::IDOMColor> transformColor(IImplementation* generic, Ref<DIZ::IDOMColor> color,
                                                           const State& state);
         virtual shared_ptr<DIZ::IDOMColorSpace> transformColorSpace(IImplementation* generic,

@@ -26,15 +26,20 @@ using TIFF = IDOMTIFFImage;
 template<class Interface> class CImageWalk : public CTransform<Interface> {
 public:
     CImageWalk(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, bool readOnly)
-        : CTransform<Interface>(
-              root, abort,
-              {.images = true, .tracking = {.renderingIntent = true}, .stateInCacheKey = true, .readOnly = readOnly}) {}
+        : CTransform<Interface>(root, abort,
+                                {.images = true,
+                                 .tracking = {.renderingIntent = true, .uncoloredPattern = true},
+                                 .stateInCacheKey = true,
+                                 .readOnly = readOnly}) {}
 
     shared_ptr<IDOMBrush> transformMaskedBrush(const shared_ptr<IDOMMaskedBrush>& brush,
                                                const CTransformState& state) override {
         if (const shared_ptr<IDOMImageBrush> whole = brush->getEquivalentImageBrush(this->getFactory()))
             return this->transformBrush(whole, state.brushUse, state);
-        return CTransformCommon::transformMaskedBrush(brush, state);
+        CTransformState ofStencil = state;
+        ofStencil.uncoloredPattern = true;
+        const shared_ptr<IDOMBrush> result = this->transformImageBrush(brush, ofStencil);
+        return result ? this->transformSubBrush(staticCast<IDOMMaskedBrush>(result), state) : nullptr;
     }
 };
 
@@ -65,20 +70,23 @@ private:
     std::set<uint64_t> m_keys;
 };
 
-// Adds an alpha channel that hides the rows from the first damaged one on, as the painter leaves them out.
-// The source has 8 or 16 bits, and no extra channel.
+// Hides the rows from the first damaged one on, as the painter leaves them out: all their samples become 0. That hides
+// the rows of a mask and of an image with alpha; any other has to be given alpha, and must have 8 or 16 bits for it.
 class CCutOffFrame : public IImageFrame {
 public:
-    explicit CCutOffFrame(const shared_ptr<IImageFrame>& source) : m_source(source), m_row(source->getRowBytes()) {}
+    CCutOffFrame(const shared_ptr<IImageFrame>& source, bool addAlpha)
+        : m_source(source), m_addAlpha(addAlpha), m_row(source->getRowBytes()) {}
 
     uint32_t getWidth() override { return m_source->getWidth(); }
     uint32_t getHeight() override { return m_source->getHeight(); }
     uint8_t getBitsPerComponent() override { return m_source->getBitsPerComponent(); }
     shared_ptr<IDOMColorSpace> getColorSpace() override { return m_source->getColorSpace(); }
-    eExtraChannelType getExtraChannelType() override { return eECAlpha; }
+    eExtraChannelType getExtraChannelType() override { return m_addAlpha ? eECAlpha : m_source->getExtraChannelType(); }
     double getXResolution() override { return m_source->getXResolution(); }
     double getYResolution() override { return m_source->getYResolution(); }
-    uint32_t getRowBytes() override { return getWidth() * getNumChannels() * (getBitsPerComponent() / 8u); }
+    uint32_t getRowBytes() override {
+        return m_addAlpha ? getWidth() * getNumChannels() * (getBitsPerComponent() / 8u) : m_source->getRowBytes();
+    }
 
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         if (size < getRowBytes())
@@ -88,15 +96,22 @@ public:
             m_source->readScanLine(m_row.data(), m_row.size());
             m_cutOff = countReportedLosses(lossImageInPart) != losses;
         }
-        const size_t sample = getBitsPerComponent() / 8u, pixel = sample * m_source->getNumChannels();
-        for (size_t x = 0, width = getWidth(); x < width; ++x) {
-            buffer = std::copy_n(m_row.data() + x * pixel, pixel, buffer);
-            buffer = std::fill_n(buffer, sample, uint8_t(m_cutOff ? 0 : 255));
+        if (m_cutOff) {
+            std::fill_n(buffer, getRowBytes(), uint8_t(0));
+        } else if (!m_addAlpha) {
+            std::ranges::copy(m_row, buffer);
+        } else {
+            const size_t sample = getBitsPerComponent() / 8u, pixel = sample * m_source->getNumChannels();
+            for (size_t x = 0, width = getWidth(); x < width; ++x) {
+                buffer = std::copy_n(m_row.data() + x * pixel, pixel, buffer);
+                buffer = std::fill_n(buffer, sample, uint8_t(255));
+            }
         }
     }
 
 private:
     const shared_ptr<IImageFrame> m_source;
+    const bool m_addAlpha;
     std::vector<uint8_t> m_row;
     bool m_cutOff = false;
 };
@@ -170,19 +185,27 @@ public:
         const int32_t format = chooseFormat(*image, *frame, m_formats[kind]);
         const uint64_t losses = countReportedLosses(lossImageInPart);
         const shared_ptr<IDOMImage> encoded = encode(adapt(frame, format, state), format, kind);
-        // An image of one component may serve as a mask, where an alpha channel would change its meaning.
-        if (countReportedLosses(lossImageInPart) == losses || kind != eColor || frame->hasExtraChannel())
+        if (countReportedLosses(lossImageInPart) == losses)
             return encoded;
-
-        // Damage shows only in reading, so a damaged image is written a second time, in a format that has alpha.
-        const int32_t alphaFormat = format == eJPEG ? int32_t(ePNG) : format;
-        frame = image->getImageFrame(getFactory());
-        if (hasRGBPalette(*frame))
-            frame = IDOMImageDeindexerFilter::create(getFactory())->createFilteredFrame(getFactory(), frame);
-        return encode(new CRCObjectSingle<CCutOffFrame>(adapt(frame, alphaFormat, state)), alphaFormat, kind);
+        // Damage shows only in reading, so a damaged image is written a second time.
+        return encodeCutOff(*image, format, kind, state);
     }
 
 private:
+    shared_ptr<IDOMImage> encodeCutOff(IDOMImage& image, int32_t format, eImageKind kind, const State& state) {
+        IEDLClassFactory* const factory = getFactory();
+        shared_ptr<IImageFrame> frame = image.getImageFrame(factory);
+        const bool addAlpha = !state.uncoloredPattern && !frame->hasExtraChannel();
+        if (format == eJPEG || kind != eColor)
+            format = ePNG;
+        if (hasRGBPalette(*frame))
+            frame = IDOMImageDeindexerFilter::create(factory)->createFilteredFrame(factory, frame);
+        frame = adapt(frame, format, state);
+        if (addAlpha && frame->getBitsPerComponent() < 8)
+            frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
+        return encode(new CRCObjectSingle<CCutOffFrame>(frame, addAlpha), format, kind);
+    }
+
     shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, int32_t format, eImageKind kind) {
         const CStoredStreams streams(*getRoot(), false);
         if (format == eJPEG) {

@@ -42,6 +42,23 @@ void CTransformCommon::transformAnnotation(Ref<IAnnotation> annotation) {
     checkAbort();
     if (!annotation)
         throwError(errUndefined);
+    for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances())
+        if (const shared_ptr<IAnnotationAppearance> result = transformAppearance(appearance); result != appearance)
+            annotation->addAppearance(result);
+}
+
+shared_ptr<IAnnotationAppearance> CTransformCommon::transformAppearance(Ref<IAnnotationAppearance> appearance) {
+    if (!appearance)
+        throwError(errBadArguments);
+    const shared_ptr<IDOMForm> form = appearance->getForm();
+    shared_ptr<IDOMForm> result = transformSharedForm(form, State());
+    if (result == form)
+        return appearance;
+    // An appearance that paints nothing still keeps viewers from making up one.
+    if (!result)
+        result = staticCast<IDOMForm>(form->cloneNode(m_factory));
+    return IAnnotationAppearance::createShared(m_factory, result, appearance->getAppearanceType(),
+                                               appearance->getStateName());
 }
 
 // ----- containers

@@ -1,14 +1,20 @@
 #include "transforms/optionalcontentfixer.h"
 
+#include "transforms/pageedit.h"
 #include "transforms/transformcommon.h"
 
+#include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "dom/domcharpathgroup.h"
 #include "dom/domglyphs.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/dompath.h"
 #include "dom/domsearch.h"
+#include "drunvexa/annotation.h"
 #include "drunvexa/optionalcontent.h"
+#include "drunvexa/page.h"
+
+#include <set>
 
 using namespace DIZ;
 
@@ -38,6 +44,12 @@ public:
 
     bool hasWork(IDOMNode& content) override {
         return containsNode(content, [this](IDOMNode& node) { return needsFixing(node); });
+    }
+
+    void applyToPage(CPageEdit& edit, bool content, bool annotations) override {
+        if (annotations)
+            fixAnnotations(edit.getPage());
+        CTransform::applyToPage(edit, content, annotations);
     }
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
@@ -86,6 +98,27 @@ public:
 private:
     bool isVisible(Ref<IOptionalContentDetails> layers) const {
         return !layers || layers->isVisible(m_event, m_content);
+    }
+
+    void fixAnnotations(IPage& page) const {
+        std::set<CPDFFarReference> hidden;
+        for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
+            const shared_ptr<IOptionalContentDetails> layers = annotation->getOptionalContentDetails(m_content.get());
+            if (!layers)
+                continue;
+            if (isVisible(layers)) {
+                const shared_ptr<IPDFObjectStore> store = annotation->getObjectStore();
+                static_cast<IPDFDictionary&>(*store->getRoot()).remove("OC");
+                store->markRootDirty();
+                continue;
+            }
+            hidden.insert(annotation->getReference()->getIdentity());
+            if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && markup->getPopup())
+                hidden.insert(markup->getPopup()->getIdentity());
+        }
+        for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations())
+            if (hidden.contains(annotation->getReference()->getIdentity()))
+                page.removeAnnotation(annotation);
     }
 
     bool hasChoices(const IDOMImageBrush& brush) const {

@@ -109,20 +109,24 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
         2);
 }
 
-TEST_F(OutputTransforms, missingRowsOfAColourImageStayUnpainted) {
-    const auto twoRowsOf = [&](const std::string& height, const std::string& matrix) {
-        return openPDF({"0 1 0 rg 0 0 36 72 re f " + matrix + " cm /I Do"}, "/XObject<</I 10 0 R>>",
-                       {stream("/Subtype/Image/Width 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Height " + height,
-                               "z00z00")})
-            ->getPage(0);
-    };
-    const CPicture expected = render(twoRowsOf("2", "72 0 0 36 0 36")->getContent());
+TEST_F(OutputTransforms, missingRowsOfAnImageStayUnpainted) {
     const auto encoder = IImageEncoderTransform::create(root);
-    for (const int32_t format : {encoder->ePNG, encoder->eJPEG, encoder->eTIFF}) {
-        encoder->setImageFormat(format);
-        const shared_ptr<IPage> page = twoRowsOf("4", "72 0 0 72 0 0");
-        encoder->transformPage(page);
-        EXPECT_EQ(render(page->getContent()).countDifferences(expected, 2), 0u) << format;
+    for (const auto& [kind, rows] : {std::pair{"/BitsPerComponent 8/ColorSpace/DeviceRGB", "z00z00"},
+                                     {"/BitsPerComponent 8/ColorSpace/DeviceGray", "zz"},
+                                     {"/BitsPerComponent 1/ColorSpace/DeviceGray", "zz"},
+                                     {"/ImageMask true", "zz"}}) {
+        const auto twoRowsOf = [&](const std::string& height, const std::string& matrix) {
+            return openPDF({"0 1 0 rg 0 0 36 72 re f 1 0 0 rg " + matrix + " cm /I Do"}, "/XObject<</I 10 0 R>>",
+                           {stream("/Subtype/Image/Width 1/Height " + height + kind, rows)})
+                ->getPage(0);
+        };
+        const CPicture expected = render(twoRowsOf("2", "72 0 0 36 0 36")->getContent());
+        for (const int32_t format : {encoder->ePNG, encoder->eJPEG, encoder->eTIFF}) {
+            encoder->setImageFormat(format);
+            const shared_ptr<IPage> page = twoRowsOf("4", "72 0 0 72 0 0");
+            encoder->transformPage(page);
+            EXPECT_EQ(render(page->getContent()).countDifferences(expected, 2), 0u) << kind << format;
+        }
     }
 }
 

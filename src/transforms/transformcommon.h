@@ -21,6 +21,7 @@ namespace DrunVexa {
 
 class CTransformCache;
 class IAnnotation;
+class IAnnotationAppearance;
 
 struct CTransformOptions {
     // What reaches its hook. Nodes, and masked, visual, soft-mask, tiling and null brushes always do.
@@ -69,7 +70,9 @@ public:
 
     // A look ahead that can spare the copy of a page.
     virtual bool hasWork(DIZ::IDOMNode& /*content*/) { return true; }
+    // Edits the annotation: the result for each of its appearances takes that one's place.
     virtual void transformAnnotation(Ref<IAnnotation> annotation);
+    virtual shared_ptr<IAnnotationAppearance> transformAppearance(Ref<IAnnotationAppearance> appearance);
     virtual shared_ptr<DIZ::IDOMImage> transformImage(Ref<DIZ::IDOMImage> image, const State& state);
 
     virtual Node transformFixedPage(Ref<DIZ::IDOMFixedPage> page, bool& changed, bool descend, const State& state);

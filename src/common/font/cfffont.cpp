@@ -544,6 +544,10 @@ bool CCFFFont::pushFontMatrixToFDs() {
 
 bool CCFFFont::normaliseTopDict(bool dropFontMatrix) {
     bool changed = dropFontMatrix && dict(topDict).erase(eCFFFontMatrix);
+    // Some makers copy the entries of the whole font into its parts, where strict readers refuse them.
+    for (Part& font : m_fonts)
+        changed |=
+            std::erase_if(font.dict, [](const auto& e) { return e.first >= eCFFROS && e.first <= eCFFFDSelect; }) > 0;
     Rect box = getFontBBox();
     constexpr double far = 2000;
     if (box.isEmpty() || box.x + box.width < -far || box.y + box.height < -far || box.x > far || box.y > far ||

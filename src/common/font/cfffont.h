@@ -122,7 +122,7 @@ public:
     void removeFontMatrix(int fd = topDict) { dict(fd).erase(eCFFFontMatrix); }
     // The Top DICT's matrix goes into each Font DICT's. False without one.
     bool pushFontMatrixToFDs();
-    // Makes up for senseless boxes. Whether anything changed.
+    // Makes up for senseless boxes and misplaced entries. Whether anything changed.
     bool normaliseTopDict(bool dropFontMatrix);
 
     // Null when absent. Blue values and stems are differences, as in the file.

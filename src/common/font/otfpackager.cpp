@@ -30,9 +30,7 @@ void COTFPackager::addTable(std::unique_ptr<Font::TTTable> table) {
     m_tables.insert(place, std::move(table));
 }
 
-void COTFPackager::write(const shared_ptr<IOutputStream>& stream) {
-    if (!stream)
-        throwError(errBadArguments);
+std::vector<uint8_t> COTFPackager::makeDirectory() {
     auto count = uint16_t(m_tables.size());
     Font::TTHeadTable* head = nullptr;
     bool isCFF = false;
@@ -65,7 +63,26 @@ void COTFPackager::write(const shared_ptr<IOutputStream>& stream) {
     for (size_t i = 0; i < directory.size(); i += 4)
         sum += dizReadUInt32(&directory[i], 0);
     head->checkSumAdjustment = 0xb1b0afba - sum;
+    return directory;
+}
 
+CEDLString COTFPackager::write() {
+    const std::vector<uint8_t> directory = makeDirectory();
+    CEDLString file(directory.begin(), directory.end());
+    for (const auto& table : m_tables) {
+        const uint8_t* bytes = table->pack(0);
+        if (!bytes)
+            throwError(errFontProcessing);
+        file.append(reinterpret_cast<const char*>(bytes), size_t(table->getPackedSize()));
+        file.append(size_t(table->getPaddingSize()), '\0');
+    }
+    return file;
+}
+
+void COTFPackager::write(const shared_ptr<IOutputStream>& stream) {
+    if (!stream)
+        throwError(errBadArguments);
+    const std::vector<uint8_t> directory = makeDirectory();
     stream->open();
     stream->completeWriteOrThrow(directory.data(), int32_t(directory.size()));
     for (const auto& table : m_tables)

@@ -12,6 +12,7 @@
 #include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 
+#include FT_CID_H
 #include FT_OUTLINE_H
 #include FT_SFNT_NAMES_H
 #include FT_TRUETYPE_TABLES_H
@@ -83,6 +84,9 @@ public:
         check(FT_New_Memory_Face(m_library->handle, reinterpret_cast<const FT_Byte*>(m_bytes.data()),
                                  FT_Long(m_bytes.size()), FT_Long(faceIndex), &m_face));
         m_encoding = chooseEncoding(m_face);
+        for (FT_UInt cid = 0; FT_IS_CID_KEYED(m_face) && m_cids.size() < UINT16_MAX &&
+                              !FT_Get_CID_From_Glyph_Index(m_face, FT_UInt(m_cids.size()), &cid);)
+            m_cids.push_back(uint16_t(cid));
     }
 
     bool hasGlyphNames() override {
@@ -90,7 +94,7 @@ public:
         return hasNames();
     }
     uint32_t getUnitsPerEm() const override { return m_face->units_per_EM ? m_face->units_per_EM : 1000; }
-    uint16_t getNumGlyphs() override { return uint16_t(m_face->num_glyphs); }
+    uint16_t getNumGlyphs() override { return m_cids.empty() ? uint16_t(m_face->num_glyphs) : uint16_t(m_cids.size()); }
     CDOMIntRect getFontBBox() override {
         const FT_BBox& box = m_face->bbox;
         return {int32_t(box.xMin), int32_t(box.yMin), int32_t(box.xMax - box.xMin), int32_t(box.yMax - box.yMin)};
@@ -125,11 +129,11 @@ public:
         shared_ptr<IDOMPathGeometry>& outline = m_outlines[glyph];
         if (!outline) {
             setOutlineSize();
-            if (m_noHinting || FT_Load_Glyph(m_face, glyph, hintedOutline)) {
+            if (m_noHinting || loadGlyph(glyph, hintedOutline)) {
                 if (!m_noHinting)
                     dizDebugMessage("CFreeTypeFace::getGlyphOutline",
                                     "Failed to load a glyph. Retrying without hinting...");
-                check(FT_Load_Glyph(m_face, glyph, hintedOutline | FT_LOAD_NO_HINTING));
+                check(loadGlyph(glyph, hintedOutline | FT_LOAD_NO_HINTING));
             }
             outline = makeGeometry(m_face->glyph->outline);
         }
@@ -147,8 +151,7 @@ public:
         std::lock_guard lock(m_lock);
         auto pixels = [](double size) { return FT_UInt(std::clamp(size, 0.0, 65535.0)); };
         check(FT_Set_Pixel_Sizes(m_face, pixels(pixelWidth), pixels(pixelHeight)));
-        check(FT_Load_Glyph(m_face, glyph,
-                            FT_LOAD_RENDER | FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_MONOCHROME | FT_LOAD_TARGET_MONO));
+        check(loadGlyph(glyph, FT_LOAD_RENDER | FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_MONOCHROME | FT_LOAD_TARGET_MONO));
         FT_GlyphSlot slot = m_face->glyph;
         const FT_Bitmap& bitmap = slot->bitmap;
         result.pitch = uint32_t(std::abs(bitmap.pitch));
@@ -205,8 +208,8 @@ public:
         auto [known, isNew] = m_hintable.try_emplace(glyph);
         if (isNew) {
             setOutlineSize();
-            known->second = FT_Load_Glyph(m_face, glyph, hintedOutline) == 0;
-            if (!known->second && FT_Load_Glyph(m_face, glyph, hintedOutline | FT_LOAD_NO_HINTING)) {
+            known->second = loadGlyph(glyph, hintedOutline) == 0;
+            if (!known->second && loadGlyph(glyph, hintedOutline | FT_LOAD_NO_HINTING)) {
                 m_hintable.erase(glyph);
                 throwError(errFontProcessing);
             }
@@ -244,6 +247,11 @@ private:
             throwError(errFontProcessing);
         return stream;
     }
+    FT_Error loadGlyph(uint16_t glyph, FT_Int32 flags) {
+        if (m_cids.empty())
+            return FT_Load_Glyph(m_face, glyph, flags);
+        return glyph < m_cids.size() ? FT_Load_Glyph(m_face, m_cids[glyph], flags) : FT_Err_Invalid_Glyph_Index;
+    }
     bool hasNames() const {
         auto* post = static_cast<const TT_Postscript*>(FT_Get_Sfnt_Table(m_face, FT_SFNT_POST));
         return FT_HAS_GLYPH_NAMES(m_face) && !(post && post->FormatType == 0x40000);
@@ -258,12 +266,13 @@ private:
             if (known != m_metrics.end())
                 return known->second;
             // Documents name glyphs that their fonts lack, and damaged ones: those are empty.
-            if (FT_Load_Glyph(m_face, glyph,
-                              FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_IGNORE_GLOBAL_ADVANCE_WIDTH |
-                                  FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN))
+            if (loadGlyph(glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_IGNORE_GLOBAL_ADVANCE_WIDTH |
+                                     FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN))
                 return m_metrics[glyph] = {};
             FT_GlyphSlot slot = m_face->glyph;
-            metrics = {slot->metrics, slot->linearHoriAdvance, slot->linearVertAdvance, nullptr};
+            // The linear advance hasn't been through the matrix of the glyph's Font DICT.
+            metrics = {slot->metrics, m_cids.empty() ? slot->linearHoriAdvance : slot->metrics.horiAdvance,
+                       slot->linearVertAdvance, nullptr};
             if (hasNames() && FT_Get_Glyph_Name(m_face, glyph, name, sizeof name))
                 *name = 0;
         }
@@ -333,6 +342,7 @@ private:
     shared_ptr<CFreeTypeLibrary> m_library;
     CEDLString m_bytes;
     bool m_noHinting = false;
+    std::vector<uint16_t> m_cids; // by glyph, of a bare CFF font with CIDs: FreeType finds its glyphs by them
 
     std::mutex m_lock; // guards all below
     FT_Face m_face = nullptr;

@@ -8,6 +8,7 @@
 #include "controller/edlhash.h"
 #include "dom/dombrush.h"
 #include "dom/domfont.h"
+#include "dom/domfontprogram.h"
 #include "dom/domfonttype3.h"
 #include "dom/domgeometry.h"
 #include "dom/domtarget.h"
@@ -54,6 +55,9 @@ public:
     IDOMGlyph::Data getGlyphMetrics(const Font& font, uint32_t index, uint16_t glyph) override {
         return getFace(font, index)->getGlyphMetrics(glyph, false);
     }
+    IDOMGlyph::Data getSidewaysMetrics(const Font& font, uint32_t index, uint16_t glyph) override {
+        return getFace(font, index)->getGlyphMetrics(glyph, true);
+    }
     shared_ptr<IDOMPathGeometry> getGlyphOutline(const Font& font, uint32_t index, uint16_t glyph) override {
         return getFace(font, index)->getGlyphOutline(glyph);
     }
@@ -61,12 +65,14 @@ public:
                                 double emboldening) override {
         return getFace(font, index)->getGlyphBitmap(glyph, width, height, emboldening);
     }
-    bool hasGlyphNames(const Font& font, uint32_t index) override { return getFace(font, index)->hasGlyphNames(); }
+    bool hasGlyphNames(const Font& font, uint32_t index) override {
+        return getFace(font, index, eForNames)->hasGlyphNames();
+    }
     void getFontNames(const Font& font, uint32_t index, CEDLString& postScriptName, CEDLString& fullName) override {
-        getFace(font, index)->getFontNames(postScriptName, fullName);
+        getFace(font, index, eForNames)->getFontNames(postScriptName, fullName);
     }
     uint16_t getGlyphForUnicode(const Font& font, uint32_t index, uint32_t codePoint) override {
-        return getFace(font, index)->getGlyphForUnicode(codePoint);
+        return getFace(font, index, eForNames)->getGlyphForUnicode(codePoint);
     }
     bool isGlyphHintable(const Font& font, uint32_t index, uint16_t glyph) override {
         return getFace(font, index)->isGlyphHintable(glyph);
@@ -81,7 +87,9 @@ public:
     }
 
 private:
-    shared_ptr<CFace> getFace(const Font& font, uint32_t faceIndex);
+    // A bare program has the glyphs, but only its complete file is sure to have names and characters.
+    enum ePurpose { eForGlyphs, eForNames };
+    shared_ptr<CFace> getFace(const Font& font, uint32_t faceIndex, ePurpose purpose = eForGlyphs);
     CEDLVector<IDOMGlyph::Data> flatten(const IDOMGlyphs::Data& run, bool strict = false);
 
     IEDLClassFactory* m_factory = nullptr;
@@ -93,13 +101,15 @@ private:
 };
 
 // A font stands for its source, so that fonts that differ in other things share the face.
-shared_ptr<CFace> CFontLibrary::getFace(const Font& font, uint32_t faceIndex) {
+shared_ptr<CFace> CFontLibrary::getFace(const Font& font, uint32_t faceIndex, ePurpose purpose) {
     if (!font)
         throwError(errBadArguments);
     auto* dom = dynamic_cast<IDOMFont*>(font.get());
     bool isType3 = dom && dom->getFontType() == eFontType3;
     if (dom && !isType3)
-        return getFace(dom->getFontSource(), faceIndex);
+        return getFace(dom->getFontSource(), faceIndex, purpose);
+    if (auto* bare = purpose == eForGlyphs ? dynamic_cast<IDOMFontSourceFromProgram*>(font.get()) : nullptr)
+        return getFace(bare->getProgram(), faceIndex);
 
     uint64_t key = 0;
     if (!font->hash(key))
@@ -154,6 +164,12 @@ void italicise(IDOMGlyph::Data& glyph, bool sideways) {
 
 CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, bool strict) {
     shared_ptr<CFace> face = getFace(run.font, run.fontFaceIndex);
+    shared_ptr<CFace> namingFace;
+    const auto getNamingFace = [&]() -> CFace& {
+        if (!namingFace)
+            namingFace = getFace(run.font, run.fontFaceIndex, eForNames);
+        return *namingFace;
+    };
     bool rightToLeft = run.bidiLevel & 1;
     bool italic = run.styleSimulations & IDOMGlyphs::eStyleItalic, bold = run.styleSimulations & IDOMGlyphs::eStyleBold;
 
@@ -164,7 +180,7 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, b
     auto add = [&](const CIndicesGlyph& entry, const CEDLU32String& text, bool hasText) {
         if (!entry.index && !hasText)
             throwError(errInvalidGlyphs);
-        uint16_t index = entry.index ? *entry.index : face->getGlyphForUnicode(text[0]);
+        uint16_t index = entry.index ? *entry.index : getNamingFace().getGlyphForUnicode(text[0]);
         if (const uint32_t count = strict ? face->getNumGlyphs() : 0; count && index >= count)
             throwError(errFontProcessing);
         IDOMGlyph::Data& glyph = result.emplace_back(face->getGlyphMetrics(index, run.sideways));

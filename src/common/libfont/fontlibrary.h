@@ -43,6 +43,8 @@ public:
     virtual int32_t getLineHeight(const Font& font, uint32_t faceIndex) = 0;
     virtual void getAscenderDescender(const Font& font, uint32_t faceIndex, int32_t& ascender, int32_t& descender) = 0;
     virtual IDOMGlyph::Data getGlyphMetrics(const Font& font, uint32_t faceIndex, uint16_t glyph) = 0;
+    // As a sideways run has them, with the offsets that put the glyph's top centre on the baseline.
+    virtual IDOMGlyph::Data getSidewaysMetrics(const Font& font, uint32_t faceIndex, uint16_t glyph) = 0;
     // In ems, y up, filled non-zero. Shared: leave it as it is.
     virtual shared_ptr<IDOMPathGeometry> getGlyphOutline(const Font& font, uint32_t faceIndex, uint16_t glyph) = 0;
     virtual CGlyphBitmap getGlyphBitmap(const Font& font, uint32_t faceIndex, uint16_t glyph, double pixelWidth,

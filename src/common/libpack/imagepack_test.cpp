@@ -453,13 +453,15 @@ TEST_F(ImagePacks, domImagesWriteAndRead) {
     EXPECT_EQ(errorOf([&] { createJPEGOptions(6); }), errEncoderRange);
 }
 
-// Paper, text-like specks, a gradient and noise, so that every filter is chosen and the LZW table fills up.
+// Paper, text-like specks, gradients and noise, so that every filter and deflater is chosen and the LZW table fills up.
 TEST_F(ImagePacks, bandsPackedApartMakeOneFile) {
-    constexpr uint32_t width = 701, height = 150, bandHeight = 64;
+    constexpr uint32_t width = 701, height = 240, bandHeight = 64;
     const auto sample = [](uint32_t x, uint32_t y, uint32_t plane) {
         const uint32_t noise = (x * 7919 + y * 104729 + plane) * 2654435761u >> 24;
         if (y < 30)
             return uint8_t(x % 97 < 3 && y > 9 ? noise : 255);
+        if (y >= 192)
+            return uint8_t((x * x + y * y * (plane + 1)) / 2000);
         return uint8_t(y < 110 ? x / 2 + y * (plane + 1) + noise / 100 : noise);
     };
     for (const bool isPNG : {true, false}) {

@@ -21,6 +21,8 @@ enum eFilter : uint8_t { eFilterNone = 0, eFilterSub = 1, eFilterUp = 2, eFilter
 constexpr uint32_t groupRows = 32;
 // Of those, the ones that the filters are tried on.
 constexpr uint32_t trialRows = 3;
+// Smooth rows that shrink by this factor are taken for a drawing.
+constexpr uint32_t drawingRatio = 12;
 
 // Both rows have one pixel of zeros in front of them.
 VEXA_VECTOR_CLONES void filterRow(eFilter filter, const uint8_t* __restrict row, const uint8_t* __restrict above,
@@ -95,13 +97,55 @@ private:
     uint8_t m_room[1 << 16];
 };
 
+// Fifteen times slower, but it looks for the longest match where the quick one takes the first.
+class CThoroughDeflater {
+public:
+    CThoroughDeflater() {
+        if (deflateInit2(&m_stream, 4, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+            throwError(errOutOfMemory);
+    }
+    ~CThoroughDeflater() { deflateEnd(&m_stream); }
+
+    void add(const uint8_t* data, size_t length, bool ends, std::vector<uint8_t>& output) {
+        m_stream.next_in = const_cast<uint8_t*>(data);
+        m_stream.avail_in = uInt(length);
+        do {
+            m_stream.next_out = m_room;
+            m_stream.avail_out = sizeof m_room;
+            deflate(&m_stream, ends ? Z_SYNC_FLUSH : Z_NO_FLUSH);
+            output.insert(output.end(), m_room, m_stream.next_out);
+        } while (!m_stream.avail_out);
+    }
+
+private:
+    z_stream m_stream{};
+    uint8_t m_room[1 << 14];
+};
+
 class CPNGPacker {
 public:
     explicit CPNGPacker(const CPlanarRows& rows)
         : m_rows(rows), m_length(rows.getRowBytes()), m_stride(rows.planes + m_length),
           m_pixels(m_stride * (groupRows + 1)), m_filtered((m_length + 1) * groupRows) {}
 
+    // Shaded drawings are smooth and yet shrink as no photograph does. The quick deflater leaves them a quarter too
+    // large.
     CPackedRows pack() {
+        uint32_t filteredRows = 0;
+        CPackedRows quick = packWith(m_deflater, [&](uint32_t count) {
+            const eFilter filter = chooseFilter(count);
+            filteredRows += filter == eFilterNone ? 0 : count;
+            return filter;
+        });
+        if (filteredRows * 4 < m_rows.rows || quick.bytes.size() * drawingRatio > quick.plainLength)
+            return quick;
+        CThoroughDeflater deflater;
+        CPackedRows thorough = packWith(deflater, [](uint32_t) { return eFilterPaeth; });
+        return std::move(thorough.bytes.size() < quick.bytes.size() ? thorough : quick);
+    }
+
+private:
+    template<class Deflater, class F> CPackedRows packWith(Deflater& deflater, F&& filterOfGroup) {
         CPackedRows packed;
         packed.rows = m_rows.rows;
         for (uint32_t first = 0; first < m_rows.rows; first += groupRows) {
@@ -109,19 +153,18 @@ public:
             std::memcpy(pixels(-1), pixels(groupRows - 1), m_length);
             for (uint32_t row = 0; row < count; ++row)
                 m_rows.interleave(first + row, pixels(row));
-            const eFilter filter = chooseFilter(count);
+            const eFilter filter = filterOfGroup(count);
             const size_t length = filterRows(filter, 0, count);
             // The row above the piece belongs to another thread.
             if (first == 0 && filter != eFilterNone)
                 filterRows(eFilterSub, 0, 1);
             packed.checksum = isal_adler32(packed.checksum, m_filtered.data(), length);
             packed.plainLength += length;
-            m_deflater.add(m_filtered.data(), length, first + count == m_rows.rows, packed.bytes);
+            deflater.add(m_filtered.data(), length, first + count == m_rows.rows, packed.bytes);
         }
         return packed;
     }
 
-private:
     // A row of the group; -1 is the one above it.
     uint8_t* pixels(int64_t row) { return m_pixels.data() + m_stride * size_t(row + 1) + m_rows.planes; }
 

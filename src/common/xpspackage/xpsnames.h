@@ -28,6 +28,7 @@ inline constexpr char coreProperties[] = "http://schemas.openxmlformats.org/pack
 inline constexpr char markupCompatibility[] = "http://schemas.openxmlformats.org/markup-compatibility/2006";
 inline constexpr char dublinCoreElements[] = "http://purl.org/dc/elements/1.1/";
 inline constexpr char dublinCoreTerms[] = "http://purl.org/dc/terms/";
+inline constexpr char dublinCoreTypes[] = "http://purl.org/dc/dcmitype/";
 // Our own: attributes such as a page's CropBox, and the part that holds a document's annotations.
 inline constexpr char extensions[] = "http://vexa.invalid/xps/2010";
 inline constexpr char annotations[] = "http://vexa.invalid/xps-annotations/2012/01";
@@ -58,10 +59,21 @@ inline constexpr char gif[] = "image/gif";
 inline constexpr char tiff[] = "image/tiff";
 inline constexpr char hdPhoto[] = "image/vnd.ms-photo";
 inline constexpr char jpegXR[] = "image/jxr"; // OpenXPS's name for the same format
+inline constexpr char ownAnnotations[] = "application/vnd.tv-annot.xml";
 } // namespace xpscontenttype
 
 // The canvas that holds the appearances of a page's annotations.
 inline constexpr char xpsAnnotationsCanvasName[] = "tvannotations";
+
+// In our annotations part: what a part's name follows in a field, and the names of the three types of appearance.
+inline constexpr char xpsPartUriPrefix[] = "pack://application:,,,";
+inline constexpr const char* xpsAppearanceTypes[] = {"Normal", "Rollover", "Down"};
+// The entries of annotations that are in the units of XPS there, as /InkList is. Points count from the box's corner.
+namespace xpsannotationkeys {
+inline constexpr const char* points[] = {"QuadPoints", "CL", "Vertices", "L"};
+inline constexpr const char* lengthLists[] = {"RD", "CO"};
+inline constexpr const char* lengths[] = {"LL", "LLE", "LLO"};
+} // namespace xpsannotationkeys
 
 // The local names of elements and attributes, spelled as in the markup with "_" for ".".
 struct XPSNames {

@@ -24,14 +24,14 @@ namespace DIZ::domadapter {
 constexpr int maxComponents = 32;
 
 // Three-component ICC spaces with ranges of their own, such as Lab, reach the engine as 0 to 1.
-std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space) {
+std::vector<float> CPainter::componentsOf(const IDOMColor& color, const IDOMColorSpace& space) const {
     const int n = space.getNumComponents();
     if (n > maxComponents)
         throw CEngineFailure{rip_status::rangecheck};
     std::vector<float> values;
     for (int i = 0; i < n; ++i)
         values.push_back(color.getComponentValue(static_cast<uint32_t>(i)));
-    if (float low[3], high[3]; hasOwnRanges(space, low, high))
+    if (float low[3], high[3]; scaledSpace(&space) && hasOwnRanges(space, low, high))
         for (size_t i = 0; i < 3; ++i)
             values[i] = (values[i] - low[i]) / (high[i] - low[i]);
     return values;
@@ -108,14 +108,14 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
             opaque = cloneObject(*opaque, m_page.factory);
             opaque->setOpacity(1);
         }
-        if (const shared_ptr<IDOMBrush> shading = opaque->getEquivalentBrush(m_page.factory, false))
+        if (const shared_ptr<IDOMBrush> shading = opaque->getEquivalentBrush(m_page.factory, m_page.output != nullptr))
             co_await setBrush(*shading, management, use);
         break;
     }
     case eRadialGradientBrush: {
         if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
                 static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),
-                                                                                      false))
+                                                                                      m_page.output != nullptr))
             co_await setShading(*shading, management);
         break;
     }
@@ -164,7 +164,7 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     }
 
     setRenderingIntent(management, space.get());
-    if (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics)
+    if (!m_page.output && (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics))
         keepBlack(color, space);
 
     std::vector<float> values = componentsOf(*color, *space);

@@ -20,13 +20,6 @@ namespace {
 
 constexpr ps_value deviceNames[] = {{}, "DeviceGray"_n, {}, "DeviceRGB"_n, "DeviceCMYK"_n}; // by components
 
-ps_value engineName(rip_context* ctx, const CEDLString& text) {
-    const ps_value name = ps_name_intern(ctx, std::string_view(text));
-    if (name.is_error())
-        throw CEngineFailure{name.status()};
-    return name;
-}
-
 ps_value nameArray(rip_context* ctx, const CEDLVector<CEDLString>& names) {
     CArrayBuilder array(ctx, names.size());
     for (size_t i = 0; i < names.size(); ++i)
@@ -74,7 +67,12 @@ CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
     default:
         if (n != 1 && n != 3 && n != 4)
             throw CEngineFailure{rip_status::rangecheck};
-        makeICCSpace(space, made);
+        if (isDeviceSpaceInDisguise(space))
+            made.space = deviceNames[n];
+        else if (m_page.output)
+            co_await makeCIEBasedSpace(space, made);
+        else
+            makeICCSpace(space, made);
         break;
     }
     m_page.colorSpaces.emplace(space->hashOrThrow(), made);
@@ -88,34 +86,44 @@ CPaintTask CPainter::setColorSpace(const shared_ptr<IDOMColorSpace>& space) {
     state().colour.icc_index = known.profile;
 }
 
-// [ /DeviceRGB << /ICCIndex i >> ]: the colour device converts by the profile that it was introduced to.
-void CPainter::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made) {
+// What the device spaces stand for anyway is drawn as them.
+bool CPainter::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const {
     const uint8_t n = space->getNumComponents();
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
-    made.space = deviceNames[n];
-    // What the device spaces stand for anyway is drawn as them.
-    if (!(m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n)) {
+    const bool keepsProfiles =
+        m_page.job_flags & (dom_pdf_a | dom_pdf_x) ||
+        (m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n);
+    if (!keepsProfiles) {
         const shared_ptr<IDOMColorSpace> standard = n == 1   ? manager->getDefaultGraySpace()
                                                     : n == 3 ? manager->getDefaultRGBSpace()
                                                              : manager->getDefaultCMYKSpace();
         if (standard && standard->hashOrThrow() == space->hashOrThrow())
-            return;
+            return true;
     }
-    const shared_ptr<IDOMICCProfile> profile = manager->getICCProfile(space);
-    if (!profile)
-        return;
+    return !manager->getICCProfile(space);
+}
+
+// [ /DeviceRGB << /ICCIndex i >> ]: the colour device converts by the profile that it was introduced to.
+void CPainter::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made) {
+    const uint8_t n = space->getNumComponents();
+    const shared_ptr<IDOMICCProfile> profile = IColorManager::create(m_page.factory)->getICCProfile(space);
     CEDLBuffer bytes;
     if (!IInputStream::readAllToBuffer(profile->getStream(), bytes))
         throw CEngineFailure{rip_status::ioerror};
-    icc_registration request{bytes.data(), static_cast<int32_t>(bytes.size()), n, -1};
-    check(dev_control(m_ctx, control::icc_register, &request));
     CArrayBuilder array(m_ctx, 2);
     CDictBuilder entry(m_ctx);
-    if (request.index >= 0)
-        entry.put("ICCIndex"_n, ps_value::of_int(request.index));
+    const int32_t index = registerProfile(bytes, n, entry);
     array.set(0, deviceNames[n]);
     array.set(1, entry.release());
-    made = {array.release(), request.index};
+    made = {array.release(), index};
+}
+
+int32_t CPainter::registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries) {
+    icc_registration request{profile.data(), static_cast<int32_t>(profile.size()), components, -1};
+    check(dev_control(m_ctx, control::icc_register, &request));
+    if (request.index >= 0)
+        entries.put("ICCIndex"_n, ps_value::of_int(request.index));
+    return request.index;
 }
 
 // [ /Indexed base hival lookup ]
@@ -180,7 +188,7 @@ CPaintTask CPainter::makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngin
             separation.set(0, "Separation"_n);
             separation.set(1, name);
             separation.set(2, ps_ref(findColorSpace(own)->space));
-            separation.set(3, functionProcedure(m_ctx, tint, own.get()));
+            separation.set(3, functionProcedure(m_ctx, tint, scaledSpace(own.get())));
             colorants.put(name, separation.release());
         }
         if (float solidity; colorant->getSolidity(solidity))
@@ -218,7 +226,7 @@ CPaintTask CPainter::makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngin
     array.set(0, single ? "Separation"_n : "DeviceN"_n);
     array.set(1, single ? names.array->items[0] : names.release());
     array.set(2, ps_ref(engineAlternate.space));
-    array.set(3, functionProcedure(m_ctx, space.getTintTransform(), alternate.get()));
+    array.set(3, functionProcedure(m_ctx, space.getTintTransform(), scaledSpace(alternate.get())));
     if (!plain)
         array.set(4, attributes.release());
     made = {array.release(), engineAlternate.profile};

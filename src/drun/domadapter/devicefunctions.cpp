@@ -62,7 +62,7 @@ void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
     check(ps_push_ref(m_ctx, procedure));
 }
 
-CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node) {
+CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {
     // Archives and files for print exchange may hold no transfer functions.
     const CFunctions functions = functionsOf(node, !(m_page.job_flags & (dom_pdf_a | dom_pdf_x)));
     const auto& [red, green, blue, gray, removal, generation] = functions;
@@ -84,8 +84,11 @@ CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node) {
         co_await engine(ps_exec(m_ctx, "setblackgeneration"_xn));
     }
     // Colours that are converted by profiles go through the sampled functions, as images do.
-    co_await engine(image_colour_install(m_ctx, state().colour));
-    if (node.getNodeType() == eNodePath)
+    if (!m_page.output)
+        co_await engine(image_colour_install(m_ctx, state().colour));
+    if (letters)
+        co_await strokeCharPath(static_cast<IDOMPathNode&>(node), letters);
+    else if (node.getNodeType() == eNodePath)
         co_await paintPath(static_cast<IDOMPathNode&>(node));
     else
         co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));

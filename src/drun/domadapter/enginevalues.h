@@ -1,13 +1,38 @@
 // Arrays and dictionaries for the engine, in the making.
 #pragma once
 
+#include "controller/geometry.h"
 #include "drun/domadapter/painttask.h"
+#include "rip/graphics/matrix.h"
 #include "rip/kernel/vm.h"
 
 #include <span>
+#include <string_view>
 #include <utility>
 
 namespace DIZ::domadapter {
+
+inline Matrix matrixOf(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
+
+inline rip::rip_matrix engineMatrix(const Matrix& m) {
+    return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
+            static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+}
+
+inline rip::ps_value engineName(rip::rip_context* ctx, std::string_view text) {
+    const rip::ps_value name = rip::ps_name_intern(ctx, text);
+    if (name.is_error())
+        throw CEngineFailure{name.status()};
+    return name;
+}
+
+// The caller's reference.
+inline rip::ps_value engineString(rip::rip_context* ctx, std::string_view bytes) {
+    rip::ps_string* made = rip::ps_string_from(ctx, bytes, rip::attr_global);
+    if (!made)
+        throw CEngineFailure{rip::rip_status::VMerror};
+    return made;
+}
 
 // The caller gives references away, also when this throws.
 struct CArrayBuilder {
@@ -36,6 +61,8 @@ struct CDictBuilder {
         if (!dict)
             throw CEngineFailure{rip::rip_status::VMerror};
     }
+    // Adds to one that exists.
+    CDictBuilder(rip::rip_context* context, rip::ps_dict& given) : ctx(context), dict(&given) { rip::ps_ref(dict); }
     ~CDictBuilder() { rip::ps_unref(ctx, dict); }
     CDictBuilder(const CDictBuilder&) = delete;
     CDictBuilder& operator=(const CDictBuilder&) = delete;
@@ -44,6 +71,11 @@ struct CDictBuilder {
             rip::ps_unref(ctx, value);
             throw CEngineFailure{status};
         }
+    }
+    void put(std::string_view key, rip::ps_value value) {
+        rip::ps_holder held(ctx, value);
+        const rip::ps_value name = engineName(ctx, key);
+        put(name, held.release());
     }
     bool isEmpty() const { return dict->count == 0; }
     rip::ps_value release() { return std::exchange(dict, nullptr); }

@@ -4,6 +4,8 @@
 #include "dom/domcolorspace.h"
 #include "dom/domfunction.h"
 #include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/outputfunctions.h"
+#include "drun/domadapter/pagecontext.h"
 
 namespace DIZ::domadapter {
 
@@ -44,6 +46,11 @@ private:
     float m_low[3], m_high[3];
 };
 
+bool isScaled(const IDOMColorSpace* space) {
+    float low[3], high[3];
+    return space && hasOwnRanges(*space, low, high);
+}
+
 } // namespace
 
 bool hasOwnRanges(const IDOMColorSpace& space, float (&low)[3], float (&high)[3]) {
@@ -61,11 +68,28 @@ std::shared_ptr<const function> engineFunction(const shared_ptr<IDOMFunction>& s
 
 ps_value functionDictionary(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {
     CDictBuilder builder(ctx);
-    function_record* record = function_record_new(ctx, engineFunction(source, space));
+    const std::shared_ptr<const function> body = engineFunction(source, space);
+    if (getPageContext(ctx)->output) {
+        if (isScaled(space) || source->getFunctionType() == eFunctionGrouping)
+            describeBySamples(builder, *body);
+        else
+            describeFunction(builder, *source);
+    }
+    function_record* record = function_record_new(ctx, body);
     if (!record)
         throw CEngineFailure{rip_status::VMerror};
-    builder.dict->represents = record; // what programs see is an empty dictionary
+    builder.dict->represents = record;
     return builder.release();
+}
+
+ps_value shadingFunction(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {
+    const auto grouping = dynamicCast<IDOMGroupingFunction>(source);
+    if (!grouping || !getPageContext(ctx)->output || isScaled(space))
+        return functionDictionary(ctx, source, space);
+    CArrayBuilder parts(ctx, grouping->getNumFunctions());
+    for (uint32_t i = 0; i < grouping->getNumFunctions(); ++i)
+        parts.set(i, functionDictionary(ctx, grouping->getFunction(i)));
+    return parts.release();
 }
 
 ps_value functionProcedure(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {

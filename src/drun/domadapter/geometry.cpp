@@ -115,7 +115,7 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
 
 bool CPainter::clipIsEmpty() const {
     const rip_path* clip = state().clip;
-    return clip && clip->region && clip->region->empty();
+    return clip && clip->region && clip->region->empty() && !m_page.retain_clipped_content;
 }
 
 bool CPainter::clipChanges(const rip_path& path) const {
@@ -164,7 +164,7 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
     if (bounds.isEmpty())
         return true;
     const rip_path* clip = state().clip;
-    if (!clip || !(clip->flags & path_box_valid))
+    if (!clip || !(clip->flags & path_box_valid) || m_page.retain_clipped_content)
         return false;
     const rip_matrix& m = state().ctm;
     Rect box = bounds;

@@ -9,9 +9,8 @@
 #include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 #include "dom/domgeometry.h"
-#include "dom/domglyphsutil.h"
 #include "dom/dompath.h"
-#include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/painter.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -102,11 +101,6 @@ private:
     std::unordered_map<uint16_t, std::optional<CDOMPointsList>> m_outlines;
 };
 
-rip_matrix engineMatrix(const Matrix& m) {
-    return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-            static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
-}
-
 bool isTrueType(const shared_ptr<IDOMFont>& font) {
     constexpr int32_t trueTypeFile = 1, collectionFile = 3;
     const auto openType = dynamicCast<IDOMFontOpenType>(font);
@@ -144,32 +138,22 @@ font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face)
     return record;
 }
 
-// Calls draw(glyph, matrix from ems to device space) for each glyph.
-template<class F> void CPainter::placeGlyphs(const IDOMGlyphs& run, F&& draw) const {
-    const rip_matrix& ctm = state().ctm;
-    const Matrix toDevice{ctm.a, ctm.b, ctm.c, ctm.d, ctm.tx, ctm.ty};
-    const double size = run.getFontRenderingEmSize();
-    const bool sideways = run.isSideways();
-    const uint32_t simulations = run.getStyleSimulations();
-    Point pen{run.getOriginX(), run.getOriginY()};
-    for (const IDOMGlyph::Data& glyph : run.getGlyphData()) {
-        draw(glyph, concat(getGlyphMatrix(glyph, pen, size, sideways, simulations), toDevice));
-        pen.x += size * glyph.advance;
-        pen.y += size * glyph.yAdvance;
-    }
-}
-
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
+    if (run.isInvisible() && m_page.writesPDF() && !run.getCharPathMode())
+        co_await writeInvisibleGlyphs(run);
     if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && !m_page.knockout) ||
-        run.getFontRenderingEmSize() == 0 || clipIsEmpty() || isOutsideClip(run.getBounds(true, true)))
+        run.getFontRenderingEmSize() == 0 || clipIsEmpty())
+        co_return;
+    // Blanks have no bounds, but they part the words of a written page.
+    if (const Rect placed = run.getBounds(true, true); !(m_page.output && placed.isEmpty()) && isOutsideClip(placed))
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (!clipIsEmpty() && state().ctm_inv_det != 0) {
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_page.transparency;
-        co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds);
+        co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
         // A mark has one mask: that of the run goes to a group when the brush brings another.
         const bool twoMasks = m_page.transparency.soft_mask && brushNeedsMask(m_page.factory, *brush);
         if (twoMasks)
@@ -181,12 +165,16 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         if (use == eBrushUse::paint) {
             setOverprint(run.getOverprint(), run.getOverprintMode());
             sendTransparency();
-            // Simulated bold paints the edge of each letter twice.
-            const bool grouped = run.getStyleSimulations() & IDOMGlyphs::eStyleBold && isComposited();
+            // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
+            const bool drawn = run.getFont()->getFontType() == eFontType3;
+            const bool grouped =
+                !m_page.output && (drawn || run.getStyleSimulations() & IDOMGlyphs::eStyleBold) && isComposited();
             if (grouped)
                 beginGroup({-1, -1, 0});
             check(dev_control(m_ctx, control::text_begin));
-            if (run.getFont()->getFontType() == eFontType3)
+            if (m_page.output)
+                co_await writeGlyphs(run);
+            else if (drawn)
                 co_await showDrawnGlyphs(run);
             else
                 co_await showGlyphs(run);
@@ -206,32 +194,32 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
     const bool hidesNotDef = !m_ctx->params.truetype_notdef && isTrueType(run.getFont());
-    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+    placeGlyphs(run, state().ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
         if (glyph.glyphIndex != 0 || !hidesNotDef)
             glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
     co_await engine(text_fill(m_ctx, glyphs));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;
-    // Bold letters have a line around them.
-    constexpr double thickness = 0.02; // ems
-    rip_path* outline = outlineOf(run);
-    const ps_holder held(m_ctx, outline);
+    const ps_holder outline(m_ctx, outlineOf(run));
+    setBoldPen(run.getFontRenderingEmSize());
+    co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
+}
+
+void CPainter::setBoldPen(double emSize) {
     gstate& gs = state();
-    gs.half_line_width = static_cast<float>(thickness / 2 * run.getFontRenderingEmSize());
+    gs.half_line_width = static_cast<float>(boldLineWidth / 2 * emSize);
     gs.miter_limit = 10;
     gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
     if (gs.dash)
         check(gs_setdash(m_ctx, ps_holder(m_ctx, numberArray(m_ctx, {})).get(), 0));
     gs_stroke_margin(&gs);
-    co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
 }
 
 // Glyphs that are content of their own. What has no colours takes the text's.
 CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
-    // Only pixels are made from the engine's cache: a writer must get bitmaps as what they are.
-    font_record* masks = m_page.job_flags & dom_render ? findFont(font, 0) : nullptr;
+    font_record* masks = findFont(font, 0);
     font_make_room(m_ctx);
     struct CPlaced {
         shared_ptr<IDOMGlyph> glyph;
@@ -239,9 +227,9 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
     };
     std::vector<CPlaced> glyphs;
     std::vector<shown_glyph> cached;
-    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+    placeGlyphs(run, state().ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
         // Glyphs stay in their order where they might differ in colour.
-        if (masks && glyphs.empty() && static_cast<CMaskGlyphProgram*>(masks->program)->canDraw(glyph.glyphIndex))
+        if (glyphs.empty() && static_cast<CMaskGlyphProgram*>(masks->program)->canDraw(glyph.glyphIndex))
             cached.push_back(scaleGlyph(m_ctx, masks, glyph.glyphIndex, m));
         else if (font->hasGlyphForID(glyph.glyphIndex))
             glyphs.push_back({font->getGlyphForID(glyph.glyphIndex), engineMatrix(m)});
@@ -269,7 +257,7 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
     if (run.getFont()->getFontType() == eFontType3)
         return held.release().as<rip_path>();
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
-    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+    placeGlyphs(run, state().ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
         check(text_outline(m_ctx, scaleGlyph(m_ctx, font, glyph.glyphIndex, m), path));
     });
     return held.release().as<rip_path>();
@@ -278,6 +266,11 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
 // Text whose outlines are stroked, or clip other content.
 CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     if (!group.hasChildren() || clipIsEmpty())
+        co_return;
+    // Only the path of a pen tells how far its line reaches.
+    const shared_ptr<IDOMPathNode> pen =
+        group.getKind() == IDOMCharPathGroup::eStroked ? group.getStrokePath() : nullptr;
+    if ((!pen || pen->getGeometry()) && isOutsideClip(group.getBounds(true, true)))
         co_return;
     const CPlace place = enter(group.getRenderTransform(), group.getClip());
     rip_path* outline = path_new(m_ctx, 64);
@@ -288,9 +281,10 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
         if (node->getNodeType() == eNodeGlyphs) {
             auto& run = static_cast<IDOMGlyphs&>(*node);
             const CPlace inner = enter(run.getRenderTransform(), nullptr);
-            rip_path* letters = outlineOf(run);
-            const ps_holder heldLetters(m_ctx, letters);
-            check(path_append(m_ctx, outline, letters));
+            if (m_page.output)
+                co_await appendWrittenOutlines(run, outline);
+            else
+                check(path_append(m_ctx, outline, ps_holder(m_ctx, outlineOf(run)).get().as<rip_path>()));
             co_await leave(inner);
         }
     const tr_params outside = m_page.transparency;
@@ -300,13 +294,21 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
         if (const shared_ptr<IDOMNode> content = group.getClippedContent(); content && !clipIsEmpty())
             co_await paintNodes(content.get());
         co_await engine(gs_pop(m_ctx));
-    } else if (const shared_ptr<IDOMPathNode> pen = group.getStrokePath(); pen && pen->getStroke()) {
-        co_await setNodeTransparency(pen->getOpacity(), pen->getBlendMode(), nullptr, Rect{});
-        const CPlace inner = enter(pen->getRenderTransform(), nullptr);
-        co_await strokeOutline(*pen, *pen->getStroke(), outline);
-        co_await leave(inner);
+    } else if (pen && pen->getStroke()) {
+        setTolerances(*pen);
+        if (hasDeviceFunctions(*pen))
+            co_await paintWithDeviceFunctions(*pen, outline);
+        else
+            co_await strokeCharPath(*pen, outline);
     }
     restoreTransparency(outside);
+    co_await leave(place);
+}
+
+CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
+    co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
+    const CPlace place = enter(pen.getRenderTransform(), nullptr);
+    co_await strokeOutline(pen, *pen.getStroke(), outline);
     co_await leave(place);
 }
 

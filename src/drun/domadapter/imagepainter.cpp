@@ -12,7 +12,12 @@
 #include "dom/domimagefilter.h"
 #include "dom/dommaskedbrush.h"
 #include "drun/domadapter/functions.h"
+#include "drun/domadapter/imagearea.h"
+#include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
+#include "common/libpack/imagefilters.h"
+#include <cstdlib>
+#include "rip/graphics/adapterrequests.h"
 #include "rip/images/image.h"
 #include "controller/losses.h"
 #include "drun/domadapter/reducedmask.h"
@@ -26,14 +31,13 @@
 namespace DIZ::domadapter {
 namespace {
 
-constexpr double dotsPerInch = 96; // of viewboxes
-
 // Frames that are costly to open again are decoded once for all bands.
-shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) {
+shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
+    IEDLClassFactory* factory = page.factory;
     if (!image)
         throw CEngineFailure{rip_status::typecheck};
     shared_ptr<IImageFrame> frame = image->getImageFrame(factory);
-    if (frame && !frame->isRandomAccess() && !dynamicCast<IDOMCachedImage>(image))
+    if (frame && page.cachesImages && !page.output && !frame->isRandomAccess() && !dynamicCast<IDOMCachedImage>(image))
         try {
             if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, false))
                 frame = cached->getImageFrame(factory);
@@ -43,21 +47,32 @@ shared_ptr<IImageFrame> openFrame(IEDLClassFactory* factory, const shared_ptr<ID
         }
     if (!frame)
         throw CEngineFailure{rip_status::typecheck};
+    // Readers that smooth an image would draw the colours beneath its mask into the edges.
+    if (page.output && page.output->dilateMaskedImages && frame->getBitsPerComponent() == 8 &&
+        frame->hasExtraChannel() && !frame->hasAlpha())
+        return createMaskDilatorFrame(frame);
     return frame;
 }
 
-// A brush may name a profile that replaces the image's own, if it has as many channels.
-shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
-    shared_ptr<IDOMImage> image = brush.getImageSource();
-    const shared_ptr<IDOMICCProfile> profile = brush.getColorProfile();
-    if (!image || !profile)
-        return image;
-    if (image->getColorSpace(factory)->getColorSpaceType() == eColorSpaceIndexed)
-        image = IDOMFilteredImage::create(factory, image, IDOMImageDeindexerFilter::create(factory));
-    const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceICCBased::create(factory, profile);
-    if (space->getNumComponents() != image->getColorSpace(factory)->getNumComponents())
-        return brush.getImageSource();
-    return image->substituteColorSpace(factory, space);
+// The encoder that suits samples which were compressed in this way; 0: no preference.
+ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
+    switch (type) {
+    case eImageJPEG:
+    case eImageJPX:
+        return "DCTEncode"_n;
+    case eImageJBIG2:
+    case eImageCCITT:
+        return isBitmap ? "CCITTFaxEncode"_n : ps_value(rip_status::ok);
+    case eImageLZW:
+        return std::getenv("VEXA_ALLOW_LZW_PREFERRED") ? "LZWEncode"_n : "FlateEncode"_n;
+    case eImageRunLength:
+        return std::getenv("VEXA_ALLOW_RLE_PREFERRED") ? "RunLengthEncode"_n : "FlateEncode"_n;
+    case eImagePNG:
+    case eImageFlate:
+        return "FlateEncode"_n;
+    default:
+        return rip_status::ok;
+    }
 }
 
 // Reads a frame's rows one after another.
@@ -109,21 +124,23 @@ private:
 // The colour samples of a frame, as the engine wants them: 8 bits, or 16 in the machine's order.
 class CSampleWriter {
 public:
-    // Indexed images become images in their base space, and those with unusual component counts RGB images.
+    // Indexed images are drawn as images in their base space, and those with unusual component counts RGB images.
     CSampleWriter(CPageContext& page, const shared_ptr<IDOMColorSpace>& space, int32_t bits, int32_t intent)
         : m_space(space), m_source(space), m_bits(bits), m_components(space->getNumComponents()), m_intent(intent) {
-        if (space->getColorSpaceType() == eColorSpaceIndexed) {
+        if (space->getColorSpaceType() == eColorSpaceIndexed && page.output && bits <= 8) {
+            keepIndices(static_cast<const IDOMColorSpaceIndexed&>(*space));
+        } else if (space->getColorSpaceType() == eColorSpaceIndexed) {
             const auto& indexed = static_cast<const IDOMColorSpaceIndexed&>(*space);
             m_space = indexed.getBaseSpace();
             m_components = m_space->getNumComponents();
-            findRanges();
+            findRanges(page);
             makeTable(indexed);
         } else if (space->getColorSpaceType() == eColorSpaceICCBased && m_components != 1 && m_components != 3 &&
                    m_components != 4) {
             m_space = IDOMColorSpaceDeviceRGB::create(page.factory);
             m_manager = IColorManager::create(page.factory);
         } else {
-            findRanges();
+            findRanges(page);
         }
     }
 
@@ -189,8 +206,15 @@ public:
     }
 
 private:
-    void findRanges() {
-        if (m_space->getColorSpaceType() != eColorSpaceLAB)
+    void keepIndices(const IDOMColorSpaceIndexed& space) {
+        float first, last;
+        space.getLookupFunction()->getDomain(0, first, last);
+        for (int32_t index = 0; index <= std::clamp(static_cast<int32_t>(last), 0, 255); ++index)
+            m_table.push_back(static_cast<uint8_t>(index));
+    }
+    void findRanges(const CPageContext& page) {
+        if (float low[3], high[3];
+            m_space->getColorSpaceType() != eColorSpaceLAB && !(page.writesPDF() && hasOwnRanges(*m_space, low, high)))
             return;
         for (uint32_t i = 0; i < m_components; ++i) {
             float low = 0, high = 1;
@@ -200,7 +224,7 @@ private:
         }
     }
     void makeTable(const IDOMColorSpaceIndexed& space) {
-        const auto lookup = engineFunction(space.getLookupFunction(), m_space.get());
+        const auto lookup = engineFunction(space.getLookupFunction(), m_ranges.empty() ? m_space.get() : nullptr);
         const size_t entries = size_t{1} << std::min(m_bits, 12);
         std::vector<float> values(std::max<size_t>(m_components, static_cast<size_t>(lookup->outputs)));
         m_table.reserve(entries * m_components);
@@ -242,97 +266,79 @@ void writeMask(const CRowReader& row, size_t channel, size_t first, size_t count
             out[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
 }
 
-struct CPixelArea {
-    double x, y, width, height; // of the viewbox, in samples
-    int32_t x0, y0, x1, y1;     // the whole samples that it touches
-};
-
-CPixelArea areaOf(const Rect& viewbox, IImageFrame& frame) {
-    const double rx = frame.getXResolution() / dotsPerInch, ry = frame.getYResolution() / dotsPerInch;
-    CPixelArea a{viewbox.x * rx, viewbox.y * ry, viewbox.width * rx, viewbox.height * ry, 0, 0, 0, 0};
-    constexpr double nearly = 1e-4;
-    const auto whole = [](double v, uint32_t size) {
-        return static_cast<int32_t>(std::clamp(v, 0.0, static_cast<double>(size)));
-    };
-    a.x0 = whole(std::floor(a.x + nearly), frame.getWidth());
-    a.y0 = whole(std::floor(a.y + nearly), frame.getHeight());
-    a.x1 = whole(std::ceil(a.x + a.width - nearly), frame.getWidth());
-    a.y1 = whole(std::ceil(a.y + a.height - nearly), frame.getHeight());
-    return a;
-}
-
-bool showsAllOf(const Rect& viewbox, IImageFrame& frame) {
-    const CPixelArea a = areaOf(viewbox, frame);
-    constexpr double close = 0.001;
-    return std::abs(a.x) < close && std::abs(a.y) < close && std::abs(a.width - frame.getWidth()) < close &&
-           std::abs(a.height - frame.getHeight()) < close;
-}
-
-bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other) {
-    Rect a = one.getViewport(), b = other.getViewport();
-    transformRectBounds(one.getTransform(), a);
-    transformRectBounds(other.getTransform(), b);
-    constexpr double close = 0.001;
-    return std::abs(a.x - b.x) < close && std::abs(a.y - b.y) < close && std::abs(a.width - b.width) < close &&
-           std::abs(a.height - b.height) < close;
-}
-
 } // namespace
 
 // What is drawn: a picture, a mask, or a picture with a mask.
 struct CImageParts {
     shared_ptr<IImageFrame> picture, mask; // a mask of its own
     shared_ptr<IDOMImage> source;          // the brush's
+    shared_ptr<IDOMImage> shown;           // the picture's, or a stencil's
     size_t maskChannel = 0;                // of the mask, or of the picture
-    bool inPicture = false, soft = false;
+    bool inPicture = false, soft = false, interpolates = false, maskInterpolates = false;
     Rect viewbox, viewport;
     Matrix transform;
     shared_ptr<IDOMBrush> fill; // of a mask without a picture
+    uint64_t reuseKey = 0;
 
     // The samples that the clip shows.
     int32_t column = 0, row = 0, width = 0, height = 0;
     int32_t maskColumn = 0, maskRow = 0, maskWidth = 0, maskHeight = 0;
 
-    // False: the mask lies elsewhere than its picture.
-    bool open(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
-        source = brush.getImageSource();
+    void open(CPageContext& page, const IDOMImageBrush& brush) {
+        source = shown = brush.getImageSource();
         const IDOMImageBrush* placed = &brush;
         shared_ptr<IDOMImageBrush> inner;
         if (brush.getBrushType() == eMaskedBrush) {
-            mask = openFrame(factory, brush.getImageSource());
+            mask = openFrame(page, brush.getImageSource());
             maskChannel = mask->getNumChannels() - 1U;
             soft = mask->getBitsPerComponent() > 1 && !mask->hasExtraChannel();
+            maskInterpolates = page.interpolates(brush);
             fill = static_cast<const IDOMMaskedBrush&>(brush).getSubBrush();
             if (fill && fill->getBrushType() == eImageBrush) {
                 inner = dynamicCast<IDOMImageBrush>(fill);
-                placed = inner.get();
-                picture = openFrame(factory, inner->getImageSource());
-                if (!showsAllOf(brush.getViewbox(), *mask) || !showsAllOf(inner->getViewbox(), *picture) ||
-                    !landsOnSameArea(brush, *inner))
-                    return false;
+                picture = openFrame(page, inner->getImageSource());
+                // Any other picture is a pattern that the mask is filled with.
+                if (inner->getTileMode() == eTileNone && !picture->hasExtraChannel() &&
+                    showsAllOf(brush.getViewbox(), CSampleGrid::of(*mask)) &&
+                    showsAllOf(inner->getViewbox(), CSampleGrid::of(*picture)) && landsOnSameArea(brush, *inner)) {
+                    placed = inner.get();
+                    shown = inner->getImageSource();
+                } else {
+                    picture = nullptr;
+                }
             }
         } else {
-            picture = openFrame(factory, imageWithProfile(factory, brush));
+            picture = openFrame(page, imageWithProfile(page.factory, brush));
             inPicture = picture->hasExtraChannel();
             maskChannel = picture->getNumChannels() - 1U;
             soft = picture->hasAlpha();
         }
+        interpolates = picture && page.interpolates(*placed);
         viewbox = placed->getViewbox();
         viewport = placed->getViewport();
         transform = placed->getTransform();
-        return true;
+    }
+
+    // What a device that writes the image goes by when it compresses it.
+    void tellWriter(rip_context* ctx, image_record& image) const {
+        image.source_bits = picture ? picture->getBitsPerComponent() : 1;
+        const bool isBitmap = image.source_bits == 1 && (!picture || picture->getNumChannels() == 1);
+        image.preferred_filter = preferredFilterOf(shown->getImageType(), isBitmap);
+        const bool fragmented = picture && picture->getExtraChannelType() == eECFragmentedMask;
+        check(dev_control(ctx, shown->isRenderedImage() ? control::image_rendered_begin : control::image_rendered_end));
+        check(dev_control(ctx, fragmented ? control::image_mask4_begin : control::image_mask4_end));
     }
 
     // Whether the viewbox takes only a part of some samples.
     bool cutsSamples() const {
-        const CPixelArea a = areaOf(viewbox, picture ? *picture : *mask);
+        const CPixelArea a = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
         constexpr double close = 0.01;
         return std::max({a.x - a.x0, a.y - a.y0, a.x1 - a.x - a.width, a.y1 - a.y - a.height}) > close;
     }
 
     // False: nothing of it shows. The outline is the caller's.
     bool place(rip_context* ctx, image_record& image) {
-        const CPixelArea area = areaOf(viewbox, picture ? *picture : *mask);
+        const CPixelArea area = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
         column = area.x0;
         row = area.y0;
         width = area.x1 - area.x0;
@@ -355,7 +361,8 @@ struct CImageParts {
             maskHeight = static_cast<int32_t>(mask->getHeight());
             return true;
         }
-        const image_window seen = image_visible_part(ctx, image.matrix, width, height, 2);
+        const image_window seen =
+            image_visible_part(ctx, image.matrix, width, height, interpolates || maskInterpolates ? 3 : 2);
         column += seen.x0;
         row += seen.y0;
         width = seen.x1 - seen.x0;
@@ -399,6 +406,28 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& m)
 
 namespace {
 
+// A PostScript job keeps the images that it paints several times; 0 for any other.
+uint64_t reuseKeyOf(const COutputState& output, const IDOMImageBrush& brush) {
+    const auto counted = output.imageOccurrences.find(output.imageOccurrences.empty() ? 0 : domHashImageBrush(brush));
+    return counted != output.imageOccurrences.end() && counted->second > 1 ? counted->first : 0;
+}
+
+// False: the device needs the rows.
+bool paintAgain(rip_context* ctx, const COutputState& output, uint64_t key, const image_record& image) {
+    const auto known = output.imageNumbers.find(key);
+    adapter_image_repeat repeat{known == output.imageNumbers.end() ? 0 : known->second, &image};
+    const rip_status status = dev_control(ctx, control::adapter_reuse, &repeat);
+    check(status);
+    return repeat.number != 0 && status != rip_status::handled;
+}
+
+void rememberImage(rip_context* ctx, COutputState& output, uint64_t key) {
+    int32_t number = -1;
+    check(dev_control(ctx, control::adapter_last_image, &number));
+    if (number > 0)
+        output.imageNumbers[key] = number;
+}
+
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
     std::optional<CRowReader> picture, mask;
@@ -436,8 +465,11 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             image.mask_row_data = bits.data();
             image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
         }
-        if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) // the rest stays unpainted
-            break;
+        if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) {
+            if (getPageContext(ctx)->output)
+                throwError(errUndefined, "An image is damaged");
+            break; // the rest stays unpainted
+        }
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }
 }
@@ -447,16 +479,15 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
 CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
     CImageParts parts;
     try {
-        if (!parts.open(m_page.factory, brush)) {
-            reportMissing("images through masks of another place");
-            co_return;
-        }
+        parts.open(m_page, brush);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted)
+        if (error.getErrorCode() == errAborted || m_page.output)
             throw;
         reportLossOf(lossImageLeftOut, brush.getImageSource().get());
         co_return;
     }
+    if (m_page.writesPostScript())
+        parts.reuseKey = reuseKeyOf(*m_page.output, brush);
     if (parts.soft)
         reportMissing("soft edges of images");
     const CPlace place =
@@ -499,7 +530,7 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         CColorCopy& operator=(const CColorCopy&) = delete;
         ~CColorCopy() { colour_release(ctx, *this); }
     } colour(m_ctx);
-    if (parts.picture)
+    if (parts.picture && !m_page.output)
         co_await engine(image_colour_install(m_ctx, colour));
     sendTransparency();
 
@@ -516,9 +547,15 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         image.mask_width = image.mask_width0 = parts.maskWidth;
         image.mask_height = image.mask_height0 = parts.maskHeight;
     }
+    image.interpolate = parts.interpolates;
+    image.mask_interpolate = parts.maskInterpolates;
+    if (m_page.output)
+        parts.tellWriter(m_ctx, image);
     image.colour = &colour;
     image.intent = state().rendering_intent;
     image.ctx = m_ctx;
+    if (parts.reuseKey && parts.picture && paintAgain(m_ctx, *m_page.output, parts.reuseKey, image))
+        co_return;
     const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
     if (status == rip_status::handled)
         co_return;
@@ -526,6 +563,8 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     if (!image.skip_data)
         co_await sendRows(m_ctx, image, parts, writer ? &*writer : nullptr);
     co_await engine(dev_fwd_slot11_current(m_ctx));
+    if (parts.reuseKey && parts.picture)
+        rememberImage(m_ctx, *m_page.output, parts.reuseKey);
 }
 
 } // namespace DIZ::domadapter

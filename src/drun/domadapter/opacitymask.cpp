@@ -15,6 +15,8 @@
 #include "dom/domimagefilter.h"
 #include "dom/dompath.h"
 #include "drun/domadapter/functions.h"
+#include "drun/domadapter/imagearea.h"
+#include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "dom/contentdetails.h"
@@ -33,10 +35,6 @@ template<class T> shared_ptr<T> copyOf(const T& object, IEDLClassFactory* factor
     return dynamicCast<T>(copy);
 }
 
-shared_ptr<IDOMColor> grayColor(IEDLClassFactory* factory, float value) {
-    return IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceGray::create(factory), 1, &value);
-}
-
 shared_ptr<IDOMGradientBrush> withStops(IEDLClassFactory* factory, const IDOMGradientBrush& brush,
                                         const std::function<shared_ptr<IDOMColor>(const IDOMColor&)>& colorOf) {
     const shared_ptr<IDOMGradientBrush> copy = copyOf(brush, factory);
@@ -48,24 +46,19 @@ shared_ptr<IDOMGradientBrush> withStops(IEDLClassFactory* factory, const IDOMGra
     return copy;
 }
 
-shared_ptr<IDOMImageBrush> withImage(IEDLClassFactory* factory, const IDOMImageBrush& brush,
-                                     const shared_ptr<IDOMImage>& image) {
-    return IDOMImageBrush::create(factory, image, brush.getViewbox(), brush.getViewport(), brush.getTransform(), 1,
-                                  brush.getTileMode());
-}
-
 // The brush whose gray values are this one's alpha; null for kinds whose alpha has to be drawn.
-shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush) {
+shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, const shared_ptr<IDOMColorSpace>& gray) {
+    const auto grayColor = [&](float value) { return IDOMColor::createFromArray(factory, gray, 1, &value); };
     const float opacity = brush.getOpacity();
     switch (brush.getBrushType()) {
     case eSolidColorBrush: {
         const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-        return IDOMSolidColorBrush::create(factory, grayColor(factory, color ? color->getAlpha() * opacity : opacity));
+        return IDOMSolidColorBrush::create(factory, grayColor(color ? color->getAlpha() * opacity : opacity));
     }
     case eLinearGradientBrush:
     case eRadialGradientBrush:
         return withStops(factory, static_cast<IDOMGradientBrush&>(brush),
-                         [&](const IDOMColor& color) { return grayColor(factory, color.getAlpha() * opacity); });
+                         [&](const IDOMColor& color) { return grayColor(color.getAlpha() * opacity); });
     case eImageBrush: {
         const auto& image = static_cast<IDOMImageBrush&>(brush);
         const shared_ptr<IDOMImage> source = image.getImageSource();
@@ -73,18 +66,20 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush) {
             return nullptr;
         const auto alpha =
             IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0);
-        return withImage(factory, image, IDOMFilteredImage::create(factory, source, alpha));
+        IDOMFilteredImage::Filters filters{alpha};
+        if (gray->getColorSpaceType() != eColorSpaceDeviceGray)
+            filters.push_back(IDOMImageColorSpaceSubstitutionFilter::create(factory, gray));
+        return withImage(factory, image, IDOMFilteredImage::createWithFilters(factory, source, filters));
     }
     case eMaskedBrush: {
         const auto& image = static_cast<IDOMImageBrush&>(brush);
         IDOMFilteredImage::Filters filters;
         const shared_ptr<IDOMColorSpace> space = image.getImageSource()->getColorSpace(factory);
-        if (space->getColorSpaceType() == eColorSpaceDeviceGray)
+        if (colorSpacesEqual(space, gray))
             return withImage(factory, image, image.getImageSource());
         if (space->getColorSpaceType() == eColorSpaceIndexed)
             filters.push_back(IDOMImageDeindexerFilter::create(factory));
-        filters.push_back(
-            IDOMImageColorSpaceSubstitutionFilter::create(factory, IDOMColorSpaceDeviceGray::create(factory)));
+        filters.push_back(IDOMImageColorSpaceSubstitutionFilter::create(factory, gray));
         return withImage(factory, image,
                          IDOMFilteredImage::createWithFilters(factory, image.getImageSource(), filters));
     }
@@ -95,10 +90,12 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush) {
 
 // Any brush as a mask over the area.
 shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
-                                         const Rect& area) {
-    const shared_ptr<IDOMBrush> gray = alphaAsGray(factory, *brush);
-    const shared_ptr<IDOMTransparencyGroup> group = IDOMTransparencyGroup::create(
-        factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, IDOMColorSpaceDeviceGray::create(factory), true, false);
+                                         const Rect& area, shared_ptr<IDOMColorSpace> graySpace) {
+    if (!graySpace)
+        graySpace = IDOMColorSpaceDeviceGray::create(factory);
+    const shared_ptr<IDOMBrush> gray = alphaAsGray(factory, *brush, graySpace);
+    const shared_ptr<IDOMTransparencyGroup> group =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, graySpace, true, false);
     group->appendChild(
         IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area), gray ? gray : brush));
     const shared_ptr<IDOMSoftMaskBrush> mask =
@@ -155,9 +152,21 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
 
 // Names the mask in the transparency parameters, which the caller puts back.
 CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
-    const shared_ptr<IDOMSoftMaskBrush> mask = brush->getBrushType() == eSoftMaskBrush
-                                                   ? dynamicCast<IDOMSoftMaskBrush>(brush)
-                                                   : softMaskOf(m_page.factory, brush, area);
+    shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
+    if (!mask)
+        mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr);
+    return m_page.output ? writeSoftMask(mask, area) : drawSoftMask(mask, area);
+}
+
+// They are those of the mark: a mask has none.
+CPaintTask CPainter::dropTransferFunctions() {
+    if (state().transfer[0] == ps_no_value)
+        co_return;
+    check(ps_push(m_ctx, ps_null));
+    co_await engine(ps_exec(m_ctx, "settransfer"_xn));
+}
+
+CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const bool luminosity = mask->getMaskType() == IDOMSoftMaskBrush::eLuminosity;
     const tr_params outside = m_page.transparency;
@@ -167,11 +176,7 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
     clipAround(area);
-
-    if (!(state().transfer[0] == ps_no_value)) { // that of the mark: a mask has none
-        check(ps_push(m_ctx, ps_null));
-        co_await engine(ps_exec(m_ctx, "settransfer"_xn));
-    }
+    co_await dropTransferFunctions();
 
     // The group is drawn aside...
     tr_group_params params{-1, -1, 8 | (group->getIsolated() ? 2 : 0) | (group->getKnockout() ? 1 : 0)};

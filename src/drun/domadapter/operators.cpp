@@ -2,8 +2,11 @@
 #include "controller/edlerror.h"
 #include "controller/textencoding.h"
 #include "dom/domcolorspace.h"
+#include "dom/domform.h"
+#include "dom/domimagebrush.h"
 #include "dom/domnode.h"
 #include "dom/dompage.h"
+#include "drun/domadapter/glyphoperators.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
@@ -17,6 +20,10 @@ namespace DIZ {
 
 CPageContext::CPageContext() = default;
 CPageContext::~CPageContext() = default;
+
+bool CPageContext::interpolates(const IDOMImageBrush& brush) const {
+    return brush.getInterpolate() && !(job_flags & rip::dom_pdf_a);
+}
 
 namespace domadapter {
 namespace {
@@ -72,6 +79,8 @@ struct paint_frame {
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
             page->reducedMasks.clear();
+            if (page->output)
+                page->output->softMasks.clear();
             page->blendingSpace = nullptr;
         }
         return true;
@@ -99,12 +108,31 @@ template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& s
 }
 
 rip_status op_page(rip_context* ctx, ps_object*) {
-    return paint<IDOMFixedPage>(ctx, true,
-                                [](CPainter& painter, IDOMFixedPage& page) { return painter.paintPage(page); });
+    return paint<IDOMFixedPage>(ctx, true, [ctx](CPainter& painter, IDOMFixedPage& page) {
+        return getPageContext(ctx)->output ? painter.writePage(page) : painter.paintPage(page);
+    });
 }
 
 rip_status op_paint_node(rip_context* ctx, ps_object*) {
     return paint<IDOMNode>(ctx, false, [](CPainter& painter, IDOMNode& node) { return painter.paintNodes(&node); });
+}
+
+// form number generation VexaDOMPresentAppearance -. The distiller knows the written form by these numbers.
+rip_status domPresentAnnotationAppearance(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 3))
+        return rip_status::stackunderflow;
+    if (!ctx->op[-1].is_int() || !ctx->op->is_int())
+        return rip_status::typecheck;
+    if (const CPageContext* page = getPageContext(ctx); !page || !page->writesPDF()) {
+        ps_pop(ctx, 3);
+        return rip_status::ok;
+    }
+    const auto number = static_cast<int32_t>(ctx->op[-1].integer());
+    const auto generation = static_cast<int32_t>(ctx->op->integer());
+    ps_pop(ctx, 2);
+    return paint<IDOMForm>(ctx, true, [=](CPainter& painter, IDOMForm& form) {
+        return painter.writeAppearance(form, number, generation);
+    });
 }
 
 rip_status op_page_size(rip_context* ctx, ps_object*) {
@@ -142,12 +170,13 @@ rip::rip_status registerDOMOperators(rip::rip_context* ctx) {
     } operators[] = {
         {"VexaDOMPage", domadapter::op_page},
         {"VexaDOMPaintNode", domadapter::op_paint_node},
+        {"VexaDOMPresentAppearance", domadapter::domPresentAnnotationAppearance},
         {"VexaDOMGetPageSize", domadapter::op_page_size},
     };
     for (const auto& op : operators)
         if (const rip::rip_status status = ps_def_internal_op(ctx, op.name, op.run, -1); failed(status))
             return status;
-    return rip::rip_status::ok;
+    return domadapter::registerGlyphOperators(ctx);
 }
 
 } // namespace DIZ

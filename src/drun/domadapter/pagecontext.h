@@ -56,12 +56,15 @@ struct CPageContext : rip::dom_globals {
     std::vector<CEDLString> spotNamesToRename;       // they clash with process colorants
     std::optional<CPageView> view;                   // none: the page has its own size
     bool grossClipImages = true;
+    bool cachesImages = true;            // when rendering
     int32_t patternListLimit = 10 << 20; // bytes
     int8_t hasTransparency = -1;         // of the page, when somebody knows; -1: look
 
     bool writesPDF() const { return job_flags & rip::dom_pdf_output; }
     bool writesPostScript() const { return job_flags & rip::dom_postscript_output; }
 
+    // PDF/A leaves no reader the choice of how to smooth an image.
+    bool interpolates(const IDOMImageBrush& brush) const;
     // The name by which the engine's page device knows a colorant.
     CEDLString getPlateName(const CEDLString& colorant) const {
         const bool clashes = std::ranges::find(spotNamesToRename, colorant) != spotNamesToRename.end();

@@ -12,6 +12,7 @@
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "dom/contentdetails.h"
+#include "controller/edlerror.h"
 #include "controller/losses.h"
 
 #include <cstring>
@@ -21,7 +22,8 @@ namespace DIZ::domadapter {
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : m_ctx(ctx), m_page(page),
-      m_defaultCompensation(IColorManager::create(page.factory)->getDefaultBlackPointCompensation()),
+      m_defaultCompensation(page.output ? eBPCDefault
+                                        : IColorManager::create(page.factory)->getDefaultBlackPointCompensation()),
       m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
 
 CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
@@ -58,25 +60,39 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     co_await endGroup();
 }
 
-CPaintTask CPainter::paintNodes(IDOMNode* node) {
-    for (; node; node = node->nextSibling())
+CPaintTask CPainter::paintNodes(IDOMNode* first) {
+    return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first) : paintRun(first, nullptr);
+}
+
+CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
+    const bool writesPDF = m_page.writesPDF();
+    for (; node != end; node = node->nextSibling())
         switch (node->getNodeType()) {
         case eNodePath:
             setTolerances(*node);
             if (hasDeviceFunctions(*node))
                 co_await paintWithDeviceFunctions(*node);
+            else if (writesPDF && isResourcedGeometry(static_cast<IDOMPathNode&>(*node)))
+                co_await writeResourcedGeometry(static_cast<IDOMPathNode&>(*node));
             else
                 co_await paintPath(static_cast<IDOMPathNode&>(*node));
             break;
         case eNodeGroup:
-            co_await paintGroup(static_cast<IDOMGroup&>(*node));
+            if (writesPDF)
+                co_await writeGroup(static_cast<IDOMGroup&>(*node));
+            else
+                co_await paintGroup(static_cast<IDOMGroup&>(*node));
             break;
         case eNodeTransparencyGroup:
         case eNodeCanvas:
             co_await paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(*node));
             break;
         case eNodeFormInstance:
-            co_await paintFormInstance(static_cast<IDOMFormInstance&>(*node));
+            // In a glyph that takes the text's colour a form looks different each time.
+            if (writesPDF && !m_keepsColor)
+                co_await writeFormInstance(static_cast<IDOMFormInstance&>(*node));
+            else
+                co_await paintFormInstance(static_cast<IDOMFormInstance&>(*node));
             break;
         case eNodeGlyph:
         case eNodeVisualRoot:
@@ -102,7 +118,7 @@ CPaintTask CPainter::paintNodes(IDOMNode* node) {
 bool CPainter::isHidden(IDOMGroup& group) const {
     if (!group.hasChildren() || clipIsEmpty())
         return true;
-    if (!m_page.isVisible)
+    if (!m_page.isVisible || m_page.writesPDF())
         return false;
     const shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails();
     return details && !m_page.isVisible(*details);
@@ -124,7 +140,8 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         co_return;
     const bool knockout = group.getKnockout();
     const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
-    if (!m_page.pageHasTransparency || (plain && !group.getIsolated())) {
+    const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup;
+    if (!m_page.pageHasTransparency || (plain && !group.getIsolated() && !staysAGroup)) {
         co_await paintGroup(group);
         co_return;
     }
@@ -139,7 +156,10 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     if (!clipIsEmpty()) {
         // The group is composited with these...
         const tr_params outside = m_page.transparency;
-        co_await setNodeTransparency(opacity, group.getBlendMode(), mask, group.getBounds(false, true));
+        const Rect bounds = group.getBounds(false, true);
+        co_await setNodeTransparency(opacity, group.getBlendMode(), mask, bounds, &group);
+        if (m_page.output)
+            setRenderingIntent({group.getRenderingIntent(), group.getBlackPointCompensation()}, nullptr);
         // ... and its content among itself.
         tr_group_params params{-1, -1, (group.getIsolated() ? 2 : 0) | (knockout ? 1 : 0)};
         const shared_ptr<IDOMColorSpace> space = group.getColorSpace(), outerSpace = m_page.blendingSpace;
@@ -151,7 +171,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
             if (space->getNumComponents() == 1)
                 params.flags |= tr_group_gray;
         }
-        beginGroup(params);
+        beginGroup(params, bounds);
         const bool outerKnockout = std::exchange(m_page.knockout, knockout);
         co_await paintNodes(group.firstChild());
         m_page.knockout = outerKnockout;
@@ -178,7 +198,8 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
         m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
     const tr_params outside = m_page.transparency;
     if (composited) {
-        co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, instance.getBounds(false, true));
+        co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, instance.getBounds(false, true),
+                                     &instance);
         beginGroup({-1, -1, 0});
     }
     const CPlace inner = enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
@@ -193,6 +214,8 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
 }
 
 void CPainter::reportMissing(const char* kind) {
+    if (m_page.output)
+        throwError(errGeneral, CEDLString("Something could not be written as it should be: ") + kind);
     for (const char* known : m_missing)
         if (std::strcmp(known, kind) == 0)
             return;

@@ -8,11 +8,23 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
 
+namespace rip {
+enum class show_purpose : uint8_t;
+struct dist_form;
+} // namespace rip
+
+namespace DIZ {
+class CEDLBuffer;
+class IDOMSoftMaskBrush;
+} // namespace DIZ
+
 namespace DIZ::domadapter {
 
 using namespace rip; // this folder speaks both languages
 
+struct CDictBuilder;
 struct CImageParts;
+struct CWrittenImage;
 
 // One page or node. The nodes are only read: several engines may draw one page at once. The owner keeps them alive.
 class CPainter {
@@ -22,6 +34,10 @@ public:
     CPaintTask paintPage(IDOMFixedPage& page);
     // The node and the siblings that follow it.
     CPaintTask paintNodes(IDOMNode* first);
+    // In jobs that write documents.
+    CPaintTask writePage(IDOMFixedPage& page);
+    // As a form that no page paints; the numbers are those of the appearance stream in the source document.
+    CPaintTask writeAppearance(IDOMForm& form, int32_t number, int32_t generation);
 
 private:
     // What a mark is painted with.
@@ -33,6 +49,7 @@ private:
     };
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
 
+    CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // siblings, without the last one
     bool isHidden(IDOMGroup& group) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
@@ -49,9 +66,16 @@ private:
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run);
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
-    template<class F> void placeGlyphs(const IDOMGlyphs& run, F&& draw) const;
+    CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
+    void setBoldPen(double emSize); // in user space
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
     rip_path* outlineOf(const IDOMGlyphs& run); // counted
+
+    // ----- text in jobs that write (outputtext.cpp)
+    CPaintTask writeGlyphs(IDOMGlyphs& run);
+    CPaintTask writeInvisibleGlyphs(IDOMGlyphs& run);
+    CPaintTask appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path);
+    CPaintTask domShowText(const IDOMGlyphs& run, show_purpose purpose);
 
     // ----- images (imagepainter.cpp)
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
@@ -60,12 +84,14 @@ private:
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
     void setTolerances(const IDOMNode& node); // flatness and smoothness
-    CPaintTask paintWithDeviceFunctions(IDOMNode& node);
+    // With `letters`, the node is the pen that strokes them.
+    CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
 
     // ----- transparency (transparency.cpp)
     // A node's own: how what follows is composited. The caller puts the old parameters back.
-    CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area);
+    CPaintTask setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area,
+                                   const IDOMNode* node = nullptr);
     // An opaque brush in place of one that is transparent in parts; its mask joins the parameters.
     // A radial gradient becomes a shading that covers the area.
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
@@ -75,9 +101,51 @@ private:
     void sendTransparency(bool force = false);
     void resetTransparency();
     void setOverprint(bool on, bool mode);
-    void beginGroup(const tr_group_params& params);
+    // The bounds are those of what will be painted, in user space; empty: unknown.
+    void beginGroup(const tr_group_params& params, const Rect& bounds = emptyRect);
     CPaintTask endGroup(bool softMask = false);
-    CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area); // opacitymask.cpp
+    CPaintTask endDrawnGroup(bool softMask);
+
+    // ----- opacity masks (opacitymask.cpp)
+    CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
+    CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
+    CPaintTask dropTransferFunctions();
+
+    // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
+    CPaintTask writePageGroup(shared_ptr<IDOMTransparencyGroup> group);
+    CPaintTask writeGroup(IDOMGroup& group);
+
+    // ----- PDF jobs: groups and soft masks as form XObjects (outputcapture.cpp)
+    // The marks up to endCapture go into a form with these entries; user space becomes the form's own.
+    void beginCapture(ps_dict* entries, const Rect& box, const Matrix& formMatrix, const rip_matrix& toDevice);
+    // The same for a form that is painted once, just where its marks lie; user space stays.
+    void beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea);
+    CPaintTask endCapture(bool place);
+    void placeCapture(dist_form* form, const rip_matrix& toDevice);
+    // What the clip leaves of bounds in user space (empty: unknown), in device space.
+    Rect visibleArea(const Rect& bounds) const;
+    ps_value makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const; // counted
+    void beginWrittenGroup(const tr_group_params& params, const Rect& bounds);
+    CPaintTask writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
+    CPaintTask captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id);
+
+    // ----- PDF jobs: forms (outputforms.cpp)
+    CPaintTask writeFormInstance(IDOMFormInstance& instance);
+    CPaintTask placeForm(IDOMForm& form);
+    // `group`: the form's only child, if the XObject is to be that group itself.
+    CPaintTask captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
+                           dist_form*& written);
+    bool isResourcedGeometry(const IDOMPathNode& path) const;
+    CPaintTask writeResourcedGeometry(IDOMPathNode& path);
+    bool needsBigForms(IDOMNode* first) const;
+    CPaintTask writeInBigForms(IDOMNode* first);
+
+    // ----- PDF jobs: images (outputimages.cpp)
+    enum class eImageRole { painted, alternate, softMask };
+    // `number` gets the device's for the image; -1: it wasn't written.
+    CPaintTask writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management,
+                          eImageRole role = eImageRole::painted, int32_t* number = nullptr, bool mayCopy = true);
+    CPaintTask sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused);
 
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
@@ -88,6 +156,12 @@ private:
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
     CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
+    // As the engine wants a colour's values.
+    std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space) const;
+    // The space whose own ranges values are scaled from (see functions.h). Null in PDF jobs: PDF has those ranges.
+    const IDOMColorSpace* scaledSpace(const IDOMColorSpace* space) const {
+        return m_page.writesPDF() ? nullptr : space;
+    }
     void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space) const;
     void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
 
@@ -98,6 +172,10 @@ private:
     CPaintTask makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made);
     CPaintTask makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made);
     void makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made);
+    // Introduces it to the devices. Its index, or -1, also goes into the dictionary of its space.
+    int32_t registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries);
+    bool isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const;
+    CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made); // outputspaces.cpp
     // Makes it the current one, for groups and masks.
     CPaintTask setColorSpace(const shared_ptr<IDOMColorSpace>& space);
 
@@ -123,7 +201,7 @@ private:
     bool isOutsideClip(const Rect& bounds) const; // in user space
     Rect clipBounds() const;                      // too
 
-    // Tells once for each page what can't be drawn.
+    // Tells once for each page what can't be drawn. A job that writes fails instead.
     void reportMissing(const char* kind);
 
     rip_context* m_ctx;
@@ -137,9 +215,6 @@ private:
     CEngineColorSpace m_lastEngineSpace;
 };
 
-// As the engine wants a colour's values.
-std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space);
-
 // Image and visual brushes that don't repeat.
 bool showsOnce(IDOMBrush& brush);
 // Its content is squeezed into a line or a point, and covers nothing.
@@ -148,6 +223,12 @@ bool isDegenerate(IDOMBrush& brush);
 // Has it parts of different alpha? Then it is painted as an opaque brush through itself as opacity mask.
 bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush);
 shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
+
+// Whether PDF can paint it as an image with a soft mask, should it have alpha.
+bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush);
+// The further entries of an image or a form, without those that the job's standard forbids; null when none is left.
+shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,
+                                                     uint32_t jobFlags);
 
 blend_mode engineBlendMode(int32_t mode); // of eBlendMode
 

@@ -9,6 +9,9 @@
 //         co_await engine(gs_pop(m_ctx));
 //     }
 //
+// GCC 12 destroys the temporaries of a conditional expression twice when it stands within `co_await`: name such a value
+// first.
+//
 // Nested tasks lie in a list, not on the machine's stack: pages may nest as deep as they like.
 #pragma once
 

@@ -57,6 +57,19 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry) {
              strokeAffectedByMiterLimit(path));
 }
 
+// Then a document needs no clip for the image.
+bool holdsWholeImage(IDOMPathGeometry& geometry, const IDOMBrush& brush) {
+    const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
+    Rect shape;
+    if (!image || !geometry.getRect(shape))
+        return false;
+    Rect covered = image->getViewport();
+    transformRectBounds(image->getTransform(), covered);
+    const double tolerance = 1e-6 * (shape.width + shape.height);
+    return covered.x >= shape.x - tolerance && covered.x + covered.width <= shape.x + shape.width + tolerance &&
+           covered.y >= shape.y - tolerance && covered.y + covered.height <= shape.y + shape.height + tolerance;
+}
+
 } // namespace
 
 CPaintTask CPainter::paintPath(IDOMPathNode& path) {
@@ -80,7 +93,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         const Rect bounds = path.getBounds(false, true);
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
         const tr_params outside = m_page.transparency;
-        co_await setNodeTransparency(opacity, path.getBlendMode(), mask, bounds);
+        co_await setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);
         // Fill and stroke are composited as one.
         const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_page.knockout;
         const auto splits = [&](const shared_ptr<IDOMBrush>& brush) {
@@ -89,7 +102,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         const bool grouped =
             m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke));
         if (grouped)
-            beginGroup({-1, -1, 0});
+            beginGroup({-1, -1, 0}, bounds);
         const tr_params marks = m_page.transparency;
         if (fill) {
             co_await splitBrush(fill, bounds);
@@ -115,7 +128,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (showsOnce(brush)) { // it is drawn into the shape
         if (isDegenerate(brush))
             co_return;
-        const bool cuts = clipChanges(*outline);
+        const bool cuts = clipChanges(*outline) && !(m_page.output && holdsWholeImage(geometry, brush));
         if (cuts || brush.getBrushType() == eVisualBrush) {
             check(gs_push(m_ctx));
             clip(outline, geometry.getFillRule());
@@ -125,6 +138,8 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
+        else if (!clipIsEmpty() && m_page.writesPDF())
+            co_await writeImage(static_cast<IDOMImageBrush*>(&brush), colorManagementOf(path));
         else if (!clipIsEmpty())
             co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
         if (cuts || brush.getBrushType() == eVisualBrush)

@@ -11,6 +11,7 @@
 #include "dom/dompath.h"
 #include "dom/domshading.h"
 #include "dom/domvisualbrush.h"
+#include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
@@ -25,15 +26,6 @@
 
 namespace DIZ::domadapter {
 namespace {
-
-// What a pattern was made of, as bytes. The page keeps the objects whose addresses are in it.
-struct CPatternKey {
-    std::string bytes;
-    template<class T> void add(const T& value) {
-        static_assert(std::is_trivially_copyable_v<T>);
-        bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-    }
-};
 
 ps_value box(rip_context* ctx, const CDOMBox& b) {
     const float numbers[] = {static_cast<float>(std::min(b.llx, b.urx)), static_cast<float>(std::min(b.lly, b.ury)),
@@ -52,8 +44,6 @@ ps_value flags(rip_context* ctx, bool first, bool second) {
     array.set(1, ps_value::of_bool(second));
     return array.release();
 }
-
-Matrix matrixOf(const rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
 
 // The engine's coordinates have limits: tiles that begin far away begin by whole steps nearer.
 Matrix nearby(const Matrix& pattern, const Matrix& ctm, const CDOMBox& b, float xStep, float yStep) {
@@ -180,14 +170,18 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     Matrix matrix = nearby(brush.getTransform(), matrixOf(state().ctm), area, xStep, yStep);
     if (m_page.targetSpace)
         matrix = atLeastOnePixel(matrix, matrixOf(state().ctm), xStep, yStep);
-    CPatternKey key;
+    CCacheKey key;
     key.add(visual.get());
     key.add(area);
     key.add(xStep);
     key.add(yStep);
     key.add(uncolored);
-    key.add(matrix);
-    key.add(state().ctm);
+    if (m_page.output) {
+        key.addPlace(concat(matrix, matrixOf(state().ctm)));
+    } else {
+        key.add(matrix);
+        key.add(state().ctm);
+    }
     key.add(state().transfer);
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
         check(ps_ostack_reserve(m_ctx, 1));
@@ -217,6 +211,8 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
         const bool knockout = std::exchange(m_page.knockout, false);
         co_await setPattern(pattern.dict, matrix, &made);
+        if (m_page.output) // each stream has its own
+            m_page.blackPointCompensation = -1;
         m_page.transparency = ofMark;
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;
@@ -249,6 +245,20 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
         co_await makeColorSpace(space);
     const CEngineColorSpace engineSpace = *findColorSpace(space);
 
+    const IDOMColorSpace* const scaled = scaledSpace(space.get());
+
+    // A writer has to tell each new shading from those that it has written, which takes long for a mesh.
+    CCacheKey key;
+    if (uint64_t hash = 0; m_page.output && brush.hash(hash)) {
+        key.add(hash);
+        key.add(state().ctm);
+        if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
+            check(ps_push_ref(m_ctx, known->second));
+            co_await engine(ps_exec(m_ctx, "setpattern"_xn));
+            co_return;
+        }
+    }
+
     const int32_t type = brush.getShadingType();
     CDictBuilder shading(m_ctx);
     shading.put("ShadingType"_n, ps_value::of_int(type));
@@ -260,7 +270,9 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     if (const shared_ptr<IDOMColor> background = brush.getBackground())
         shading.put("Background"_n, numberArray(m_ctx, componentsOf(*background, *space)));
     if (function)
-        shading.put("Function"_n, functionDictionary(m_ctx, function, space.get()));
+        shading.put("Function"_n, shadingFunction(m_ctx, function, scaled));
+    if (m_page.output && brush.getAntiAlias())
+        shading.put("AntiAlias"_n, ps_true);
 
     switch (brush.getBrushType()) {
     case eShadingPatternType1Brush: {
@@ -305,14 +317,11 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     default: {
         const auto& mesh = static_cast<const IDOMShadingPatternType4567Brush&>(brush);
         CEDLVector<float> decode = mesh.getDecode();
-        if (float low[3], high[3]; !function && decode.size() == 10 && hasOwnRanges(*space, low, high))
+        if (float low[3], high[3]; !function && scaled && decode.size() == 10 && hasOwnRanges(*scaled, low, high))
             for (size_t i = 0; i < 6; ++i)
                 decode[4 + i] = (decode[4 + i] - low[i / 2]) / (high[i / 2] - low[i / 2]);
         const CEDLString& data = mesh.getDataSource()->getValue();
-        ps_string* bytes = ps_string_from(m_ctx, {data.data(), data.size()}, attr_global);
-        if (!bytes)
-            throw CEngineFailure{rip_status::VMerror};
-        shading.put("DataSource"_n, bytes);
+        shading.put("DataSource"_n, engineString(m_ctx, {data.data(), data.size()}));
         shading.put("Decode"_n, numberArray(m_ctx, {decode.data(), decode.size()}));
         shading.put("BitsPerCoordinate"_n, ps_value::of_int(mesh.getBitsPerCoordinate()));
         shading.put("BitsPerComponent"_n, ps_value::of_int(mesh.getBitsPerComponent()));
@@ -326,7 +335,10 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     CDictBuilder pattern(m_ctx);
     pattern.put("PatternType"_n, ps_value::of_int(2));
     pattern.put("Shading"_n, shading.release());
-    co_await setPattern(pattern.dict, brush.getTransform(), nullptr);
+    ps_value made{rip_status::ok};
+    co_await setPattern(pattern.dict, brush.getTransform(), key.bytes.empty() ? nullptr : &made);
+    if (made)
+        m_page.patterns.emplace(key.bytes, made);
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
 }
 
@@ -347,7 +359,7 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
         const bool grouped = isComposited();
         if (grouped) {
             sendTransparency();
-            beginGroup({-1, -1, 0});
+            beginGroup({-1, -1, 0}, from);
         }
         co_await paintNodes(visual.get());
         if (grouped)

@@ -1,5 +1,7 @@
 // Opacity, blend modes and groups, as requests to the device chain.
+#include "controller/pvalue.h"
 #include "dom/dombrush.h"
+#include "dom/domnode.h"
 #include "dom/domgradient.h"
 #include "dom/domshading.h"
 #include "drun/domadapter/painter.h"
@@ -7,6 +9,18 @@
 #include <cstring>
 
 namespace DIZ::domadapter {
+
+namespace {
+
+bool takesAlphaAsShape(const IDOMNode& node) {
+    if (!node.hasProperties())
+        return false;
+    PValue value;
+    node.getProperty("AlphaIsShape", value);
+    return value.getBool() || value.getInt() != 0;
+}
+
+} // namespace
 
 blend_mode engineBlendMode(int32_t mode) {
     static constexpr blend_mode modes[] = {
@@ -19,18 +33,21 @@ blend_mode engineBlendMode(int32_t mode) {
     return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
 }
 
-CPaintTask CPainter::setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area) {
+CPaintTask CPainter::setNodeTransparency(float opacity, int32_t blendMode, shared_ptr<IDOMBrush> mask, Rect area,
+                                         const IDOMNode* node) {
     m_page.transparency = {};
     if (mask && m_page.pageHasTransparency)
         co_await setOpacityMask(std::move(mask), area);
     m_page.transparency.mode = engineBlendMode(blendMode);
+    m_page.transparency.alpha_is_shape = node && takesAlphaAsShape(*node);
     m_page.transparency.fill_alpha *= opacity;
     m_page.transparency.stroke_alpha *= opacity;
     sendTransparency();
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
-    if (m_page.pageHasTransparency && brushNeedsMask(m_page.factory, *brush)) {
+    if (m_page.pageHasTransparency && !(m_page.output && keepsItsAlpha(m_page.factory, *brush)) &&
+        brushNeedsMask(m_page.factory, *brush)) {
         co_await setOpacityMask(brush, area);
         if (brush->getBrushType() == eMaskedBrush) { // its mask is its image alone
             m_page.transparency.fill_alpha *= brush->getOpacity();
@@ -40,8 +57,8 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
     }
     // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
     if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty())
-        if (const shared_ptr<IDOMBrush> rings =
-                static_cast<IDOMRadialGradientBrush&>(*brush).getAsShadingPatternBrush(m_page.factory, area, false))
+        if (const shared_ptr<IDOMBrush> rings = static_cast<IDOMRadialGradientBrush&>(*brush).getAsShadingPatternBrush(
+                m_page.factory, area, m_page.output != nullptr))
             brush = rings;
 }
 
@@ -56,6 +73,8 @@ void CPainter::restoreTransparency(const tr_params& before) {
 }
 
 void CPainter::sendTransparency(bool force) {
+    if (m_page.writesPostScript())
+        return;
     tr_params& now = m_page.transparency;
     const bool separable = now.mode < blend_mode::luminosity;
     if (now.mode == blend_mode::normal)
@@ -81,7 +100,11 @@ void CPainter::resetTransparency() {
     sendTransparency();
 }
 
-void CPainter::beginGroup(const tr_group_params& params) {
+void CPainter::beginGroup(const tr_group_params& params, const Rect& bounds) {
+    if (m_page.output) {
+        beginWrittenGroup(params, bounds);
+        return;
+    }
     tr_group_params sent = params;
     check(dev_control(m_ctx, control::group_begin, &sent, sizeof sent));
     ++m_page.groupDepth;
@@ -89,7 +112,9 @@ void CPainter::beginGroup(const tr_group_params& params) {
     sendTransparency(true);
 }
 
-CPaintTask CPainter::endGroup(bool softMask) {
+CPaintTask CPainter::endGroup(bool softMask) { return m_page.output ? endCapture(true) : endDrawnGroup(softMask); }
+
+CPaintTask CPainter::endDrawnGroup(bool softMask) {
     int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
     co_await engine(dev_control(m_ctx, control::group_end, &mask, sizeof mask));
     --m_page.groupDepth;

@@ -255,6 +255,25 @@ struct COperatorReport {
     rip::ps_value value;
 };
 
+rip_status takeXObject(CDomDvInstance& instance, const rip::pdf_stream& stream) {
+    if (instance.passthroughImage(stream))
+        return rip_status::handled;
+    instance.beginFormContent(stream, false);
+    return rip_status::ok;
+}
+
+void takeMarkedContent(CDomDvInstance& instance, const rip::marked_content& event) {
+    const auto is = [&event](rip::ps_value name) { return event.name == int32_t(rip::ps_name_index(name)); };
+    if (is("BMC"_n) || is("BDC"_n))
+        instance.beginMarkedContent(event.tag, event.properties);
+    else if (is("EMC"_n))
+        instance.endMarkedContent();
+    else if (is("Do"_n))
+        instance.endFormContent(*event.properties.as<rip::pdf_stream>());
+    else
+        instance.addMarkedPoint(event.tag, event.properties);
+}
+
 rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
     CDomDvNode& record = nodeOf(node);
     CDomDvInstance* instance = record.instance.get();
@@ -372,28 +391,28 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         else if (report.name == int32_t(rip::ps_name_index("ET"_n)))
             instance->endText();
         else if (report.name == int32_t(rip::ps_name_index("Do"_n)) && report.value.is_object(rip::type_pdf_stream))
-            return instance->passthroughImage(*report.value.as<rip::pdf_stream>()) ? rip_status::handled
-                                                                                   : rip_status::ok;
+            return takeXObject(*instance, *report.value.as<rip::pdf_stream>());
         return rip_status::ok;
     }
 
-    case control::content_marked: {
-        const auto& event = *static_cast<const rip::marked_content*>(data);
-        if (event.name == int32_t(rip::ps_name_index("EMC"_n))) {
-            if (instance)
-                instance->endMarkedContent();
-        } else if (instance && (event.name == int32_t(rip::ps_name_index("BMC"_n)) ||
-                                event.name == int32_t(rip::ps_name_index("BDC"_n)))) {
-            instance->beginMarkedContent(event.tag, event.properties);
-        }
+    case control::content_marked:
+        if (instance)
+            takeMarkedContent(*instance, *static_cast<const rip::marked_content*>(data));
         return rip_status::ok;
-    }
+
+    case control::annotation_begin:
+        return instance && instance->beginAnnotation(*static_cast<rip::appearance_request*>(data))
+                   ? rip_status::ok
+                   : rip_status::handled;
+    case control::annotation_end:
+        if (instance)
+            instance->endAnnotation();
+        return rip_status::ok;
 
     // glyphs of Type 3 fonts
     case control::type3_font: {
         const auto& glyph = *static_cast<const rip::pdf_drawn_glyph*>(data);
-        // What a glyph is made of doesn't depend on the text around it.
-        if (!instance || record.around || record.device->hasTransparency() || ctx->gs->ctm_inv_det == 0)
+        if (!instance || record.around || ctx->gs->ctm_inv_det == 0)
             return rip_status::ok;
         return record.device->getFont(*glyph.font, glyph.font_dict)->needsGlyph(glyph.code) ? rip_status::handled
                                                                                             : rip_status::ok;
@@ -403,6 +422,7 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         const shared_ptr<CDomDvInstance> capture = CDomType3GlyphDvInstance::create(
             record.device, record.device->getFont(*glyph.font, glyph.font_dict), glyph.code);
         record.around = std::exchange(record.instance, capture);
+        record.device->suspendTransparency();
         return rip_status::ok;
     }
     case control::type3_capture_glyph:
@@ -414,8 +434,17 @@ rip_status answer(rip_context* ctx, control code, void* data, int64_t argument, 
         if (record.around) {
             const shared_ptr<CDomDvInstance> capture = std::exchange(record.instance, record.around);
             record.around = nullptr;
+            record.device->resumeTransparency();
             capture->finish();
         }
+        return rip_status::ok;
+    case control::type3_procedure_begin:
+        if (instance)
+            instance->beginType3Glyph();
+        return rip_status::ok;
+    case control::type3_procedure_end:
+        if (instance)
+            instance->endType3Glyph();
         return rip_status::ok;
 
     // forms

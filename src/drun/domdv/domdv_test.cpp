@@ -165,7 +165,7 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
 
 TEST_F(DOMDeviceTest, showsText) {
     const std::vector<std::string> objects = {
-        "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R>>/ExtGState<</G<</ca 0.5>>>>>>",
+        "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R/V 12 0 R>>/ExtGState<</G<</ca 0.5>>/H<</CA 0.5>>>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
         "stream \n1 beginbfchar <41> <00660069> endbfchar 1 beginbfrange <42> <44> <0058> endbfrange",
@@ -173,6 +173,8 @@ TEST_F(DOMDeviceTest, showsText) {
         "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 10]/Resources<<>>>>",
         "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f",
         "stream \n10 0 d0 1 0 0 rg 0 0 8 8 re f",
+        "<</Type/Font/Subtype/Type0/Encoding/Identity-V/DescendantFonts[<</Subtype/CIDFontType0/BaseFont/Mincho"
+        "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>",
     };
     const struct {
         const char *content, *expected;
@@ -186,7 +188,21 @@ TEST_F(DOMDeviceTest, showsText) {
          "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
         // Glyphs that are drawn: with the text's colour, and with their own
         {"BT /D 10 Tf (aa) Tj (ab) Tj ET",
-         "text Gray(0) [10 0 0 -10 0 0] 'aa' fill Gray(0) R20,0 28,8 fill RGB(1 0 0) R30,0 38,8"},
+         "text Gray(0) [10 0 0 -10 0 0] 'aa' hidden text [10 0 0 -10 20 0] 'ab' fill Gray(0) R20,0 28,8 "
+         "fill RGB(1 0 0) R30,0 38,8"},
+        {"BT /D 10 Tf 3 Tr (ab) Tj ET", "hidden text [10 0 0 -10 0 0] 'ab'"},
+        {"/G gs BT /D 10 Tf (a) Tj ET", "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a'"},
+        // Text that is stroked, or clips
+        {"1 0 0 RG BT /F 10 Tf 2 Tr [(a) -100 (b)] TJ ET 0 0 5 5 re S",
+         "text Gray(0) [10 0 0 -10 0 0] 'ab' stroke RGB(1 0 0) {outlines [10 0 0 -10 0 0] 'ab'} "
+         "stroke RGB(1 0 0) R0,0 5,5"},
+        {"q BT /F 10 Tf 7 Tr (a) Tj 0 9 Td (b) Tj ET 0 0 5 5 re f Q 0 0 6 6 re f",
+         "clip {outlines [10 0 0 -10 0 0] 'a' outlines [10 0 0 -10 0 9] 'b'} {fill Gray(0) R0,0 5,5} "
+         "fill Gray(0) R0,0 6,6"},
+        {"BT /F 10 Tf 7 Tr ( ) Tj ET 0 0 9 9 re W n 0 0 5 5 re f", "clip R0,0 9,9 {fill Gray(0) R0,0 5,5}"},
+        {"/H gs BT /F 10 Tf 1 Tr (a) Tj ET", "group alpha 0.5 {stroke Gray(0) {outlines [10 0 0 -10 0 0] 'a'}}"},
+        // Columns; the collection tells the characters
+        {"BT /V 10 Tf 50 90 Td <034b034d> Tj ET", "text Gray(0) sideways [0 -10 -10 0 50 90] '\u3042\u3044'"},
         {"/G gs BT /F 10 Tf (a) Tj ET BT (a) Tj 0 9 Td (b) Tj ET",
          "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' knockout {text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' "
          "text Gray(0) alpha 0.5 [10 0 0 -10 0 9] 'b'}"},
@@ -234,8 +250,7 @@ TEST_F(DOMDeviceTest, placesImages) {
         {"0.5 g 10 0 0 20 0 0 cm /S Do", "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm /M Do", "fill masked <80> image <aabbcc> [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm /E Do", "fill masked <0f> image <77> [10 0 0 -20 0 20] R0,0 1,1"},
-        {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI",
-         "fill image <00ff> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI", "fill image <0f> [10 0 0 -20 0 20] R0,0 1,1"},
         {"0.5 g 10 0 0 20 0 0 cm BI /W 8 /H 1 /IM true /F /AHx ID F0> EI",
          "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
     };

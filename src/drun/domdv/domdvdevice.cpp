@@ -2,11 +2,13 @@
 
 #include "drun/domdv/domdvfont.h"
 #include "drun/domdv/domdvform.h"
+#include "drun/domdv/formcomparison.h"
+#include "drun/domdv/parenttreereader.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/hostservices.h"
-#include "dom/domfont.h"
+#include "dom/domfontopentype.h"
 #include "dom/domform.h"
 #include "dom/domgeometry.h"
 #include "dom/domimage.h"
@@ -41,6 +43,8 @@ public:
     void clearForms() override { m_forms.clear(); }
 
     CEDLCache<shared_ptr<IDOMForm>> m_forms;
+    // By object: the keys of its latest captures that differ from each other.
+    CEDLCache<std::vector<uint64_t>> m_distinctCaptures{500};
 
 private:
     CDrunVexa* const m_root;
@@ -105,12 +109,24 @@ float CDomDevice::getPdfVersion() const {
 // ----- transparency
 
 void CDomDevice::resetTransparency() {
+    m_suspended.reset();
     m_alphaIsShape = false;
     m_textKnockout = true;
     m_blendMode = eBlendNormal;
     m_fillAlpha = m_strokeAlpha = 1;
     m_softMasks.clear();
     m_softMask = {};
+}
+
+void CDomDevice::suspendTransparency() {
+    if (hasTransparency())
+        m_suspended = {std::exchange(m_blendMode, eBlendNormal), std::exchange(m_fillAlpha, 1.0F),
+                       std::exchange(m_strokeAlpha, 1.0F), std::exchange(m_softMask, {})};
+}
+
+void CDomDevice::resumeTransparency() {
+    if (m_suspended)
+        std::tie(m_blendMode, m_fillAlpha, m_strokeAlpha, m_softMask) = *std::exchange(m_suspended, std::nullopt);
 }
 
 bool CDomDevice::hasTransparency() const {
@@ -139,6 +155,8 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
         0,
         eBlendNormal,
     };
+    if (m_suspended)
+        return;
     const auto mode = size_t(state.mode);
     if (mode >= std::size(modes) || !modes[mode])
         throwError(errUndefined);
@@ -254,20 +272,94 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
     }
 }
 
+// ----- the document's objects
+
+namespace {
+
+// Decoded, under a dictionary of its own. Null for what is no stream or is damaged: the page does without.
+shared_ptr<IPDFStream> copyMetadataStream(CPdfObjectAccessor& accessor, IEDLClassFactory* factory,
+                                          rip::ps_value value) {
+    const CDrunPtr stream = accessor.resolve(value);
+    if (!rip::pdf_is_stream(stream.get()))
+        return nullptr;
+    try {
+        const shared_ptr<IPDFStream> copy =
+            IPDFStream::create(factory, accessor.getDecodedStream(stream.get().as<rip::pdf_stream>()));
+        copy->put("Type", IPDFName::create(factory, "Metadata"));
+        copy->put("Subtype", IPDFName::create(factory, "XML"));
+        return copy;
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+            throw;
+        return nullptr;
+    }
+}
+
+} // namespace
+
+CPDFFarReference CDomDevice::getIdentity(const CPDFReference& reference) const {
+    return {getHost().objectStoreId, getHost().objectStoreId, reference};
+}
+
+CParentTreeReader& CDomDevice::getParentTree() {
+    if (!m_parentTree)
+        m_parentTree = std::make_unique<CParentTreeReader>(m_context, getPdfObjectAccessor());
+    return *m_parentTree;
+}
+
+shared_ptr<IPDFDictionary> CDomDevice::getPropertyList(rip::ps_value properties) {
+    if (!rip::pdf_is_ref(properties))
+        return rip::ps_is_dict(properties)
+                   ? getPdfObjectAccessor().readDictionary(properties.as<rip::ps_dict>(), getHost().objectStoreId)
+                   : nullptr;
+    const auto number = uint64_t(properties.as<rip::pdf_reference>()->number);
+    shared_ptr<IPDFDictionary> list;
+    if (!m_propertyLists.contains(number, list)) {
+        const CDrunPtr resolved = getPdfObjectAccessor().resolve(properties);
+        if (rip::ps_is_dict(resolved.get()))
+            list = getPropertyList(resolved.get());
+        m_propertyLists.insert(number, list);
+    }
+    return list;
+}
+
+shared_ptr<IPDFDictionary> CDomDevice::collectExtraKeys(const rip::ps_dict& dictionary,
+                                                        std::span<const std::string_view> modelled) {
+    shared_ptr<IPDFDictionary> extra;
+    CPdfObjectAccessor& accessor = getPdfObjectAccessor();
+    for (const rip::dict_entry& entry : dictionary) {
+        if (!entry.used() || !entry.key.is_name() || entry.value.is_null())
+            continue;
+        const CEDLString key(rip::ps_name_chars(m_context, entry.key));
+        if (std::ranges::find(modelled, key) != modelled.end())
+            continue;
+        if (!extra)
+            extra = IPDFDictionary::create(m_factory);
+        if (entry.key != "Metadata"_n)
+            extra->put(key, accessor.readObject(entry.value, getHost().objectStoreId));
+        else if (const shared_ptr<IPDFStream> packet = copyMetadataStream(accessor, m_factory, entry.value))
+            extra->put(key, packet);
+    }
+    return extra;
+}
+
 // ----- forms
+
+bool CDomDevice::formsDependOnPlace() const {
+    const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
+    return m_softMask.brush || (content && content->gs &&
+                                (content->gs->fill.colour.is_pattern() || content->gs->stroke.colour.is_pattern()));
+}
 
 uint64_t CDomDevice::hashGStateForForm() {
     const rip::gstate& gs = *m_context->gs;
     uint64_t state = hashColour(gs.colour);
     const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
-    // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
-    bool dependsOnPlace = bool(m_softMask.brush);
     if (content && content->gs) {
         for (const rip::pdf_colour* paint : {&content->gs->fill, &content->gs->stroke}) {
             if (paint->colour.space)
                 hashValue(hashColour(paint->colour), state);
             hashValue(paint->overprint, state);
-            dependsOnPlace |= paint->colour.is_pattern();
         }
         hashValue(content->gs->overprint_mode, state);
         const rip::pdf_text_state& text = content->gs->text;
@@ -277,7 +369,7 @@ uint64_t CDomDevice::hashGStateForForm() {
         if (text.font.is_object(rip::type_pdf_font))
             hashValue(text.font.as<rip::pdf_font>()->data->record->serial, state);
     }
-    if (dependsOnPlace)
+    if (formsDependOnPlace())
         hashBytes(&gs.ctm, sizeof gs.ctm, state);
     hashValue(gs.paint_flags & ~uint32_t{rip::paint_ctm_conformal}, state);
     for (float value : {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness, m_fillAlpha, m_strokeAlpha})
@@ -308,8 +400,27 @@ shared_ptr<IDOMForm> CDomDevice::getCachedForm(int32_t object, int32_t generatio
     return m_forms->m_forms.get(formKey(object, generation, hash));
 }
 
-void CDomDevice::addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<IDOMForm>& form) {
-    m_forms->m_forms.insert(formKey(object, generation, hash), form);
+shared_ptr<IDOMForm> CDomDevice::addCachedForm(int32_t object, int32_t generation, uint64_t hash,
+                                               const shared_ptr<IDOMForm>& form, bool shareable) {
+    // A form that takes its colour from outside differs every time; comparing with all its captures would be quadratic.
+    constexpr size_t mostCompared = 8;
+    const uint64_t key = formKey(object, generation, hash), objectKey = formKey(object, generation, 0);
+    if (shareable) {
+        std::vector<uint64_t> captures = m_forms->m_distinctCaptures.get(objectKey);
+        for (const uint64_t earlierKey : captures) {
+            const shared_ptr<IDOMForm> earlier = m_forms->m_forms.get(earlierKey);
+            if (earlier && compareChildren(*earlier, *form)) {
+                m_forms->m_forms.insert(key, earlier);
+                return earlier;
+            }
+        }
+        if (captures.size() == mostCompared)
+            captures.erase(captures.begin());
+        captures.push_back(key);
+        m_forms->m_distinctCaptures.insert(objectKey, captures);
+    }
+    m_forms->m_forms.insert(key, form);
+    return form;
 }
 
 CDomFormDvInstance* CDomDevice::exchangeFormCaptureContext(CDomFormDvInstance* context) {

@@ -13,6 +13,8 @@
 #include "drun/domdv/devicefunctions.h"
 
 #include <map>
+#include <optional>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -23,6 +25,7 @@ class IDOMSoftMaskBrush;
 } // namespace DIZ
 
 namespace rip {
+class face_program;
 class function;
 class pdf_font_data;
 struct pdf_document;
@@ -37,7 +40,11 @@ using DIZ::Matrix;
 class CDomDvFont;
 class CDomDvToUnicode;
 class CDomFormDvInstance;
+class CParentTreeReader;
 class CPdfObjectAccessor;
+class IPDFDictionary;
+struct CPDFFarReference;
+struct CPDFReference;
 
 // Used by the engine's thread alone, but for the form cache.
 class CDomDevice : public DIZ::IRCObject {
@@ -101,16 +108,31 @@ public:
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
     const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare(); // shared: never change it
 
+    // Around the capture of a glyph, whose marks don't depend on the transparency of its text.
+    void suspendTransparency();
+    void resumeTransparency();
+
     // ----- fonts
     // dictionary: the document's.
     shared_ptr<CDomDvFont> getFont(const rip::pdf_font_data& font, rip::ps_value dictionary);
-    // Of the program or of the fallback. Null: it is none that the page model can take over.
-    shared_ptr<DIZ::IDOMFont> getDOMFont(const rip::pdf_font_data& font, bool fallback = false);
+    // Null: it is none that the page model can take over. installed: the engine keeps it for good.
+    shared_ptr<DIZ::IDOMFontSource> getFontProgram(const rip::face_program& program, bool installed);
+    // The font that is already known with this one's hash, or else this one.
+    shared_ptr<DIZ::IDOMFontOpenType> shareDOMFont(const shared_ptr<DIZ::IDOMFontOpenType>& font);
     // Null when the value is no CMap, or a damaged one.
     shared_ptr<CDomDvToUnicode> makeToUnicode(rip::ps_value cmap, bool simpleFont);
 
     // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it.
     shared_ptr<IOptionalContentDetails> makeOptionalContentDetails(rip::ps_value content);
+
+    // ----- the document's objects that travel with the page. References in them become far references.
+    CPDFFarReference getIdentity(const CPDFReference& reference) const;
+    CParentTreeReader& getParentTree();
+    // Of marked content. Null for what is no dictionary. May be shared: never change it.
+    shared_ptr<IPDFDictionary> getPropertyList(rip::ps_value properties);
+    // The entries of an image or a form that aren't in the list; null when there are none.
+    shared_ptr<IPDFDictionary> collectExtraKeys(const rip::ps_dict& dictionary,
+                                                std::span<const std::string_view> modelled);
 
     // ----- functions: a dictionary, stream, reference, or a procedure that evaluates one
     shared_ptr<DIZ::IDOMFunction> getDomFunction(rip::ps_value function);
@@ -133,7 +155,12 @@ public:
     // Of all that a form takes over from the graphics state in which it is drawn; never 0.
     uint64_t hashGStateForForm();
     shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash); // or null
-    void addCachedForm(int32_t object, int32_t generation, uint64_t hash, const shared_ptr<DIZ::IDOMForm>& form);
+    // Gives the form to place: an earlier capture of the object when that came out the same. Shareable: see
+    // compareChildren.
+    shared_ptr<DIZ::IDOMForm> addCachedForm(int32_t object, int32_t generation, uint64_t hash,
+                                            const shared_ptr<DIZ::IDOMForm>& form, bool shareable);
+    // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
+    bool formsDependOnPlace() const;
     // The innermost form that is being captured; null on a page. Installs the new one and answers the one before.
     CDomFormDvInstance* exchangeFormCaptureContext(CDomFormDvInstance* context);
     // Maps a matrix given in a form that is being captured to the space of the page's marks.
@@ -162,7 +189,8 @@ private:
         Matrix toDevice; // from the space of the marks among which it was made
     };
     CSoftMask m_softMask;
-    std::map<int32_t, CSoftMask> m_softMasks; // by signature
+    std::optional<std::tuple<int32_t, float, float, CSoftMask>> m_suspended; // blend mode, both alphas and mask
+    std::map<int32_t, CSoftMask> m_softMasks;                                // by signature
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
     std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces; // by digest of the array
@@ -181,9 +209,13 @@ private:
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
+    std::unique_ptr<CParentTreeReader> m_parentTree;
+    DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_propertyLists{100}; // by object number
 
-    std::unordered_map<uint64_t, shared_ptr<DIZ::IDOMFont>> m_domFonts;     // by hash of their bytes
-    std::unordered_map<uint64_t, shared_ptr<CDomDvFont>> m_fonts;           // by the engine's serial
+    static constexpr uint64_t mostFonts = 500;
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontSource>> m_fontPrograms{mostFonts}; // by hash of their bytes
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFontOpenType>> m_domFonts{mostFonts};
+    DIZ::CEDLCache<shared_ptr<CDomDvFont>> m_fonts{mostFonts}; // by their objects, or by the engine's serial
     std::unordered_map<uint64_t, shared_ptr<CDomDvToUnicode>> m_toUnicodes; // by hash of their text
 
     CDeviceFunctions m_deviceFunctions{m_context};

@@ -6,17 +6,19 @@
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/edlstream.h"
+#include "controller/hostservices.h"
 #include "dom/domclassid.h"
 #include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "rip/fonts/description.h"
 #include "rip/fonts/encodings.h"
-#include "rip/fonts/program.h"
+#include "rip/fonts/shape.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
-#include "rip/pdf/fonts.h"
 
 #include <algorithm>
 #include <numeric>
@@ -28,50 +30,231 @@ using rip::ps_holder;
 using rip::ps_value;
 using rip::operator""_n;
 
+namespace {
+
+const rip::ps_dict* asDictionary(const ps_holder& value) {
+    return rip::ps_is_dict(value.get()) ? value.get().as<rip::ps_dict>() : nullptr;
+}
+
+CEDLString readString(const CDomDevice& device, const rip::ps_dict& dictionary, ps_value key) {
+    const ps_holder value(device.getEngineContext(), device.getEntry(&dictionary, key));
+    return rip::ps_is_string(value.get()) ? CEDLString(value.get().as<rip::ps_string>()->text()) : CEDLString();
+}
+
+std::optional<float> readNumber(const CDomDevice& device, const rip::ps_dict& dictionary, ps_value key) {
+    const ps_holder value(device.getEngineContext(), device.getEntry(&dictionary, key));
+    float number;
+    return rip::ps_get_float(value.get(), &number) ? std::optional(number) : std::nullopt;
+}
+
+void readDescriptor(const CDomDevice& device, const rip::ps_dict& descriptor, CFontDescription& description) {
+    rip::rip_context* ctx = device.getEngineContext();
+    description.flags = int32_t(std::clamp(readNumber(device, descriptor, "Flags"_n).value_or(-1), -1.0F, 1e9F));
+    for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH", "FontWeight"})
+        if (const std::optional<float> number = readNumber(device, descriptor, rip::ps_name_intern(ctx, key)))
+            description.numbers[key] = *number;
+    if (const ps_holder style(ctx, device.getEntry(&descriptor, rip::ps_name_intern(ctx, "Style")));
+        asDictionary(style))
+        description.panose = readString(device, *asDictionary(style), rip::ps_name_intern(ctx, "Panose"));
+}
+
+// The first characters that a code of the collection's map stands for, which are given as UTF-16.
+CEDLU32String lookUpCID(const rip::code_map& collection, uint32_t cid) {
+    const uint8_t bytes[] = {uint8_t(cid >> 8), uint8_t(cid)};
+    const uint32_t units = cid ? collection.next(bytes).cid : 0, first = units >> 16, last = units & 0xffff;
+    if (first >= 0xd800 && first < 0xdc00)
+        return {char32_t(0x10000 + ((first & 0x3ff) << 10 | (last & 0x3ff)))};
+    if (last == 0 || (last >= 0xd800 && last < 0xe000))
+        return {};
+    return first ? CEDLU32String{char32_t(first), char32_t(last)} : CEDLU32String{char32_t(last)};
+}
+
+// A ToUnicode CMap forgets how long its codes are.
+uint32_t findCID(const rip::code_map& codes, uint32_t code) {
+    const std::array<uint8_t, 4> bytes{uint8_t(code >> 24), uint8_t(code >> 16), uint8_t(code >> 8), uint8_t(code)};
+    for (size_t length = 1; length <= bytes.size(); ++length)
+        if (const rip::mapped_code found = codes.next(std::span(bytes).last(length));
+            found.mapped && found.code == code)
+            return found.cid;
+    return 0;
+}
+
+shared_ptr<IDOMFontOpenType::CCIDMap> makeCIDMap(const rip::pdf_font_data& font, const CFontDescription& description,
+                                                 uint32_t glyphCount) {
+    if (description.ordering.empty() || description.ordering == "Identity" ||
+        !dizGetEnv("VEXA_DONT_GENERATE_OTF_CIDMAP").empty())
+        return nullptr;
+    CEDLVector<uint16_t> glyphs;
+    const size_t count = font.cid_to_gid.empty() ? glyphCount : std::min<size_t>(font.cid_to_gid.size() / 2, 0x10000);
+    for (uint32_t cid = 0; cid < count; ++cid) {
+        const uint32_t glyph = rip::pdf_glyph_of_cid(font.cid_to_gid, cid);
+        glyphs.push_back(uint16_t(glyph < glyphCount ? glyph : 0));
+    }
+    return new CRCObjectSingle<IDOMFontOpenType::CCIDMap>(description.registry, description.ordering,
+                                                          description.supplement, std::move(glyphs));
+}
+
+} // namespace
+
 CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_value dictionary)
-    : m_factory(device.getClassFactory()) {
+    : m_context(device.getEngineContext()), m_factory(device.getClassFactory()) {
     const rip::ps_dict* dict = rip::ps_is_dict(dictionary) ? dictionary.as<rip::ps_dict>() : nullptr;
+    m_description.name = font.name;
+    m_description.embedded = font.embedded;
+    m_description.composite = bool(font.codes);
+    if (dict) {
+        readDescription(device, *dict);
+        const ps_holder toUnicode(m_context, device.getEntry(dict, "ToUnicode"_n));
+        m_toUnicode = device.makeToUnicode(toUnicode.get(), !font.codes);
+    }
+    if (!font.codes)
+        readEncoding(device, font, dict);
     if (font.type3)
         makeType3Font(device, font, dict);
     else
-        m_font = device.getDOMFont(font);
-    const bool simple = !font.codes;
-    if (dict) {
-        const ps_holder toUnicode(device.getEngineContext(), device.getEntry(dict, "ToUnicode"_n));
-        m_toUnicode = device.makeToUnicode(toUnicode.get(), simple);
-    }
-    if (simple)
-        readEncoding(device, font, dict);
+        m_own = makeFace(device, font, *font.record);
 }
 
 CDomDvFont::~CDomDvFont() = default;
 
+void CDomDvFont::readDescription(CDomDevice& device, const rip::ps_dict& dictionary) {
+    const ps_holder descendants(m_context, device.getEntry(&dictionary, "DescendantFonts"_n));
+    const auto* list = rip::ps_is_array(descendants.get()) ? descendants.get().as<rip::ps_array>() : nullptr;
+    const ps_holder descendant(m_context, list && list->length ? device.resolve(list->items[0]) : rip::ps_null);
+    const rip::ps_dict* described = m_description.composite ? asDictionary(descendant) : &dictionary;
+    if (!described)
+        return;
+    if (const ps_holder descriptor(m_context, device.getEntry(described, "FontDescriptor"_n)); asDictionary(descriptor))
+        readDescriptor(device, *asDictionary(descriptor), m_description);
+    if (const ps_holder info(m_context, device.getEntry(described, "CIDSystemInfo"_n)); asDictionary(info)) {
+        m_description.registry = readString(device, *asDictionary(info), "Registry"_n);
+        m_description.ordering = readString(device, *asDictionary(info), "Ordering"_n);
+        m_description.supplement =
+            uint32_t(std::clamp(readNumber(device, *asDictionary(info), "Supplement"_n).value_or(0), 0.0F, 1000.0F));
+    }
+}
+
+// ----- programs
+
+CDomDvFont::CFace CDomDvFont::makeFace(CDomDevice& device, const rip::pdf_font_data& font,
+                                       const rip::font_record& record) {
+    const auto* program = dynamic_cast<const rip::face_program*>(record.program);
+    const shared_ptr<IDOMFontSource> bare = program ? device.getFontProgram(*program, !font.embedded) : nullptr;
+    if (!bare)
+        return {};
+    CFontDescription description = m_description;
+    description.trueType = program->truetype();
+    if (description.name.empty() && program->name())
+        description.name = program->name();
+
+    IDOMFontOpenType::Data data;
+    data.embedded = font.embedded;
+    data.name = description.name;
+    data.subset = font.embedded && rip::font_name_has_subset_tag(description.name);
+    data.descriptorFlags = description.flags;
+    data.panose = description.panose;
+    if (font.embedded && font.codes && description.trueType)
+        data.cidMap = makeCIDMap(font, description, program->glyph_count());
+    data.fontSource =
+        new CRCObjectSingle<CDocumentFontSource>(m_factory, bare, std::move(description), makeCharacterList(font));
+    const shared_ptr<IDOMFontOpenType> shared = device.shareDOMFont(IDOMFontOpenType::createFromData(m_factory, data));
+    return {shared, dynamicCast<CDocumentFontSource>(shared->getFontSource()), {}};
+}
+
+CDocumentFontSource::ListCharacters CDomDvFont::makeCharacterList(const rip::pdf_font_data& font) {
+    using List = std::map<uint32_t, uint32_t>;
+    if (!font.embedded) // A substitute knows its characters itself.
+        return [] { return List(); };
+    if (!font.codes)
+        return [glyphs = font.simple, named = m_characters, toUnicode = m_toUnicode] {
+            List list;
+            for (uint32_t code = 0; code < glyphs.size(); ++code) {
+                const CEDLU32String text = toUnicode ? toUnicode->lookupUnicode(code) : CEDLU32String();
+                const char32_t character = text.size() == 1 ? text[0] : named[code];
+                if (character && glyphs[code].glyph)
+                    list.try_emplace(character, glyphs[code].glyph);
+            }
+            return list;
+        };
+    if (!m_toUnicode)
+        m_collection = rip::code_map_of_collection(m_context, m_description.ordering);
+    return [codes = font.codes, glyphs = font.cid_to_gid, toUnicode = m_toUnicode,
+            collection = m_collection.value_or(nullptr)] {
+        List list;
+        const auto add = [&](const CEDLU32String& text, uint32_t cid) {
+            const uint32_t glyph = rip::pdf_glyph_of_cid(glyphs, cid);
+            if (text.size() == 1 && cid && glyph)
+                list.try_emplace(text[0], glyph);
+        };
+        if (toUnicode)
+            for (const auto& [code, text] : std::map(toUnicode->getMappings().begin(), toUnicode->getMappings().end()))
+                add(text, findCID(*codes, code));
+        for (uint32_t cid = 0; collection && cid <= UINT16_MAX; ++cid)
+            add(lookUpCID(*collection, cid), cid);
+        return list;
+    };
+}
+
 const shared_ptr<IDOMFont>& CDomDvFont::getFallbackFont(CDomDevice& device, const rip::pdf_font_data& font) {
-    if (!m_fallback)
-        m_fallback = device.getDOMFont(font, true);
-    return m_fallback;
+    if (!m_fallback.font)
+        m_fallback = makeFace(device, font, *font.fallback);
+    return m_fallback.font;
+}
+
+std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, const Character& character) {
+    const rip::pdf_glyph& glyph = character.glyph;
+    if (m_type3)
+        return uint16_t(glyph.glyph);
+    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
+    const std::optional<uint32_t> index = program->index_of(glyph.glyph);
+    if (!index) {
+        const rip::glyph_shape* notdef = program->outline(0);
+        return notdef && notdef->points.empty() ? std::optional(uint16_t(0)) : std::nullopt;
+    }
+    if (CFace& face = glyph.from_fallback ? m_fallback : m_own; face.source) {
+        face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
+        if (!face.used[*index])
+            face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch});
+        face.used[*index] = true;
+    }
+    return uint16_t(*index);
+}
+
+// ----- characters
+
+// Beside the glyph list, names such as a65 and G0041 tell the character by its number; that is often the code.
+void CDomDvFont::nameCode(size_t code, ps_value name) {
+    m_characters[code] = rip::unicode_of_glyph(m_context, name);
+    const std::string_view text = rip::ps_name_chars(m_context, name);
+    const size_t digits = text.find_first_of("0123456789");
+    if (!m_characters[code] && digits <= 2 && code >= ' ' && text.substr(digits) == std::to_string(code))
+        m_characters[code] = char32_t(code);
 }
 
 void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary) {
-    rip::rip_context* ctx = device.getEngineContext();
-    // What the program calls its glyphs, unless the document says more.
-    if (auto* program = dynamic_cast<rip::face_program*>(font.record->program); program && program->has_glyph_names())
-        for (size_t code = 0; code < 256; ++code)
-            if (const uint32_t glyph = font.simple[code].glyph)
-                m_characters[code] = rip::unicode_of_glyph(ctx, rip::ps_name_intern(ctx, program->glyph_name(glyph)));
+    // What the program calls its glyphs, unless the document says more. Without names the codes are the best guess.
+    auto* program = dynamic_cast<rip::face_program*>(font.record->program);
+    const rip::encoding* usual = rip::encoding_named(m_context, "WinAnsiEncoding"_n);
+    for (size_t code = 0; program && code < 256; ++code) {
+        const uint32_t glyph = font.simple[code].glyph;
+        if (const std::string_view name = glyph ? program->glyph_name(glyph) : ""; !name.empty() && name != ".notdef")
+            m_characters[code] = rip::unicode_of_glyph(m_context, rip::ps_name_intern(m_context, name));
+        else if (glyph && usual)
+            m_characters[code] = rip::unicode_of_glyph(m_context, (*usual)[code]);
+    }
     if (!dictionary)
         return;
-    const ps_holder given(ctx, device.getEntry(dictionary, "Encoding"_n));
-    const rip::ps_dict* details = rip::ps_is_dict(given.get()) ? given.get().as<rip::ps_dict>() : nullptr;
-    const ps_holder base(ctx, details ? device.getEntry(details, "BaseEncoding"_n) : rip::ps_ref(given.get()));
-    const rip::encoding* names = base.get().is_name() ? rip::encoding_named(ctx, base.get().literal()) : nullptr;
+    const ps_holder given(m_context, device.getEntry(dictionary, "Encoding"_n));
+    const rip::ps_dict* details = asDictionary(given);
+    const ps_holder base(m_context, details ? device.getEntry(details, "BaseEncoding"_n) : rip::ps_ref(given.get()));
+    const rip::encoding* names = base.get().is_name() ? rip::encoding_named(m_context, base.get().literal()) : nullptr;
     for (size_t code = 0; names && code < names->size(); ++code)
-        if (const char32_t character = rip::unicode_of_glyph(ctx, (*names)[code]))
+        if (const char32_t character = rip::unicode_of_glyph(m_context, (*names)[code]))
             m_characters[code] = character;
     if (details)
         readDifferences(device, *details);
     // Fonts that are drawn may call their glyphs anything: then the codes are the text.
-    if (font.type3 && std::ranges::all_of(m_characters, [](char32_t c) { return c == 0; }))
+    if (font.type3 && std::ranges::all_of(m_characters, [](char32_t c) { return c == 0 || c == U'Æ' || c == U'æ'; }))
         std::iota(m_characters.begin(), m_characters.end(), char32_t(0));
 }
 
@@ -86,9 +269,22 @@ void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encodin
         if (resolved.get().is_int())
             code = resolved.get().integer();
         else if (resolved.get().is_name() && code >= 0 && code < 256)
-            m_characters[size_t(code++)] = rip::unicode_of_glyph(ctx, resolved.get().literal());
+            nameCode(size_t(code++), resolved.get().literal());
     }
 }
+
+CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
+    if (m_toUnicode)
+        if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty())
+            return text;
+    if (!m_description.composite)
+        return m_characters[code] ? CEDLU32String(1, m_characters[code]) : CEDLU32String();
+    if (!m_collection)
+        m_collection = rip::code_map_of_collection(m_context, m_description.ordering);
+    return *m_collection ? lookUpCID(**m_collection, cid) : CEDLU32String();
+}
+
+// ----- Type 3
 
 void CDomDvFont::makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary) {
     const rip::rip_matrix& m = font.matrix;
@@ -107,11 +303,15 @@ void CDomDvFont::makeType3Font(CDomDevice& device, const rip::pdf_font_data& fon
     IDOMType3Font::Data data;
     data.dictionary = IPDFDictionary::create(m_factory, 3);
     data.dictionary->put("FontType", IPDFInteger::create(3));
+    if (!font.name.empty())
+        data.dictionary->put("FontName", IPDFString::create(font.name));
     data.dictionary->put("FontMatrix", arrayOf({m.a, m.b, m.c, m.d, m.tx, m.ty}));
     data.dictionary->put("FontBBox", arrayOf({box[0], box[1], box[2], box[3]}));
     data.factory = m_factory;
     m_type3 = createFromRecord<IDOMType3Font>(m_factory, classid::CDOMType3Font, data);
-    m_font = m_type3;
+    m_own.font = m_type3;
+    for (const ps_value name : font.names)
+        m_glyphNames.emplace_back(name.is_name() ? rip::ps_name_chars(m_context, name) : "");
 }
 
 bool CDomDvFont::needsGlyph(uint32_t code) {
@@ -123,7 +323,10 @@ bool CDomDvFont::needsGlyph(uint32_t code) {
 
 void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<IDOMNode>& content) {
     data.glyphIndex = uint16_t(code);
-    data.characters = getUnicode(code);
+    data.characters = getUnicode(code, code);
+    if (!m_glyphNames[code].empty())
+        data.glyphName = IFontLibrary::create(m_factory)->getGlyphName(m_glyphNames[code]);
+    m_coloured[code] = data.colored;
     const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(m_factory, data);
     if (content)
         glyph->appendChild(content);
@@ -135,50 +338,59 @@ void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<
 bool CDomDvFont::hasGlyph(const rip::pdf_font_data& font, uint32_t code) {
     if (!m_type3)
         return true;
-    if (code < m_known.size() && !m_captured[code] && !font.names[code].is_name())
-        addGlyph(code, {}, nullptr);
+    if (code < m_known.size() && !m_known[code] &&
+        (!font.names[code].is_name() ||
+         rip::ps_dict_get(font.char_procs.as<rip::ps_dict>(), font.names[code].literal()) == rip::ps_no_value)) {
+        IDOMGlyph::Data blank;
+        blank.advance = font.simple[code].advance;
+        addGlyph(code, blank, nullptr);
+    }
     return code < m_known.size() && m_known[code];
-}
-
-CEDLU32String CDomDvFont::getUnicode(uint32_t code) const {
-    if (m_toUnicode)
-        if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty())
-            return text;
-    const char32_t character = code < m_characters.size() ? m_characters[code] : 0;
-    return character ? CEDLU32String(1, character) : CEDLU32String();
 }
 
 // ----- the device's part
 
 // Documents hold one program under many font dictionaries.
-shared_ptr<IDOMFont> CDomDevice::getDOMFont(const rip::pdf_font_data& font, bool fallback) {
-    const auto* program = dynamic_cast<const rip::face_program*>((fallback ? font.fallback : font.record)->program);
-    if (!program)
-        return nullptr;
-    const std::span<const uint8_t> bytes = program->data();
+shared_ptr<IDOMFontSource> CDomDevice::getFontProgram(const rip::face_program& program, bool installed) {
+    const std::span<const uint8_t> bytes = program.data();
     uint64_t key = 0;
-    hashBytes(bytes.data(), uint32_t(bytes.size()), key);
-    shared_ptr<IDOMFont>& known = m_domFonts[key];
-    if (!known) {
-        IDOMFontOpenType::Data data;
-        data.fontSource = IDOMFontSourceFromStream::create(
-            m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));
-        data.embedded = font.embedded;
-        data.name = font.name;
-        known = IDOMFontOpenType::createFromData(m_factory, data);
-        try {
-            IFontLibrary::create(m_factory)->getUnitsPerEm(known, 0);
-        } catch (const IEDLError&) { // the engine alone can read it, and draws the glyphs
-            known = nullptr;
-        }
+    if (installed)
+        hashValue(&program, key);
+    else
+        hashBytes(bytes.data(), uint32_t(bytes.size()), key);
+    shared_ptr<IDOMFontSource> source;
+    if (m_fontPrograms.contains(key, source))
+        return source;
+    source = IDOMFontSourceFromStream::create(
+        m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));
+    try {
+        IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0);
+    } catch (const IEDLError&) { // the engine alone can read it, and draws the glyphs
+        source = nullptr;
     }
-    return known;
+    m_fontPrograms.insert(key, source);
+    return source;
 }
 
+shared_ptr<IDOMFontOpenType> CDomDevice::shareDOMFont(const shared_ptr<IDOMFontOpenType>& font) {
+    uint64_t key = 0;
+    if (!font->hash(key))
+        throwError(errFontProcessing);
+    if (shared_ptr<IDOMFontOpenType> known = m_domFonts.get(key))
+        return known;
+    m_domFonts.insert(key, font);
+    return font;
+}
+
+// The engine forgets fonts between pages, those of Type 3 always; their objects stay the same.
 shared_ptr<CDomDvFont> CDomDevice::getFont(const rip::pdf_font_data& font, ps_value dictionary) {
-    shared_ptr<CDomDvFont>& known = m_fonts[font.record->serial];
-    if (!known)
+    const uint64_t key =
+        rip::pdf_is_ref(font.source) ? 2 * uint64_t(rip::pdf_ref_number(font.source)) : 2 * font.record->serial + 1;
+    shared_ptr<CDomDvFont> known = m_fonts.get(key);
+    if (!known) {
         known = new CRCObjectSingle<CDomDvFont>(*this, font, dictionary);
+        m_fonts.insert(key, known);
+    }
     return known;
 }
 

@@ -1,60 +1,76 @@
 // A font of the document as runs of glyphs in the page model need it.
 #pragma once
 
+#include "drun/domdv/domdvopentype.h"
 #include "drun/domdv/domdvtounicode.h"
 
 #include "controller/geometry.h"
 #include "dom/domglyph.h"
-#include "rip/kernel/value.h"
+#include "rip/pdf/fonts.h"
 
 #include <array>
 #include <bitset>
 
-namespace rip {
-class pdf_font_data;
-struct ps_dict;
-} // namespace rip
-
 namespace DrunVexa {
 
 using DIZ::IEDLClassFactory;
-using DIZ::shared_ptr;
 
 class CDomDevice;
 
 class CDomDvFont : public DIZ::IRCObject {
 public:
+    using Character = rip::pdf_font_data::character;
+
     CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, rip::ps_value dictionary);
     ~CDomDvFont() override;
 
     // Null: there is no program that the page model could take over.
-    const shared_ptr<DIZ::IDOMFont>& getDOMFont() const { return m_font; }
+    const shared_ptr<DIZ::IDOMFont>& getDOMFont() const { return m_own.font; }
     // For the characters that a substitute lacks.
     const shared_ptr<DIZ::IDOMFont>& getFallbackFont(CDomDevice& device, const rip::pdf_font_data& font);
+    // The glyph that shows a character, in the DOM font or the fallback. Nothing: there is none, not even a blank one.
+    std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
+    // Empty when nobody knows.
+    CEDLU32String getUnicode(uint32_t code, uint32_t cid);
+
     // ----- Type 3
     const DIZ::Matrix& getFontMatrix() const { return m_matrix; }
-    // True the first time: the glyph is to be captured. Coloured ones are never added.
+    // True the first time: the glyph is to be captured.
     bool needsGlyph(uint32_t code);
     void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content);
-    // Whether the page model can show the character.
+    // Whether the page model has the character.
     bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
-
-    // Empty when nobody knows.
-    CEDLU32String getUnicode(uint32_t code) const;
+    bool isColouredGlyph(uint8_t code) const { return m_coloured[code]; }
 
 private:
-    void readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
+    struct CFace {
+        shared_ptr<DIZ::IDOMFont> font;
+        shared_ptr<CDocumentFontSource> source;
+        std::vector<bool> used; // by glyph: the source knows of it
+    };
 
+    void readDescription(CDomDevice& device, const rip::ps_dict& dictionary);
+    void readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
     void readDifferences(CDomDevice& device, const rip::ps_dict& encoding);
+    void nameCode(size_t code, rip::ps_value name);
+    CFace makeFace(CDomDevice& device, const rip::pdf_font_data& font, const rip::font_record& record);
+    CDocumentFontSource::ListCharacters makeCharacterList(const rip::pdf_font_data& font);
     void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 
+    rip::rip_context* const m_context;
     IEDLClassFactory* const m_factory;
-    shared_ptr<DIZ::IDOMFont> m_font, m_fallback;
-    shared_ptr<DIZ::IDOMType3Font> m_type3; // the same font, or null
-    DIZ::Matrix m_matrix;
-    std::bitset<256> m_captured, m_known;     // codes: their glyph was asked for; the font has it
-    shared_ptr<CDomDvToUnicode> m_toUnicode;  // or null
+    CFontDescription m_description;
+    CFace m_own, m_fallback;
+
+    shared_ptr<CDomDvToUnicode> m_toUnicode; // or null
+    // From CIDs to Unicode, or null. It is read when ToUnicode first has no answer.
+    std::optional<std::shared_ptr<const rip::code_map>> m_collection;
     std::array<char32_t, 256> m_characters{}; // of simple fonts, by their glyphs' names; 0: unknown
+
+    shared_ptr<DIZ::IDOMType3Font> m_type3; // the DOM font, or null
+    DIZ::Matrix m_matrix;
+    std::vector<DIZ::CEDLString> m_glyphNames;        // by code
+    std::bitset<256> m_captured, m_known, m_coloured; // codes: their glyph was asked for; the font has it; its kind
 };
 
 } // namespace DrunVexa

@@ -1,6 +1,9 @@
 #include "drun/domdv/domdvform.h"
 
+#include "drun/domdv/formattachments.h"
+
 #include "controller/edlerror.h"
+#include "controller/pvalue.h"
 #include "dom/domform.h"
 #include "dom/dommaskedbrush.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -44,6 +47,7 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
 void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
     if (m_states.empty())
         throwError(errUndefined);
+    m_marks.leaveOutFormNode();
     getTarget().appendChild(IDOMFormInstance::create(m_factory, form, getCurrentMatrix()));
 }
 
@@ -86,6 +90,7 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     instance->m_root = instance->m_form;
     instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
     instance->m_hash = enclosing ? enclosing->getStateOfNextForm() : 0;
+    instance->m_shareable = !device->formsDependOnPlace();
     instance->m_lossesBefore = countReportedLosses();
     // The engine won't tell of a colour that is the current one already.
     instance->setBlack();
@@ -118,6 +123,9 @@ void CDomFormDvInstance::setFormDetails(const rip::form_record& form) {
     if (const rip::pdf_stream* stream = getFormStream(form)) {
         m_object = stream->number;
         m_generation = stream->generation;
+        m_hasGroup = rip::ps_dict_get(stream->dictionary, "Group"_n) != rip::ps_no_value;
+        attachToForm(*m_device, *m_form, *stream);
+        beginFormContent(*stream, true);
     }
 }
 
@@ -131,7 +139,15 @@ rip::rip_status placeRecordedForm(rip::rip_context* ctx, rip::display_list* list
 } // namespace
 
 rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
-    return makeRecording(m_form, placeRecordedForm, list);
+    flushText();
+    if (IDOMNode* only = m_form->firstChild();
+        m_hasGroup && only && !only->nextSibling() && only->getNodeType() == eNodeTransparencyGroup)
+        only->setProperty("VexaReusedGroup", PValue(true));
+    // A form that has lost something is read again, so that every page tells of it.
+    const bool isCached = m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore;
+    return makeRecording(isCached ? m_device->addCachedForm(m_object, m_generation, m_hash, m_form, m_shareable)
+                                  : m_form,
+                         placeRecordedForm, list);
 }
 
 void CDomFormDvInstance::finish() {
@@ -140,9 +156,6 @@ void CDomFormDvInstance::finish() {
         popState();
     if (std::exchange(m_chained, false))
         m_device->exchangeFormCaptureContext(m_parent);
-    // A form that has lost something is read again, so that every page tells of it.
-    if (m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore)
-        m_device->addCachedForm(m_object, m_generation, m_hash, m_form);
 }
 
 } // namespace DrunVexa

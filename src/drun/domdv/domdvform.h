@@ -24,6 +24,8 @@ private:
     shared_ptr<DIZ::IDOMForm> m_form;
     int32_t m_object = -1, m_generation = -1; // of the form's stream; -1: it has none
     uint64_t m_hash = 0;                      // of the graphics state when the capture began
+    bool m_shareable = false;
+    bool m_hasGroup = false;
     uint64_t m_lossesBefore = 0;
     bool m_chained = false;                 // it is in the device's chain of captures
     CDomFormDvInstance* m_parent = nullptr; // the capture around this one

@@ -14,6 +14,7 @@
 #include "rip/graphics/gstate.h"
 #include "controller/losses.h"
 
+#include <array>
 #include <bit>
 
 namespace DrunVexa {
@@ -49,8 +50,34 @@ void CDomDvImageHandler::CPlane::setRow(int32_t row, const uint8_t* data) {
             std::swap(out[i], out[i + 1]);
 }
 
+// The engine widens samples to bytes, with /Decode applied. They go back only if each still fits exactly.
+void CDomDvImageHandler::CPlane::narrow(int32_t sourceBits, bool indexed) {
+    if (bits != 8 || sourceBits >= 8)
+        return;
+    const int32_t highest = (1 << sourceBits) - 1, step = indexed ? 1 : 255 / highest;
+    std::array<int16_t, 256> narrowed;
+    narrowed.fill(-1);
+    for (int32_t value = 0; value <= highest; ++value)
+        narrowed[size_t(value * step)] = int16_t(value);
+    const size_t packedRowBytes = (rowBytes * size_t(sourceBits) + 7) / 8;
+    std::vector<uint8_t> packed(packedRowBytes * size_t(height));
+    for (size_t row = 0; row < size_t(height); ++row) {
+        for (size_t i = 0; i < rowBytes; ++i) {
+            const int32_t value = narrowed[samples[row * rowBytes + i]];
+            if (value < 0)
+                return;
+            const size_t bit = i * size_t(sourceBits);
+            packed[row * packedRowBytes + bit / 8] |= uint8_t(value << (8 - sourceBits - int32_t(bit % 8)));
+        }
+    }
+    samples = std::move(packed);
+    rowBytes = packedRowBytes;
+    bits = sourceBits;
+}
+
 CDomDvImageHandler::CDomDvImageHandler(CDomDevice& device, const rip::image_record& image)
-    : m_device(device), m_kind(image.kind) {
+    : m_device(device), m_kind(image.kind), m_sourceBits(image.source_bits), m_interpolates(image.interpolate),
+      m_maskInterpolates(isStencil() ? image.interpolate : image.mask_interpolate) {
     const int32_t width = isStencil() ? image.mask_width0 : image.width0;
     const int32_t height = isStencil() ? image.mask_height0 : image.height0;
     const rip::rip_matrix& m = image.matrix;
@@ -104,12 +131,18 @@ shared_ptr<IDOMBrush> CDomDvImageHandler::finish(const shared_ptr<IDOMBrush>& cu
     IEDLClassFactory* factory = m_device.getClassFactory();
     const auto boxOf = [](const CPlane& plane) { return Rect{0, 0, double(plane.width), double(plane.height)}; };
     shared_ptr<IDOMBrush> brush = currentBrush;
-    if (!isStencil())
-        brush = IDOMImageBrush::create(factory, makeImage(m_image, m_space), boxOf(m_image), unitSquare);
+    if (!isStencil()) {
+        m_image.narrow(m_sourceBits, m_space->getColorSpaceType() == eColorSpaceIndexed);
+        const auto picture = IDOMImageBrush::create(factory, makeImage(m_image, m_space), boxOf(m_image), unitSquare);
+        picture->setInterpolate(m_interpolates);
+        brush = picture;
+    }
     if (m_kind == rip::image_kind::image)
         return brush;
-    return IDOMMaskedBrush::create(factory, makeImage(m_mask, m_device.getSpaceOfComponents(1)), brush, boxOf(m_mask),
-                                   unitSquare);
+    const auto masked = IDOMMaskedBrush::create(factory, makeImage(m_mask, m_device.getSpaceOfComponents(1)), brush,
+                                                boxOf(m_mask), unitSquare);
+    masked->setInterpolate(m_maskInterpolates);
+    return masked;
 }
 
 // ----- the instance's part
@@ -128,9 +161,11 @@ void CDomDvInstance::endImage() {
     if (!image || (image->isStencil() && m_paintsNothing) || !image->dropMissingRows())
         return;
     const Matrix matrix = concat(image->getMatrix(), m_inverseDefaultMatrix);
-    if (matrix.determinant() != 0)
-        placeImage(image->finish(m_brush->getInverseTransformedBrush(m_factory, matrix)), matrix, false,
-                   rip::rip_status::ok);
+    if (matrix.determinant() == 0)
+        return;
+    const shared_ptr<IDOMNode> node = createImageNode(
+        image->finish(m_brush->getInverseTransformedBrush(m_factory, matrix)), matrix, false, rip::rip_status::ok);
+    getTarget().appendChild(node);
 }
 
 } // namespace DrunVexa

@@ -39,11 +39,14 @@ private:
 
         void prepare(int32_t width, int32_t height, int32_t bits, int32_t components);
         void setRow(int32_t row, const uint8_t* data);
+        void narrow(int32_t sourceBits, bool indexed);
     };
     shared_ptr<DIZ::IDOMImage> makeImage(CPlane& plane, const shared_ptr<DIZ::IDOMColorSpace>& space) const;
 
     CDomDevice& m_device;
     const rip::image_kind m_kind;
+    const int32_t m_sourceBits;
+    const bool m_interpolates, m_maskInterpolates;
     DIZ::Matrix m_matrix;
     shared_ptr<DIZ::IDOMColorSpace> m_space;
     DIZ::CEDLVector<float> m_decode; // empty: samples run over the space's ranges

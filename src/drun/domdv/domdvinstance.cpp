@@ -4,6 +4,7 @@
 #include "drun/domdv/domdvtext.h"
 
 #include "controller/edlerror.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/dombrush.h"
 #include "dom/domcharpathgroup.h"
@@ -76,10 +77,12 @@ void CDomDvInstance::finish() {
     // Clips may last to the end of the page, and so does a text object that isn't closed. Groups must have been.
     while (!m_states.empty()) {
         const eDomDvState kind = m_states.back()->getStateKind();
-        if (kind != eStateGState && kind != eStateClip && kind != eStateText && kind != eStateMarkedContent)
+        if (kind != eStateGState && kind != eStateClip && kind != eStateText)
             throwError(errUndefined);
         popState();
     }
+    if (const int32_t key = m_marks.getPageStructParents(); key >= 0 && m_page)
+        m_page->setProperty("StructParents", PValue(key));
 }
 
 // ----- paint
@@ -226,6 +229,11 @@ void CDomDvInstance::paintPath() {
     node->setStrokeAdjust(gs.stroke_adjust());
     applyOverprint(*node);
     applyGraphicsStateParameters(*node);
+    if (const shared_ptr<IDOMCharPathGroup> text = takeCharPathGroup(false)) {
+        text->setStrokePath(node);
+        placeStrokedText(text);
+        return;
+    }
     applyPathTransparency(*node);
     target->appendChild(node);
 }

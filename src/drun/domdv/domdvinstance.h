@@ -5,6 +5,7 @@
 #include "drun/domdv/domdvdevice.h"
 #include "drun/domdv/domdvpath.h"
 #include "drun/domdv/domdvstate.h"
+#include "drun/domdv/markedcontent.h"
 
 #include "dom/dompath.h"
 #include "dom/contentdetails.h"
@@ -15,6 +16,7 @@
 
 namespace rip {
 class function;
+struct appearance_request;
 struct form_record;
 struct image_record;
 struct pdf_stream;
@@ -25,6 +27,8 @@ namespace DrunVexa {
 
 class CDomDvImageHandler;
 class CDomDvTransGroupState;
+class CDomDvFont;
+class COutlineText;
 struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
@@ -61,6 +65,9 @@ public:
     void endText();
     // False: the engine draws the glyphs.
     bool showText(const rip::pdf_text_run& run);
+    // Around a glyph of a Type 3 font that the engine draws.
+    void beginType3Glyph();
+    void endType3Glyph();
     // The run so far is complete. Needed before anything changes that it is drawn with.
     void flushText();
 
@@ -83,9 +90,19 @@ public:
     // What the graphics state says about the next mark, for a group that is drawn in its place.
     virtual void applyGroupTransparency(DIZ::IDOMTransparencyGroup& group, bool fills);
 
-    // ----- marked content: that of layers goes into groups of their own
+    // ----- marked content
     void beginMarkedContent(rip::ps_value tag, rip::ps_value properties);
     void endMarkedContent();
+    void addMarkedPoint(rip::ps_value tag, rip::ps_value properties);
+    // Around the content of a form or an appearance. hasNode: it is drawn into a form node already.
+    void beginFormContent(const rip::pdf_stream& stream, bool hasNode);
+    void endFormContent(const rip::pdf_stream& stream);
+    CDomDvMarks& getMarks() { return m_marks; }
+
+    // ----- appearance streams of annotations
+    // False: the job doesn't want this one, or has it already.
+    bool beginAnnotation(rip::appearance_request& request);
+    void endAnnotation();
 
     // ----- forms
     // True: placed, the engine needn't run it.
@@ -105,7 +122,7 @@ public:
     const Matrix& getPageToDeviceMatrix() const { return m_defaultMatrix; }
     const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
     DIZ::IDOMNode& getRoot() const { return *m_root; }
-    // Where the next mark goes: within the layers that are open.
+    // Where the next mark goes: within the marked content that is open.
     DIZ::IDOMNode& getTarget();
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
@@ -118,17 +135,26 @@ protected:
     CDomDvGState& getTopGState() const;
     void synchronise(const rip::gstate* gs);
     CDomDvTransGroupState& getSoftMaskGroup() const;
+    bool isInSoftMask() const;
+    bool keepsTags() const;
+    void endMarksFrom(std::optional<size_t> first);
 
     // What the graphics state says about the next marks.
     virtual void applyPathTransparency(DIZ::IDOMPathNode& node);
     // intent: a name in place of the graphics state's, or 0.
     template<class Node> // IDOMPathNode or IDOMGlyphs
     void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
+    template<class F> void layOutText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font, F&& add);
     void addRun(CTextRun& run);
+    void noteOutlineText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font);
+    // The text that the current path consists of; null when it is an ordinary path.
+    shared_ptr<DIZ::IDOMCharPathGroup> takeCharPathGroup(bool clips);
+    void placeStrokedText(const shared_ptr<DIZ::IDOMCharPathGroup>& text);
+    shared_ptr<DIZ::IDOMGlyphs> createBareGlyphRun(const CTextRun& run, const shared_ptr<DIZ::IDOMBrush>& brush);
     shared_ptr<DIZ::IDOMGlyphs> createGlyphRun(const CTextRun& run);
     // The brush fills the unit square.
-    void placeImage(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
-                    rip::ps_value intent);
+    shared_ptr<DIZ::IDOMNode> createImageNode(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix,
+                                              bool hasSoftMask, rip::ps_value intent);
     void applyOverprint(DIZ::IDOMPathNode& node);
     // The brush with that opacity: a copy, when it has another one.
     shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;
@@ -149,15 +175,10 @@ protected:
     // The node of the last fill, to be grouped with the stroke of the same path. Only compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;
 
-    // Marked content that is open; null: no layer. Graphics states may end in the middle of it, so that it is no level
-    // of its own: marks ask for the group, which is made anew where it can't go on.
-    std::vector<shared_ptr<IOptionalContentDetails>> m_markedContent;
-    size_t m_openLayers = 0;
-    DIZ::IDOMNode* m_layerParent = nullptr;  // only compared, as the next
-    DIZ::IDOMNode* m_layerGroup = nullptr;   // the outermost of the open groups
-    shared_ptr<DIZ::IDOMNode> m_layerTarget; // the innermost
+    CDomDvMarks m_marks{*m_device};
 
-    std::unique_ptr<CTextRun> m_text;            // that may still grow
+    std::unique_ptr<CTextRun> m_text; // that may still grow
+    std::unique_ptr<COutlineText> m_strokedText, m_clippingText;
     std::unique_ptr<CDomDvImageHandler> m_image; // whose rows arrive
 
 private:

@@ -1,5 +1,6 @@
 #include "drun/domdv/domdvpassthrough.h"
 
+#include "drun/domdv/formattachments.h"
 #include "drun/pdfaccessor.h"
 
 #include "common/libpack/imagecodec.h"
@@ -295,21 +296,7 @@ shared_ptr<IPDFObject> CPassthroughImage::getExtraKeys(const rip::ps_dict& dicti
                                                  "DL",          "DataSource",
                                                  "JPXVals",     "ImageMatrix",
                                                  "ImageType"};
-    shared_ptr<IPDFDictionary> extra;
-    CPdfObjectAccessor& accessor = m_device.getPdfObjectAccessor();
-    for (const rip::dict_entry& entry : dictionary) {
-        if (!entry.used() || !entry.key.is_name() || entry.value.is_null())
-            continue;
-        const std::string_view key = rip::ps_name_chars(m_device.getEngineContext(), entry.key);
-        if (std::find(std::begin(known), std::end(known), key) != std::end(known))
-            continue;
-        if (!extra)
-            extra = IPDFDictionary::create(m_device.getClassFactory());
-        const CDrunPtr value = entry.key == "Metadata"_n ? accessor.resolve(entry.value) : CDrunPtr();
-        extra->put(CEDLString(key),
-                   accessor.readObject(value ? value.get() : entry.value, m_device.getHost().objectStoreId));
-    }
-    return extra;
+    return m_device.collectExtraKeys(dictionary, known);
 }
 
 IDOMImageBrush::Alternates CPassthroughImage::getAlternates(const rip::ps_dict& dictionary) {
@@ -399,6 +386,16 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
         brush = IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(), 1, eTileNone, {},
                                        nullptr, baseExtra);
     }
+    const auto interpolates = [&](const rip::pdf_stream& image) {
+        return ps_holder(ctx, m_device.getEntry(image.dictionary, "Interpolate"_n)).get().is_true();
+    };
+    if (!stencil && brush->getBrushType() == eMaskedBrush) {
+        brush->setInterpolate(interpolates(*(hasSoftMask ? softMask : mask).get().as<rip::pdf_stream>()));
+        dynamicCast<IDOMImageBrush>(static_cast<IDOMMaskedBrush&>(*brush).getSubBrush())
+            ->setInterpolate(interpolates(stream));
+    } else {
+        brush->setInterpolate(interpolates(stream));
+    }
     if (!isAlternate) {
         if (const auto layers = m_device.makeOptionalContentDetails(rip::ps_dict_get(&dictionary, "OC"_n)))
             brush->setOptionalContent(layers);
@@ -436,13 +433,14 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
         return true;
     }
     const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));
-    placeImage(brush, matrix, image.hasSoftMask(),
-               intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
+    const shared_ptr<IDOMNode> node = createImageNode(
+        brush, matrix, image.hasSoftMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
+    getTarget().appendChild(keepsTags() ? wrapTaggedImage(*m_device, node, stream) : node);
     return true;
 }
 
-void CDomDvInstance::placeImage(const shared_ptr<IDOMBrush>& brush, const Matrix& matrix, bool hasSoftMask,
-                                ps_value intent) {
+shared_ptr<IDOMNode> CDomDvInstance::createImageNode(const shared_ptr<IDOMBrush>& brush, const Matrix& matrix,
+                                                     bool hasSoftMask, ps_value intent) {
     if (m_states.empty())
         throwError(errUndefined);
     shared_ptr<IDOMPathNode> node = IDOMPathNode::create(m_factory, m_device->getUnitSquare(), brush, matrix, nullptr,
@@ -452,7 +450,7 @@ void CDomDvInstance::placeImage(const shared_ptr<IDOMBrush>& brush, const Matrix
         node->setOpacityMask(nullptr);
     applyOverprint(*node);
     applyGraphicsStateParameters(*node, intent);
-    getTarget().appendChild(node);
+    return node;
 }
 
 } // namespace DrunVexa

@@ -14,9 +14,8 @@ using DIZ::shared_ptr;
 // A path as marks use it.
 struct CPath {
     shared_ptr<DIZ::IDOMPathGeometry> geometry;
-    DIZ::CEDLVector<shared_ptr<DIZ::IDOMGlyphs>> glyphs; // of text that was turned into outlines
-    bool isEmpty = false;                                // as a clip it hides everything
-    bool isRectangle = false;                            // an upright one
+    bool isEmpty = false;     // as a clip it hides everything
+    bool isRectangle = false; // an upright one
 };
 
 // Converts the paths of one instance. Fill and stroke of the same path share its points.

@@ -2,6 +2,7 @@
 #include "drun/domdv/domdvinstance.h"
 
 #include "controller/edlerror.h"
+#include "dom/domcharpathgroup.h"
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>
@@ -81,7 +82,13 @@ void CDomDvInstance::clip() {
     if (!m_path.hasPath() || m_states.empty() || !m_context->gs->clip)
         throwError(errUndefined);
     const rip::gstate& gs = *m_context->gs;
-    m_states.push_back(std::make_unique<CDomDvClipState>(*this, gs, m_path.convert(m_factory, m_inverseDefaultMatrix)));
+    const shared_ptr<IDOMCharPathGroup> text = takeCharPathGroup(true);
+    if (text) { // it is kept even when nothing is drawn inside it
+        text->setClippedContent(IDOMGroup::create(m_factory));
+        getTarget().appendChild(text);
+    }
+    m_states.push_back(std::make_unique<CDomDvClipState>(*this, gs, m_path.convert(m_factory, m_inverseDefaultMatrix),
+                                                         text ? text->getClippedContent() : nullptr));
 }
 
 } // namespace DrunVexa

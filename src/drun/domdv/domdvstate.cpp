@@ -11,19 +11,25 @@ namespace DrunVexa {
 using namespace DIZ;
 
 IDomDvState::IDomDvState(CDomDvInstance& instance, eDomDvState kind)
-    : m_instance(instance), m_below(instance.getTopState()), m_kind(kind) {
+    : m_instance(instance), m_below(instance.getTopState()), m_level(m_below ? m_below->m_level + 1 : 0), m_kind(kind) {
     if (kind != eStateGState)
         instance.flushText();
 }
 
-IDOMNode& IDomDvState::getTargetBelow() const { return m_below ? m_below->getTarget() : m_instance.getRoot(); }
+IDomDvState::~IDomDvState() {
+    m_instance.getMarks().leaveLevel(m_level, m_kind == eStateTransGroup || m_kind == eStateAnnotation);
+}
+
+IDOMNode& IDomDvState::getMarkedTarget() { return m_instance.getMarks().enter(m_level, getTarget()); }
+IDOMNode& IDomDvState::getTargetBelow() const { return m_below ? m_below->getMarkedTarget() : m_instance.getRoot(); }
 IDOMNode& IDomDvState::getTarget() { return getTargetBelow(); }
 
 CDomDvGState::CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs, eDomDvState kind)
     : IDomDvState(instance, kind), saveLevel(gs.serial), identifier(gs.save_counts) {}
 
-CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path)
-    : CDomDvGState(instance, gs, eStateClip), m_path(std::move(path)), m_engineClip(gs.clip) {
+CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path,
+                                 const shared_ptr<IDOMNode>& clipped)
+    : CDomDvGState(instance, gs, eStateClip), m_path(std::move(path)), m_engineClip(gs.clip), m_target(clipped) {
     rip::ps_ref(m_engineClip);
 }
 

@@ -23,19 +23,22 @@ enum eDomDvState : int32_t {
     eStateText = 4,
     eStateType3Glyph = 5,
     eStateAnnotation = 6,
-    eStateMarkedContent = 7,
 };
 
 class IDomDvState {
 public:
     IDomDvState(CDomDvInstance& instance, eDomDvState kind);
-    virtual ~IDomDvState() = default;
+    virtual ~IDomDvState();
     IDomDvState(const IDomDvState&) = delete;
     IDomDvState& operator=(const IDomDvState&) = delete;
 
     eDomDvState getStateKind() const { return m_kind; }
     // What marks are appended to. A level without a node of its own answers that of the level below.
     virtual DIZ::IDOMNode& getTarget();
+    // The same, within the marked content that lies on this level.
+    DIZ::IDOMNode& getMarkedTarget();
+    // Marked content around this level has ended: what follows needs a node outside it.
+    virtual void interrupt() {}
     // The level ends: its result goes to the level below.
     virtual void popState() {}
 
@@ -46,6 +49,7 @@ protected:
 
 private:
     IDomDvState* const m_below; // null: the instance's root
+    const size_t m_level;       // counted from the lowest
     const eDomDvState m_kind;
 };
 
@@ -65,10 +69,13 @@ protected:
 // A clip, which lasts until the engine is back at the clip before. Its group is made when something is drawn in it.
 class CDomDvClipState : public CDomDvGState {
 public:
-    CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path);
+    // Clipped: a group that is clipped already and in its place, or null.
+    CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path,
+                    const shared_ptr<DIZ::IDOMNode>& clipped);
     ~CDomDvClipState() override;
 
     DIZ::IDOMNode& getTarget() override;
+    void interrupt() override { m_target.reset(); }
     // The engine's clip that this one led to.
     const rip::rip_path* getEngineClip() const { return m_engineClip; }
 

@@ -7,6 +7,7 @@
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "controller/textencoding.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/dombrush.h"
 #include "dom/domcolor.h"
 #include "dom/domcolorspace.h"
@@ -50,6 +51,7 @@ protected:
         static const rip::fs_device devices[] = {rip::rom_device("%lib%"),
                                                  rip::rom_device("%resource%"),
                                                  rip::rom_device("%font%"),
+                                                 rip::rom_device("%tounicode%"),
                                                  {.name = "%ram%", .mount = rip::ram_mount},
                                                  {.name = "%temp%", .mount = rip::ram_mount},
                                                  {}};
@@ -82,10 +84,12 @@ protected:
 
     // One page with this content. `objects` come after the content, numbered from 5; the page's resources are object 5.
     // A text that begins with "stream" is a stream with the given dictionary entries: "stream /Type ... \n data".
-    static std::string makePdf(const std::string& content, const std::vector<std::string>& objects) {
+    static std::string makePdf(const std::string& content, const std::vector<std::string>& objects,
+                               const std::string& catalogEntries = {}, const std::string& pageEntries = {}) {
         std::vector<std::string> all = {
-            "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources 5 0 R>>", "stream \n" + content};
+            "<</Type/Catalog/Pages 2 0 R" + catalogEntries + ">>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources 5 0 R" + pageEntries + ">>",
+            "stream \n" + content};
         all.insert(all.end(), objects.begin(), objects.end());
         if (objects.empty())
             all.push_back("<<>>");
@@ -277,6 +281,15 @@ protected:
             if (path->getRenderTransform() != Matrix())
                 text += matrix(path->getRenderTransform()) + " ";
             text += describe(*path->getGeometry());
+        } else if (const auto* letters = dynamic_cast<const IDOMCharPathGroup*>(&node)) {
+            const shared_ptr<IDOMPathNode> pen = letters->getStrokePath();
+            text += pen ? "stroke " + describe(*pen->getStroke()) + " {" : "clip {";
+            describeChildren(node, text);
+            text += "}";
+            if (letters->getClippedContent()) {
+                text += " ";
+                describeNode(*letters->getClippedContent(), text);
+            }
         } else if (const auto* group = dynamic_cast<const IDOMGroup*>(&node)) {
             if (const auto* blended = dynamic_cast<const IDOMTransparencyGroup*>(&node)) {
                 text += blended->getKnockout() ? "knockout " : "group ";
@@ -290,7 +303,11 @@ protected:
             describeChildren(node, text);
             text += "}";
         } else if (const auto* glyphs = dynamic_cast<const IDOMGlyphs*>(&node)) {
-            text += glyphs->isInvisible() ? "hidden text " : "text " + describe(*glyphs->getFill()) + " ";
+            if (glyphs->getCharPathMode())
+                text += "outlines ";
+            else
+                text += glyphs->isInvisible() ? "hidden text " : "text " + describe(*glyphs->getFill()) + " ";
+            text += glyphs->isSideways() ? "sideways " : "";
             text += matrix(glyphs->getRenderTransform()) + " '" + dizWideToUtf8String(glyphs->getUnicodeString()) + "'";
         } else if (const auto* instance = dynamic_cast<const IDOMFormInstance*>(&node)) {
             text += "form " + matrix(concat(instance->getForm()->getMatrix(), instance->getRenderTransform())) + " {";

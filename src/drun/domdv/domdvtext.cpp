@@ -2,8 +2,11 @@
 
 #include "drun/domdv/domdvinstance.h"
 
+#include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
 #include "dom/dombrush.h"
+#include "dom/domcharpathgroup.h"
+#include "dom/domclassid.h"
 #include "dom/domproperties.h"
 #include "rip/graphics/gstate.h"
 #include "rip/pdf/fonts.h"
@@ -20,13 +23,25 @@ constexpr double perEm = 100; // of the units of advances
 
 Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
 
+// A sideways run hangs its glyphs from the middle of their tops. The offsets move one to the document's origin.
+void placeSideways(IEDLClassFactory* factory, const shared_ptr<IDOMFont>& font, const CDomDvFont::Character& character,
+                   CIndicesGlyph& glyph) {
+    const IDOMGlyph::Data usual = IFontLibrary::create(factory)->getSidewaysMetrics(font, 0, *glyph.index);
+    constexpr double negligible = 1e-6;
+    if (const double along = character.origin.y - usual.uOffset; std::abs(along) > negligible)
+        glyph.uOffset = float(along * perEm);
+    if (const double across = -character.origin.x / character.glyph.stretch - usual.vOffset;
+        std::abs(across) > negligible)
+        glyph.vOffset = float(across * perEm);
+}
+
 } // namespace
 
 bool CTextRun::extend(const CTextRun& run) {
     const Matrix &m = matrix, &n = run.matrix;
     if (run.font != font || run.face != face || run.brush != brush || run.invisible != invisible ||
-        run.overprint != overprint || run.overprintMode != overprintMode || !(run.intent == intent) || n.a != m.a ||
-        n.b != m.b || n.c != m.c || n.d != m.d)
+        run.sideways != sideways || run.overprint != overprint || run.overprintMode != overprintMode ||
+        !(run.intent == intent) || n.a != m.a || n.b != m.b || n.c != m.c || n.d != m.d)
         return false;
     Matrix inverse;
     if (!invertMatrix(m, inverse))
@@ -63,11 +78,18 @@ IDOMNode& CDomDvTextState::getTarget() {
 
 void CDomDvTextState::close() {
     m_closed = true;
+    interrupt();
+}
+
+void CDomDvTextState::interrupt() {
+    const IDOMNode* only = m_group.get();
+    while (only && only->firstChild() == only->lastChild() &&
+           (only == m_group.get() || only->getNodeType() == eNodeGroup))
+        only = only->firstChild();
     // A single mark has nothing to knock out.
-    if (m_group && m_group->getFirstChild() && m_group->getFirstChild() == m_group->getLastChild()) {
-        const shared_ptr<IDOMNode> mark = m_group->extractChild(m_group->getFirstChild());
-        IDOMNode& below = getTargetBelow();
-        below.insertChild(m_group, mark, false);
+    if (only && only != m_group.get() && only->getNodeType() != eNodeGroup) {
+        IDOMNode& below = *m_group->parentNode();
+        below.insertChild(m_group, m_group->extractChild(m_group->getFirstChild()), false);
         below.extractChild(m_group);
     }
     m_group = nullptr;
@@ -90,6 +112,28 @@ void CDomDvInstance::endText() {
     }
 }
 
+// ----- glyphs that are drawn where they stand
+
+CDomDvBuildcharType3GlyphState::CDomDvBuildcharType3GlyphState(CDomDvInstance& instance)
+    : IDomDvState(instance, eStateType3Glyph),
+      m_needsGroup(instance.getDevice()->hasTransparency() && instance.getDevice()->getTextKnockout()) {}
+
+IDOMNode& CDomDvBuildcharType3GlyphState::getTarget() {
+    if (m_needsGroup && !m_group) {
+        m_group = IDOMTransparencyGroup::create(m_instance.getDevice()->getClassFactory(), Matrix(), nullptr, 1,
+                                                nullptr, eBlendNormal, nullptr, false, false);
+        getTargetBelow().appendChild(m_group);
+    }
+    return m_group ? *m_group : getTargetBelow();
+}
+
+void CDomDvInstance::beginType3Glyph() { m_states.push_back(std::make_unique<CDomDvBuildcharType3GlyphState>(*this)); }
+
+void CDomDvInstance::endType3Glyph() {
+    if (!m_states.empty() && m_states.back()->getStateKind() == eStateType3Glyph)
+        popState();
+}
+
 // ----- strings
 
 void CDomDvInstance::flushText() {
@@ -108,91 +152,177 @@ void CDomDvInstance::addRun(CTextRun& run) {
     m_text = std::make_unique<CTextRun>(std::move(run));
 }
 
-bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
-    if (m_states.empty())
-        throwError(errUndefined);
+// Calls add(run) for each stretch of glyphs that one run can hold.
+template<class F>
+void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font, F&& add) {
     const rip::pdf_font_data& data = *run.font;
-    if (m_paintsNothing && !run.invisible)
-        return true;
-    const shared_ptr<CDomDvFont> font = m_device->getFont(data, run.font_dict);
-    if (!font->getDOMFont())
-        return false;
-    if (data.type3)
-        for (const uint8_t code : run.text)
-            if (!font->hasGlyph(data, code))
-                return false;
     const Matrix matrix = concat(toMatrix(run.matrix), m_inverseDefaultMatrix);
     if (!(matrix.determinant() != 0))
-        return true;
-
+        return;
     const bool vertical = data.codes && data.codes->vertical;
     const rip::gstate& gs = *m_context->gs;
     CTextRun next;
     float stretch = 1;
     bool fallback = false;
-    const auto start = [&](double x, double y) {
+    const auto start = [&](double at) {
         next = {.font = font,
                 .face = fallback ? font->getFallbackFont(*m_device, data) : font->getDOMFont(),
-                .brush = m_brush,
+                .brush = run.outlines ? m_device->getBlack() : m_brush,
                 .invisible = run.invisible,
+                .sideways = vertical,
                 .overprint = gs.overprint(),
                 .overprintMode = gs.overprint_mode(),
                 .intent = gs.rendering_intent,
-                .matrix = concat(Matrix{stretch, 0, 0, 1, x, y}, matrix),
+                .matrix =
+                    concat(vertical ? Matrix{0, -1, stretch, 0, 0, -at} : Matrix{stretch, 0, 0, 1, at, 0}, matrix),
                 .glyphs = IGlyphsClusters::create(),
                 .node = nullptr};
     };
     const auto finish = [&] {
         if (next.glyphs && next.glyphs->getCount())
-            addRun(next);
+            add(next);
         next.glyphs = nullptr;
     };
-    double x = 0, y = 0; // of the next glyph, in ems
+    double at = 0; // where the next glyph starts, in ems along the line
     for (std::span<const uint8_t> rest = run.text; !rest.empty();) {
-        const rip::pdf_font_data::character c = data.next(rest);
+        const CDomDvFont::Character c = data.next(rest);
         rest = rest.subspan(std::max<size_t>(c.nbytes, 1));
-        if (!next.glyphs || stretch != c.glyph.stretch || fallback != c.glyph.from_fallback || vertical) {
+        if (!next.glyphs || stretch != c.glyph.stretch || fallback != c.glyph.from_fallback) {
             finish();
             stretch = c.glyph.stretch;
             fallback = c.glyph.from_fallback;
-            start(x - c.origin.x, y - c.origin.y);
+            start(at);
         }
         const double spacing = run.character_spacing + (c.nbytes == 1 && c.code == 32 ? run.word_spacing : 0);
-        // Glyphs in vertical text stand alone, and so does what comes after a glyph that goes backwards.
-        const double advance = vertical ? c.advance.x : c.advance.x + spacing;
-        x += vertical ? 0 : advance;
-        y += vertical ? c.advance.y + spacing : 0;
+        const double advance = vertical ? -(c.advance.y + spacing) : c.advance.x + spacing;
+        at += advance;
 
-        CGlyphsCluster& cluster = next.glyphs->appendNewCluster();
-        cluster.codePoints = font->getUnicode(c.code);
         CIndicesGlyph glyph;
-        glyph.index = uint16_t(c.glyph.glyph);
-        glyph.advance = float(std::max(advance, 0.0) / stretch * perEm);
-        cluster.glyphs.push_back(glyph);
-        next.end += std::max(advance, 0.0) / stretch;
-        if (advance < 0)
+        glyph.index = next.face ? font->useGlyph(data, c) : std::nullopt;
+        if (glyph.index) {
+            const double length = std::max(advance, 0.0) / (vertical ? 1 : stretch);
+            glyph.advance = float(length * perEm);
+            if (vertical)
+                placeSideways(m_factory, next.face, c, glyph);
+            CGlyphsCluster& cluster = next.glyphs->appendNewCluster();
+            cluster.codePoints = font->getUnicode(c.code, c.cid);
+            cluster.glyphs.push_back(glyph);
+            next.end += length;
+        }
+        // A run has no gaps, and never goes backwards.
+        if (!glyph.index || advance < 0)
             finish();
     }
     finish();
-    return true;
+}
+
+bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
+    if (m_states.empty())
+        throwError(errUndefined);
+    const rip::pdf_font_data& data = *run.font;
+    if (m_paintsNothing && !run.invisible && !run.outlines)
+        return true;
+    const shared_ptr<CDomDvFont> font = m_device->getFont(data, run.font_dict);
+    if (run.outlines) {
+        noteOutlineText(run, font);
+        return true;
+    }
+    if (!font->getDOMFont())
+        return false;
+    rip::pdf_text_run shown = run;
+    for (size_t i = 0; data.type3 && i < run.text.size(); ++i) {
+        if (!font->hasGlyph(data, run.text[i]))
+            return false;
+        // A glyph with colours of its own may use those of the text as well, so the engine draws it where it stands.
+        // An invisible run keeps the characters.
+        shown.invisible |= font->isColouredGlyph(run.text[i]);
+    }
+    layOutText(shown, font, [this](CTextRun& next) { addRun(next); });
+    return shown.invisible == run.invisible;
+}
+
+// ----- text that is stroked, or clips
+
+void CDomDvInstance::noteOutlineText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font) {
+    std::unique_ptr<COutlineText>& text = run.clips ? m_clippingText : m_strokedText;
+    if (!text || !text->isOf(run.outlines))
+        text = std::make_unique<COutlineText>(m_context, run.outlines);
+    text->complete &= bool(font->getDOMFont());
+    layOutText(run, font, [&runs = text->runs](CTextRun& next) {
+        if (runs.empty() || !runs.back().extend(next))
+            runs.push_back(std::move(next));
+    });
+}
+
+shared_ptr<IDOMCharPathGroup> CDomDvInstance::takeCharPathGroup(bool clips) {
+    std::unique_ptr<COutlineText>& noted = clips ? m_clippingText : m_strokedText;
+    if (!noted || !noted->isOf(&m_path.getEnginePath()))
+        return nullptr;
+    const std::unique_ptr<COutlineText> text = std::move(noted);
+    if (!text->complete || text->runs.empty())
+        return nullptr;
+    IDOMCharPathGroup::Data data;
+    data.kind = clips ? IDOMCharPathGroup::eClipping : IDOMCharPathGroup::eStroked;
+    const auto group = createFromRecord<IDOMCharPathGroup>(m_factory, classid::CDOMCharPathGroup, data);
+    for (const CTextRun& run : text->runs) {
+        const shared_ptr<IDOMGlyphs> node = createBareGlyphRun(run, run.brush);
+        node->setCharPathMode(true);
+        node->setFromClusters(run.glyphs);
+        group->appendChild(node);
+    }
+    return group;
+}
+
+void CDomDvInstance::placeStrokedText(const shared_ptr<IDOMCharPathGroup>& text) {
+    IDOMNode* target = &getTarget();
+    if (!m_device->hasTransparency()) {
+        target->appendChild(text);
+        return;
+    }
+    const auto makeGroup = [this](bool knockout) {
+        return IDOMTransparencyGroup::create(m_factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, false,
+                                             knockout);
+    };
+    // Fill and stroke of one string are composited together, unless the whole text object is.
+    const auto* filled = dynamic_cast<const IDOMGlyphs*>(target->lastChild());
+    const auto& stroked = static_cast<const IDOMGlyphs&>(*text->firstChild());
+    if (filled && !m_device->getTextKnockout() && filled->getRenderTransform() == stroked.getRenderTransform() &&
+        filled->getIndices() == stroked.getIndices()) {
+        const shared_ptr<IDOMNode> both = makeGroup(true);
+        both->appendChild(target->extractChild(target->getLastChild()));
+        target->appendChild(both);
+        target = both.get();
+    }
+    const shared_ptr<IDOMTransparencyGroup> group = makeGroup(false);
+    applyGroupTransparency(*group, false);
+    group->appendChild(text);
+    target->appendChild(group);
+}
+
+// ----- nodes
+
+shared_ptr<IDOMGlyphs> CDomDvInstance::createBareGlyphRun(const CTextRun& run, const shared_ptr<IDOMBrush>& brush) {
+    // Glyph runs have their y axis downward.
+    const Matrix matrix = concat(Matrix{1, 0, 0, -1, 0, 0}, run.matrix);
+    shared_ptr<IDOMGlyphs> node =
+        IDOMGlyphs::create(m_factory, CEDLWString(), 1, {0, 0}, brush->getInverseTransformedBrush(m_factory, matrix),
+                           run.face, 0, IDOMGlyphs::eStyleNone, matrix);
+    if (run.sideways)
+        node->setSideways(true);
+    return node;
 }
 
 shared_ptr<IDOMGlyphs> CDomDvInstance::createGlyphRun(const CTextRun& run) {
-    // Glyph runs have their y axis downward.
-    const Matrix matrix = concat(Matrix{1, 0, 0, -1, 0, 0}, run.matrix);
     const CDomDevice& device = *m_device;
-    const shared_ptr<IDOMBrush> fill =
-        run.invisible ? m_device->getBlack() : run.brush->getInverseTransformedBrush(m_factory, matrix);
-    shared_ptr<IDOMGlyphs> node =
-        IDOMGlyphs::create(m_factory, CEDLWString(), 1, {0, 0}, fill, run.face, 0, IDOMGlyphs::eStyleNone, matrix);
+    shared_ptr<IDOMGlyphs> node = createBareGlyphRun(run, run.invisible ? m_device->getBlack() : run.brush);
     if (run.invisible) {
         node->setInvisible(true);
         return node;
     }
     if (device.hasTransparency()) {
-        node->setFill(withOpacity(fill, device.getFillAlpha()));
+        node->setFill(withOpacity(node->getFill(), device.getFillAlpha()));
         node->setBlendMode(device.getBlendMode());
-        node->setOpacityMask(getAdjustedSoftMask(matrix));
+        node->setOpacityMask(getAdjustedSoftMask(node->getRenderTransform()));
     }
     if (device.getAlphaIsShape())
         node->setProperty("AlphaIsShape", PValue(true));

@@ -15,10 +15,10 @@ struct CTextRun {
     shared_ptr<CDomDvFont> font;
     shared_ptr<DIZ::IDOMFont> face; // the font's own, or its fallback
     shared_ptr<DIZ::IDOMBrush> brush;
-    bool invisible = false;
+    bool invisible = false, sideways = false;
     bool overprint = false, overprintMode = false;
     rip::ps_value intent = rip::rip_status::ok;
-    DIZ::Matrix matrix; // from the em, y up, to the space of the marks; its origin is that of the first glyph
+    DIZ::Matrix matrix; // from the em, y up, to the space of the marks; its origin is where the first glyph starts
     double end = 0;     // of the last glyph, along the baseline in ems
     shared_ptr<DIZ::IGlyphsClusters> glyphs;
     shared_ptr<DIZ::IDOMGlyphs> node;
@@ -27,12 +27,39 @@ struct CTextRun {
     bool extend(const CTextRun& run);
 };
 
+// The text whose outlines make up a path that is about to be stroked, or to clip.
+class COutlineText {
+public:
+    COutlineText(rip::rip_context* ctx, rip::rip_path* path) : m_path(ctx, rip::ps_ref(rip::ps_value(path))) {}
+
+    bool isOf(const rip::rip_path* path) const { return m_path.get().as<rip::rip_path>() == path; }
+
+    std::vector<CTextRun> runs;
+    bool complete = true; // false: the path has glyphs that the page model can't show
+
+private:
+    rip::ps_holder m_path; // It is held so that no other path comes to lie at its address.
+};
+
+// A glyph of a Type 3 font that is drawn where it stands. It knocks out the glyphs before it as a whole.
+class CDomDvBuildcharType3GlyphState : public IDomDvState {
+public:
+    explicit CDomDvBuildcharType3GlyphState(CDomDvInstance& instance);
+
+    DIZ::IDOMNode& getTarget() override;
+
+private:
+    const bool m_needsGroup;
+    shared_ptr<DIZ::IDOMNode> m_group;
+};
+
 // A text object. What is drawn in it with transparency knocks out what lies below it.
 class CDomDvTextState : public IDomDvState {
 public:
     explicit CDomDvTextState(CDomDvInstance& instance) : IDomDvState(instance, eStateText) {}
 
     DIZ::IDOMNode& getTarget() override;
+    void interrupt() override;
     void popState() override { close(); }
     // The text object has ended. Clips that were made in it may outlive it.
     void close();

@@ -21,6 +21,7 @@ public:
     // Whether it is the same for simple and composite fonts.
     bool isForEveryFont() const { return m_singleByte; }
     CEDLU32String lookupUnicode(uint32_t code) const; // empty when there is none
+    const std::unordered_map<uint32_t, CEDLU32String>& getMappings() const { return m_mappings; }
 
 private:
     struct CCode {

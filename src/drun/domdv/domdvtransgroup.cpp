@@ -103,6 +103,13 @@ shared_ptr<IDOMColorSpace> CDomDvInstance::getBlendingSpace() const {
     return m_device->getSpaceOfComponents(3);
 }
 
+bool CDomDvInstance::isInSoftMask() const {
+    return std::ranges::any_of(m_states, [](const std::unique_ptr<IDomDvState>& state) {
+        const CDomDvTransGroupState* group = asGroup(*state);
+        return group && group->isSoftMask();
+    });
+}
+
 void CDomDvInstance::beginTransparencyGroup(const rip::tr_group_params& params) {
     m_states.push_back(std::make_unique<CDomDvTransGroupState>(*this, params));
 }

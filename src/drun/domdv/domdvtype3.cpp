@@ -25,6 +25,8 @@ void CDomType3GlyphDvInstance::setMetrics(std::span<const float> numbers) {
     if (std::exchange(m_measured, true)) // they are those of a glyph inside this one
         return;
     m_coloured = numbers.size() < 6;
+    if (!m_coloured)
+        m_brush = IDOMNullBrush::create(m_factory);
     const Matrix& m = m_font->getFontMatrix();
     m_glyph.advance = m.a * numbers[0];
     m_glyph.yAdvance = m.b * numbers[0];
@@ -42,8 +44,7 @@ void CDomType3GlyphDvInstance::setPattern(const rip::pattern_record* pattern) {
 
 void CDomType3GlyphDvInstance::finish() {
     CDomDvInstance::finish();
-    if (m_coloured)
-        return;
+    m_glyph.colored = m_coloured;
     m_glyph.bounds = m_root->getBounds(true, true); // the box that it names is wrong in many fonts
     m_font->addGlyph(m_code, m_glyph, m_root);
 }

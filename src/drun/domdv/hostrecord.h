@@ -3,11 +3,13 @@
 // job has ended.
 #pragma once
 
+#include "common/pdfobjects/pdfobject.h"
 #include "controller/edlclassfactory.h"
 #include "dom/domtypes.h"
 #include "rip/kernel/domjob.h"
 
 #include <exception>
+#include <set>
 
 namespace DIZ {
 class IDOMFixedPage;
@@ -23,7 +25,6 @@ namespace DrunVexa {
 using DIZ::shared_ptr;
 
 class IOptionalContent;
-class IStructure;
 
 struct CHostRecord : rip::capture_globals {
     CHostRecord();
@@ -40,7 +41,7 @@ struct CHostRecord : rip::capture_globals {
     // ----- set by the bridge before a page; the source keeps what the pointers name alive
     int32_t pageObjectNumber = -1, pageGeneration = -1;
     IOptionalContent* optionalContent = nullptr;
-    IStructure* structure = nullptr;
+    std::set<CPDFReference> wantedAppearances; // the device takes out each stream as it begins to capture it
 
     // ----- set by the device
     shared_ptr<DIZ::IDOMFixedPage> page; // of the last showpage: take it out

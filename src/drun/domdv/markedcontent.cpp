@@ -1,8 +1,12 @@
-// Marked content of pages: what belongs to a layer is drawn into groups that name it.
-#include "drun/domdv/domdvinstance.h"
+#include "drun/domdv/markedcontent.h"
 
-#include "dom/contentdetails.h"
+#include "drun/domdv/domdvinstance.h"
+#include "drun/domdv/formattachments.h"
+#include "drun/domdv/parenttreereader.h"
+
+#include "dom/domform.h"
 #include "rip/pdf/exec_state.h"
+#include "rip/pdf/objects.h"
 #include "rip/pdf/resources.h"
 
 namespace DrunVexa {
@@ -10,55 +14,244 @@ namespace DrunVexa {
 using namespace DIZ;
 using rip::operator""_n;
 
-void CDomDvInstance::beginMarkedContent(rip::ps_value tag, rip::ps_value properties) {
-    flushText();
-    shared_ptr<IOptionalContentDetails> layer;
-    if (tag == "OC"_n) {
-        const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
-        if (properties.is_name() && content)
-            properties = rip::pdf_resource_lookup(content->resources, rip::resource_category::properties, properties);
-        layer = m_device->makeOptionalContentDetails(properties);
+namespace {
+
+// Some writers never end their marks. Layers are kept at any depth: they decide what is seen.
+constexpr size_t mostOpenMarks = 100;
+
+IDOMNode& contentOf(IDOMNode& node) {
+    return node.getNodeType() == eNodeFormInstance ? *static_cast<IDOMFormInstance&>(node).getForm() : node;
+}
+
+bool isClipGroup(const IDOMNode& node) {
+    return node.getNodeType() == eNodeGroup && static_cast<const IDOMGroup&>(node).getClip();
+}
+
+} // namespace
+
+// ----- what marks say
+
+// Borrowed, and as it is stored: a layer is known by its reference.
+rip::ps_value CDomDvMarks::findProperties(rip::ps_value properties) const {
+    const rip::pdf_exec_state* content = rip::pdf_current_exec(m_device.getEngineContext());
+    if (!properties.is_name() || !content)
+        return properties;
+    return rip::pdf_resource_lookup(content->resources, rip::resource_category::properties, properties);
+}
+
+CDomDvMarks::COwners CDomDvMarks::readOwners(const rip::ps_dict* content) const {
+    CParentTreeReader& tree = m_device.getParentTree();
+    const int32_t key = tree.getKey(content, "StructParents");
+    return {key, tree.getElements(key)};
+}
+
+shared_ptr<IStructureElementReference> CDomDvMarks::findOwner(int32_t mcid) {
+    const auto form = std::find_if(m_open.rbegin(), m_open.rend(), [](const CMark& mark) { return bool(mark.form); });
+    std::optional<COwners>& owners = form != m_open.rend() ? form->owners : m_pageOwners;
+    if (!owners && form != m_open.rend()) {
+        owners = readOwners(form->form.dictionary());
+    } else if (!owners) {
+        const CHostRecord& host = m_device.getHost();
+        const CPDFReference page{uint32_t(host.pageObjectNumber), uint32_t(host.pageGeneration)};
+        owners = host.pageObjectNumber < 0 ? COwners()
+                                           : readOwners(m_device.getPdfObjectAccessor().getObject(page).dictionary());
     }
-    m_markedContent.push_back(layer);
-    if (layer) {
-        ++m_openLayers;
-        m_layerTarget.reset();
+    if (mcid < 0 || size_t(mcid) >= owners->elements.size() || owners->elements[size_t(mcid)] == CPDFReference())
+        return nullptr;
+    return IStructureElementReference::create(m_device.getIdentity(owners->elements[size_t(mcid)]));
+}
+
+shared_ptr<IMarkedContentDetails> CDomDvMarks::makeDetails(rip::ps_value tag, rip::ps_value properties, bool point) {
+    IEDLClassFactory* factory = m_device.getClassFactory();
+    const CEDLString name(rip::ps_name_chars(m_device.getEngineContext(), tag));
+    if (name.empty())
+        return nullptr;
+    const shared_ptr<IPDFDictionary> list = m_device.getPropertyList(findProperties(properties));
+    int32_t mcid = -1;
+    if (const shared_ptr<IPDFObject> id = list ? list->get("MCID") : nullptr; id && id->getType() == ePDFInteger)
+        id->getInt(mcid);
+    if (const shared_ptr<IStructureElementReference> owner = mcid >= 0 ? findOwner(mcid) : nullptr)
+        return IMarkedContentStructureDetails::create(factory, name, list, point, owner);
+    if (name == "Artifact")
+        return IMarkedContentArtifactDetails::create(factory, name, list, point);
+    return IMarkedContentDetails::create(factory, name, list, point);
+}
+
+// ----- beginning and ending
+
+void CDomDvMarks::begin(size_t level, rip::ps_value tag, rip::ps_value properties, bool keepsTags) {
+    CMark mark{level};
+    if (tag == "OC"_n) {
+        mark.layer = m_device.makeOptionalContentDetails(findProperties(properties));
+    } else if (m_open.size() >= mostOpenMarks) {
+        ++m_open.back().droppedInside;
+        return;
+    } else if (keepsTags) {
+        mark.details = makeDetails(tag, properties, false);
+    }
+    mark.getsNode = mark.layer || mark.details;
+    m_open.push_back(std::move(mark));
+}
+
+shared_ptr<IDOMNode> CDomDvMarks::makePoint(rip::ps_value tag, rip::ps_value properties) {
+    const CMark point{.details = makeDetails(tag, properties, true)};
+    return point.details ? makeNode(point) : nullptr;
+}
+
+void CDomDvMarks::beginForm(size_t level, const rip::pdf_stream& stream) {
+    rip::rip_context* ctx = m_device.getEngineContext();
+    m_open.push_back({.level = level,
+                      .form = CDrunPtr(ctx, rip::ps_ref(rip::ps_value(const_cast<rip::pdf_stream*>(&stream)))),
+                      .getsNode = needsFormNode(ctx, stream)});
+}
+
+void CDomDvMarks::leaveOutFormNode() {
+    if (!m_open.empty() && m_open.back().form)
+        m_open.back().getsNode = false;
+}
+
+std::optional<size_t> CDomDvMarks::findEndOfMark() {
+    if (m_open.empty())
+        return {};
+    CMark& last = m_open.back();
+    if (last.droppedInside > 0) {
+        --last.droppedInside;
+        return {};
+    }
+    if (last.form)
+        return {};
+    return m_open.size() - 1;
+}
+
+std::optional<size_t> CDomDvMarks::findEndOfForm(const rip::pdf_stream& stream) const {
+    for (size_t i = m_open.size(); i-- > 0;)
+        if (m_open[i].form && m_open[i].form.get().as<rip::pdf_stream>() == &stream)
+            return i;
+    return {};
+}
+
+std::optional<size_t> CDomDvMarks::findLevelInUse(size_t first) const {
+    for (size_t i = first; i < m_open.size(); ++i)
+        if (m_open[i].node)
+            return m_open[i].level;
+    return {};
+}
+
+void CDomDvMarks::endFrom(size_t first) {
+    while (m_open.size() > first) {
+        if (const CMark& mark = m_open.back(); mark.form && mark.node)
+            loosenBoundingBox(static_cast<IDOMForm&>(contentOf(*mark.node)));
+        m_open.pop_back();
     }
 }
 
-void CDomDvInstance::endMarkedContent() {
-    flushText();
-    if (m_markedContent.empty())
-        return;
-    if (m_markedContent.back()) {
-        --m_openLayers;
-        m_layerTarget.reset();
-    }
-    m_markedContent.pop_back();
+void CDomDvMarks::leaveLevel(size_t level, bool sealed) noexcept {
+    while (sealed && !m_open.empty() && m_open.back().level >= level)
+        m_open.pop_back();
+    for (auto mark = m_open.rbegin(); level > 0 && mark != m_open.rend() && mark->level >= level; ++mark)
+        mark->level = level - 1;
 }
+
+// ----- groups
+
+shared_ptr<IDOMNode> CDomDvMarks::makeNode(const CMark& mark) const {
+    IEDLClassFactory* factory = m_device.getClassFactory();
+    if (mark.form) {
+        const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), emptyRect);
+        attachToForm(m_device, *form, *mark.form.get().as<rip::pdf_stream>());
+        return IDOMFormInstance::create(factory, form);
+    }
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory);
+    if (mark.layer)
+        group->setOptionalContentDetails(mark.layer);
+    else
+        group->setMarkedContentDetails(mark.details);
+    return group;
+}
+
+// Makes a mark's node the container's last child by turning the clips in between inside it. False, with nothing
+// changed, when something else lies in between or has been drawn since.
+bool CDomDvMarks::moveUpTo(IDOMNode& container, const shared_ptr<IDOMNode>& node) const {
+    for (const IDOMNode* step = node.get(); step != container.lastChild(); step = step->parentNode())
+        if (step->nextSibling() || !step->parentNode() || !isClipGroup(*step->parentNode()))
+            return false;
+    IDOMNode& content = contentOf(*node);
+    while (node->parentNode() != &container) {
+        const shared_ptr<IDOMNode> outerClip = node->getParentNode();
+        const shared_ptr<IDOMNode> innerClip = outerClip->cloneNode(m_device.getClassFactory());
+        while (const shared_ptr<IDOMNode> child = content.extractChild(nullptr))
+            innerClip->appendChild(child);
+        content.appendChild(innerClip);
+        IDOMNode& parent = *outerClip->parentNode();
+        parent.appendChild(outerClip->extractChild(node));
+        if (!outerClip->hasChildren())
+            parent.extractChild(outerClip);
+    }
+    return true;
+}
+
+IDOMNode& CDomDvMarks::enterGroups(size_t level, IDOMNode& target) {
+    IDOMNode* container = &target;
+    for (auto mark = std::ranges::lower_bound(m_open, level, {}, &CMark::level);
+         mark != m_open.end() && mark->level == level; ++mark) {
+        if (!mark->getsNode)
+            continue;
+        if (!mark->node || !moveUpTo(*container, mark->node)) {
+            mark->node = makeNode(*mark);
+            container->appendChild(mark->node);
+        }
+        container = &contentOf(*mark->node);
+    }
+    return *container;
+}
+
+// ----- the instance's part
+
+// Pattern cells, glyphs and soft masks are paint, not content: no reader looks for tags there.
+bool CDomDvInstance::keepsTags() const {
+    return (getInstanceKind() == ePage || getInstanceKind() == eForm) && m_device->getPdfDocument() && !isInSoftMask();
+}
+
+void CDomDvInstance::beginMarkedContent(rip::ps_value tag, rip::ps_value properties) {
+    flushText();
+    if (!m_states.empty())
+        m_marks.begin(m_states.size() - 1, tag, properties, keepsTags());
+}
+
+void CDomDvInstance::addMarkedPoint(rip::ps_value tag, rip::ps_value properties) {
+    if (m_states.empty() || !keepsTags())
+        return;
+    if (const shared_ptr<IDOMNode> point = m_marks.makePoint(tag, properties))
+        getTarget().appendChild(point);
+}
+
+void CDomDvInstance::endMarksFrom(std::optional<size_t> first) {
+    if (!first)
+        return;
+    flushText();
+    if (const std::optional<size_t> level = m_marks.findLevelInUse(*first)) {
+        for (size_t i = m_states.size() - 1; i > *level; --i)
+            m_states[i]->interrupt();
+    }
+    m_marks.endFrom(*first);
+}
+
+void CDomDvInstance::endMarkedContent() { endMarksFrom(m_marks.findEndOfMark()); }
+
+void CDomDvInstance::beginFormContent(const rip::pdf_stream& stream, bool hasNode) {
+    if (m_states.empty())
+        return;
+    flushText();
+    m_marks.beginForm(m_states.size() - 1, stream);
+    if (hasNode || !keepsTags())
+        m_marks.leaveOutFormNode();
+}
+
+void CDomDvInstance::endFormContent(const rip::pdf_stream& stream) { endMarksFrom(m_marks.findEndOfForm(stream)); }
 
 IDOMNode& CDomDvInstance::getTarget() {
     flushText();
-    IDOMNode& level = m_states.back()->getTarget();
-    if (!m_openLayers)
-        return level;
-    if (m_layerTarget && m_layerParent == &level && m_layerGroup == level.lastChild())
-        return *m_layerTarget;
-    m_layerParent = &level;
-    m_layerGroup = nullptr;
-    shared_ptr<IDOMNode> target(&level);
-    for (const shared_ptr<IOptionalContentDetails>& layer : m_markedContent) {
-        if (!layer)
-            continue;
-        const shared_ptr<IDOMGroup> group = IDOMGroup::create(m_factory);
-        group->setOptionalContentDetails(layer);
-        target->appendChild(group);
-        target = group;
-        if (!m_layerGroup)
-            m_layerGroup = group.get();
-    }
-    m_layerTarget = target;
-    return *m_layerTarget;
+    return m_states.back()->getMarkedTarget();
 }
 
 } // namespace DrunVexa

@@ -62,11 +62,17 @@ shared_ptr<IInputStream> findBuiltInPclFontByName(IEDLClassFactory* factory, std
     return IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), false, false);
 }
 
-CBuiltInFace::CBuiltInFace(IEDLClassFactory* factory, const CBuiltInFontRow& row)
-    : m_row(row), m_font(IDOMFontOpenType::create(factory, findBuiltInPclFontByName(factory, row.name))),
-      m_library(IFontLibrary::create(factory)), m_encoding(IBuiltInSymbolSet::find(row.symbolSet)) {
-    m_font->setNotdef(true);
+static shared_ptr<IDOMFontOpenType> makeFont(IEDLClassFactory* factory, const CBuiltInFontRow& row) {
+    IDOMFontOpenType::Data data;
+    data.fontSource = IDOMFontSourceFromStream::create(factory, findBuiltInPclFontByName(factory, row.name));
+    data.notdef = true;
+    data.embedded = true; // Whoever reads a written document doesn't have the printer's faces.
+    return IDOMFontOpenType::createFromData(factory, data);
 }
+
+CBuiltInFace::CBuiltInFace(IEDLClassFactory* factory, const CBuiltInFontRow& row)
+    : m_row(row), m_font(makeFont(factory, row)), m_library(IFontLibrary::create(factory)),
+      m_encoding(IBuiltInSymbolSet::find(row.symbolSet)) {}
 
 CBuiltInFace::~CBuiltInFace() = default;
 

@@ -17,6 +17,20 @@ using namespace DIZ;
 
 namespace DrunVexa {
 
+namespace {
+
+// Those of the catalogue's dictionary, then those of the name tree, by their keys. Of two with one key the later stays.
+void sortNamedDestinations(std::vector<shared_ptr<INamedDestination>>& destinations) {
+    std::map<std::pair<bool, CEDLString>, shared_ptr<INamedDestination>> byKey;
+    for (const shared_ptr<INamedDestination>& destination : destinations)
+        byKey[{destination->isNameText(), destination->getRawName()}] = destination;
+    destinations.clear();
+    for (const auto& [key, destination] : byKey)
+        destinations.push_back(destination);
+}
+
+} // namespace
+
 CDocumentObjectUnpacker::CDocumentObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                                                  const shared_ptr<IDOMCatalog>& domCatalog, int64_t documentIdentity)
     : CObjectStoreUnpackerCommon(root, abort, nullptr, documentIdentity), m_domCatalog(domCatalog),
@@ -63,6 +77,7 @@ void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const
         }
     });
     attempt([&] { unpackNames(m_catalog->get("Names"), metadata, targets); });
+    sortNamedDestinations(metadata.namedDestinations);
     attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines")); });
     attempt([&] {
         const shared_ptr<IPDFObjectStore> store = createStore();

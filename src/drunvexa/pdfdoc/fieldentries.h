@@ -8,15 +8,25 @@ namespace DrunVexa {
 
 // Without the type of the interface; the class below joins the two.
 class CFieldDictionary : public CObjectStoreDictImplementation {
-protected:
+public:
     using Entries = IFieldEntries;
 
+    // The type that the fields above give it. It decides how a value is written where the dictionary has none.
+    void setInheritedFieldType(std::optional<Entries::eFieldType> type);
+    std::optional<Entries::eFieldType> getInheritedFieldType() const;
+
+protected:
     std::optional<Entries::eFieldType> readFieldType() const;
     std::optional<Entries::Texts> readTexts(const char* key) const;
     void writeTexts(const char* key, const Entries::Texts& texts);
     std::optional<Entries::Options> readOptions() const;
     void writeOptions(const Entries::Options& options);
+
+private:
+    std::optional<Entries::eFieldType> m_inheritedType;
 };
+
+std::optional<IFieldEntries::eFieldType> fieldTypeFromName(std::string_view name);
 
 template<class Interface> class CFieldEntries : public Interface, public CFieldDictionary {
 public:
@@ -47,6 +57,11 @@ public:
     }
     std::optional<Entries::Options> getOptions() override { return readOptions(); }
     void setOptions(const Entries::Options& options) override { writeOptions(options); }
+    void removeActions() override {
+        DIZ::CEDLLock lock(m_lock);
+        removeKey("A");
+        removeKey("AA");
+    }
 };
 
 } // namespace DrunVexa

@@ -4,6 +4,8 @@
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 
+#include <algorithm>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -12,6 +14,8 @@ namespace {
 
 // In the order of preference.
 constexpr const char* fileNameKeys[] = {"UF", "F", "DOS", "Unix", "Mac"};
+
+constexpr size_t mostFileSpecHolders = 100;
 
 struct CReader {
     const PDFResolver& resolve;
@@ -45,6 +49,24 @@ CEDLString readText(const shared_ptr<IPDFObject>& object) {
             throw;
         return {};
     }
+}
+
+shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve) {
+    const CReader reader{resolve};
+    std::vector<shared_ptr<IPDFDictionary>> waiting{holder}, seen; // the next is the last
+    while (!waiting.empty() && seen.size() < mostFileSpecHolders) {
+        const shared_ptr<IPDFDictionary> next = std::move(waiting.back());
+        waiting.pop_back();
+        if (!next || std::ranges::find(seen, next) != seen.end())
+            continue;
+        seen.push_back(next);
+        for (size_t i = std::size(fileNameKeys); i-- > 0;) {
+            if (reader.get<IPDFString>(*next, fileNameKeys[i]))
+                return next;
+            waiting.push_back(reader.get<IPDFDictionary>(*next, fileNameKeys[i]));
+        }
+    }
+    return nullptr;
 }
 
 shared_ptr<IFileSpecAsEmbeddedData> readEmbeddedFile(IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value,

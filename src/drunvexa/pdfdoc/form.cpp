@@ -1,12 +1,14 @@
 #include "drunvexa/form.h"
 
 #include "drunvexa/pdfdoc/fieldentries.h"
+#include "drunvexa/pdfdoc/xfa.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
 #include "controller/uniqueid.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 
 using namespace DIZ;
@@ -15,13 +17,26 @@ namespace DrunVexa {
 
 // ----- entries
 
-std::optional<IFieldEntries::eFieldType> CFieldDictionary::readFieldType() const {
-    const CEDLString name = getNameEntry("FT");
+std::optional<IFieldEntries::eFieldType> fieldTypeFromName(std::string_view name) {
     constexpr std::string_view names[] = {"Btn", "Tx", "Ch", "Sig"};
     const auto found = std::find(std::begin(names), std::end(names), name);
     if (found == std::end(names))
         return std::nullopt;
-    return Entries::eFieldType(Entries::eButton + (found - std::begin(names)));
+    return IFieldEntries::eFieldType(IFieldEntries::eButton + (found - std::begin(names)));
+}
+
+std::optional<IFieldEntries::eFieldType> CFieldDictionary::readFieldType() const {
+    return fieldTypeFromName(getNameEntry("FT"));
+}
+
+void CFieldDictionary::setInheritedFieldType(std::optional<Entries::eFieldType> type) {
+    CEDLLock lock(m_lock);
+    m_inheritedType = type;
+}
+
+std::optional<IFieldEntries::eFieldType> CFieldDictionary::getInheritedFieldType() const {
+    CEDLLock lock(m_lock);
+    return m_inheritedType;
 }
 
 std::optional<IFieldEntries::Texts> CFieldDictionary::readTexts(const char* key) const {
@@ -52,7 +67,8 @@ void CFieldDictionary::writeTexts(const char* key, const Entries::Texts& texts) 
     if (texts.empty())
         return removeKey(key);
     if (texts.size() == 1) {
-        if (readFieldType() == Entries::eButton) // its states are names
+        const std::optional<Entries::eFieldType> own = readFieldType();
+        if ((own ? own : m_inheritedType) == Entries::eButton) // its states are names
             return setNameEntry(key, texts.front(), {});
         return setTextString(key, texts.front());
     }
@@ -109,6 +125,19 @@ using FieldStores = std::map<CPDFFarReference, shared_ptr<IPDFObjectStore>>;
 shared_ptr<IFormField> createField(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
                                    FieldStores& stores);
 
+// Grows with every change of any tree of fields, which doesn't know its form: an index of a form is good while it
+// stays the same.
+std::atomic<uint64_t> treeRevision{1};
+
+// Tells a field, and those below it, the type that they inherit.
+void handDownFieldType(IFormField& field, std::optional<IFieldEntries::eFieldType> type) {
+    if (auto* dictionary = dynamic_cast<CFieldDictionary*>(&field))
+        dictionary->setInheritedFieldType(type);
+    const std::optional<IFieldEntries::eFieldType> own = field.getFieldType();
+    for (const shared_ptr<IFormField>& kid : field.getFields())
+        handDownFieldType(*kid, own ? own : type);
+}
+
 // Base: the interface over the dictionary. The lists are the truth; the dictionary's own list only counts when the
 // object is made.
 template<class Base> class CFieldHolder : public Base {
@@ -128,7 +157,9 @@ public:
         for (const shared_ptr<IFormField>& other : m_fields)
             if (other->getPartialName() == name)
                 throwError(errDuplicateField);
+        handDownFieldType(*field, getTypeOfKids());
         m_fields.push_back(field);
+        ++treeRevision;
     }
     void removeField(const shared_ptr<IFormField>& field) override {
         if (!field)
@@ -136,10 +167,12 @@ public:
         CEDLLock lock(this->m_lock);
         if (!std::erase(m_fields, field))
             throwError(errFieldNotFound);
+        ++treeRevision;
     }
     void clearFields() override {
         CEDLLock lock(this->m_lock);
         m_fields.clear();
+        ++treeRevision;
     }
     bool hasField(uint64_t id, Fields* path) override {
         CEDLLock lock(this->m_lock);
@@ -159,6 +192,7 @@ public:
         if (listsWidget(widget))
             throwError(errDuplicateWidget);
         m_widgets.push_back(widget);
+        ++treeRevision;
     }
     void removeWidget(const shared_ptr<IAnnotationReference>& widget) override {
         if (!widget)
@@ -166,10 +200,12 @@ public:
         CEDLLock lock(this->m_lock);
         if (!std::erase_if(m_widgets, [&](const auto& other) { return other->equals(widget); }))
             throwError(errWidgetNotFound);
+        ++treeRevision;
     }
     void clearWidgets() override {
         CEDLLock lock(this->m_lock);
         m_widgets.clear();
+        ++treeRevision;
     }
     bool hasWidget(const shared_ptr<IAnnotationReference>& widget, Fields* path) override {
         if (!widget)
@@ -181,6 +217,7 @@ public:
 
 protected:
     virtual uint64_t getOwnId() const { return 0; }
+    virtual std::optional<IFieldEntries::eFieldType> getTypeOfKids() const { return std::nullopt; }
 
     void readLists(const char* key, FieldStores& stores) {
         const shared_ptr<IPDFArray> list = this->getArrayEntry(key);
@@ -241,9 +278,11 @@ public:
         CEDLLock lock(m_lock);
         const shared_ptr<CFormField> copy(new CRCObjectSingle<CFormField>(getFactory(), copyStore(), m_id));
         copy->copyLists(*this);
+        copy->setInheritedFieldType(getInheritedFieldType());
         return copy;
     }
     uint64_t getUniqueId() override { return m_id; }
+    shared_ptr<IPDFObjectStore> getObjectStore() override { return getStore(); }
     shared_ptr<IPDFObjectStore> prepareStoreForWriting(CObjectStoreList& stores,
                                                        const shared_ptr<IPDFFarReference>& parent) override {
         CEDLLock lock(m_lock);
@@ -262,6 +301,10 @@ public:
 
 private:
     uint64_t getOwnId() const override { return m_id; }
+    std::optional<eFieldType> getTypeOfKids() const override {
+        const std::optional<eFieldType> own = readFieldType();
+        return own ? own : getInheritedFieldType();
+    }
 
     const uint64_t m_id;
 };
@@ -287,6 +330,8 @@ public:
         for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores)
             stores[fieldStore->getRootReference()->getValue()] = fieldStore;
         readLists("Fields", stores);
+        for (const shared_ptr<IFormField>& field : getFields())
+            handDownFieldType(*field, std::nullopt);
         m_stores = fieldStores;
         m_stores.insert(m_stores.begin(), getStore());
     }
@@ -298,6 +343,13 @@ public:
         copy->setFactoryAndStore(getFactory(), copyStore());
         copy->copyLists(*this);
         return copy;
+    }
+
+    bool hasField(uint64_t id, Fields* path) override { return findInIndex(m_index.holdersOfFields, id, path); }
+    bool hasWidget(const shared_ptr<IAnnotationReference>& widget, Fields* path) override {
+        if (!widget)
+            throwError(errBadArguments);
+        return findInIndex(m_index.holdersOfWidgets, widget->getIdentity(), path);
     }
 
     Fields getParentFields(const shared_ptr<IFormField>& field) override {
@@ -349,7 +401,16 @@ public:
 
     bool getNeedAppearances() override { return getBoolean("NeedAppearances", false); }
     void setNeedAppearances(bool need) override { setBoolean("NeedAppearances", need, false); }
+    std::vector<CXFAPacket> getXFAPackets() override {
+        CEDLLock lock(m_lock);
+        return readXFAPackets(*getStore());
+    }
+    void setXFAPackets(const std::vector<CXFAPacket>& packets) override {
+        CEDLLock lock(m_lock);
+        setObject("XFA", addXFAPackets(getFactory(), *getStore(), packets));
+    }
 
+    shared_ptr<IPDFObjectStore> getObjectStore() override { return getStore(); }
     shared_ptr<IPDFObjectStore> findStore(const shared_ptr<IPDFReference>& reference) override {
         if (!reference)
             throwError(errBadArguments);
@@ -370,6 +431,40 @@ public:
 
 private:
     using StoresOfObjects = std::map<CPDFReference, shared_ptr<IPDFObjectStore>>;
+
+    // The field above each field and widget; null at the top. Forms have thousands of them, and every inherited entry
+    // is looked for along this way.
+    struct CIndex {
+        uint64_t revision = 0;
+        std::map<uint64_t, shared_ptr<IFormField>> holdersOfFields;
+        std::map<CPDFFarReference, shared_ptr<IFormField>> holdersOfWidgets;
+    };
+
+    void indexTree(IFieldHolder& holder, const shared_ptr<IFormField>& asField) {
+        for (const shared_ptr<IAnnotationReference>& widget : holder.getWidgets())
+            m_index.holdersOfWidgets.emplace(widget->getIdentity(), asField);
+        for (const shared_ptr<IFormField>& field : holder.getFields()) {
+            m_index.holdersOfFields.emplace(field->getUniqueId(), asField);
+            indexTree(*field, field);
+        }
+    }
+
+    template<class Key>
+    bool findInIndex(const std::map<Key, shared_ptr<IFormField>>& holders, const Key& key, Fields* path) {
+        CEDLLock lock(m_lock);
+        if (const uint64_t revision = treeRevision; m_index.revision != revision) {
+            m_index = {};
+            indexTree(*this, nullptr);
+            m_index.revision = revision;
+        }
+        const auto found = holders.find(key);
+        if (found == holders.end())
+            return false;
+        for (shared_ptr<IFormField> field = found->second; path && field;
+             field = m_index.holdersOfFields.at(field->getUniqueId()))
+            path->push_back(field);
+        return true;
+    }
 
     void indexStore(const shared_ptr<IPDFObjectStore>& store) {
         struct Context {
@@ -402,6 +497,7 @@ private:
         return value;
     }
 
+    CIndex m_index;
     CObjectStoreList m_stores;         // that it was read from
     StoresOfObjects m_storesOfObjects; // made when it is needed
 };

@@ -17,7 +17,6 @@ namespace DrunVexa {
 class CDocumentLevelMetadata;
 class CPageLevelMetadata;
 class IAnnotation;
-class IFieldHolder;
 class IPageLabels;
 
 // Serves one document, on one thread: beginDocument, addPage for each page in the output's order, endDocument. Objects
@@ -73,7 +72,6 @@ private:
     void takeFileInformation();
     void packCatalog();
     void packForm();
-    void noteWidgetParents(IFieldHolder& holder, const shared_ptr<IPDFFarReference>& field);
     void packOptionalContentGroups();
     void packOptionalContent();
     void packStructure();
@@ -85,10 +83,9 @@ private:
     void packDocumentInfo(const DIZ::IDOMMetadata& information);
 
     // metadatapackerpages.cpp
-    void packPageDictionary(const CPageLevelMetadata& page, Storage::PageRecord& record);
     void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record);
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
-                                             const Storage::PageRecord& record);
+                                             const CPageLevelMetadata& page, const Storage::PageRecord& record);
     void registerAppearances(IAnnotation& annotation, IPDFObjectStore& store);
 
     // metadatapackerlinks.cpp

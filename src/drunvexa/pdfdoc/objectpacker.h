@@ -47,18 +47,17 @@ public:
     };
 
 private:
+    // A copy of an array or a dictionary whose values are still the store's.
     struct CWaiting {
-        shared_ptr<IPDFObject> object;
-        CPDFReference reference;
-        CEDLString key;
+        shared_ptr<IPDFObject> container;
+        bool holdsText; // of an array: it stands under a key whose strings are text
     };
     using Waiting = std::vector<CWaiting>;
 
     CPDFReference allocate();
-    shared_ptr<IPDFObject> copy(const shared_ptr<IPDFObject>& object, IPDFObjectStore& store, const CEDLString& key,
-                                int depth, Waiting& waiting);
-    shared_ptr<IPDFObject> copyReference(const shared_ptr<IPDFObject>& reference, IPDFObjectStore& store,
-                                         const CEDLString& key, Waiting& waiting);
+    shared_ptr<IPDFObject> copy(const shared_ptr<IPDFObject>& object, IPDFObjectStore& store, bool isText,
+                                Waiting& waiting);
+    shared_ptr<IPDFObject> copyValue(const shared_ptr<IPDFObject>& value, bool isText, Waiting& waiting) const;
 
     const shared_ptr<DIZ::CPDFDocumentStorage> m_storage;
     const int64_t m_sourceId;

@@ -1,6 +1,10 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
+#include "drunvexa/pdfdoc/annotationvalues.h"
+
+#include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
+#include "controller/edltime.h"
 #include "controller/uniqueid.h"
 
 using namespace DIZ;
@@ -53,6 +57,10 @@ shared_ptr<IPDFFarReference> CObjectStoreDictImplementation::getRootReference() 
 
 shared_ptr<IPDFObject> CObjectStoreDictImplementation::resolve(const shared_ptr<IPDFObject>& object) const {
     return resolveIn(*getStore(), object);
+}
+
+PDFResolver CObjectStoreDictImplementation::getResolver() const {
+    return [this](const shared_ptr<IPDFObject>& object) { return resolve(object); };
 }
 
 void CObjectStoreDictImplementation::markDirty(const shared_ptr<IPDFDictionary>& dictionary) {
@@ -192,6 +200,43 @@ void CObjectStoreDictImplementation::setChildReference(const CEDLString& key, co
         target.markDirty(dictionary);
     else
         target.markRootDirty();
+}
+
+void CObjectStoreDictImplementation::setColorEntry(const CEDLString& key, const shared_ptr<IDOMColor>& color) {
+    setObject(key, color ? makeColorArray(*color) : nullptr);
+}
+
+void CObjectStoreDictImplementation::setDateEntry(const CEDLString& key, const shared_ptr<IEDLTime>& time) {
+    if (!time)
+        throwError(errBadArguments);
+    const CEDLString text = time->toPDFString(true);
+    if (text.empty())
+        throwError(errUndefined);
+    setTextString(key, text);
+}
+
+void CObjectStoreDictImplementation::setNumberedArray(const CEDLString& key, const shared_ptr<IPDFArray>& array) {
+    CEDLLock lock(m_lock);
+    if (!array || array->getLength() == 0)
+        return removeKey(key);
+    if (getArrayEntry(key) == array)
+        m_store->markDirty(array);
+    else
+        getDictionary()->put(key, m_store->addObject(array));
+    markDirty(nullptr);
+}
+
+shared_ptr<IDOMColor> CObjectStoreDictImplementation::getColorEntry(const CEDLString& key) const {
+    CEDLLock lock(m_lock);
+    return readColor(m_factory, getObject(key), getResolver());
+}
+
+shared_ptr<IEDLTime> CObjectStoreDictImplementation::getDateEntry(const CEDLString& key) const {
+    const CEDLString text = getTextString(key);
+    const auto time = createInstance<IEDLTime>(m_factory, IEDLTime::classID);
+    if (!time)
+        throwError(errOutOfMemory);
+    return time->fromPDFString(text) ? time : nullptr;
 }
 
 shared_ptr<IPDFObject> CObjectStoreDictImplementation::getObject(const CEDLString& key,

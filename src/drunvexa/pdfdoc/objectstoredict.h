@@ -8,6 +8,11 @@
 #include <functional>
 #include <vector>
 
+namespace DIZ {
+class IDOMColor;
+class IEDLTime;
+} // namespace DIZ
+
 namespace DrunVexa {
 
 // The object has a store of its own, whose root is the dictionary; links between objects are far references into each
@@ -48,6 +53,12 @@ public:
                            const shared_ptr<IPDFObjectStore>& store = nullptr,
                            const shared_ptr<IPDFDictionary>& dictionary = nullptr);
 
+    // A device colour; null takes the entry away.
+    void setColorEntry(const CEDLString& key, const shared_ptr<DIZ::IDOMColor>& color);
+    void setDateEntry(const CEDLString& key, const shared_ptr<DIZ::IEDLTime>& time);
+    // As an object of its own; the array that is there already keeps its number. Null or empty takes the entry away.
+    void setNumberedArray(const CEDLString& key, const shared_ptr<IPDFArray>& array);
+
     // References are followed. What is of another kind counts as absent.
     shared_ptr<IPDFObject> getObject(const CEDLString& key,
                                      const shared_ptr<IPDFDictionary>& dictionary = nullptr) const; // or null
@@ -62,6 +73,8 @@ public:
                                                   const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
     shared_ptr<IPDFArray> getArrayEntry(const CEDLString& key,
                                         const shared_ptr<IPDFDictionary>& dictionary = nullptr) const;
+    shared_ptr<DIZ::IDOMColor> getColorEntry(const CEDLString& key) const;
+    shared_ptr<DIZ::IEDLTime> getDateEntry(const CEDLString& key) const;
 
     // Trees of names and numbers below a node: every pair once, in order. Values are resolved, but for links into other
     // stores; what is malformed is passed over.
@@ -76,6 +89,7 @@ public:
 protected:
     // Null for a reference that leads nowhere.
     shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) const;
+    std::function<shared_ptr<IPDFObject>(const shared_ptr<IPDFObject>&)> getResolver() const;
     void markDirty(const shared_ptr<IPDFDictionary>& dictionary); // null: the object's own
     const shared_ptr<IPDFObjectStore>& getStore() const;          // throws when there is none
     shared_ptr<IPDFObjectStore> copyStore() const { return getStore()->clone(); }

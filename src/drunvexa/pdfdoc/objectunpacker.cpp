@@ -67,13 +67,6 @@ void CObjectStoreUnpackerCommon::checkAbort() const {
         throwError(errAborted);
 }
 
-void CObjectStoreUnpackerCommon::passFatalError(const IEDLError& error) {
-    const int32_t code = error.getErrorCode();
-    if (code == errPanic || code == errAborted || code == errOutOfMemory)
-        throw;
-    dizDebugMessage("CObjectStoreUnpackerCommon", error.what());
-}
-
 shared_ptr<IPDFObjectStore> CObjectStoreUnpackerCommon::createStore() const {
     return IPDFObjectStore::create(m_root.get(), m_documentIdentity);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "drunvexa/optionalcontent.h"
+#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/copyrules.h"
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
 #include "common/pdfobjects/pdfobjectstore.h"
@@ -66,15 +67,6 @@ protected:
                                           const shared_ptr<IPDFObject>& value);
     void checkAbort() const;
 
-    // For parts that a document can do without: errors in them don't keep the others from being read.
-    template<class F> static void attempt(F&& part) {
-        try {
-            part();
-        } catch (const DIZ::IEDLError& error) {
-            passFatalError(error);
-        }
-    }
-
     static uint64_t keyOf(const CPDFReference& reference) {
         return uint64_t(reference.objectNumber) << 32 | reference.generation;
     }
@@ -98,7 +90,6 @@ protected:
     std::map<uint64_t, shared_ptr<IPDFObjectStore>> m_storeOfCopy; // by the document's reference
 
 private:
-    static void passFatalError(const DIZ::IEDLError& error); // within a catch clause
     struct CItem;
     using Queue = std::deque<CItem>;
 

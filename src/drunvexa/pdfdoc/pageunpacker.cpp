@@ -3,9 +3,14 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pagelevelmetadata.h"
-#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdoc/annotationappearance.h"
+#include "drunvexa/pdfdoc/attempt.h"
+#include "drunvexa/pdfdoc/fieldentries.h"
+#include "drunvexa/pdfdoc/printingannotations.h"
 
 #include "controller/edlerror.h"
+#include "dom/domcatalog.h"
+#include "dom/domclassid.h"
 #include "dom/domjobtk.h"
 #include "dom/domoutline.h"
 
@@ -63,7 +68,7 @@ shared_ptr<IPDFObject> CPageObjectUnpacker::findExistingCopy(const shared_ptr<IP
     return store ? store->getFarReference(reference) : shared_ptr<IPDFObject>();
 }
 
-void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata) {
+void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata, const AppearanceLoader& loadForms) {
     const CPDFReference number = m_source->getPageReference(index);
     const auto reference = IPDFReference::create(number);
     const auto page = dynamicCast<IPDFDictionary>(m_source->getObject(number));
@@ -80,11 +85,33 @@ void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata) {
         unpackResources(m_source->get<IPDFDictionary>(inherited ? *inherited : *page, "Resources"));
     });
     metadata.objectStore = m_store;
-    for (const shared_ptr<IPDFObjectStore>& annotation : m_annotationStores)
-        attempt([&] {
-            metadata.annotations.push_back(IAnnotation::create(m_root.get(), annotation, metadata.boxes.mediaBox,
-                                                               double(metadata.boxes.userUnit)));
+    m_source.reset();
+    metadata.annotations = createAnnotations(m_root.get(), m_annotationStores, metadata.boxes, loadForms);
+    for (const shared_ptr<IAnnotation>& annotation : metadata.annotations) {
+        const auto type = m_fieldTypes.find(annotation->getObjectStore().get());
+        if (auto* widget = dynamic_cast<CFieldDictionary*>(annotation.get()); widget && type != m_fieldTypes.end())
+            widget->setInheritedFieldType(fieldTypeFromName(type->second));
+    }
+}
+
+std::vector<shared_ptr<IAnnotation>> createAnnotations(IEDLClassFactory* factory, const CObjectStoreList& stores,
+                                                       const CPageBoxes& boxes, const AppearanceLoader& loadForms) {
+    std::set<CPDFReference> streams;
+    for (const shared_ptr<IPDFObjectStore>& store : stores)
+        attempt([&] { std::ranges::copy(listAppearanceStreams(*store), std::inserter(streams, streams.end())); });
+    // The forms live as long as the annotations that show them, so the document's catalogue doesn't get them.
+    const auto catalog = createInstance<IDOMCatalog>(factory, classid::CDOMCatalog);
+    if (loadForms && !streams.empty())
+        loadForms(streams, *catalog);
+    std::vector<shared_ptr<IAnnotation>> annotations;
+    for (const shared_ptr<IPDFObjectStore>& store : stores) {
+        const bool sound = attempt([&] {
+            annotations.push_back(IAnnotation::create(factory, catalog, store, boxes.mediaBox, double(boxes.userUnit)));
         });
+        if (!sound)
+            reportLoss(lossAnnotation);
+    }
+    return annotations;
 }
 
 void CPageObjectUnpacker::unpackAnnotations(IPDFDictionary& copy, const IPDFDictionary& page) {
@@ -108,12 +135,16 @@ void CPageObjectUnpacker::unpackAnnotations(IPDFDictionary& copy, const IPDFDict
     for (uint32_t i = 0; i < annotations->getLength(); ++i) {
         attempt([&] {
             const shared_ptr<IPDFObject> annotation = annotations->get(i);
-            if (!m_source->resolveDictionary(annotation))
+            const shared_ptr<IPDFDictionary> dictionary = m_source->resolveDictionary(annotation);
+            if (!dictionary)
                 return;
             const shared_ptr<IPDFObjectStore> store = createStore();
             if (const auto reference = dynamicCast<IPDFReference>(annotation))
                 m_storeOfCopy[keyOf(reference->getValue())] = store;
             unpackAsRoot(annotation, store, &rules);
+            if (const auto type =
+                    dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, *dictionary, "FT"))))
+                m_fieldTypes[store.get()] = type->getValue();
             m_annotationStores.push_back(store);
             list->append(store->getRootReference());
         });

@@ -3,6 +3,7 @@
 
 #include "drunvexa/pdfdoc/objectunpacker.h"
 
+#include <functional>
 #include <set>
 
 namespace DIZ {
@@ -13,6 +14,15 @@ namespace DrunVexa {
 
 class CDocumentLevelMetadata;
 class CPageLevelMetadata;
+class IAnnotation;
+struct CPageBoxes;
+
+// Enters the forms of a page's appearance streams into the catalogue, under their object numbers.
+using AppearanceLoader = std::function<void(const std::set<CPDFReference>& streams, DIZ::IDOMCatalog& catalog)>;
+
+// One for each store, but for those that are damaged. Without a loader they have no appearances.
+std::vector<shared_ptr<IAnnotation>> createAnnotations(DIZ::IEDLClassFactory* factory, const CObjectStoreList& stores,
+                                                       const CPageBoxes& boxes, const AppearanceLoader& loadForms);
 
 // The page's dictionary is copied without its drawing: contents and resources stay with the file.
 class CPageObjectUnpacker : public CObjectStoreUnpackerCommon {
@@ -23,8 +33,9 @@ public:
                         int64_t documentIdentity);
     ~CPageObjectUnpacker() override;
 
-    // Fills in the object store, the output intents and the annotations. The boxes are there already.
-    void unpack(uint32_t page, CPageLevelMetadata& metadata);
+    // Fills in the object store, the output intents and the annotations. The boxes are there already. Once
+    // only: the source is let go before the loader is called.
+    void unpack(uint32_t page, CPageLevelMetadata& metadata, const AppearanceLoader& loadForms = nullptr);
     // One for each annotation, in order; its root is the annotation.
     const CObjectStoreList& getAnnotationStores() const { return m_annotationStores; }
 
@@ -41,8 +52,9 @@ private:
     const shared_ptr<CDocumentLevelMetadata> m_document;
     shared_ptr<IPDFObjectStore> m_store;
     CObjectStoreList m_annotationStores;
-    std::set<CPDFReference> m_annotations; // that the page lists
-    std::set<CPDFReference> m_seen;        // resources that were looked through
+    std::map<const IPDFObjectStore*, CEDLString> m_fieldTypes; // of the widgets, own or inherited
+    std::set<CPDFReference> m_annotations;                     // that the page lists
+    std::set<CPDFReference> m_seen;                            // resources that were looked through
 };
 
 } // namespace DrunVexa

@@ -13,6 +13,10 @@ public:
 
     // The same, but of a stream only its dictionary: its data may be long in the reading.
     virtual shared_ptr<IPDFDictionary> getDictionary(const CPDFReference& reference) = 0;
+    // The same, for one that is asked for again and again. Don't change it.
+    virtual shared_ptr<IPDFDictionary> getCachedDictionary(const CPDFReference& reference) {
+        return getDictionary(reference);
+    }
 
     virtual bool isPage(const CPDFReference& reference) = 0;
     // With what it inherits from the page tree. Null when it is none.
@@ -40,6 +44,10 @@ public:
     shared_ptr<IPDFDictionary> resolveDictionary(const shared_ptr<IPDFObject>& object) {
         const auto* reference = dynamic_cast<const IPDFReference*>(object.get());
         return reference ? getDictionary(reference->getValue()) : DIZ::dynamicCast<IPDFDictionary>(object);
+    }
+    shared_ptr<IPDFDictionary> resolveCachedDictionary(const shared_ptr<IPDFObject>& object) {
+        const auto* reference = dynamic_cast<const IPDFReference*>(object.get());
+        return reference ? getCachedDictionary(reference->getValue()) : DIZ::dynamicCast<IPDFDictionary>(object);
     }
     // The entry of a dictionary as a T, or null.
     template<class T = IPDFObject> shared_ptr<T> get(const IPDFDictionary& dictionary, const CEDLString& key) {

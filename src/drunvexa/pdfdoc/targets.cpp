@@ -4,6 +4,7 @@
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
+#include "controller/filespecpath.h"
 #include "controller/textencoding.h"
 #include "dom/domcatalog.h"
 #include "dom/domclassid.h"
@@ -23,37 +24,29 @@ namespace {
 
 using Target = IDOMPageRectTarget;
 
-// The places of the edges in the destination's array; 0: not used.
-constexpr struct {
-    const char* name;
-    uint32_t type;
-    uint8_t left, top, right, bottom;
-} fits[] = {
+constexpr CDestinationFit fits[] = {
     {"XYZ", Target::eFitXYZ, 2, 3, 0, 0},  {"Fit", Target::eFit, 0, 0, 0, 0},     {"FitH", Target::eFitH, 0, 2, 0, 0},
     {"FitV", Target::eFitV, 2, 0, 0, 0},   {"FitR", Target::eFitR, 2, 5, 4, 3},   {"FitB", Target::eFitB, 0, 0, 0, 0},
     {"FitBH", Target::eFitBH, 0, 2, 0, 0}, {"FitBV", Target::eFitBV, 2, 0, 0, 0},
 };
 
-constexpr size_t longestActionChain = 1000;
 constexpr size_t mostOutlineLevels = 500;
 
-// A file name as a URI reference. Names of PDF have slashes, too.
-CEDLString toFileURI(const CEDLString& name) {
-    CEDLString uri = !name.empty() && name.front() == '/' ? "file://" : "";
-    for (const char c : name) {
-        const auto byte = uint8_t(c);
-        if (std::isalnum(byte) || (c && std::string_view("/-._~").find(c) != std::string_view::npos)) {
-            uri += c;
-        } else {
-            uri += '%';
-            uri += "0123456789ABCDEF"[byte >> 4];
-            uri += "0123456789ABCDEF"[byte & 15];
-        }
-    }
-    return uri;
+// A relative name stays one: it counts from the document, wherever that is taken.
+CEDLString getLaunchURI(const CEDLString& name) {
+    if (!name.starts_with('/') && !isURIString(name))
+        return escapeURIString(name);
+    CEDLString uri;
+    bool exists;
+    return IFileSpecAsFileReference::resolveToURI(uri, name, exists, {}) ? uri : CEDLString();
 }
 
 } // namespace
+
+const CDestinationFit* findDestinationFit(uint32_t type) {
+    const auto fit = std::ranges::find(fits, type, &CDestinationFit::type);
+    return fit == std::end(fits) ? nullptr : fit;
+}
 
 CTargetReader::CTargetReader(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog,
                              const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity)
@@ -165,7 +158,7 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
             name = plain->getValue();
             std::erase_if(name, [](char c) { return c <= 0; });
         }
-        uri = toFileURI(name);
+        uri = getLaunchURI(name);
     }
     if (uri.empty())
         return nullptr;
@@ -182,7 +175,7 @@ shared_ptr<IDOMTarget> CTargetReader::createActionTarget(const shared_ptr<IPDFDi
         return createSingleActionTarget(*first);
     const auto chain = createInstance<IDOMActionArray>(m_factory, classid::CDOMActionArray);
     shared_ptr<IPDFDictionary> action = first;
-    for (size_t i = 0; action && i < longestActionChain; ++i) { // one that comes back to itself ends here
+    for (size_t i = 0; action && i < longestActionChain; ++i) {
         const shared_ptr<IDOMTarget> target = createSingleActionTarget(*action);
         if (!target)
             return nullptr;

@@ -14,6 +14,17 @@ class IDOMTarget;
 
 namespace DrunVexa {
 
+// A way to fit a page into the window, with the places of its edges in a destination's array; 0: not used.
+struct CDestinationFit {
+    const char* name;
+    uint32_t type; // an IDOMPageRectTarget::eFitType
+    uint8_t left, top, right, bottom;
+};
+const CDestinationFit* findDestinationFit(uint32_t type); // or null
+
+// A chain of actions that comes back to itself ends here.
+constexpr size_t longestActionChain = 1000;
+
 // Whatever is malformed gives no target.
 class CTargetReader {
 public:
@@ -26,6 +37,7 @@ public:
     shared_ptr<DIZ::IDOMTarget> createDestinationTarget(const shared_ptr<IPDFObject>& destination);
     // Chained actions give an array.
     shared_ptr<DIZ::IDOMTarget> createActionTarget(const shared_ptr<IPDFDictionary>& action);
+    shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const IPDFDictionary& action); // whatever follows it
     // What a named destination stands for: an array, or a dictionary with one.
     shared_ptr<DIZ::IDOMPageRectTarget> unpackDestination(const shared_ptr<IPDFObject>& value);
     // Null when the value is no dictionary.
@@ -41,7 +53,6 @@ private:
         double left = 0, top = 0, scale = 1;
     };
     const CPageSpace& getPageSpace(const CPDFReference& page);
-    shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const IPDFDictionary& action);
 
     DIZ::IEDLClassFactory* const m_factory;
     const shared_ptr<DIZ::IDOMCatalog> m_catalog;

@@ -16,6 +16,10 @@ shared_ptr<IPDFDictionary> CDrunPdfObjectSource::getDictionary(const CPDFReferen
     return object.dictionary() ? m_accessor.readDictionary(object.dictionary()) : nullptr;
 }
 
+shared_ptr<IPDFDictionary> CDrunPdfObjectSource::getCachedDictionary(const CPDFReference& reference) {
+    return m_accessor.getCachedDictionary(reference);
+}
+
 bool CDrunPdfObjectSource::isPage(const CPDFReference& reference) { return m_accessor.isPageObject(reference); }
 
 shared_ptr<IPDFDictionary> CDrunPdfObjectSource::getPageDictionary(const CPDFReference& reference) {

@@ -14,6 +14,7 @@ public:
 
     shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override;
     shared_ptr<IPDFDictionary> getDictionary(const CPDFReference& reference) override;
+    shared_ptr<IPDFDictionary> getCachedDictionary(const CPDFReference& reference) override;
     bool isPage(const CPDFReference& reference) override;
     shared_ptr<IPDFDictionary> getPageDictionary(const CPDFReference& reference) override;
     CPDFReference getPageReference(uint32_t page) override;

@@ -2,10 +2,13 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/documentunpacker.h"
 #include "drunvexa/pdfdoc/pageunpacker.h"
+#include "drunvexa/pdfdoc/printingannotations.h"
 #include "drunvexa/pdfdoc/structureunpacker.h"
 #include "drunvexa/pdfin/drunobjectsource.h"
+#include "drunvexa/pdfin/printticket.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
@@ -15,6 +18,7 @@
 #include "dom/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/domdocument.h"
+#include "dom/domform.h"
 #include "dom/dommetadata.h"
 #include "dom/domjobtk.h"
 #include "dom/domoutline.h"
@@ -34,6 +38,10 @@ namespace DrunVexa {
 namespace {
 
 constexpr std::string_view header = "%PDF-";
+// So many pages' metadata is kept beside that which somebody holds.
+constexpr size_t sparePages = 16;
+// Each appearance that the engine gives up on costs a new engine.
+constexpr int mostFailedAppearances = 8;
 
 // From points, y up, to 1/96 inch from the media box's top left corner.
 Rect toPageUnits(const Rect& box, const Rect& media) {
@@ -90,6 +98,8 @@ void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
     m_catalog = createInstance<IDOMCatalog>(m_root.get(), classid::CDOMCatalog);
     if (!m_documentSequence || !m_documentSequence->init(&data) || !m_catalog)
         throwError(errCreateDOMObject);
+    if (const shared_ptr<IDOMJobTk> ticket = createPrintTicket(m_root.get(), *data.metadata))
+        m_documentSequence->setJobTicket(ticket);
     m_pages.resize(m_pageCount);
 }
 
@@ -195,6 +205,7 @@ shared_ptr<IDOMFixedPage> CPDFSource::getFixedPage(uint32_t document, uint32_t p
     setUpDocument();
     const CPageBoxes boxes = getPageBoxes(document, page);
     shared_ptr<IDOMFixedPage> content = withEngine([page](CPDFInputJob& engine) { return engine.getPage(page); });
+    restartIfTooFull();
     content->setCropBox(boxes.cropBox);
     content->setBleedBox(boxes.bleedBox);
     content->setTrimBox(boxes.trimBox);
@@ -233,14 +244,91 @@ shared_ptr<CPageLevelMetadata> CPDFSource::getPageLevelMetadata(uint32_t documen
     withEngine([&](CPDFInputJob& engine) {
         CPageObjectUnpacker unpacker(m_root, getAbort(), getObjectSource(engine), m_documentMetadata,
                                      int64_t(m_serial));
-        unpacker.unpack(page, *metadata);
+        unpacker.unpack(page, *metadata, std::bind_front(&CPDFSource::loadAppearanceForms, this, page));
     });
+    restartIfTooFull();
     CEDLLock lock(m_stateLock);
     if (m_pageLabels)
         metadata->pageLabel = m_pageLabels->getPageLabel(page);
-    if (!m_pages[page])
-        m_pages[page] = metadata;
-    return m_pages[page];
+    if (m_pages[page])
+        return m_pages[page];
+    m_pages[page] = metadata;
+    m_keptPages.push_back(page);
+    forgetOldPagesLocked();
+    return metadata;
+}
+
+// Looks at two for each one that comes, so that those which are let go late are found, too.
+void CPDFSource::forgetOldPagesLocked() {
+    for (int i = 0; i < 2 && m_keptPages.size() > sparePages; ++i) {
+        const uint32_t page = m_keptPages.front();
+        m_keptPages.pop_front();
+        if (m_pages[page]->getRefCount() > 1)
+            m_keptPages.push_back(page);
+        else
+            m_pages[page].reset();
+    }
+}
+
+void CPDFSource::restartIfTooFull() {
+    CEDLLock lock(m_engineLock);
+    if (m_engine && m_engine->hasExceededResourceLimit())
+        m_engine.reset();
+}
+
+shared_ptr<IPDFArray> CPDFSource::readAnnotationList(uint32_t page) {
+    return withEngine([page](CPDFInputJob& engine) -> shared_ptr<IPDFArray> {
+        CPdfObjectAccessor& accessor = engine.getObjectAccessor();
+        shared_ptr<IPDFArray> list;
+        attempt([&] {
+            list = dynamicCast<IPDFArray>(accessor.getObjectByPath(accessor.getPageReference(page), {"Annots"}));
+        });
+        return list && list->getLength() ? list : nullptr;
+    });
+}
+
+bool CPDFSource::mayHaveAnnotations(uint32_t document, uint32_t page) {
+    checkPage(document, page);
+    return bool(readAnnotationList(page));
+}
+
+std::vector<shared_ptr<IAnnotation>> CPDFSource::getPrintingAnnotations(uint32_t document, uint32_t page) {
+    checkPage(document, page);
+    const shared_ptr<IPDFArray> list = readAnnotationList(page);
+    if (!list)
+        return {};
+    setUpDocument();
+    const CObjectStoreList stores = withEngine([&](CPDFInputJob& engine) {
+        return CPrintingAnnotationUnpacker(m_root, getAbort(), getObjectSource(engine), int64_t(m_serial))
+            .unpack(*list);
+    });
+    return createAnnotations(m_root.get(), stores, getPageBoxes(document, page),
+                             std::bind_front(&CPDFSource::loadAppearanceForms, this, page));
+}
+
+// All streams in one run. When the engine gives that up, one by one, so that a damaged stream costs only itself.
+void CPDFSource::loadAppearanceForms(uint32_t page, const std::set<CPDFReference>& streams, IDOMCatalog& catalog) {
+    const auto load = [&](const std::set<CPDFReference>& wanted) {
+        return attempt([&] {
+            for (const shared_ptr<IDOMForm>& form :
+                 withEngine([&](CPDFInputJob& engine) { return engine.getPageAnnotationForms(page, wanted); })) {
+                PValue number, generation;
+                if (!form->getProperty("AnnotAPObject", number) || !form->getProperty("AnnotAPGeneration", generation))
+                    throwError(errUndefined);
+                catalog.setObject(catalog.registerReference(uint32_t(number.getInt()), uint32_t(generation.getInt())),
+                                  form);
+            }
+        });
+    };
+    if (load(streams))
+        return;
+    int failures = 0;
+    for (const CPDFReference& stream : streams) {
+        if (failures < mostFailedAppearances && streams.size() > 1 && load({stream}))
+            continue;
+        ++failures;
+        reportLoss(lossAnnotation);
+    }
 }
 
 shared_ptr<IAbort> CPDFSource::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }

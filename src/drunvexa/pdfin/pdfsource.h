@@ -4,6 +4,9 @@
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/source.h"
 
+#include <deque>
+#include <set>
+
 namespace DIZ {
 class CPDFInputJob;
 }
@@ -40,6 +43,8 @@ public:
     CPageBoxes getPageBoxes(uint32_t document, uint32_t page) override;
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) override;
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) override;
+    bool mayHaveAnnotations(uint32_t document, uint32_t page) override;
+    std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page) override;
     shared_ptr<DIZ::ISession> getSession() override;
     shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() override;
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
@@ -57,6 +62,10 @@ private:
     void checkPage(uint32_t document, uint32_t page);
     void setUpDocument();
     void loadDocumentMetadata(CDocumentLevelMetadata& metadata);
+    shared_ptr<IPDFArray> readAnnotationList(uint32_t page); // null when it has none
+    void loadAppearanceForms(uint32_t page, const std::set<CPDFReference>& streams, DIZ::IDOMCatalog& catalog);
+    void restartIfTooFull();
+    void forgetOldPagesLocked();
     shared_ptr<IAbort> getAbort() const;
     static shared_ptr<IPdfObjectSource> getObjectSource(DIZ::CPDFInputJob& engine);
 
@@ -74,7 +83,8 @@ private:
 
     DIZ::CEDLCriticalSection m_stateLock; // guards what was built for callers; taken before the other one
     shared_ptr<CDocumentLevelMetadata> m_documentMetadata;
-    std::vector<shared_ptr<CPageLevelMetadata>> m_pages;
+    std::vector<shared_ptr<CPageLevelMetadata>> m_pages; // null: not read yet, or forgotten
+    std::deque<uint32_t> m_keptPages;                    // those that aren't null, the oldest first
     shared_ptr<IPageLabels> m_pageLabels;
     std::unique_ptr<CDocumentObjectUnpacker> m_unpacker; // until the document's metadata is complete
 

@@ -2,7 +2,7 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
-#include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/pdfin/pdftest.h"
 
 #include "controller/edlerror.h"
 #include "controller/edlstream.h"
@@ -23,57 +23,12 @@
 
 using namespace DIZ;
 using namespace DrunVexa;
+using namespace DrunVexa::pdftest;
 
 namespace {
 
-using Objects = std::map<int, CEDLString>;
-
-// The root is object 1.
-CEDLString makePDF(const Objects& objects, const CEDLString& trailer = {}, const CEDLString& before = "%PDF-1.7\n",
-                   int64_t previous = -1) {
-    CEDLString file = before, table = "xref\n0 1\n0000000000 65535 f \n";
-    for (const auto& [number, text] : objects) {
-        char entry[40];
-        std::snprintf(entry, sizeof entry, "%d 1\n%010zu 00000 n \n", number, file.size());
-        table += entry;
-        file += std::to_string(number) + " 0 obj\n" + text + "\nendobj\n";
-    }
-    const size_t start = file.size();
-    file += table + "trailer\n<< /Size 100 /Root 1 0 R " + trailer;
-    if (previous >= 0)
-        file += " /Prev " + std::to_string(previous);
-    return file + " >>\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
-}
-
-CEDLString stream(const CEDLString& text, const CEDLString& entries = {}) {
-    return "<< " + entries + " /Length " + std::to_string(text.size()) + " >>\nstream\n" + text + "\nendstream";
-}
-
-const Objects onePage{
-    {1, "<< /Type /Catalog /Pages 2 0 R >>"},
-    {2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 72 144] /Resources << /X 7 >> >>"},
-    {3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R >>"},
-    {4, stream("0 0 9 9 re f")},
-};
-
-Objects with(Objects objects, const Objects& changes) {
-    for (const auto& [number, text] : changes)
-        objects[number] = text;
-    return objects;
-}
-
-class PDFSource : public testing::Test {
+class PDFSource : public PDFFileTest {
 protected:
-    shared_ptr<IDrunVexa> root = IDrunVexa::create();
-    shared_ptr<IPDFInput> input = dynamicCast<IPDFInput>(IInput::create(root, eFormatPDF));
-
-    shared_ptr<IInputStream> streamOf(const CEDLString& file) {
-        return IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false);
-    }
-    shared_ptr<IDocument> open(const Objects& objects, const CEDLString& trailer = {}) {
-        m_assembly = input->open(streamOf(makePDF(objects, trailer)));
-        return m_assembly->getDocument(0);
-    }
     // How many nodes of the page are in layers that are seen, and in hidden ones.
     static std::pair<int, int> countLayers(const shared_ptr<IDOMNode>& page) {
         std::pair<int, int> counts;
@@ -87,8 +42,6 @@ protected:
             false, false);
         return counts;
     }
-
-    shared_ptr<IDocumentAssembly> m_assembly;
 };
 
 } // namespace
@@ -147,7 +100,7 @@ TEST_F(PDFSource, contentKnowsItsLayers) {
               {7, "<< /Type /OCMD /VE [/And 5 0 R [/Not 6 0 R]] >>"},
               {8, stream("0 0 9 9 re f", "/Type /XObject /Subtype /Form /BBox [0 0 9 9] /OC 6 0 R")},
               {9, "<< /Type /OCG /Name (unlisted) >>"}}));
-    EXPECT_EQ(countLayers(document->getPage(0)->getContent()), std::pair(3, 2));
+    EXPECT_EQ(countLayers(document->getPage(0)->getContent()), std::pair(2, 2));
 }
 
 TEST_F(PDFSource, filesThatLieAreBounded) {

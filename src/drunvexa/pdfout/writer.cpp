@@ -1,8 +1,23 @@
 #include "drunvexa/pdfout/writer.h"
 
+#include "drunvexa/pdfout/chain.h"
+#include "drunvexa/pdfout/documentinfo.h"
+#include "drunvexa/pdfout/standards.h"
+#include "drunvexa/pdfout/update.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/metadatapacker.h"
+
+#include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/dommetadata.h"
 #include "dom/dompage.h"
+#include "dom/xmp.h"
 #include "drun/pdfoutputjob.h"
+#include "transforms/markedcontentscanner.h"
+#include "transforms/optionalcontentfixer.h"
 
 using namespace DIZ;
 
@@ -10,37 +25,345 @@ namespace DrunVexa {
 
 namespace {
 
+void checkSecurity(const CPDFOutputOptions& options) {
+    if (options.keyLength == 0)
+        return;
+    const bool hasPassword = !options.ownerPassword.empty() || !options.userPassword.empty();
+    const bool isSound = options.recipients.empty()
+                             ? hasPassword && (options.keyLength != 40 || options.encryptMetadata)
+                             : options.version >= ePDF15 && options.keyLength >= 128;
+    if (!isSound || isStandard(options.version))
+        throwError(errGeneralConfiguration);
+    if (options.version == ePDF13 && options.keyLength > 40)
+        throwError(errUnsupported);
+}
+
+CJKLanguage toCJKLanguage(eFormLanguage language) {
+    constexpr CJKLanguage collections[] = {eCJKJapan1, eCJKKorea1, eCJKGB1, eCJKCNS1};
+    return collections[int32_t(language)];
+}
+
+std::vector<CPDFFarReference> valuesOf(const IMarkedContentScanner::References& references) {
+    std::vector<CPDFFarReference> values;
+    for (const shared_ptr<IPDFFarReference>& reference : references)
+        values.push_back(reference->getValue());
+    return values;
+}
+
+// The engine draws in points; the page's own units are larger by this factor.
+void scaleToUserUnit(IEDLClassFactory* factory, IDOMFixedPage& content, double unit) {
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, Matrix(1 / unit, 0, 0, 1 / unit, 0, 0));
+    while (content.hasChildren())
+        group->appendChild(content.extractChild(nullptr));
+    content.appendChild(group);
+    content.setWidth(content.getWidth() / unit);
+    content.setHeight(content.getHeight() / unit);
+}
+
+// between documents -> in a document   beginDocument
+// in a document -> between documents   endDocument
+// between documents -> closed          finish
+// any -> closed                        an error while something is written
 class CPDFOutputWriter : public IOutputWriter {
 public:
     CPDFOutputWriter(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                      const CPDFOutputOptions& options, const shared_ptr<IOutputStream>& stream)
-        : m_root(root), m_stream(stream), m_job(CPDFOutputJob::beginPDFOutputJob(root, options, {}, stream, monitor)) {}
+        : m_root(root), m_monitor(monitor), m_abort(monitor ? monitor->getAbort() : nullptr), m_options(options),
+          m_stream(stream) {}
+    void open(const shared_ptr<IDocumentAssembly>& assembly, bool wholeAssembly);
 
-    void beginDocument(const shared_ptr<IDocument>&) override {}
-    void endDocument() override {}
-    void writePage(const shared_ptr<IPage>& page) override { m_job->writePDFPage(page->clone()->getContent()); }
-    void finish() override {
-        m_job->endJob();
-        m_stream->close();
-    }
+    void beginDocument(const shared_ptr<IDocument>& document) override;
+    void endDocument() override;
+    void writePage(const shared_ptr<IPage>& page) override;
+    void finish() override;
 
 private:
+    struct CPendingPage {
+        shared_ptr<CPage> page; // a copy
+        bool needsWriting;
+    };
+
+    void requireState(bool inDocument) const;
+    template<class F> void closeOnError(F&& action);
+    void setUpDocument(const shared_ptr<IDocument>& document);
+    void prepareCatalog(CDocumentLevelMetadata& metadata) const;
+    void flushPages();
+    void emitPage(const shared_ptr<CPage>& page);
+    void skipPage(const shared_ptr<CPage>& page);
+    shared_ptr<CPageLevelMetadata> getOutputMetadata(CPage& page) const;
+    void finishCatalog();
+
     const shared_ptr<IDrunVexa> m_root;
+    const shared_ptr<IProgressMonitor> m_monitor;
+    const shared_ptr<IAbort> m_abort;
+
+    std::mutex m_lock; // held by each public call from its start to its end
+    CPDFOutputOptions m_options;
     const shared_ptr<IOutputStream> m_stream;
-    std::unique_ptr<CPDFOutputJob> m_job;
+    std::unique_ptr<IStandardRules> m_standard; // null for plain PDF
+    std::optional<CUpdatedFile> m_update;
+    shared_ptr<IDOMMetadata> m_information;
+    shared_ptr<IXmp> m_xmp; // null for PDF 1.3
+
+    shared_ptr<IOptionalContentFixerTransform> m_layerFixer; // null: the document's layers are written
+    shared_ptr<IFontProcessorDeferredTransform> m_fontMerger;
+    shared_ptr<ITransformChain> m_chain;
+    shared_ptr<ILinkScannerTransform> m_linkScanner;
+    shared_ptr<IMarkedContentScanner> m_markScanner;
+
+    CMetadataPacker m_packer;
+    std::unique_ptr<CPDFOutputJob> m_job; // null: closed
+    std::deque<CPendingPage> m_pendingPages;
+    bool m_inDocument = false;
 };
+
+void CPDFOutputWriter::open(const shared_ptr<IDocumentAssembly>& assembly, bool wholeAssembly) {
+    checkOutputPermissions(assembly, m_options.allowedPermissions);
+    checkSecurity(m_options);
+    if (isStandard(m_options.version))
+        m_standard = IStandardRules::create(m_root, m_abort, m_options);
+    m_information = makeDocumentInfo(m_root.get(), *assembly, m_options.producer);
+    if (m_standard)
+        m_standard->writeDocumentInfo(*m_information);
+    if (plainVersion(m_options.version) > ePDF13)
+        m_xmp = makeDocumentXmp(m_root, *assembly, m_information, m_options);
+    m_chain = buildTransformChain(m_root, m_monitor, m_options);
+    m_fontMerger = createFontMerger(m_root, m_abort, m_options);
+    m_linkScanner = ILinkScannerTransform::create(m_root, m_abort);
+    if (m_standard) {
+        m_standard->writeIdentification(*m_xmp);
+        m_standard->extendChain(*m_chain);
+    }
+
+    if (m_options.incrementalOutput && wholeAssembly)
+        m_update = prepareIncrementalOutput(assembly, m_options, m_stream);
+    if (m_update)
+        m_options.compressObjects = m_update->hasCrossReferenceStream;
+    m_job = CPDFOutputJob::beginPDFOutputJob(
+        m_root, m_options,
+        {m_monitor, m_standard ? m_standard->getGraySubstitute() : nullptr, m_update ? m_update->length : 0}, m_stream);
+}
+
+void CPDFOutputWriter::requireState(bool inDocument) const {
+    if (!m_job || m_inDocument != inDocument)
+        throwError(errUndefined);
+}
+
+// A file that has lost a page must never be finished.
+template<class F> void CPDFOutputWriter::closeOnError(F&& action) {
+    try {
+        action();
+    } catch (...) {
+        m_job.reset();
+        m_pendingPages.clear();
+        throw;
+    }
+}
+
+// ----- documents
+
+void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
+    if (!document)
+        throwError(errBadArguments);
+    const std::lock_guard lock(m_lock);
+    requireState(false);
+    throwIfAborted(m_monitor);
+    closeOnError([&] {
+        // Later documents bring only their pages, so their layers have to be settled like those of an early version.
+        const bool isFirst = !m_packer.getStorage();
+        const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
+        if (layers || m_layerFixer)
+            flushPages();
+        m_layerFixer.reset();
+        if (plainVersion(m_options.version) < ePDF15 || (layers && !isFirst)) {
+            m_layerFixer = IOptionalContentFixerTransform::create(m_root, m_abort);
+            m_layerFixer->setOptionalContent(layers);
+            m_layerFixer->setResolveAlternateImages(isStandard(m_options.version));
+        }
+        if (m_standard)
+            m_standard->prepareForDocument(*document);
+        if (isFirst)
+            setUpDocument(document);
+    });
+    m_inDocument = true;
+    throwIfAborted(m_monitor);
+}
+
+void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
+    const auto own = dynamicCast<CDoc>(document);
+    if (!own)
+        throwError(errUndefined);
+    const shared_ptr<CDocumentLevelMetadata> metadata = own->getDocumentLevelMetadata()->clone();
+    if (m_options.allowOptionalContentUpdateDuringWrite)
+        metadata->optionalContent = document->getOptionalContent();
+    if (m_layerFixer)
+        metadata->optionalContent.reset();
+    prepareCatalog(*metadata);
+    if (m_standard)
+        m_standard->applyDocumentRules(*metadata);
+    m_packer.beginDocument(m_root.get(), metadata, m_information, m_xmp.get(),
+                           {.writeOutlines = true, .utf8TextStrings = plainVersion(m_options.version) >= ePDF20});
+    m_job->prepareMetadata(m_packer.getStorage());
+    m_markScanner = IMarkedContentScanner::create(m_root, metadata->getStructure(), m_abort);
+}
+
+// The catalog's version holds over the header's. An update can't change the header, and a new file needs no other.
+void CPDFOutputWriter::prepareCatalog(CDocumentLevelMetadata& metadata) const {
+    if (!metadata.objectStore || !static_cast<CObjectStore&>(*metadata.objectStore).hasRoot())
+        metadata.objectStore = IPDFObjectStore::createWithRoot(m_root.get());
+    const auto catalog = dynamicCast<IPDFDictionary>(metadata.objectStore->getRoot());
+    if (!catalog)
+        throwError(errUndefined);
+    if (!m_update) {
+        catalog->remove("Version");
+    } else if (m_update->isOlder) {
+        catalog->put("Version", IPDFName::create(m_root.get(), getVersionText(m_options.version)));
+        catalog->remove("Extensions");
+    }
+}
+
+void CPDFOutputWriter::endDocument() {
+    const std::lock_guard lock(m_lock);
+    requireState(true);
+    throwIfAborted(m_monitor);
+    m_inDocument = false;
+}
+
+void CPDFOutputWriter::finishCatalog() {
+    CPDFDocumentStorage& storage = *m_packer.getStorage();
+    if (plainVersion(m_options.version) < ePDF15)
+        storage.setCatalogEntry("OCProperties", nullptr);
+    if (plainVersion(m_options.version) < ePDF14)
+        storage.setCatalogEntry("OutputIntents", nullptr);
+    if (m_standard)
+        m_standard->applyStorageRules(storage);
+}
+
+void CPDFOutputWriter::finish() {
+    const std::lock_guard lock(m_lock);
+    requireState(false);
+    closeOnError([this] {
+        if (!m_packer.getStorage())
+            setUpDocument(IDocument::create(m_root));
+        flushPages();
+        if (!pdfXVersion(m_options.version))
+            m_packer.setLinkInfo(m_linkScanner->getLinks(), m_linkScanner->getTargets());
+        if (m_standard)
+            m_standard->endPages(m_packer);
+        m_packer.endDocument();
+        finishCatalog();
+        m_job->emitForms(toCJKLanguage(m_options.preferredFormLanguage));
+        m_job->endJob();
+    });
+    m_job.reset();
+    if (!m_stream->flush())
+        throwError(errWrite);
+    m_stream->close();
+}
+
+// ----- pages
+
+void CPDFOutputWriter::writePage(const shared_ptr<IPage>& page) {
+    if (!page)
+        throwError(errBadArguments);
+    const std::lock_guard lock(m_lock);
+    requireState(true);
+    const auto copy = dynamicCast<CPage>(page->clone());
+    if (!copy)
+        throwError(errUndefined);
+    m_pendingPages.push_back({copy, !m_update || m_update->pageNeedsWriting(*copy)});
+    if (m_pendingPages.size() >= m_options.maxAccumulatedPages)
+        closeOnError([this] { flushPages(); });
+    throwIfAborted(m_monitor);
+}
+
+// The fonts and the inks of all waiting pages are known before the first of them is written.
+void CPDFOutputWriter::flushPages() {
+    const bool mergesFonts = m_options.maxAccumulatedPages > 0;
+    for (const auto& [page, needsWriting] : m_pendingPages) {
+        if (!needsWriting)
+            continue;
+        page->editContent(); // the copy is ours, so the transforms need make no other
+        if (m_standard)
+            m_standard->scanPage(page);
+        if (mergesFonts)
+            m_fontMerger->transformPage(page, true, false);
+    }
+    if (mergesFonts)
+        m_fontMerger->finaliseFonts();
+    for (; !m_pendingPages.empty(); m_pendingPages.pop_front()) {
+        const auto& [page, needsWriting] = m_pendingPages.front();
+        if (needsWriting)
+            emitPage(page);
+        else
+            skipPage(page);
+    }
+}
+
+void CPDFOutputWriter::skipPage(const shared_ptr<CPage>& page) {
+    m_chain->transformPage(page, false, true);
+    m_packer.addPage(*page->getPageLevelMetadata(), m_options.allowOptionalContentUpdateDuringWrite);
+    m_linkScanner->skipPage();
+    const CPDFDocumentStorage& storage = *m_packer.getStorage();
+    m_update->keepInheritedResources(page->getObjectStoreRoot()->getValue().reference,
+                                     *storage.findPage(storage.getPageList().back())->dictionary);
+}
+
+shared_ptr<CPageLevelMetadata> CPDFOutputWriter::getOutputMetadata(CPage& page) const {
+    shared_ptr<CPageLevelMetadata> metadata = page.getPageLevelMetadata();
+    CPageBoxes boxes = metadata->boxes;
+    if (m_options.forceMediaBoxOriginZero)
+        boxes.mediaBox.x = boxes.mediaBox.y = 0;
+    boxes.userUnit = page.getUserUnit(plainVersion(m_options.version) <= ePDF15);
+    if (boxes != metadata->boxes) {
+        metadata = metadata->clone();
+        metadata->boxes = boxes;
+    }
+    return metadata;
+}
+
+void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
+    if (m_layerFixer)
+        m_layerFixer->transformPage(page);
+    if (m_standard)
+        m_standard->applyPageRules(page);
+    m_chain->transformPage(page);
+    if (m_standard)
+        m_standard->applyTransforms(page);
+    m_linkScanner->transformPage(page, true, false);
+    m_markScanner->transformPage(page);
+
+    const shared_ptr<IDOMFixedPage> content = page->editContent();
+    const shared_ptr<CPageLevelMetadata> metadata = getOutputMetadata(*page);
+    m_packer.addPage(*metadata, m_options.allowOptionalContentUpdateDuringWrite);
+    m_packer.registerStructureReferences(valuesOf(m_markScanner->takeFormObjectReferences()));
+    const std::vector<CPDFFarReference> referred = valuesOf(m_markScanner->takeFarReferences());
+    if (metadata->objectStore)
+        m_packer.packPageStructureObjects(metadata->objectStore, referred);
+    PValue key;
+    content->getProperty("StructParents", key);
+    m_packer.setStructParents(m_packer.getPageCount() - 1, key.kind() == PValue::integer ? key.getInt() : -1);
+
+    const CPageBoxes& boxes = metadata->boxes;
+    const auto unit = double(boxes.userUnit);
+    if (unit != 1)
+        scaleToUserUnit(m_root.get(), *content, unit);
+    content->setProperty("MediaBoxOriginX", PValue(boxes.mediaBox.x / unit));
+    content->setProperty("MediaBoxOriginY", PValue(boxes.mediaBox.y / unit));
+    content->setProperty("Rotate", PValue(boxes.rotate));
+    m_job->writePDFPage(content);
+}
 
 } // namespace
 
 shared_ptr<IOutputWriter> openPDFWriter(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
-                                        const shared_ptr<IDocumentAssembly>& assembly, bool,
+                                        const shared_ptr<IDocumentAssembly>& assembly, bool wholeAssembly,
                                         const CPDFOutputOptions& options, const shared_ptr<IOutputStream>& stream) {
     if (!assembly || !stream)
         throwError(errBadArguments);
-    checkOutputPermissions(assembly, options.allowedPermissions);
-    if (isStandard(options.version))
-        throwError(errUnsupported);
-    return new CRCObjectSingle<CPDFOutputWriter>(root, monitor, options, stream);
+    const shared_ptr<CPDFOutputWriter> writer(new CRCObjectSingle<CPDFOutputWriter>(root, monitor, options, stream));
+    writer->open(assembly, wholeAssembly);
+    return writer;
 }
 
 } // namespace DrunVexa

@@ -22,17 +22,8 @@ constexpr const char* ownTicketNamespace = "urn:vexa:printschema";
 // A ticket and its content, which is filled in the order of the calls.
 class CTicketWriter {
 public:
-    CTicketWriter(IEDLClassFactory* factory, IDOMJobTkContent::eLevel level) : m_factory(factory) {
-        IDOMJobTkContent::Data data;
-        data.level = level;
-        data.version = 1;
-        data.modified = true;
-        m_content = createFromRecord<IDOMJobTkContent>(factory, classid::CDOMJobTkContent, data, errOutOfMemory);
-        m_ticket = createInstance<IDOMJobTk>(factory, classid::CDOMJobTk);
-        if (!m_ticket)
-            throwError(errOutOfMemory);
-        m_ticket->setContent(m_content);
-        m_content->addStandardNamespaces();
+    CTicketWriter(IEDLClassFactory* factory, IDOMJobTkContent::eLevel level)
+        : m_factory(factory), m_ticket(createJobTicket(factory, level)), m_content(m_ticket->getContent()) {
         m_keywords = m_content->findNamespaceByPrefix("psk");
         if (level == IDOMJobTkContent::eLevelPage)
             m_own = m_content->declareNamespace("vexa", ownTicketNamespace);

@@ -44,6 +44,7 @@ public:
 
     void setUELHandling(bool on) override { m_stopsAtUEL = on; }
     void setPrologStream(const shared_ptr<IInputStream>& stream) override { m_prolog = stream; }
+    void setEpilogStream(const shared_ptr<IInputStream>& stream) override { m_epilog = stream; }
 
 private:
     // The file is only read back, so it keeps all that the job says and is quick to write.
@@ -63,6 +64,7 @@ private:
         distiller->setEmitViewerPreferences(true);
         distiller->setMonoImageCompression(eCompressionFlate);
         distiller->setPrologue(m_prolog);
+        distiller->setEpilogue(m_epilog);
         distiller->setStopAtUEL(m_stopsAtUEL);
         return distiller;
     }
@@ -71,7 +73,7 @@ private:
     const shared_ptr<IProgressMonitor> m_monitor;
     const bool m_isEPS;
     bool m_stopsAtUEL = false;
-    shared_ptr<IInputStream> m_prolog;
+    shared_ptr<IInputStream> m_prolog, m_epilog;
 };
 
 } // namespace

@@ -18,6 +18,8 @@ public:
     virtual void setUELHandling(bool on) = 0;
     // PostScript that runs before each job; null for none.
     virtual void setPrologStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
+    // The same for the end of each job.
+    virtual void setEpilogStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
 };
 
 } // namespace DrunVexa

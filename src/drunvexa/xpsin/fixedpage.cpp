@@ -5,6 +5,7 @@
 #include "drunvexa/xpsin/links.h"
 #include "drunvexa/xpsin/xpsprovider.h"
 
+#include "common/xpspackage/pageboxes.h"
 #include "dom/dombrush.h"
 #include "dom/domcanvas.h"
 #include "dom/domgeometry.h"
@@ -60,19 +61,6 @@ public:
 private:
     IDOMFixedPage& m_page;
 };
-
-// Writers round their boxes, and some compute them in single precision.
-constexpr double boxTolerance = 1e-4;
-bool exceeds(double a, double b) { return float(a) > float(b) && a - b > boxTolerance; }
-
-bool isValidContentBox(const Rect& box, double width, double height) {
-    return box.x >= 0 && box.y >= 0 && box.x < width - boxTolerance && box.y < height - boxTolerance &&
-           !exceeds(box.width, width - box.x) && !exceeds(box.height, height - box.y);
-}
-
-bool isValidBleedBox(const Rect& box, double width, double height) {
-    return box.x <= 0 && box.y <= 0 && !exceeds(width - box.x, box.width) && !exceeds(height - box.y, box.height);
-}
 
 // The crop box comes as an attribute of our own namespace. Gives the other attributes.
 DizXMLAttributes takeCropBox(DizXMLAttributes attributes, Rect& cropBox) {

@@ -14,6 +14,13 @@ struct dist_host_reference {
     int32_t number, generation;
 };
 
+// A marked-content sequence or point.
+struct dist_marked_content {
+    std::string tag; // empty: nothing is written
+    dist_value properties;
+    bool is_point = false;
+};
+
 // The bridge sets dist_state::host; it is null in PostScript jobs.
 struct dist_host {
     // The PDF value of an SDK object (see adapterrequests.h): a PDF object, or the layers that something belongs to.
@@ -23,6 +30,10 @@ struct dist_host {
     virtual rip_status operand_value(dist_state& state, ps_value operand, dist_value& result) = 0;
     // A form stands for this object of the SDK, so references to that object are to lead to the form.
     virtual void object_replaced(const dist_host_reference& reference, dist_object& form) = 0;
+    // What the details of a group's layers, or of its marked content, stand for.
+    virtual rip_status marked_content(const void* details, dist_marked_content& result) = 0;
+    // In an update the SDK and the distiller draw their numbers from one supply.
+    virtual int32_t new_object_number() = 0;
 
 protected:
     ~dist_host() = default;
@@ -30,13 +41,11 @@ protected:
 
 // The file that an incremental update is appended to.
 struct dist_update {
-    int32_t size = 0;          // its trailer's Size: new objects are numbered from here
+    int64_t length = 0;        // the output has these bytes already
+    int32_t size = 0;          // the least Size of the new trailer
     int64_t previous_xref = 0; // where its last cross-reference section begins
     dist_value root, info;     // references; info may be null
-    dist_value encrypt;        // a reference to its encryption dictionary, or null
     std::string identifiers[2];
-    std::string file_key; // of an encrypted one; empty: it follows from the passwords of the Security parameter
-    std::vector<dist_old_reference> freed; // objects that the update deletes
 };
 
 } // namespace rip

@@ -51,6 +51,7 @@ void dist_job_reset(dist_state& state) {
     state.clear_parts();
     state.writer = std::make_unique<dist_writer>();
     state.update.reset();
+    state.host = nullptr;
     state.latched_params.reset();
     state.pages_done = 0;
     state.crop_box = state.next_crop_box = {};

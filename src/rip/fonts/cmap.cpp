@@ -224,17 +224,29 @@ bool code_map::parse(std::string_view text, std::string_view& parent_name) {
 }
 
 std::shared_ptr<const code_map> code_map_named(rip_context* ctx, std::string_view name, int depth) {
+    if (name.find_first_of("%/") != std::string_view::npos)
+        return nullptr;
     auto& known = ctx->fonts->code_maps;
     if (const auto found = known.find(name); found != known.end())
         return found->second;
     std::vector<uint8_t> data;
-    if (depth > 8 || name.find_first_of("%/") != std::string_view::npos ||
-        failed(read_font_resource(ctx, "%resource%CMap/" + std::string(name), data)))
+    if (depth > 8 || failed(read_font_resource(ctx, "%resource%CMap/" + std::string(name), data)))
         return nullptr;
     auto map = code_map::read({reinterpret_cast<const char*>(data.data()), data.size()},
                               [&](std::string_view parent) { return code_map_named(ctx, parent, depth + 1); });
     known.emplace(name, map);
     return map;
+}
+
+std::shared_ptr<const code_map> code_map_of_collection(rip_context* ctx, std::string_view ordering) {
+    if (ordering.find_first_of("%/") != std::string_view::npos)
+        return nullptr;
+    const auto [known, added] =
+        ctx->fonts->code_maps.try_emplace("%tounicode%Adobe-" + std::string(ordering) + "-UCS2");
+    if (std::vector<uint8_t> data; added && !failed(read_font_resource(ctx, known->first, data)))
+        known->second = code_map::read({reinterpret_cast<const char*>(data.data()), data.size()},
+                                       [](std::string_view) { return nullptr; });
+    return known->second;
 }
 
 // ----- the PostScript object

@@ -61,6 +61,9 @@ private:
 
 // One of the resource files, by name. Null: there is none.
 std::shared_ptr<const code_map> code_map_named(rip_context* ctx, std::string_view name, int depth = 0);
+// From the CIDs of one of the usual character collections ("Japan1" ...), as codes of two bytes, to Unicode. Null for
+// other collections.
+std::shared_ptr<const code_map> code_map_of_collection(rip_context* ctx, std::string_view ordering);
 
 // What definecmap makes of a CMap dictionary, which stands for it.
 struct cmap_record : ps_object {          // type_cmap

@@ -9,6 +9,11 @@
 
 namespace rip {
 
+bool font_name_has_subset_tag(std::string_view name) {
+    return name.size() > 7 && name[6] == '+' &&
+           std::ranges::all_of(name.substr(0, 6), [](char c) { return c >= 'A' && c <= 'Z'; });
+}
+
 void describe_tables(const sfnt_file& file, program_description& to) {
     cff_build& font = to.font;
     font.notice = sfnt_text(file, sfnt_text_id::notice, false);

@@ -34,6 +34,9 @@ struct exported_glyph {
     std::vector<uint32_t> components; // TrueType: the glyphs that `data` refers to, which may have components again
 };
 
+// Whether the name begins with six capitals and a plus sign.
+bool font_name_has_subset_tag(std::string_view name);
+
 // ----- for the programs
 
 void describe_tables(const sfnt_file& file, program_description& to);

@@ -155,6 +155,64 @@ face_program* emulated_font(rip_context* ctx, face_program& master, const font_c
     return place->second ? place->second : &master;
 }
 
+// ----- fitted programs
+
+fitted_program::fitted_program(rip_context* ctx, face_program& source)
+    : master(&source), description(*source.describe(ctx)) {
+    ++source.uses;
+    constexpr rip_matrix usual{1 / em, 0, 0, 1 / em, 0, 0};
+    cff_record& top = description.font.top;
+    keeps_hints = !source.truetype() && description.font.dicts.empty() && top.font_matrix == usual;
+    for (float& edge : top.bbox)
+        edge *= em / source.units_per_em();
+    if (!keeps_hints)
+        top.priv = {};
+    top.font_matrix = usual;
+    top.cid_keyed = top.has_unique_id = false;
+    top.xuid.clear();
+    description.font.dicts.clear();
+}
+
+float fitted_program::units_per_em() const { return em; }
+
+uint32_t fitted_program::add(std::optional<uint32_t> glyph, float width, float stretch) {
+    glyphs.push_back({glyph, width * em, stretch});
+    return static_cast<uint32_t>(glyphs.size() - 1);
+}
+
+glyph_shape fitted_program::shape_of(const fitted_glyph& glyph) {
+    const glyph_shape* outline = glyph.source ? master->outline(*glyph.source) : nullptr;
+    glyph_shape shape = outline ? *outline : glyph_shape{};
+    const float scale = em / master->units_per_em();
+    for (device_point& p : shape.points)
+        p = {p.x * scale * glyph.stretch, p.y * scale};
+    return shape;
+}
+
+bool fitted_program::draw(rip_context*, uint32_t glyph, outline_builder& out, device_point& advance) {
+    if (glyph >= glyphs.size())
+        return false;
+    advance = {glyphs[glyph].width, 0};
+    shape_of(glyphs[glyph]).replay(out);
+    out.close();
+    return true;
+}
+
+bool fitted_program::export_glyph(rip_context* ctx, uint32_t glyph, exported_glyph& out, std::optional<float> width) {
+    if (glyph >= glyphs.size())
+        return false;
+    const fitted_glyph& fitted = glyphs[glyph];
+    const float advance = width.value_or(fitted.width);
+    if (keeps_hints && fitted.source && fitted.stretch == 1 && master->export_glyph(ctx, *fitted.source, out, advance))
+        return true;
+    charstring_pen pen;
+    shape_of(fitted).replay(pen);
+    out = {pen.writer.finish(advance, description.font.top.priv), 0, advance, 0, {}};
+    return true;
+}
+
+// ----- names
+
 int stem_width_of_name(std::string_view name) {
     static constexpr struct {
         int width;

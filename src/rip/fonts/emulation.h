@@ -1,13 +1,13 @@
 // Fonts that are made at run time of the outlines of others, to look like fonts that are missing.
 #pragma once
 
+#include "rip/fonts/description.h"
+#include "rip/fonts/program.h"
+
 #include <cstdint>
 #include <string_view>
 
 namespace rip {
-
-class face_program;
-struct rip_context;
 
 enum class letter_case : uint8_t { normal, all_capitals, small_capitals };
 
@@ -23,6 +23,34 @@ struct font_change {
 // the places of small letters. It is a CFF program, so devices can keep it. Borrowed, and made once for each change;
 // the master itself when there is nothing to change or it can't be done.
 face_program* emulated_font(rip_context* ctx, face_program& master, const font_change& change);
+
+// Some glyphs of a substitute as a written document needs them: with the widths of the font that is missing, and
+// stretched to fill them. They are charstrings in thousandths of the em, numbered as they are added.
+class fitted_program final : public glyph_program {
+public:
+    fitted_program(rip_context* ctx, face_program& master);
+
+    // Answers the new glyph's number. Without `glyph` it is blank; the width is in ems.
+    uint32_t add(std::optional<uint32_t> glyph, float width, float stretch);
+
+    bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override;
+    float units_per_em() const override;
+    program_kind kind() const override { return program_kind::charstrings; }
+    const program_description* describe(rip_context*) override { return &description; }
+    bool export_glyph(rip_context* ctx, uint32_t glyph, exported_glyph& out, std::optional<float> width = {}) override;
+
+private:
+    struct fitted_glyph {
+        std::optional<uint32_t> source;
+        float width, stretch;
+    };
+    glyph_shape shape_of(const fitted_glyph& glyph);
+
+    const held_face master;
+    program_description description;
+    bool keeps_hints; // the master's own charstrings fit the description
+    std::vector<fitted_glyph> glyphs{{std::nullopt, 0, 1}};
+};
 
 // The stem width that the end of a font's name tells of, in thousandths of the em. 0: it tells nothing.
 int stem_width_of_name(std::string_view name);

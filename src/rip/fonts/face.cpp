@@ -12,6 +12,7 @@
 #include <cmath>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 namespace rip {
 
@@ -95,8 +96,11 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
         name = cff->name();
         by_cid = cff->top().cid_keyed;
         const rip_matrix &top = cff->top().font_matrix, &part = cff->dict_of(0).font_matrix;
-        if (is_given(top) || is_given(part))
-            units = units_of(is_given(top) ? top : part);
+        rip_matrix whole = is_given(top) ? top : part;
+        if (by_cid && is_given(top) && is_given(part))
+            mtx_concat(whole, part, top);
+        if (is_given(whole))
+            units = units_of(whole);
         return true;
     }
     if ((type1 = t1_file::open(data))) {
@@ -355,6 +359,7 @@ const cff_font* face_program::cff() const { return s->cff.get(); }
 tt_font* face_program::truetype() const { return s->truetype.get(); }
 
 uint32_t face_program::glyph_present(uint32_t wanted) { return s->charstring_of(wanted) ? wanted : 0; }
+std::optional<uint32_t> face_program::index_of(uint32_t glyph) const { return s->charstring_of(glyph); }
 
 // ----- for devices that write fonts
 
@@ -435,6 +440,29 @@ bool face_program::export_glyph(rip_context*, uint32_t wanted, exported_glyph& o
     out.advance = width.value_or(*own);
     out.data = writer.finish(out.advance, dict ? dict->priv : s->type1->values());
     return true;
+}
+
+std::vector<uint8_t> face_program::to_cff() {
+    program_description described;
+    s->describe_charstrings(described);
+    cff_build& font = described.font;
+    font.name = "Untitled";
+    font.glyphs.resize(s->count());
+    for (uint32_t cid = 1; is_cid_keyed() && cid <= s->cff->last_cid(); ++cid)
+        if (const uint32_t index = s->cff->glyph_of_cid(cid); index && index < font.glyphs.size())
+            font.glyphs[index].cid = static_cast<uint16_t>(cid);
+    const bool was_by_cid = std::exchange(s->by_cid, false);
+    for (uint32_t index = 0; index < font.glyphs.size(); ++index) {
+        cff_build::glyph& glyph = font.glyphs[index];
+        glyph.name = index ? s->name_of(index) : ".notdef";
+        exported_glyph exported;
+        if (!export_glyph(nullptr, index, exported))
+            exported = {t2_writer().finish(0, font.top.priv), 0, 0, 0, {}};
+        glyph.dict = exported.dict;
+        glyph.charstring = std::move(exported.data);
+    }
+    s->by_cid = was_by_cid;
+    return cff_assemble(font);
 }
 
 } // namespace rip

@@ -167,6 +167,10 @@ public:
     const char* name() const;  // may be null
     // Another instance of a multiple-master CFF font over the same bytes; null: it is none.
     face_program* blended(std::span<const float> weights) const;
+    // A glyph's place in the font, which differs from its number where that is a CID. Nothing: the font lacks it.
+    std::optional<uint32_t> index_of(uint32_t glyph) const;
+    // The charstrings as a CFF font without subroutines, in their order. Damaged glyphs become blank.
+    std::vector<uint8_t> to_cff();
     void number_by_index();      // from now on also where the font has CIDs
     const cff_font* cff() const; // null: its outlines are of another kind
     // Reads DisableType42Hints, for good, and runs a TrueType font's own program. False: that is broken, and
@@ -183,5 +187,10 @@ private:
     struct state;
     std::unique_ptr<state> s;
 };
+
+struct program_releaser {
+    void operator()(glyph_program* program) const { program_release(program); }
+};
+using held_face = std::unique_ptr<face_program, program_releaser>;
 
 } // namespace rip

@@ -22,7 +22,9 @@ struct adapter_alternate {
     const void* layers; // SDK object, or null
 };
 
-// An image that was written before, and is painted again.
+// An image that was written before, and is painted again. A PostScript job first offers each image that will come
+// again, under the number 0, just before it begins; after its end adapter_last_image tells the number that it was kept
+// under.
 struct adapter_image_repeat {
     int32_t number;
     const image_record* image; // its kind, sizes and matrix

@@ -2,6 +2,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/appearance.h"
 #include "rip/pdf/operators.h"
 
 #include <algorithm>
@@ -79,9 +80,7 @@ public:
         float rect[4];
         const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Rect"_n));
         const bool placed = read_numbers(given.get(), rect, 4);
-        ps_value stream = find_appearance();
-        if (stream == ps_no_value && placed)
-            stream = pdf_markup_appearance(ctx, doc, dict, rect, state.appearance_text);
+        const ps_value stream = find_appearance();
         ps_holder held(ctx, stream);
         if (stream.is_error() || !pdf_is_stream(stream))
             return stream.is_error() ? stream.status() : rip_status::ok;
@@ -204,6 +203,35 @@ private:
     ps_dict* field = nullptr;
 };
 
+rip_status take_resources(rip_context* ctx, pdf_exec_state& state, const ps_dict* form) {
+    const ps_holder resources(ctx, pdf_dict_get_resolved(ctx, state.document, form, "Resources"_n));
+    const bool usable = ps_is_dict(resources.get()) || resources.get().is_null() || resources.get() == ps_no_value;
+    if (!usable && !ctx->params.repair_broken_pdf)
+        return rip_status::typecheck;
+    rip_status status;
+    pdf_resources_release(ctx, state.resources);
+    state.resources = pdf_resources_new(ctx, state.document, usable ? resources.get() : ps_no_value, status);
+    return status;
+}
+
+// The stream becomes the next one to run, unless the device doesn't want it.
+rip_status offer_appearance(rip_context* ctx, pdf_exec_state& state, ps_value stream) {
+    appearance_request request{stream.as<pdf_stream>(), {1, 0, 0, 1, 0, 0}};
+    if (rip_status status = take_resources(ctx, state, request.stream->dictionary); failed(status))
+        return status;
+    if (rip_status status = dev_control(ctx, control::annotation_begin, &request, sizeof request);
+        status != rip_status::ok)
+        return accepted(status);
+    if (rip_status status = gs_push(ctx); failed(status))
+        return status;
+    ctx->gs->saved->kind = saved_kind::replay;
+    rip_matrix ctm;
+    mtx_concat(ctm, request.placement, state.base_ctm);
+    gs_set_ctm(ctx, ctm);
+    state.appearance = ps_ref(stream);
+    return rip_status::ok;
+}
+
 } // namespace
 
 rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
@@ -244,38 +272,17 @@ rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
 rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state) {
     pdf_document* doc = state.document;
     pdf_set(ctx, state.appearance, rip_status::ok);
-    pdf_set(ctx, state.appearance_text, rip_status::ok);
     pdf_set(ctx, state.replacement_text, rip_status::ok);
     const ps_value item = state.annotation_list.as<ps_array>()->items[state.content_index];
     const ps_holder object(ctx, pdf_resolve(ctx, doc, item));
-    if (state.flags & exec_appearance_list) {
-        if (!pdf_is_stream(object.get()))
-            return rip_status::typecheck;
-        ps_value told = item;
-        if (rip_status status = dev_control(ctx, control::annotation_begin, &told, sizeof told);
-            status != rip_status::ok)
-            return failed(status) ? status : rip_status::typecheck;
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
-        ctx->gs->saved->kind = saved_kind::replay;
-        gs_set_ctm(ctx, state.base_ctm);
-        state.appearance = ps_ref(object.get());
-    } else {
-        if (!ps_is_dict(object.get()))
-            return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::typecheck;
-        if (rip_status status = annotation(ctx, state, object.get().as<ps_dict>()).set_up(); failed(status))
-            return status;
-        if (!pdf_is_stream(state.appearance))
-            return rip_status::ok;
-    }
-    const ps_dict* form = state.appearance.as<pdf_stream>()->dictionary;
-    const ps_holder resources(ctx, pdf_dict_get_resolved(ctx, doc, form, "Resources"_n));
-    if (!ps_is_dict(resources.get()) && !resources.get().is_null() && resources.get() != ps_no_value)
-        return rip_status::typecheck;
-    rip_status status;
-    pdf_resources_release(ctx, state.resources);
-    state.resources = pdf_resources_new(ctx, doc, resources.get(), status);
-    return status;
+    if (state.flags & exec_appearance_list)
+        return pdf_is_stream(object.get()) ? offer_appearance(ctx, state, object.get()) : rip_status::typecheck;
+    if (!ps_is_dict(object.get()))
+        return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::typecheck;
+    if (rip_status status = annotation(ctx, state, object.get().as<ps_dict>()).set_up();
+        failed(status) || !pdf_is_stream(state.appearance))
+        return status;
+    return take_resources(ctx, state, state.appearance.as<pdf_stream>()->dictionary);
 }
 
 } // namespace rip

@@ -72,7 +72,7 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
         ps_unref(ctx, v);
     for (ps_value v : {state.group, state.contents, state.annotation_list, state.content_file, state.page_group,
                        state.filter, state.decode_parms, state.image_dict, state.form_matrix, state.form_bbox,
-                       state.appearance, state.fdf, state.replacement_text, state.appearance_text, state.patterns})
+                       state.appearance, state.fdf, state.replacement_text, state.patterns})
         ps_unref(ctx, v);
     ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));
     pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
@@ -697,9 +697,7 @@ private:
             auto* stream = content.as<pdf_stream>();
             state.stream_object = stream->number;
             state.stream_generation = stream->generation;
-            file = ps_is_string(state.appearance_text)
-                       ? file_from_data_source(ctx, ps_ref(state.appearance_text), false)
-                       : pdf_stream_open_decoded(ctx, &doc, stream);
+            file = pdf_stream_open_decoded(ctx, &doc, stream);
         }
         if (!ps_is_file(file))
             return without_stream(file.is_error() ? file.status() : rip_status::ioerror);

@@ -322,6 +322,14 @@ ps_value pdf_cache_find(const pdf_document* doc, int32_t number) {
     return ps_is_dict(bucket) ? ps_dict_get(bucket.as<ps_dict>(), ps_value::of_int(number)) : ps_no_value;
 }
 
+size_t pdf_count_loaded(const pdf_document* doc) {
+    size_t count = doc->fonts.size();
+    for (const ps_value bucket : doc->objects)
+        if (ps_is_dict(bucket))
+            count += bucket.as<ps_dict>()->count;
+    return count;
+}
+
 rip_status pdf_cache_store(rip_context* ctx, pdf_document* doc, int32_t number, ps_value object) {
     const ps_value bucket = doc->objects[static_cast<uint32_t>(number) & 1023];
     if (!ps_is_dict(bucket) || (bucket.object()->global() && !ps_is_global(object)))

@@ -124,6 +124,8 @@ ps_dict* pdf_dict_of(ps_value value);
 rip_status pdf_cache_store(rip_context* ctx, pdf_document* doc, int32_t number, ps_value object);
 // Borrowed; ps_no_value when it isn't there.
 ps_value pdf_cache_find(const pdf_document* doc, int32_t number);
+// How many objects and fonts the document keeps.
+size_t pdf_count_loaded(const pdf_document* doc);
 inline int32_t pdf_ref_number(ps_value reference) { return reference.as<pdf_reference>()->number; }
 inline bool pdf_is_ref(ps_value v) { return v.is_object(type_pdf_reference); }
 inline bool pdf_is_stream(ps_value v) { return v.is_object(type_pdf_stream); }

@@ -120,7 +120,7 @@ struct pdf_exec_state {
     std::array<ps_value, 3> default_spaces{}; // gray, RGB, CMYK
     ps_value group{}, contents{}, annotation_list{}, content_file{}, page_group{};
     ps_value filter{}, decode_parms{}, image_dict{}, form_matrix{}, form_bbox{}, appearance{}, fdf{},
-        replacement_text{}, appearance_text{}; // appearance_text: of an appearance that was made here
+        replacement_text{};
     // As the page found them, for /Default in ExtGState: transfer (4), black generation, undercolour removal, halftone.
     std::array<ps_value, 7> initial_rendering{};
 

@@ -70,7 +70,7 @@ static uint32_t character_of_usual_glyph(rip_context* ctx, uint32_t glyph) {
     return unicode_of_glyph(ctx, (*mac)[glyph - tilde + 127 + (glyph > ellipsis)]);
 }
 
-uint32_t pdf_font_data::glyph_of_cid(uint32_t cid) const {
+uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid) {
     if (cid_to_gid.empty())
         return cid;
     const size_t at = size_t{cid} * 2;
@@ -155,11 +155,11 @@ bool pdf_font_data::is_damaged(uint32_t glyph) const {
 pdf_font_data::character pdf_font_data::next(std::span<const uint8_t> text) const {
     if (!codes) {
         const pdf_glyph& glyph = simple[text[0]];
-        return {text[0], glyph, {glyph.advance, 0}, {}, 1};
+        return {text[0], text[0], glyph, {glyph.advance, 0}, {}, 1};
     }
     const mapped_code code = codes->next(text);
     const uint32_t cid = code.cid;
-    character result{code.code, {cid, default_width, 1}, {}, {}, code.nbytes};
+    character result{code.code, cid, {cid, default_width, 1}, {}, {}, code.nbytes};
     if (const auto* width = widths.find(cid))
         result.glyph.advance = width->values[0];
     if (embedded) {
@@ -614,19 +614,9 @@ private:
         return ps_is_string(ordering.get()) ? std::string(ordering.get().as<ps_string>()->text()) : "";
     }
 
-    // What the CIDs of a known character collection mean; null for others.
-    std::shared_ptr<const code_map> unicode_of_collection(ps_dict* descendant) {
-        const std::string collection = "Adobe-" + ordering_of(descendant) + "-UCS2";
-        std::vector<uint8_t> text;
-        if (collection.find_first_of("%/") != std::string::npos ||
-            failed(read_font_resource(ctx, "%tounicode%" + collection, text)))
-            return nullptr;
-        return read_unicode_map(text);
-    }
-
     // Decides how a substitute learns which characters the codes stand for.
     void find_characters(pdf_font_data& data, ps_dict* descendant) {
-        data.unicode = unicode_of_collection(descendant);
+        data.unicode = code_map_of_collection(ctx, ordering_of(descendant));
         if (data.unicode) {
             data.characters = source_kind::collection;
             return;

@@ -36,6 +36,9 @@ struct pdf_cid_widths {
     void finish();
 };
 
+// By a CIDToGIDMap; an empty one is the identity.
+uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid);
+
 class pdf_font_data {
 public:
     pdf_font_data(rip_context* ctx, font_record* r) : context(ctx), record(r) {}
@@ -45,7 +48,7 @@ public:
 
     // The next character of a string that isn't empty: its code, glyph and advance; the bytes that it took.
     struct character {
-        uint32_t code;
+        uint32_t code, cid; // they are equal in a simple font
         pdf_glyph glyph;
         device_point advance, origin; // origin: of vertical writing, from that of horizontal writing
         uint8_t nbytes;
@@ -89,7 +92,7 @@ public:
     bool type3 = false;
 
 private:
-    uint32_t glyph_of_cid(uint32_t cid) const;
+    uint32_t glyph_of_cid(uint32_t cid) const { return pdf_glyph_of_cid(cid_to_gid, cid); }
     uint32_t character_of(const mapped_code& code) const;
     pdf_glyph substitute(const mapped_code& code, float advance) const;
 
@@ -111,6 +114,10 @@ struct pdf_text_run {
     float character_spacing, word_spacing; // in ems; word_spacing for code 32 of one byte
     bool invisible;
     ps_value font_dict; // the font's dictionary, as the document has it now
+    // Not null: the string isn't shown now. Its outlines are a part of this path, which is stroked next or, with
+    // `clips`, becomes the clip when the text object ends.
+    rip_path* outlines = nullptr;
+    bool clips = false;
 };
 
 // A glyph of a Type 3 font, as devices that keep glyphs are told of it.

@@ -91,9 +91,6 @@ ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value va
 ps_value pdf_object_deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value);
 rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page);
 rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state);
-// For a markup annotation without an appearance: a stream whose data are the string `content`. ps_no_value: none.
-ps_value pdf_markup_appearance(rip_context* ctx, pdf_document* doc, const ps_dict* annotation, const float (&rect)[4],
-                               ps_value& content);
 
 // ----- xobjects.cpp
 

@@ -180,7 +180,7 @@ struct show_op_frame {
     size_t index;     // of the next procedure
     size_t run_index; // of the next run of procedures
     step next;
-    bool saved, capturing;
+    bool saved, capturing, bracketed;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -193,6 +193,8 @@ struct show_op_frame {
                     end_capture(ctx);
                 if (result.is_error() && std::exchange(saved, false))
                     static_cast<void>(gs_pop(ctx));
+                if (result.is_error())
+                    static_cast<void>(end_bracket(ctx));
                 return result;
             }
         }
@@ -211,10 +213,16 @@ private:
             static_cast<void>(dev_control(ctx, control::type3_capture_end));
     }
 
+    rip_status end_bracket(rip_context* ctx) {
+        return std::exchange(bracketed, false) ? accepted(dev_control(ctx, control::type3_procedure_end))
+                                               : rip_status::ok;
+    }
+
     ps_value advance(rip_context* ctx) {
         pdf_exec_state& state = job->state;
         const int mode = state.gs->text.render_mode & 3;
         const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
+        const bool invisible = state.gs->text.render_mode == 3;
         switch (next) {
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
@@ -229,10 +237,7 @@ private:
                        ? pdf_mark_colour(ctx, state, 0)
                        : rip_status::ok;
         case fill: {
-            const bool invisible = state.gs->text.render_mode == 3;
-            const rip_status status = state.gs->text.render_mode == 0 || invisible ? fill_runs(ctx, invisible)
-                                      : fills ? accepted(text_fill(ctx, job->glyphs))
-                                              : rip_status::ok;
+            const rip_status status = fills || invisible ? fill_runs(ctx, invisible) : rip_status::ok;
             if (status == rip_status::again && ctx->gs->list_phase == 1)
                 return status; // the device wants the mark once more
             next = stroke_colour;
@@ -256,15 +261,15 @@ private:
                     path = path_new(ctx, 64);
                 if (!path)
                     return rip_status::VMerror;
-                return outlines(ctx, path);
+                return outlines(ctx, path, true);
             }
             return rip_status::ok;
         case drawn_run:
-            if (mode == 3 || run_index == job->runs.size()) {
+            if ((mode == 3 && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
                 next = end;
                 return rip_status::ok;
             }
-            return show_drawn_run(ctx);
+            return show_drawn_run(ctx, mode == 3);
         case capture_end:
             next = drawn_run;
             end_capture(ctx);
@@ -281,7 +286,8 @@ private:
         case procedure_end:
             next = procedure;
             saved = false;
-            return gs_pop(ctx);
+            RETURN_IF_FAILED(gs_pop(ctx));
+            return end_bracket(ctx);
         case end:
             break;
         }
@@ -289,7 +295,8 @@ private:
     }
 
     // Devices may take text as such. `ok`: it has to be drawn.
-    rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible, ps_value dict) const {
+    rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible, ps_value dict,
+                        rip_path* path = nullptr, bool clips = false) const {
         if (r.text.empty())
             return rip_status::handled;
         const pdf_text_state& own = job->state.gs->text;
@@ -301,7 +308,9 @@ private:
                                own.character_spacing * spacing,
                                own.word_spacing * spacing,
                                invisible,
-                               dict};
+                               dict,
+                               path,
+                               clips};
         text_frame frame{};
         frame.argument = reinterpret_cast<intptr_t>(&run);
         return dev_text_frame(ctx, frame);
@@ -324,10 +333,15 @@ private:
         return rip_status::ok;
     }
 
-    rip_status outlines(rip_context* ctx, rip_path* path) const {
+    rip_status outlines(rip_context* ctx, rip_path* path, bool clips) const {
         for (const shown_glyph& g : job->glyphs)
             if (rip_status status = text_outline(ctx, g, path); failed(status))
                 return status;
+        if (!dev_text_possible(ctx))
+            return rip_status::ok;
+        const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
+        for (const text_job::run& r : job->runs)
+            RETURN_IF_FAILED(accepted(send_run(ctx, r, false, dict.get(), path, clips)));
         return rip_status::ok;
     }
 
@@ -336,13 +350,13 @@ private:
         if (!path)
             return rip_status::VMerror;
         const ps_holder held(ctx, path);
-        if (rip_status status = outlines(ctx, path); failed(status) || path->empty())
+        if (rip_status status = outlines(ctx, path, false); failed(status) || path->empty())
             return status;
         return accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
     }
 
     // Type 3: each glyph is content of its own. Devices may keep it, and take text as such once they have its glyphs.
-    ps_value show_drawn_run(rip_context* ctx) {
+    ps_value show_drawn_run(rip_context* ctx, bool invisible) {
         const text_job::run& r = job->runs[run_index];
         next = procedure;
         if (!dev_text_possible(ctx))
@@ -358,8 +372,8 @@ private:
                 result != rip_status::ok)
                 return result;
         }
-        const rip_status status = send_run(ctx, r, false, dict.get());
-        if (status != rip_status::handled)
+        const rip_status status = send_run(ctx, r, invisible, dict.get());
+        if (status != rip_status::handled && !(status == rip_status::ok && invisible))
             return status;
         index = r.end;
         ++run_index;
@@ -387,6 +401,10 @@ private:
         if (paint.is_error())
             return paint;
         const ps_holder held(ctx, paint);
+        if (!captured && dev_text_possible(ctx)) {
+            RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_procedure_begin)));
+            bracketed = true;
+        }
         if (rip_status status = gs_push(ctx); failed(status))
             return status;
         saved = true;

@@ -15,7 +15,6 @@ rip_folder(pdf
     images.cpp
     jobs.cpp
     marked.cpp
-    markup.cpp
     objects.cpp
     pages.cpp
     paint.cpp

@@ -432,7 +432,7 @@ struct do_frame {
         if (reason == cleanup_reason::restore)
             return true;
         if (reason == cleanup_reason::popped && next > begin_content && next < done) // its layer ends with it
-            static_cast<void>(tell(frame.ctx, "EMC"_n, ps_no_value, ps_no_value, is_image()));
+            static_cast<void>(tell_end(frame.ctx, is_image()));
         ps_unref(frame.ctx, std::exchange(stream, nullptr));
         return true;
     }
@@ -474,11 +474,22 @@ private:
         }
         case end_content:
             next = done;
-            return tell(ctx, "EMC"_n, ps_no_value, ps_no_value, image);
+            return tell_end(ctx, image);
         case done:
             break;
         }
         return rip_status::ok;
+    }
+
+    // A device that keeps marked content must know where a form's ends.
+    rip_status tell_end(rip_context* ctx, bool image) const {
+        if (ctx->params.vexa_oc_mode && !image && state->reports.device_options & 1) {
+            marked_content event{static_cast<int32_t>(ps_name_index("Do"_n)), ps_no_value, stream};
+            if (rip_status status = accepted(dev_control(ctx, control::content_marked, &event, sizeof event));
+                failed(status))
+                return status;
+        }
+        return tell(ctx, "EMC"_n, ps_no_value, ps_no_value, image);
     }
 
     rip_status tell(rip_context* ctx, ps_value name, ps_value tag, ps_value properties, bool image) const {

@@ -195,6 +195,8 @@ public:
     }
 
     void hashState(uint64_t& key, const State& state) override {
+        if (!state.extra) // an annotation's appearance has no node above it
+            return hashState(key, CScope(state, *m_target).state);
         CTransform::hashState(key, state);
         const CConversionContext& context = CColorRouter::getContext(state);
         const bool keepsBlack = m_settings.preserveBlackText || m_settings.preserveBlackGraphics;

@@ -1,6 +1,7 @@
 #include "transforms/renderer/renderertransform.h"
 
 #include "transforms/parallel.h"
+#include "transforms/renderer/appearances.h"
 #include "transforms/renderer/opaquecleaner.h"
 #include "transforms/renderer/fragments.h"
 #include "transforms/transformcommon.h"
@@ -77,6 +78,12 @@ public:
     }
 
     bool hasWork(IDOMNode& content) override { return needsRendering(&content); }
+
+    void applyToPage(CPageEdit& edit, bool content, bool annotations) override {
+        CTransform::applyToPage(edit, content, false);
+        if (annotations)
+            renderAnnotationAppearances(getFactory(), *this, edit);
+    }
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool, const State& state) override {
         checkAbort();

@@ -28,12 +28,22 @@ const dist_emitted nothing_known = {
     .text = {.character_spacing = {}, .word_spacing = {}, .leading = {}, .horizontal_scaling = {}, .render_mode = -1},
 };
 
+// A thousandth of a point is finer than any device, and coarser than what the engine's numbers lose on their way.
+int digits_for(const rip_matrix& to_device) {
+    constexpr double finest = 0.005; // pixels
+    const double pixels = std::max(std::hypot(to_device.a, to_device.b), std::hypot(to_device.c, to_device.d));
+    // A form may be placed larger the next time.
+    return pixels > 0 ? static_cast<int>(std::clamp(std::ceil(std::log10(pixels / finest)), 3.0, 8.0)) : 4;
+}
+
 } // namespace
 
 dist_content::dist_content(dist_state& job, dist_content_kind content_kind, const rip_matrix& stream_to_device)
     : state(job), ctx(job.ctx), kind(content_kind), to_device(stream_to_device),
       data(std::make_unique<dist_spool>(job)), clips(ctx, kind == dist_content_kind::page ? nullptr : ctx->gs->clip) {
     mtx_invert(from_device, to_device);
+    if (ctx->dom)
+        point_digits = digits_for(to_device);
     if (kind == dist_content_kind::page)
         emitted.fill = emitted.stroke = dist_initial_colour(state);
     else
@@ -73,15 +83,15 @@ void dist_emit_point(dist_content& content, device_point point) {
         x = std::clamp<double>(x, -largest_coefficient, largest_coefficient);
         y = std::clamp<double>(y, -largest_coefficient, largest_coefficient);
     }
-    dist_emit_real(content, x);
-    dist_emit_real(content, y);
+    dist_emit_real(content, x, content.point_digits);
+    dist_emit_real(content, y, content.point_digits);
 }
 
 void dist_emit_matrix(dist_content& content, const rip_matrix& m) {
     for (float coefficient : {m.a, m.b, m.c, m.d})
         dist_emit_real(content, coefficient, 5);
-    dist_emit_real(content, m.tx);
-    dist_emit_real(content, m.ty);
+    dist_emit_real(content, m.tx, content.point_digits);
+    dist_emit_real(content, m.ty, content.point_digits);
 }
 
 void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m) {

@@ -87,6 +87,7 @@ struct dist_content : dist_parts<dist_content> {
     rip_context* const ctx;
     const dist_content_kind kind;
     rip_matrix to_device, from_device;
+    int point_digits = 4; // of coordinates, behind the point
 
     std::unique_ptr<dist_spool> data;
     std::string scratch; // for whoever formats an operator

@@ -28,6 +28,8 @@ void dist_paint_pending(dist_content& content);
 inline constexpr const char* dist_blend_mode_names[] = {
     "Normal",    "Multiply",  "Screen",  "Difference", "Darken",     "Lighten", "ColorDodge", "ColorBurn",
     "Exclusion", "HardLight", "Overlay", "SoftLight",  "Luminosity", "Hue",     "Saturation", "Color"};
+// As dist_ext_state has it.
+ps_value dist_rendering_intent(const gstate& gs);
 // Would dist_mark_begin write nothing?
 bool dist_state_in_force(dist_content& content);
 // A soft mask that transparency parameters can name from now on. It lies where `to_device` puts its form.

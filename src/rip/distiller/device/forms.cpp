@@ -207,7 +207,13 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
     auto content = std::make_unique<dist_content>(outer->state, dist_content_kind::form, ctx->gs->ctm);
     content->colour_allowed = outer->colour_allowed;
     capture& captured = content->part<capture>();
-    RETURN_IF_FAILED(read_inherited(*outer, captured.inherited));
+    if (ctx->dom) { // the page model's marks bring their own colours and pens
+        RETURN_IF_FAILED(dist_rendering_entries(*outer, captured.inherited.rendering));
+        content->emitted.ext.rendering_intent = dist_rendering_intent(*ctx->gs);
+        content->emitted.ext.black_point = content->black_point = outer->black_point;
+    } else {
+        RETURN_IF_FAILED(read_inherited(*outer, captured.inherited));
+    }
     captured.font = std::make_shared<ps_holder>(ctx, ps_ref(ps_value(ctx->gs->font)));
     content->emitted.ext.rendering = captured.inherited.rendering;
     dist_node_attach(node, std::move(content));

@@ -1,6 +1,7 @@
 // Brings what a content stream has in force in line with the graphics state: clips, ExtGStates and the line style.
 #include "rip/distiller/device/device.h"
 
+#include "rip/distiller/text/text.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/domjob.h"
@@ -27,6 +28,8 @@ public:
     }
     void clip(const rip_path* shape, fill_rule rule) override {
         dist_flush_marks(content);
+        if (rule != fill_rule::evenodd && dist_clip_glyph_path(content, shape) != rip_status::ok)
+            return; // The job keeps an error.
         dist_emit_path(content, shape, true);
         dist_emit(content, rule == fill_rule::evenodd ? "W* n\n" : "W n\n");
     }
@@ -47,12 +50,6 @@ struct soft_masks {
     std::map<int32_t, mask> by_id;
 };
 
-ps_value intent_of(const gstate& gs) {
-    const ps_value intent = gs.rendering_intent;
-    const bool other = intent == "AbsoluteColorimetric"_n || intent == "Perceptual"_n || intent == "Saturation"_n;
-    return other ? intent : ps_value(rip_status::ok);
-}
-
 // What is not to be written is as the stream has it.
 rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
     const gstate& gs = *content.ctx->gs;
@@ -72,7 +69,7 @@ rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
         if (gs.overprint())
             wanted.overprint_mode = params.overprint_mode_set || content.ctx->dom ? gs.overprint_mode() : params.opm;
     }
-    wanted.rendering_intent = intent_of(gs);
+    wanted.rendering_intent = dist_rendering_intent(gs);
     wanted.black_point = content.black_point;
     wanted.transparency = content.transparency;
     return dist_rendering_entries(content, wanted.rendering);
@@ -181,6 +178,12 @@ std::string dash_operands(dist_state& state, const dash_record* dash, float scal
 }
 
 } // namespace
+
+ps_value dist_rendering_intent(const gstate& gs) {
+    const ps_value intent = gs.rendering_intent;
+    const bool other = intent == "AbsoluteColorimetric"_n || intent == "Perceptual"_n || intent == "Saturation"_n;
+    return other ? intent : ps_value(rip_status::ok);
+}
 
 rip_status dist_text_mark_begin(dist_content& content) {
     clip_writer writer(content);

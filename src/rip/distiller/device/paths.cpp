@@ -93,8 +93,8 @@ private:
         const double dx = double{opposite.x} - corner.x, dy = double{opposite.y} - corner.y;
         const double limit = dist_pdfa_part(content.state) ? 32767 : HUGE_VAL;
         dist_emit_point(content, corner);
-        dist_emit_real(content, std::clamp(dx * m.a + dy * m.c, -limit, limit));
-        dist_emit_real(content, std::clamp(dx * m.b + dy * m.d, -limit, limit));
+        dist_emit_real(content, std::clamp(dx * m.a + dy * m.c, -limit, limit), content.point_digits);
+        dist_emit_real(content, std::clamp(dx * m.b + dy * m.d, -limit, limit), content.point_digits);
         dist_emit(content, "re\n");
     }
 
@@ -193,8 +193,7 @@ rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule) {
     if (path_clipped_away(content, path, 0, 0))
         return rip_status::ok;
     const bool evenodd = rule == fill_rule::evenodd;
-    if (const rip_status text = evenodd ? rip_status::ok : dist_emit_glyph_path_as_text(content, path);
-        text != rip_status::ok)
+    if (const rip_status text = evenodd ? rip_status::ok : dist_fill_glyph_path(content, path); text != rip_status::ok)
         return failed(text) ? text : rip_status::ok;
     RETURN_IF_FAILED(dist_mark_begin(content));
     if (const rip_status special = dist_special_fill(content, path, evenodd); special != rip_status::ok)
@@ -226,12 +225,15 @@ rip_status dist_stroke(dist_content& content, rip_path* path) {
         dist_emit_concat_matrix(content, pen.shape);
         mtx_concat_inverse(content.from_device, pen.shape, from_device);
     }
-    const bool closes = path_writer(content, stroke_use(gs)).write(path);
-    if (fills) {
-        dist_emit(content, closes ? "b" : "B");
-        dist_emit(content, content.pending_evenodd ? "*\n" : "\n");
-    } else {
-        dist_emit(content, closes ? "s\n" : "S\n");
+    const rip_status as_text = fills ? rip_status::ok : dist_stroke_glyph_path(content, path);
+    if (as_text == rip_status::ok) {
+        const bool closes = path_writer(content, stroke_use(gs)).write(path);
+        if (fills) {
+            dist_emit(content, closes ? "b" : "B");
+            dist_emit(content, content.pending_evenodd ? "*\n" : "\n");
+        } else {
+            dist_emit(content, closes ? "s\n" : "S\n");
+        }
     }
     if (shaped) {
         content.from_device = from_device;

@@ -38,7 +38,38 @@ bool has_references(const dist_value& value) {
         return std::ranges::any_of(*array, has_references);
     if (const dist_dict* dict = value.as<dist_dict>())
         return std::ranges::any_of(*dict, [](const dist_dict::entry& entry) { return has_references(entry.second); });
-    return value.object();
+    return value.object() || value.as<dist_old_reference>();
+}
+
+// Content streams can't hold references, so properties that have any become a resource.
+rip_status write_properties(dist_content& content, const dist_value& properties) {
+    if (properties.as<dist_dict>() && !has_references(properties)) {
+        dist_emit_value(content, properties);
+    } else if (const dist_old_reference* old = properties.as<dist_old_reference>()) {
+        const std::string name = "MCOld" + std::to_string(old->number);
+        content.resources[static_cast<size_t>(dist_resource::properties)][name] = *old;
+        dist_emit(content, "/" + name);
+    } else {
+        dist_object* object = properties.object();
+        if (!object)
+            RETURN_IF_FAILED(dist_obj_shared(content.state, properties, object));
+        dist_emit_resource(content, dist_resource::properties, *object, "MC");
+    }
+    return rip_status::ok;
+}
+
+rip_status write_marked_content(dist_content& content, const dist_marked_content& marks) {
+    dist_close_levels(content);
+    dist_emit_value(content, dist_name{marks.tag});
+    if (marks.properties.is_null()) {
+        dist_emit(content, marks.is_point ? " MP\n" : " BMC\n");
+    } else {
+        RETURN_IF_FAILED(write_properties(content, marks.properties));
+        dist_emit(content, marks.is_point ? " DP\n" : " BDC\n");
+    }
+    if (!marks.is_point)
+        content.part<open_sequences>().written.push_back(true);
+    return content.state.error;
 }
 
 void end_sequence(dist_content& content, std::vector<bool>& open) {
@@ -70,17 +101,26 @@ rip_status pdfmark_marked_content(dist_mark& mark) {
     const dist_value& last = mark.operands.back();
     if (!mark.operands[0].as<dist_name>() || (has_properties && !last.object() && !last.as<dist_dict>()))
         return rip_status::typecheck;
-    dist_close_levels(content);
-    dist_emit_value(content, mark.operands[0]);
-    if (has_references(last))
-        dist_emit_resource(content, dist_resource::properties,
-                           last.object() ? *last.object() : dist_obj_new(mark.state, last), "MC");
-    else if (has_properties)
-        dist_emit_value(content, last);
-    dist_emit(content, " " + mark.kind + "\n");
-    if (mark.kind[0] == 'B')
-        content.part<open_sequences>().written.push_back(true);
-    return rip_status::ok;
+    return write_marked_content(content, {std::string(mark.operands[0].text()), has_properties ? last : dist_value(),
+                                          mark.kind[0] != 'B'});
+}
+
+rip_status dist_adapter_marks(dist_content& content, const adapter_marks& marks) {
+    std::vector<bool>& open = content.part<open_sequences>().written;
+    if (!marks.begins) {
+        if (!open.empty())
+            end_sequence(content, open);
+        return content.state.error;
+    }
+    dist_marked_content wanted;
+    if (content.state.host)
+        RETURN_IF_FAILED(content.state.host->marked_content(marks.details, wanted));
+    if (wanted.tag.empty()) {
+        open.push_back(false);
+        return rip_status::ok;
+    }
+    RETURN_IF_FAILED(write_marked_content(content, wanted));
+    return wanted.is_point ? rip_status::handled : rip_status::ok;
 }
 
 rip_status pdfmark_struct_mark(dist_mark& mark) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/distiller/areas.h"
+#include "rip/graphics/adapterrequests.h"
 
 namespace rip {
 
@@ -49,6 +50,7 @@ rip_status pdfmark_sp(dist_mark& mark);
 rip_status pdfmark_ps(dist_mark& mark);
 rip_status pdfmark_ni(dist_mark& mark);
 rip_status pdfmark_set_transparency(dist_mark& mark);
+rip_status dist_adapter_marks(dist_content& content, const adapter_marks& marks); // control::adapter_marked_content
 void dist_emc_all(dist_content& content);
 // Takes back the SetTransparency marks of graphics states that are gone.
 void dist_transparency_restore(dist_content& content);

@@ -144,7 +144,7 @@ rip_status pdfmark_docinfo(dist_mark& mark) {
     dist_dict pairs;
     RETURN_IF_FAILED(mark.pairs(pairs));
     for (const auto& [key, value] : pairs)
-        if (!value.as<dist_string>() && !value.as<dist_name>() && !(mark.state.host && value.as<dist_dict>()))
+        if (!value.as<dist_string>() && !value.as<dist_name>())
             return rip_status::typecheck;
     dist_info_obj(mark.state).dict().merge(pairs);
     return rip_status::ok;
@@ -310,7 +310,9 @@ rip_status dist_pdfmark(dist_content& content) {
     return ps_push_frame<file_mark_frame>(ctx, 0, name) ? rip_status::again : rip_status::execstackoverflow;
 }
 
-std::optional<rip_status> watch_control(dist_content& content, control code, void*, int64_t) {
+std::optional<rip_status> watch_control(dist_content& content, control code, void* data, int64_t) {
+    if (code == control::adapter_marked_content)
+        return dist_adapter_marks(content, *static_cast<const adapter_marks*>(data));
     if (code == control::grestored)
         dist_transparency_restore(content);
     return std::nullopt;

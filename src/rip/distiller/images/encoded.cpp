@@ -52,7 +52,7 @@ rip_status describe_samples(dist_state& state, const dist_encoded_image& encoded
     if (image.colour) {
         RETURN_IF_FAILED(dist_cspace_capture(state, *image.colour, space));
         if (space->to_base) // the samples would have to be converted
-            return rip_status::rangecheck;
+            return rip_status::handled;
         entries["ColorSpace"] = dist_cspace_value(state, *space);
     }
     if (image.bits != 0)
@@ -90,7 +90,8 @@ rip_status dist_image_write_encoded(dist_content& content, const dist_encoded_im
     }
     if (image.kind == image_kind::stencil)
         return dist_image_write(content, image, std::move(mask), {});
-    RETURN_IF_FAILED(describe_samples(content.state, encoded, samples.entries));
+    if (const rip_status status = describe_samples(content.state, encoded, samples.entries); status != rip_status::ok)
+        return status;
     RETURN_IF_FAILED(copy_source(content.state, encoded.samples, samples));
     if (content.part<dist_image_requests>().is_soft_mask)
         samples.entries["ColorSpace"] = dist_name{"DeviceGray"};

@@ -11,7 +11,7 @@
 //     adapter_mask_dictionary    {SDK object}            ... and of its mask's
 //     adapter_optional_content   {SDK object}            its OC
 //     adapter_alternates         {adapter_alternate[]}   its Alternates
-//     image_encoded              {dist_encoded_image}    in place of its rows
+//     image_encoded              {dist_encoded_image}    in place of its rows; handled: it needs them after all
 //     adapter_reuse              {adapter_image_repeat}  in place of the image: one that was written before
 //     adapter_last_image         {^int32}                afterwards: its number, or -1. Sent with -1, it is forgotten.
 #pragma once

@@ -55,10 +55,10 @@ rip_status write_document(dist_state& state) {
     return dist_output_close(state, true);
 }
 
-// A job without pages leaves no file.
+// A PostScript job without pages leaves no file.
 rip_status dist_write_document_end(dist_state& state) {
     dist_page_reset(state);
-    const bool wanted = !state.error_flagged && (state.pages_done > 0 || state.update);
+    const bool wanted = !state.error_flagged && (state.pages_done > 0 || state.host);
     const rip_status status = wanted ? write_document(state) : rip_status::ok;
     dist_job_reset(state);
     return status;

@@ -162,7 +162,6 @@ rip_status set_text_render_mode(dist_content& content) {
     const int64_t mode = content.ctx->op->integer();
     if (mode < 0 || mode > 7)
         return rip_status::rangecheck;
-    dist_flush_marks(content);
     content.text_render_mode = static_cast<int32_t>(mode);
     ps_pop(content.ctx);
     return rip_status::ok;

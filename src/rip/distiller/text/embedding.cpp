@@ -1,6 +1,7 @@
 // Under which name a font is written, and whether its program goes with it.
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/fonts/description.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/domjob.h"
 
@@ -8,11 +9,6 @@
 
 namespace rip {
 namespace {
-
-bool has_subset_tag(std::string_view name) {
-    return name.size() > 7 && name[6] == '+' &&
-           std::ranges::all_of(name.substr(0, 6), [](char c) { return c >= 'A' && c <= 'Z'; });
-}
 
 bool is_listed(const std::vector<std::string>& list, std::string_view name) {
     return std::ranges::find(list, name) != list.end();
@@ -65,20 +61,24 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
     const bool from_job = font_is_embedded(shown.font);
     const std::string_view name = dist_font_name(ctx, shown.font);
 
-    // No reader can make up what has no standard name or number.
+    // No reader can make up what has no standard name or number, unless the document has always relied on that.
+    const bool resident = ctx->dom && !from_job;
+    const bool substituted = resident && dist_ps_get(ctx, shown.font, "Substituted").is_true();
     if (shown.record()->by_cid()) {
         const ps_value info = dist_ps_get(ctx, shown.font, "CIDSystemInfo");
         const ps_value ordering = dist_ps_get(ctx, ps_is_dict(info) ? info.as<ps_dict>() : nullptr, "Ordering");
-        if (from_job || !ps_is_string(ordering) || ordering.as<ps_string>()->text() == "Identity")
+        const bool identity = !ps_is_string(ordering) || ordering.as<ps_string>()->text() == "Identity";
+        if (from_job || (identity && !(resident && ctx->params.allow_unembedded_identity_cid_fonts)))
             return true;
-    } else if (!shown.selector.is_name() || !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)) ||
-               name == "Symbol" || name == "ZapfDingbats") {
+    } else if (!substituted && (!shown.selector.is_name() || name == "Symbol" || name == "ZapfDingbats" ||
+                                !dist_is_latin_name(state, ps_name_chars(ctx, shown.selector)))) {
         return true;
     }
 
-    bool wanted = params.embed_all_fonts || params.always_embed_all;
+    // The page model has decided for the fonts that it holds.
+    bool wanted = params.embed_all_fonts || params.always_embed_all || (ctx->dom && from_job);
     if (shown.record()->by_cid())
-        wanted = params.always_embed_all || (params.embed_all_fonts && params.embed_disk_based_cid_fonts);
+        wanted = params.always_embed_all || (params.embed_all_fonts && (params.embed_disk_based_cid_fonts || resident));
     else if (dist_is_base14_name(name))
         wanted = params.embed_base14_fonts || (wanted && from_job);
     return (wanted || is_listed(params.always_embed, name)) && !is_listed(params.never_embed, name);
@@ -87,7 +87,7 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
 std::string dist_font_base_name(dist_state& state, std::string_view name, dist_face_kind kind) {
     // With a tag and a CMap's name it must still be a name that every reader takes.
     constexpr size_t longest = 100;
-    std::string result(name.substr(has_subset_tag(name) ? 7 : 0, longest));
+    std::string result(name.substr(font_name_has_subset_tag(name) ? 7 : 0, longest));
     std::erase(result, '\0');
     if (kind == dist_face_kind::truetype)
         std::erase(result, ' ');

@@ -49,6 +49,9 @@ std::string dist_font_unique_tag(dist_state& state, const dist_face& face) {
 // ----- descriptors
 
 int descriptor_flags(dist_state& state, const dist_face& face) {
+    // A reader chooses its substitute by them.
+    if (face.flags && !face.embedded && state.ctx->dom)
+        return *face.flags;
     const program_description& d = face.description;
     const auto named = [&face](const char* word) { return face.name.find(word) != std::string::npos; };
     // An embedded TrueType font is read by its codes, and not by the names of its glyphs.

@@ -128,7 +128,7 @@ void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& f
         return dist_value();
     };
     const ps_dict* given = dict_entry(ctx, font, "FontDescriptor");
-    for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH"})
+    for (const char* key : {"ItalicAngle", "Ascent", "Descent", "CapHeight", "XHeight", "StemV", "StemH", "FontWeight"})
         if (const dist_value value = take(given, key); value.is_number())
             face.descriptor[key] = value;
     if (const dist_value style = take(font, "Style"); style.as<dist_dict>())
@@ -146,7 +146,8 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     face.program.reset(program);
     face.description = *program->describe(ctx);
     face.kind = program->kind() == program_kind::truetype ? dist_face_kind::truetype : dist_face_kind::charstrings;
-    face.subset = face.embedded && (state.params.subset_fonts || face.by_cid);
+    face.subset = face.embedded && (state.params.subset_fonts || face.by_cid ||
+                                    dist_ps_get(ctx, dict_entry(ctx, shown.font, "FontInfo"), "IsSubset").is_true());
     if (face.embedded && face.kind == dist_face_kind::truetype) {
         if (!program->tables() || !tt_copy_tables(*program->tables(), face.outlines))
             return nullptr;
@@ -223,6 +224,26 @@ std::string unique_name(rip_context* ctx, dist_face& face, const text_code& show
     return name;
 }
 
+// PostScript's Metrics differ from size to size, so the program's own width is written and they become kerning. Those
+// of the page model are the source document's widths, which readers go by when they look for words.
+double take_width(rip_context* ctx, dist_face& face, const text_glyph& shown) {
+    glyph_program& program = *shown.record()->program;
+    const float per_unit = 1000 / program.units_per_em(), own = program.metrics(ctx, shown.glyph).advance.x;
+    if (!ctx->dom)
+        return std::round(own * per_unit);
+    const float wanted = shown.width.x / shown.record()->unit;
+    if (const auto kept = face.outlines.glyphs.find(shown.glyph);
+        kept != face.outlines.glyphs.end() && std::fabs(wanted - own) * per_unit > 0.5F) {
+        exported_glyph changed = kept->second;
+        changed.advance = wanted;
+        // A charstring counts in the units of its own Font DICT.
+        const float width = own != 0 ? wanted * kept->second.advance / own : wanted;
+        if (face.kind == dist_face_kind::truetype || program.export_glyph(ctx, shown.glyph, changed, width))
+            kept->second = std::move(changed);
+    }
+    return std::round(double{wanted} * per_unit * 10) / 10;
+}
+
 void take_vertical_metrics(const text_glyph& shown, dist_glyph& glyph) {
     const float scale = 1000 / (shown.record()->program->units_per_em() * shown.record()->unit);
     glyph.has_vertical = true;
@@ -265,7 +286,7 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
         found = face->glyphs.try_emplace(key).first;
         dist_glyph& glyph = found->second;
         glyph.number = shown.glyph;
-        glyph.width = std::round(program.metrics(ctx, shown.glyph).advance.x * 1000 / program.units_per_em());
+        glyph.width = take_width(ctx, *face, shown);
         if (by_cid) {
             glyph.code = static_cast<uint16_t>(cid);
             glyph.unicode = dist_glyph_unicode(state, *face, shown);

@@ -4,17 +4,23 @@
 #include "rip/distiller/areas.h"
 #include "rip/distiller/text/textobject.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/domjob.h"
 
 #include <cmath>
 
 namespace rip {
 namespace {
 
-enum render_mode : int8_t { mode_fill, mode_stroke, mode_fill_and_stroke, mode_invisible };
+enum render_mode : int8_t { mode_fill, mode_stroke, mode_fill_and_stroke, mode_invisible, mode_clip = 7 };
 
 bool is_usable(const rip_matrix& m) {
     const double determinant = double{m.a} * m.d - double{m.b} * m.c;
     return determinant != 0 && std::isfinite(determinant + m.tx + m.ty);
+}
+
+void set_render_mode(dist_content& content, int8_t mode) {
+    if (std::exchange(content.emitted.text.render_mode, mode) != mode)
+        dist_emit(content, std::to_string(mode) + " Tr\n");
 }
 
 // `strokes`: the glyphs' own procedures do.
@@ -31,8 +37,7 @@ rip_status begin_text_mark(dist_content& content, bool strokes) {
     }
     if (strokes)
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
-    if (std::exchange(content.emitted.text.render_mode, mode) != mode)
-        dist_emit(content, std::to_string(mode) + " Tr\n");
+    set_render_mode(content, mode);
     return rip_status::ok;
 }
 
@@ -52,39 +57,60 @@ rip_status finish(const dist_content& content) {
 const char* notdef_objection(dist_state& state) {
     if (dist_pdfx_part(state) == 4)
         return "PDF/X: Regular text references marking notdef glyph - blocking";
-    return dist_pdfa_part(state) == 2 ? "PDF/A: Regular text references marking notdef glyph - blocking" : nullptr;
+    if (dist_pdfa_part(state) >= 2)
+        return "PDF/A: Regular text references marking notdef glyph - blocking";
+    const dom_globals* dom = state.ctx->dom;
+    return dom && dom->job_flags & dom_blocks_notdef ? "Regular text references marking notdef glyph - blocking"
+                                                     : nullptr;
 }
 
-rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph> run) {
+struct coded_run {
+    std::vector<const text_glyph*> glyphs; // empty: nothing of the run would be seen
+    std::vector<dist_coded_glyph> codes;
+
+    void show(dist_content& content) const {
+        for (size_t i = 0; i < glyphs.size(); ++i) {
+            dist_text_show(content, codes[i], glyphs[i]->em_to_device());
+            count_direction(content.state, content.from_device, glyphs[i]->advance);
+        }
+    }
+};
+
+// handled: PDF fonts can show the glyphs. `culls`: a run that leaves no mark inside the clip comes out empty.
+rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, bool culls, coded_run& coded) {
     dist_state& state = content.state;
-    std::vector<const text_glyph*> shown;
-    bool visible = false;
+    bool visible = !culls;
     for (const text_glyph& g : run) {
         if (!is_usable(g.em_to_device()) || g.record()->paint_type == 2)
             return rip_status::ok;
         glyph_box box;
-        const bool marks =
-            g.device_bounds(content.ctx, box) && !dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1});
+        const bool marks = g.device_bounds(content.ctx, box) &&
+                           !(culls && dist_clipped_away(content, {box.x0, box.x1, box.y0, box.y1}));
         if (g.notdef && marks && notdef_objection(state)) {
             state.fail(rip_status::invalidfont, notdef_objection(state));
             return state.error;
         }
         visible |= marks;
         if (marks || !g.notdef)
-            shown.push_back(&g);
+            coded.glyphs.push_back(&g);
     }
     if (!visible)
-        return rip_status::handled;
-
-    std::vector<dist_coded_glyph> coded;
-    for (const text_glyph* g : shown)
-        if (!coded.emplace_back(dist_glyph_capture(state, *g)).font)
+        coded.glyphs.clear();
+    for (const text_glyph* g : coded.glyphs)
+        if (!coded.codes.emplace_back(dist_glyph_capture(state, *g)).font)
             return rip_status::ok;
+    return rip_status::handled;
+}
+
+rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph> run) {
+    // The page model leaves out itself what isn't wanted; its blanks part words.
+    const bool culls = !content.ctx->dom && content.text_render_mode != mode_invisible;
+    coded_run coded;
+    if (const rip_status status = code_glyphs(content, run, culls, coded);
+        status != rip_status::handled || coded.glyphs.empty())
+        return status;
     RETURN_IF_FAILED(begin_text_mark(content, false));
-    for (size_t i = 0; i < shown.size(); ++i) {
-        dist_text_show(content, coded[i], shown[i]->em_to_device());
-        count_direction(state, content.from_device, shown[i]->advance);
-    }
+    coded.show(content);
     return finish(content);
 }
 
@@ -134,17 +160,17 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
                    : rip_status::ok;
     if (code == control::glyph_end)
         return dist_type3_glyph_end(content, *bracket);
+    if (code == control::adapter_glyph_path) { // What follows must not knock this text out.
+        dist_flush_marks(content);
+        return content.state.error;
+    }
     return std::nullopt;
 }
 
-} // namespace
-
-rip_status dist_emit_glyph_path_as_text(dist_content& content, const rip_path* path) {
-    // Where glyphs overlap, a path paints once and text paints twice.
-    const tr_params& t = content.transparency;
-    if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph || content.text_render_mode != mode_fill ||
-        t.fill_alpha != 1 || t.mode != blend_mode::normal || t.soft_mask)
-        return rip_status::ok;
+// Empty unless the path consists of whole glyphs and nothing else.
+std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_path* path) {
+    if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph || content.text_render_mode != mode_fill)
+        return {};
     std::vector<text_glyph> glyphs;
     bool within_glyph = false;
     for (uint32_t i = 0, marker = 0; i < path->count; ++i) {
@@ -155,10 +181,45 @@ rip_status dist_emit_glyph_path_as_text(dist_content& content, const rip_path* p
             if (within_glyph)
                 glyphs.push_back(glyph);
         } else if (!within_glyph && path->ops[i] != path_op::move) {
-            return rip_status::ok;
+            return {};
         }
     }
-    return glyphs.empty() || within_glyph ? rip_status::ok : show_program_glyphs(content, glyphs);
+    return within_glyph ? std::vector<text_glyph>() : glyphs;
+}
+
+// Where glyphs overlap, a path paints once, and text paints twice in many readers.
+bool is_opaque(const tr_params& t, float alpha) { return alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask; }
+
+rip_status show_glyph_path(dist_content& content, const rip_path* path, render_mode mode) {
+    const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
+    coded_run coded;
+    const rip_status status = code_glyphs(content, glyphs, false, coded);
+    if (status != rip_status::handled || coded.glyphs.empty())
+        return failed(status) ? status : rip_status::ok;
+    set_render_mode(content, mode);
+    coded.show(content);
+    dist_flush_marks(content);
+    return finish(content);
+}
+
+} // namespace
+
+rip_status dist_fill_glyph_path(dist_content& content, const rip_path* path) {
+    if (!is_opaque(content.transparency, content.transparency.fill_alpha))
+        return rip_status::ok;
+    const std::vector<text_glyph> glyphs = glyphs_of_path(content, path);
+    return glyphs.empty() ? rip_status::ok : show_program_glyphs(content, glyphs);
+}
+
+rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path) {
+    const bool was_text = content.ctx->dom; // and readers have always shown it that way
+    return was_text || is_opaque(content.transparency, content.transparency.stroke_alpha)
+               ? show_glyph_path(content, path, mode_stroke)
+               : rip_status::ok;
+}
+
+rip_status dist_clip_glyph_path(dist_content& content, const rip_path* path) {
+    return show_glyph_path(content, path, mode_clip);
 }
 
 const dist_area dist_text_area = {

@@ -9,8 +9,13 @@ struct dist_area;
 struct dist_content;
 struct rip_path;
 
-// Fills a path that `charpath` alone has made, as text: handled. ok: it has to be filled as a path.
-rip_status dist_emit_glyph_path_as_text(dist_content& content, const rip_path* path);
+// A path that `charpath` alone has made can be painted as text. These answer `handled` then, and `ok` when it has to be
+// written as a path.
+rip_status dist_fill_glyph_path(dist_content& content, const rip_path* path);
+// The stroke's colour and line style must be in force.
+rip_status dist_stroke_glyph_path(dist_content& content, const rip_path* path);
+// Narrows the stream's clip, by the nonzero rule.
+rip_status dist_clip_glyph_path(dist_content& content, const rip_path* path);
 
 extern const dist_area dist_text_area;
 

@@ -38,7 +38,7 @@ public:
             const double x = glyph.vertical_origin.x / 1000, y = glyph.vertical_origin.y / 1000;
             place = {place.x + x * m.a + y * m.c, place.y + x * m.b + y * m.d};
         }
-        if (!has_matrix || m.a != wanted.a || m.b != wanted.b || m.c != wanted.c || m.d != wanted.d)
+        if (!has_matrix || !is_in_force(m))
             set_matrix(m, place);
         else
             go_to(to_text_space(place), font.vertical);
@@ -70,6 +70,12 @@ private:
         dist_emit(content, " 1 Tf\n");
         content.emitted.text.font = &font.object;
         font.used = true;
+    }
+
+    // Matrices that are worked out along different ways differ in their last bits.
+    bool is_in_force(const rip_matrix& m) const {
+        return std::max({std::fabs(m.a - wanted.a), std::fabs(m.b - wanted.b), std::fabs(m.c - wanted.c),
+                         std::fabs(m.d - wanted.d)}) <= size * 1e-6;
     }
 
     void emit_numbers(std::initializer_list<double> numbers, std::string_view name) {

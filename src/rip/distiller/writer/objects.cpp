@@ -126,7 +126,7 @@ dist_object& dist_obj_find_or_create(dist_state& state, std::string_view name) {
 int32_t dist_obj_number(dist_state& state, dist_object& object) {
     if (object.number == 0) {
         int32_t& last = state.writer->last_number;
-        last = std::max(last, state.update ? state.update->size - 1 : 0) + 1;
+        last = state.update ? state.host->new_object_number() : last + 1;
         object.number = last;
     }
     return object.number;

@@ -17,19 +17,6 @@ rip_status take_file(ps_value opened, ps_file*& file) {
     return rip_status::ok;
 }
 
-rip_status open_for_update(dist_state& state) {
-    dist_writer& writer = *state.writer;
-    RETURN_IF_FAILED(take_file(ps_file_open(state.ctx, state.file_name, mode_read | mode_write), writer.file));
-    const int64_t length = ps_file_length(state.ctx, writer.file);
-    if (length < 0) {
-        ps_unref(state.ctx, std::exchange(writer.file, nullptr));
-        return rip_status::ioerror;
-    }
-    writer.first_position = writer.position = length;
-    RETURN_IF_FAILED(ps_file_seek(state.ctx, writer.file, length));
-    return dist_output_write(state, "\n"); // the old file may end with its last comment
-}
-
 } // namespace
 
 std::string dist_header_text(dist_state& state) {
@@ -40,11 +27,12 @@ std::string dist_header_text(dist_state& state) {
 rip_status dist_output_open(dist_state& state) {
     if (state.writer->file)
         return rip_status::ok;
-    if (state.update)
-        return open_for_update(state);
     RETURN_IF_FAILED(take_file(ps_file_open(state.ctx, state.file_name, mode_write | mode_create | mode_truncate),
                                state.writer->file));
-    return dist_output_write(state, dist_header_text(state));
+    if (!state.update)
+        return dist_output_write(state, dist_header_text(state));
+    state.writer->position = state.update->length;
+    return dist_output_write(state, "\n"); // the old file may end with its last comment
 }
 
 rip_status dist_output_write(dist_state& state, std::string_view bytes) {
@@ -59,12 +47,10 @@ rip_status dist_output_close(dist_state& state, bool keep) {
     rip_context* ctx = state.ctx;
     const std::string name = (*file)->file_name.empty() ? state.file_name : (*file)->file_name;
     rip_status status = ps_file_flush(ctx, file);
-    if (state.update && (!keep || failed(status)))
-        static_cast<void>(ps_file_truncate(ctx, file, state.writer->first_position));
     if (!failed(status))
         status = ps_file_close(ctx, file, false);
     ps_unref(ctx, file);
-    if (!state.update && (!keep || failed(status)))
+    if (!keep || failed(status))
         static_cast<void>(ps_file_delete(ctx, name));
     return status;
 }

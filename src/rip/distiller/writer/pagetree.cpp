@@ -9,23 +9,15 @@ namespace {
 constexpr size_t most_kids = 6;
 
 // `per_kid`: how many pages lie under each of the node's kids, but for the last one.
-rip_status write_node(dist_state& state, dist_object& node, std::span<const dist_value> pages, size_t per_kid,
-                      std::vector<dist_object*>* parents) {
+rip_status write_node(dist_state& state, dist_object& node, std::span<const dist_value> pages, size_t per_kid) {
     dist_array kids;
     for (size_t first = 0; first < pages.size(); first += per_kid) {
-        dist_object* kid = per_kid == 1 ? pages[first].object() : &dist_obj_new(state);
-        kids.push_back(kid ? dist_value(kid) : pages[first]);
-        if (kid)
-            kid->dict()["Parent"] = node;
-        if (per_kid > 1) {
-            const auto under_kid = pages.subspan(first, std::min(per_kid, pages.size() - first));
-            RETURN_IF_FAILED(write_node(state, *kid, under_kid, per_kid / most_kids, parents));
-            continue;
-        }
-        if (parents)
-            parents->push_back(&node);
-        if (kid)
-            RETURN_IF_FAILED(dist_obj_write(state, *kid));
+        dist_object& kid = per_kid == 1 ? *pages[first].object() : dist_obj_new(state);
+        kids.push_back(kid);
+        kid.dict()["Parent"] = node;
+        const auto under_kid = pages.subspan(first, std::min(per_kid, pages.size() - first));
+        RETURN_IF_FAILED(per_kid == 1 ? dist_obj_write(state, kid)
+                                      : write_node(state, kid, under_kid, per_kid / most_kids));
     }
     node.kind = dist_object_kind::page_tree_node;
     node.dict().merge({{"Type", dist_name{"Pages"}}, {"Count", pages.size()}, {"Kids", std::move(kids)}});
@@ -34,11 +26,11 @@ rip_status write_node(dist_state& state, dist_object& node, std::span<const dist
 
 } // namespace
 
-rip_status dist_pagetree_write(dist_state& state, const dist_array& pages, std::vector<dist_object*>* parents) {
+rip_status dist_pagetree_write(dist_state& state, const dist_array& pages) {
     size_t per_kid = 1;
     while (per_kid * most_kids < pages.size())
         per_kid *= most_kids;
-    return write_node(state, dist_pages_obj(state), pages, per_kid, parents);
+    return write_node(state, dist_pages_obj(state), pages, per_kid);
 }
 
 } // namespace rip

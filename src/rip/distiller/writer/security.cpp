@@ -153,16 +153,11 @@ private:
 };
 
 security::security(dist_state& state) {
-    if (!state.params.security) {
-        if (state.update && !state.update->encrypt.is_null())
-            state.fail(rip_status::undefinedresult);
+    if (!state.params.security)
         return;
-    }
     rip_status status = dist_sec_settings(*state.params.security, dist_compat_level(state), chosen);
     if (!failed(status) && chosen.cipher != method::none) {
         status = chosen.recipients ? by_certificates(state) : by_passwords(state);
-        if (state.update && !state.update->file_key.empty())
-            key = joined({}, view_of(state.update->file_key));
         if (!failed(status) && key.size() != chosen.key_length)
             status = rip_status::invalidaccess;
     }
@@ -193,7 +188,7 @@ rip_status security::by_passwords(dist_state& state) {
 }
 
 void security::up_to_revision4(dist_state& state) {
-    const byte_view id = view_of(state.update ? state.update->identifiers[0] : dist_document_id_seed(state));
+    const byte_view id = view_of(dist_document_id_seed(state));
     const bytes hiding_key = owner_key(view_of(owner_password()), chosen.revision, chosen.key_length);
     bytes owner_entry = padded(view_of(user_password()));
     for (uint8_t pass = 0; pass < (chosen.revision == 2 ? 1 : 20); ++pass)

@@ -45,7 +45,6 @@ struct dist_writer {
 
     ps_file* file = nullptr; // counted; null until the first byte is written
     int64_t position = 0;
-    int64_t first_position = 0; // the length of the file that is updated
     std::string identifier;
 };
 
@@ -70,7 +69,7 @@ rip_status dist_objstm_flush(dist_state& state);
 
 rip_status dist_output_open(dist_state& state); // with the header; nothing when it is open
 rip_status dist_output_write(dist_state& state, std::string_view bytes);
-// A file that has failed is taken back: a new one is deleted, an updated one gets its old length.
+// A file that has failed is deleted.
 rip_status dist_output_close(dist_state& state, bool keep);
 std::string dist_header_text(dist_state& state);
 // 16 bytes that tell this file from others.
@@ -101,9 +100,7 @@ rip_status dist_lin_write(dist_state& state, const dist_dict& trailer);
 
 // ----- pagetree.cpp
 
-// Writes the pages and the tree over them, with dist_pages_obj as its root. A page may also be a dist_old_reference,
-// for which the caller must see to the Parent: `parents` gets each page's node.
-rip_status dist_pagetree_write(dist_state& state, const dist_array& pages,
-                               std::vector<dist_object*>* parents = nullptr);
+// Writes the pages and the tree over them, with dist_pages_obj as its root.
+rip_status dist_pagetree_write(dist_state& state, const dist_array& pages);
 
 } // namespace rip

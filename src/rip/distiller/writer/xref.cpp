@@ -46,8 +46,6 @@ std::vector<dist_xref_entry> entries_of_whole_file(const dist_writer& writer) {
 
 std::vector<dist_xref_entry> entries_of_update(const dist_state& state) {
     std::map<int32_t, dist_xref_entry> by_number;
-    for (dist_old_reference freed : state.update->freed)
-        by_number[freed.number] = {freed.number, entry_type::free, 0, last_generation};
     for (const dist_xref_entry& entry : state.writer->xref)
         by_number[entry.number] = entry;
     std::vector<dist_xref_entry> entries;
@@ -139,7 +137,6 @@ dist_dict dist_trailer_entries(dist_state& state) {
     if (const std::optional<dist_update>& update = state.update) {
         put("Root", update->root);
         put("Info", update->info);
-        put("Encrypt", update->encrypt.is_null() ? dist_encrypt_obj(state) : update->encrypt);
         put("Prev", update->previous_xref);
         if (!update->identifiers[0].empty())
             put("ID", dist_array{dist_string{update->identifiers[0]}, dist_string{update->identifiers[1]}});

@@ -38,6 +38,13 @@ font_bytes sfnt_file::table(uint32_t tag) const {
     return {};
 }
 
+std::vector<uint32_t> sfnt_file::tags() const {
+    std::vector<uint32_t> all;
+    for (const row& table : rows)
+        all.push_back(table.tag);
+    return all;
+}
+
 uint32_t sfnt_file::checksum(uint32_t tag) const {
     const auto found = std::ranges::find(rows, tag, &row::tag);
     return found == rows.end() ? 0 : found->checksum;

@@ -50,6 +50,7 @@ public:
     font_bytes table(uint32_t tag) const;  // as far as it is there; empty: none
     uint32_t checksum(uint32_t tag) const; // as the directory has it
     bool has(uint32_t tag) const { return !table(tag).empty(); }
+    std::vector<uint32_t> tags() const;
     std::span<const cmap_entry> cmaps() const { return maps; }
     const cmap_entry* find_cmap(uint32_t platform, uint32_t encoding) const; // null: none
 

@@ -1,0 +1,125 @@
+// The parts of a package that is being written.
+#pragma once
+
+#include "controller/edlstream.h"
+
+#include <memory>
+#include <vector>
+
+namespace DIZ {
+class CXMLWriter;
+class CZipOutputStream;
+class ISession;
+class IZip;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+using DIZ::CEDLString;
+using DIZ::shared_ptr;
+
+class CXPSPackage;
+class CXPSPart;
+
+// Sixteen random bytes as hexadecimal digits: in groups with hyphens, or in one row.
+CEDLString makeGuidText(bool grouped = true);
+
+// Of a part, or of the package itself.
+class CXPSRelationships {
+public:
+    struct CRelationship {
+        CEDLString type;
+        CXPSPart* target;
+        CEDLString externalTarget; // where there is no part
+        CEDLString id;             // empty: one is made up
+    };
+
+    void add(const CRelationship& relationship) { m_list.push_back(relationship); }
+    void add(const CEDLString& type, CXPSPart& target) { add({type, &target, {}, {}}); }
+    void removeOfType(std::string_view type);
+    bool hasType(std::string_view type) const;
+    const std::vector<CRelationship>& getAll() const { return m_list; }
+    void write(DIZ::CXMLWriter& xml) const;
+
+private:
+    std::vector<CRelationship> m_list;
+};
+
+// It belongs to the package that made it. Its content is packed as it comes, and waits in the temporary store.
+class CXPSPart {
+public:
+    // An entry of the archive as it is stored. A part that came in pieces has several.
+    struct CRawPiece {
+        CEDLString name;
+        shared_ptr<DIZ::IInputStream> rawStream;
+        bool compressed = false;
+        int64_t uncompressedSize = 0;
+        uint32_t crc = 0;
+    };
+
+    CXPSPart(CXPSPackage& package, const CEDLString& name, const CEDLString& contentType, bool compress);
+    virtual ~CXPSPart();
+
+    const CEDLString& getName() const { return m_name; }
+    const CEDLString& getContentType() const { return m_contentType; }
+    CEDLString getFolder() const { return m_name.substr(0, m_name.rfind('/') + 1); }
+    CEDLString getRelativeReference(const CXPSPart& base) const;
+    // How markup in the base part names this one: absolutely in XPS, relatively in OpenXPS.
+    CEDLString getReferenceFrom(const CXPSPart& base) const;
+
+    // The content comes in one of these ways. The stream is open; releaseOutputStream ends the content.
+    shared_ptr<DIZ::IOutputStream> getOutputStream();
+    void releaseOutputStream();
+    // A font of the obfuscated content type is given plain.
+    void setContent(const shared_ptr<DIZ::IInputStream>& content);
+    void setRawContent(std::vector<CRawPiece> pieces) { m_pieces = std::move(pieces); }
+
+    // Those that it lists in its markup.
+    virtual std::vector<CXPSPart*> getListedParts() const { return {}; }
+    // With its relationships. A part without content is errUndefined.
+    virtual void writeToZip(DIZ::IZip& zip);
+
+    CXPSRelationships relationships;
+
+protected:
+    CXPSPackage& m_package;
+
+private:
+    const CEDLString m_name, m_contentType;
+    const bool m_compress;
+    std::vector<CRawPiece> m_pieces;
+    shared_ptr<DIZ::CZipOutputStream> m_encoder; // while the content is written
+};
+
+class CXPSFixedPagePart : public CXPSPart {
+public:
+    CXPSFixedPagePart(CXPSPackage& package, const CEDLString& name);
+
+    std::vector<CEDLString> linkTargets;
+};
+
+class CXPSFixedDocumentPart : public CXPSPart {
+public:
+    CXPSFixedDocumentPart(CXPSPackage& package, const CEDLString& name);
+
+    // A new one at the end.
+    CXPSFixedPagePart& addPage();
+    std::vector<CXPSPart*> getListedParts() const override { return {pages.begin(), pages.end()}; }
+    void writeToZip(DIZ::IZip& zip) override;
+
+    std::vector<CXPSFixedPagePart*> pages; // may be rearranged
+};
+
+class CXPSDocumentSequencePart : public CXPSPart {
+public:
+    CXPSDocumentSequencePart(CXPSPackage& package, const CEDLString& name);
+
+    // A new one at the end.
+    CXPSFixedDocumentPart& addDocument();
+    std::vector<CXPSPart*> getListedParts() const override { return {documents.begin(), documents.end()}; }
+    void writeToZip(DIZ::IZip& zip) override;
+
+    std::vector<CXPSFixedDocumentPart*> documents; // may be rearranged
+};
+
+} // namespace DrunVexa

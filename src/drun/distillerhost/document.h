@@ -1,0 +1,17 @@
+// What a document has besides the marks of its pages, from the storage into the distilled file.
+#pragma once
+
+#include "drun/distillerhost/host.h"
+
+namespace DIZ {
+
+// Before the first page. With a length, the file is an update behind that many bytes of the storage's own file.
+void beginDistilledDocument(CDistillerHost& host, int64_t lengthOfUpdatedFile);
+// Before the marks of the storage's current page.
+void beginDistilledPage(CDistillerHost& host);
+// An appearance has been captured as a form under this reference, unless it had nothing to show.
+void bindDistilledAppearance(CDistillerHost& host, const DrunVexa::CPDFReference& reference);
+// After the last page, when the storage is complete.
+void finishDistilledDocument(CDistillerHost& host);
+
+} // namespace DIZ

@@ -1,0 +1,282 @@
+#include "drun/distillerhost/host.h"
+
+#include "drun/domadapter/sdkobject.h"
+
+#include "controller/edlerror.h"
+#include "controller/flateinputstream.h"
+#include "controller/losses.h"
+#include "dom/contentdetails.h"
+#include "rip/distiller/writer/objects.h"
+#include "rip/distiller/writer/security.h"
+
+namespace DIZ {
+
+using namespace DrunVexa;
+using domadapter::check;
+using rip::dist_array;
+using rip::dist_dict;
+using rip::dist_name;
+using rip::dist_object;
+using rip::dist_value;
+using rip::rip_status;
+
+namespace {
+
+constexpr int deepestObject = 500;
+constexpr CLossKind lossStreamCutShort{"stream of the document is damaged and was written in part",
+                                       "streams of the document are damaged and were written in part"};
+
+void copyData(IInputStream& source, rip::dist_spool& target) {
+    int32_t count = -1;
+    if (source.tryOpen()) {
+        std::vector<char> block(1 << 16);
+        while ((count = source.read(block.data(), int32_t(block.size()))) > 0)
+            target.write(block.data(), size_t(count));
+        source.close();
+    }
+    if (count < 0)
+        reportLoss(lossStreamCutShort);
+}
+
+bool holdsOthers(ePDFObjectType type) { return type == ePDFArray || type == ePDFDictionary || type == ePDFStream; }
+
+} // namespace
+
+CDistillerHost::CDistillerHost(rip::dist_state& state, const shared_ptr<CPDFDocumentStorage>& storage)
+    : m_state(state), m_storage(storage) {}
+
+// ----- objects
+
+dist_value CDistillerHost::convert(const Object& object, std::string_view key, int depth) {
+    if (depth > deepestObject)
+        check(rip_status::limitcheck);
+    switch (object ? object->getType() : ePDFNull) {
+    case ePDFInteger:
+        return static_cast<const IPDFInteger&>(*object).getValue();
+    case ePDFBoolean:
+        return static_cast<const IPDFBoolean&>(*object).getValue();
+    case ePDFReal:
+        return static_cast<const IPDFReal&>(*object).getValue();
+    case ePDFString:
+        return rip::dist_string{static_cast<const IPDFString&>(*object).getValue()};
+    case ePDFName:
+        return dist_name{static_cast<const IPDFName&>(*object).getValue()};
+    case ePDFArray: {
+        const auto& source = static_cast<const IPDFArray&>(*object);
+        dist_array elements;
+        for (uint32_t i = 0; i < source.getLength(); ++i)
+            elements.push_back(convert(source.get(i), {}, depth + 1));
+        return elements;
+    }
+    case ePDFDictionary:
+        return convertEntries(static_cast<const IPDFDictionary&>(*object), depth);
+    case ePDFStream:
+        return writeStream(object, key == "Metadata", depth);
+    case ePDFReference:
+        return convertReference(static_cast<const IPDFReference&>(*object).getValue(), key, depth);
+    case ePDFFarReference:
+        return convertFarReference(static_cast<const IPDFFarReference&>(*object).getValue(), key, depth);
+    default:
+        return {};
+    }
+}
+
+dist_dict CDistillerHost::convertEntries(const IPDFDictionary& dictionary, int depth) {
+    dist_dict entries;
+    for (uint32_t i = 0; i < dictionary.getLength(); ++i) {
+        const shared_ptr<IPDFName> key = dictionary.getKeyAt(i);
+        if (!key)
+            continue;
+        if (dist_value value = convert(dictionary.getValueAt(i), key->getValue(), depth + 1); !value.is_null())
+            entries.append(key->getValue(), std::move(value));
+    }
+    return entries;
+}
+
+dist_object* CDistillerHost::find(const CPDFReference& reference) const {
+    const auto found = m_objects.find(reference);
+    return found == m_objects.end() ? nullptr : found->second;
+}
+
+dist_value CDistillerHost::convertReference(const CPDFReference& reference, std::string_view key, int depth) {
+    if (m_state.update)
+        return rip::dist_old_reference{int32_t(reference.objectNumber), int32_t(reference.generation)};
+    if (dist_object* known = find(reference))
+        return known;
+    const Object target = m_storage->lookupReference(reference);
+    if (!target || target->getType() == ePDFReference || target->getType() == ePDFFarReference)
+        return {};
+    if (!holdsOthers(target->getType()))
+        return convert(target);
+    // Each picture and page of a document may have a copy of the same packet.
+    if (key == "Metadata" && target->getType() == ePDFStream && !target->hasReferences())
+        return m_objects[reference] = &writeStream(target, true, depth);
+    m_unfilled.emplace_back(reference, &rip::dist_obj_new(m_state));
+    return m_objects[reference] = m_unfilled.back().second;
+}
+
+dist_value CDistillerHost::convertFarReference(const CPDFFarReference& reference, std::string_view key, int depth) {
+    if (const auto found = m_storage->structureObjects.find(reference); found != m_storage->structureObjects.end())
+        return convert(found->second, key, depth + 1);
+    const auto group = m_storage->optionalContentGroups.find(reference);
+    return group == m_storage->optionalContentGroups.end() ? dist_value() : convertReference(group->second, key, depth);
+}
+
+void CDistillerHost::fill(dist_object& target, const Object& source, bool isMetadata, int depth) {
+    if (source->getType() != ePDFStream) {
+        target.value = convert(source);
+        return;
+    }
+    // The SDK's streams give their data decoded.
+    const auto entries = dynamicCast<IPDFStream>(source->clone());
+    for (const char* key : {"Filter", "DecodeParms", "DP", "Length"})
+        entries->remove(key);
+    target.value = convertEntries(*entries, depth);
+
+    shared_ptr<IInputStream> data = entries->getInputStream();
+    if (isMetadata) {
+        // Programs that know nothing of PDF search files for these packets.
+        target.never_compress = target.never_ascii85 = true;
+        target.never_encrypt = rip::dist_encryption_on(m_state) && !rip::dist_sec_metadata_encrypted(m_state);
+        if (target.never_encrypt)
+            target.dict()["Filter"] = dist_array{dist_name{"Crypt"}};
+    } else if (const shared_ptr<IInputStream> deflated = getZlibSource(data, m_storage->getFactory());
+               deflated && m_state.latched().compress_pages) {
+        data = deflated;
+        target.dict()["Filter"] = dist_name{"FlateDecode"};
+    }
+    copyData(*data, rip::dist_obj_begin_stream(m_state, target));
+}
+
+dist_object& CDistillerHost::writeStream(const Object& stream, bool isMetadata, int depth) {
+    dist_object* object = &rip::dist_obj_new(m_state);
+    fill(*object, stream, isMetadata, depth + 1);
+    check(rip::dist_obj_write_shared(m_state, object));
+    return *object;
+}
+
+void CDistillerHost::copyReferredObjects() {
+    for (; !m_unfilled.empty(); m_unfilled.pop_front()) {
+        const auto [reference, object] = m_unfilled.front();
+        if (const Object source = m_storage->lookupReference(reference))
+            fill(*object, source, false);
+        check(rip::dist_obj_write(m_state, *object));
+    }
+}
+
+dist_value CDistillerHost::convertDirectly(const Object& object) {
+    Object direct = object;
+    if (const auto far = dynamicCast<IPDFFarReference>(object)) {
+        const auto found = m_storage->structureObjects.find(far->getValue());
+        direct = found == m_storage->structureObjects.end() ? nullptr : found->second;
+    }
+    const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->resolve(direct));
+    return dictionary ? convertEntries(*dictionary, 0) : dist_value();
+}
+
+// ----- layers
+
+dist_value CDistillerHost::convertGroup(const IOptionalContentGroupReference& group) {
+    return convertFarReference(group.getIdentity(), {}, 0);
+}
+
+dist_value CDistillerHost::convertExpression(const IOptionalContentVisibilityExpression& expression) {
+    if (expression.getType() == IOptionalContentVisibilityExpression::eGroup)
+        return convertGroup(*expression.getGroup());
+    constexpr const char* operators[] = {"", "Not", "And", "Or"};
+    dist_array list{dist_name{operators[expression.getType()]}};
+    for (const shared_ptr<IOptionalContentVisibilityExpression>& operand : expression.getOperands()) {
+        if (dist_value value = convertExpression(*operand); !value.is_null())
+            list.push_back(std::move(value));
+    }
+    return list.size() > 1 ? dist_value(std::move(list)) : dist_value();
+}
+
+dist_value CDistillerHost::convertLayers(const IOptionalContentDetails& details) {
+    dist_array groups;
+    for (const shared_ptr<IOptionalContentGroupReference>& group : details.getGroups()) {
+        if (dist_value value = convertGroup(*group); !value.is_null())
+            groups.push_back(std::move(value));
+    }
+    const shared_ptr<IOptionalContentVisibilityExpression> given = details.getVisibilityExpression();
+    dist_value expression = given ? convertExpression(*given) : dist_value();
+    const int32_t policy = details.getPolicy();
+    if (expression.is_null() && groups.empty())
+        return {};
+    if (expression.is_null() && groups.size() == 1 && (policy == eMembershipAllOn || policy == eMembershipAnyOn))
+        return groups[0];
+
+    dist_dict membership{{"Type", dist_name{"OCMD"}}};
+    if (!groups.empty())
+        membership["OCGs"] = std::move(groups);
+    constexpr const char* policies[] = {"AllOn", "AnyOn", "AnyOff", "AllOff"};
+    if (policy != eMembershipAnyOn)
+        membership["P"] = dist_name{policies[policy]};
+    if (!expression.is_null())
+        membership["VE"] = expression.as<dist_array>() ? expression : dist_array{dist_name{"And"}, expression};
+    dist_object* object = nullptr;
+    check(rip::dist_obj_shared(m_state, std::move(membership), object));
+    return object;
+}
+
+// ----- the engine's questions
+
+template<class F> rip_status CDistillerHost::guarded(F&& action) {
+    try {
+        action();
+        return rip_status::ok;
+    } catch (const domadapter::CEngineFailure& failure) {
+        return failure.status;
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errPanic)
+            throw;
+        m_failure = std::current_exception();
+        return rip_status::undefined;
+    }
+}
+
+void CDistillerHost::rethrowFailure() {
+    if (m_failure)
+        std::rethrow_exception(std::exchange(m_failure, nullptr));
+}
+
+rip_status CDistillerHost::object_value(rip::dist_state&, const void* object, dist_value& result) {
+    auto* given = const_cast<IRCObject*>(static_cast<const IRCObject*>(object));
+    return guarded([&] {
+        if (const auto* layers = dynamic_cast<IOptionalContentDetails*>(given))
+            result = convertLayers(*layers);
+        else
+            result = convertDirectly(Object(dynamic_cast<IPDFObject*>(given)));
+    });
+}
+
+rip_status CDistillerHost::operand_value(rip::dist_state& state, rip::ps_value operand, dist_value& result) {
+    const IRCObject* object = getSDKObject(operand);
+    return object ? object_value(state, object, result) : rip_status::typecheck;
+}
+
+rip_status CDistillerHost::marked_content(const void* details, rip::dist_marked_content& result) {
+    const auto* given = static_cast<const IRCObject*>(details);
+    return guarded([&] {
+        if (const auto* marks = dynamic_cast<const IMarkedContentDetails*>(given)) {
+            result = {marks->getTag(), convert(marks->getProperties()), marks->isPoint()};
+        } else if (const auto* layers = dynamic_cast<const IOptionalContentDetails*>(given)) {
+            result.properties = convertLayers(*layers);
+            result.tag = result.properties.is_null() ? "" : "OC";
+        }
+    });
+}
+
+void CDistillerHost::object_replaced(const rip::dist_host_reference& identity, dist_object& form) {
+    const auto found = m_storage->structureReferences.find(
+        {int64_t(identity.document), int64_t(identity.allocator), {uint32_t(identity.number), uint32_t(identity.generation)}});
+    if (found == m_storage->structureReferences.end() || !m_objects.try_emplace(found->second, &form).second)
+        return;
+    // An object of the old file stays what it is: pages that aren't written may show it.
+    if (m_state.update && int32_t(found->second.objectNumber) >= m_state.update->size)
+        form.number = int32_t(found->second.objectNumber);
+}
+
+int32_t CDistillerHost::new_object_number() { return int32_t(m_storage->allocateReference()->getValue().objectNumber); }
+
+} // namespace DIZ

@@ -1,0 +1,75 @@
+// The SDK's PDF objects, layers and marked content as values of the file that the distiller writes.
+#pragma once
+
+#include "drun/domadapter/painttask.h"
+#include "drunvexa/pdfmetadatastorage.h"
+
+#include "rip/distiller/state.h"
+
+#include <exception>
+
+namespace DrunVexa {
+class IOptionalContentDetails;
+class IOptionalContentGroupReference;
+class IOptionalContentVisibilityExpression;
+} // namespace DrunVexa
+
+namespace DIZ {
+
+// A reference becomes an empty object of the file at once, and copyReferredObjects fills it at the end. So the storage
+// may change until then, loops end by themselves, and nothing recurses along references. In an incremental update
+// references stay as they are: the storage's numbers are the file's.
+//
+// The engine's failures are thrown as domadapter::CEngineFailure, except from the calls that the engine makes.
+class CDistillerHost final : public rip::dist_host {
+public:
+    using Object = shared_ptr<DrunVexa::IPDFObject>;
+    using CPDFReference = DrunVexa::CPDFReference;
+
+    CDistillerHost(rip::dist_state& state, const shared_ptr<CPDFDocumentStorage>& storage);
+
+    rip::dist_state& getState() const { return m_state; }
+    CPDFDocumentStorage& getStorage() const { return *m_storage; }
+
+    // The key is the one that the object stands under. A stream becomes an object of its own.
+    rip::dist_value convert(const Object& object, std::string_view key = {}, int depth = 0);
+    // Gives the object of the file that value, and that data if it is a stream.
+    void fill(rip::dist_object& target, const Object& source, bool isMetadata, int depth = 0);
+
+    // From now on the reference leads to this object. What has referred to it before isn't changed.
+    void bind(const CPDFReference& reference, rip::dist_object& object) { m_objects[reference] = &object; }
+    rip::dist_object* find(const CPDFReference& reference) const; // or null
+    void copyReferredObjects();
+
+    // Throws what the SDK threw while the engine was asking, if it did.
+    void rethrowFailure();
+
+    rip::rip_status object_value(rip::dist_state& state, const void* object, rip::dist_value& result) override;
+    rip::rip_status operand_value(rip::dist_state& state, rip::ps_value operand, rip::dist_value& result) override;
+    rip::rip_status marked_content(const void* details, rip::dist_marked_content& result) override;
+    void object_replaced(const rip::dist_host_reference& reference, rip::dist_object& form) override;
+    int32_t new_object_number() override;
+
+private:
+    template<class F> rip::rip_status guarded(F&& action);
+
+    rip::dist_value convertReference(const CPDFReference& reference, std::string_view key, int depth);
+    rip::dist_value convertFarReference(const DrunVexa::CPDFFarReference& reference, std::string_view key, int depth);
+    rip::dist_dict convertEntries(const DrunVexa::IPDFDictionary& dictionary, int depth);
+    rip::dist_object& writeStream(const Object& stream, bool isMetadata, int depth);
+    // The dictionary itself, where the object is a reference to one.
+    rip::dist_value convertDirectly(const Object& object);
+
+    // All three are null for what the file doesn't know.
+    rip::dist_value convertGroup(const DrunVexa::IOptionalContentGroupReference& group);
+    rip::dist_value convertExpression(const DrunVexa::IOptionalContentVisibilityExpression& expression);
+    rip::dist_value convertLayers(const DrunVexa::IOptionalContentDetails& details);
+
+    rip::dist_state& m_state;
+    const shared_ptr<CPDFDocumentStorage> m_storage;
+    std::map<CPDFReference, rip::dist_object*> m_objects;
+    std::deque<std::pair<CPDFReference, rip::dist_object*>> m_unfilled;
+    std::exception_ptr m_failure;
+};
+
+} // namespace DIZ

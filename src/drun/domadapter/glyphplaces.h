@@ -1,0 +1,26 @@
+// Where the glyphs of a run lie on the device.
+#pragma once
+
+#include "dom/domglyphsutil.h"
+#include "drun/domadapter/enginevalues.h"
+
+namespace DIZ::domadapter {
+
+// The line that simulated bold letters have around them, in ems.
+inline constexpr double boldLineWidth = 0.02;
+
+// Calls draw(glyph, matrix from ems to device space) for each glyph.
+template<class F> void placeGlyphs(const IDOMGlyphs& run, const rip::rip_matrix& ctm, F&& draw) {
+    const Matrix toDevice = matrixOf(ctm);
+    const double size = run.getFontRenderingEmSize();
+    const bool sideways = run.isSideways();
+    const uint32_t simulations = run.getStyleSimulations();
+    Point pen{run.getOriginX(), run.getOriginY()};
+    for (const IDOMGlyph::Data& glyph : run.getGlyphData()) {
+        draw(glyph, concat(getGlyphMatrix(glyph, pen, size, sideways, simulations), toDevice));
+        pen.x += size * glyph.advance;
+        pen.y += size * glyph.yAdvance;
+    }
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,80 @@
+#include "drun/domadapter/imagearea.h"
+
+#include "common/libpack/imagecodec.h"
+#include "dom/contentdetails.h"
+#include "dom/domcolorspace.h"
+#include "dom/domiccprofile.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrush.h"
+#include "dom/domimagefilter.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace DIZ::domadapter {
+
+CSampleGrid CSampleGrid::of(IImageFrame& frame) {
+    return {frame.getWidth(), frame.getHeight(), frame.getXResolution(), frame.getYResolution()};
+}
+
+CSampleGrid CSampleGrid::of(IEDLClassFactory* factory, IDOMImage& image) {
+    constexpr double usualResolution = 96;
+    if (const auto* pdf = dynamic_cast<const IDOMPDFImage*>(&image); pdf && pdf->getWidth() > 0 && pdf->getHeight() > 0)
+        return {static_cast<uint32_t>(pdf->getWidth()), static_cast<uint32_t>(pdf->getHeight()), usualResolution,
+                usualResolution};
+    return of(*image.getImageFrame(factory));
+}
+
+CPixelArea areaOf(const Rect& viewbox, const CSampleGrid& grid) {
+    constexpr double dotsPerInch = 96; // of viewboxes
+    const double rx = grid.xResolution / dotsPerInch, ry = grid.yResolution / dotsPerInch;
+    CPixelArea a{viewbox.x * rx, viewbox.y * ry, viewbox.width * rx, viewbox.height * ry, 0, 0, 0, 0};
+    constexpr double nearly = 1e-4;
+    const auto whole = [](double v, uint32_t size) {
+        return static_cast<int32_t>(std::clamp(v, 0.0, static_cast<double>(size)));
+    };
+    a.x0 = whole(std::floor(a.x + nearly), grid.width);
+    a.y0 = whole(std::floor(a.y + nearly), grid.height);
+    a.x1 = whole(std::ceil(a.x + a.width - nearly), grid.width);
+    a.y1 = whole(std::ceil(a.y + a.height - nearly), grid.height);
+    return a;
+}
+
+bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid) {
+    const CPixelArea a = areaOf(viewbox, grid);
+    constexpr double close = 0.001;
+    return std::abs(a.x) < close && std::abs(a.y) < close && std::abs(a.width - grid.width) < close &&
+           std::abs(a.height - grid.height) < close;
+}
+
+bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other) {
+    Rect a = one.getViewport(), b = other.getViewport();
+    transformRectBounds(one.getTransform(), a);
+    transformRectBounds(other.getTransform(), b);
+    constexpr double close = 0.001;
+    return std::abs(a.x - b.x) < close && std::abs(a.y - b.y) < close && std::abs(a.width - b.width) < close &&
+           std::abs(a.height - b.height) < close;
+}
+
+shared_ptr<IDOMImageBrush> withImage(IEDLClassFactory* factory, const IDOMImageBrush& brush,
+                                     const shared_ptr<IDOMImage>& image) {
+    const shared_ptr<IDOMImageBrush> other = IDOMImageBrush::create(
+        factory, image, brush.getViewbox(), brush.getViewport(), brush.getTransform(), 1, brush.getTileMode());
+    other->setInterpolate(brush.getInterpolate());
+    return other;
+}
+
+shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
+    shared_ptr<IDOMImage> image = brush.getImageSource();
+    const shared_ptr<IDOMICCProfile> profile = brush.getColorProfile();
+    if (!image || !profile)
+        return image;
+    if (image->getColorSpace(factory)->getColorSpaceType() == eColorSpaceIndexed)
+        image = IDOMFilteredImage::create(factory, image, IDOMImageDeindexerFilter::create(factory));
+    const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceICCBased::create(factory, profile);
+    if (space->getNumComponents() != image->getColorSpace(factory)->getNumComponents())
+        return brush.getImageSource();
+    return image->substituteColorSpace(factory, space);
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,36 @@
+// Which samples of its image a brush shows, and where.
+#pragma once
+
+#include "dom/domtypes.h"
+
+namespace DIZ {
+class IImageFrame;
+}
+
+namespace DIZ::domadapter {
+
+struct CSampleGrid {
+    uint32_t width, height;
+    double xResolution, yResolution;
+
+    static CSampleGrid of(IImageFrame& frame);
+    // Decodes nothing of an image that knows its size.
+    static CSampleGrid of(IEDLClassFactory* factory, IDOMImage& image);
+};
+
+struct CPixelArea {
+    double x, y, width, height; // of the viewbox, in samples
+    int32_t x0, y0, x1, y1;     // the whole samples that it touches
+};
+
+CPixelArea areaOf(const Rect& viewbox, const CSampleGrid& grid);
+bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid);
+bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other);
+
+// An opaque brush that shows another image in the same way.
+shared_ptr<IDOMImageBrush> withImage(IEDLClassFactory* factory, const IDOMImageBrush& brush,
+                                     const shared_ptr<IDOMImage>& image);
+// A brush may name a profile that replaces the image's own, if it has as many channels.
+shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush);
+
+} // namespace DIZ::domadapter

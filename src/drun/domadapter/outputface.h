@@ -1,0 +1,62 @@
+// The outlines of a font as a job that writes has them, and what all the engine's fonts over them have in common.
+#pragma once
+
+#include "dom/domfontopentype.h"
+#include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/pagecontext.h"
+#include "drun/domdv/domdvopentype.h"
+#include "rip/fonts/emulation.h"
+
+namespace DIZ::domadapter {
+
+class COutputFace {
+public:
+    // Throws CEngineFailure for a font whose licence forbids what the job needs of it.
+    COutputFace(rip::rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFontOpenType>& font,
+                uint32_t faceIndex);
+
+    bool isComposite() const { return m_composite; }
+    // Of a font that a PDF named without holding it, or null.
+    const DrunVexa::CFontDescription* getMissingFont() const {
+        return m_fitted ? &m_source->getDescription() : nullptr;
+    }
+    uint32_t getGlyphCount() const { return m_program->glyph_count(); }
+    bool hasCharStrings() const { return !m_fitted && !m_program->truetype(); }
+    // Empty: it has none to rely on.
+    std::string_view getGlyphName(uint16_t glyph) const;
+    bool marks(uint16_t glyph) const;
+    // The font lacks the glyph, or it is a notdef that the job doesn't show.
+    bool hides(uint16_t glyph) const;
+
+    // A glyph of the font as the written program has it.
+    struct CGlyph {
+        uint32_t number;
+        float advance; // in ems
+        float stretch;
+        uint16_t ownCode; // or CID, in the missing font; 0: none
+    };
+    // `font` is the run's: it is equal to the one that this face was made of, but may know more of its glyphs.
+    CGlyph addGlyph(const IDOMFont& font, uint16_t glyph);
+
+    // Puts the entries that every font over this face has, and makes the dictionary a font. The record has no encoding
+    // yet; it is borrowed from the dictionary.
+    rip::font_record& define(CDictBuilder& font) const;
+
+private:
+    void checkLicence(bool restricted);
+    void describe(CDictBuilder& font) const;
+
+    rip::rip_context* const m_ctx;
+    CPageContext& m_page;
+    const IDOMFontOpenType::Data m_data;
+    const shared_ptr<DrunVexa::CDocumentFontSource> m_source; // null: the font came as a file of its own
+    const rip::held_face m_program;
+    std::unique_ptr<rip::fitted_program, rip::program_releaser> m_fitted; // for a substitute, else null
+    CEDLString m_name;
+    bool m_composite = false, m_embedded = true, m_restricted = false;
+};
+
+// Makes the dictionary stand for a new record of this type, and answers the record.
+rip::font_record& attachFontRecord(CDictBuilder& font, rip::font_type type, float scale);
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,263 @@
+// Images in PDF jobs. An image keeps its soft mask, its alternates and its layers, is written once however often it is
+// painted, and where that can be its data is copied. What has to be decoded goes the way of all rows
+// (imagepainter.cpp).
+#include "common/libpack/imagecodec.h"
+#include "common/pdfobjects/pdfobject.h"
+#include "controller/edlhash.h"
+#include "dom/contentdetails.h"
+#include "dom/domgeometry.h"
+#include "dom/domhashing.h"
+#include "dom/domiccprofile.h"
+#include "dom/domimagefilter.h"
+#include "dom/dommaskedbrush.h"
+#include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/imagearea.h"
+#include "drun/domadapter/outputstate.h"
+#include "drun/domadapter/painter.h"
+#include "drun/domadapter/passthrough.h"
+
+namespace DIZ::domadapter {
+namespace {
+
+bool showsWholeImage(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
+    return showsAllOf(brush.getViewbox(), CSampleGrid::of(factory, *brush.getImageSource()));
+}
+
+eExtraChannelType extraChannelOf(IEDLClassFactory* factory, IDOMImage& image) {
+    const auto* pdf = dynamic_cast<const IDOMPDFImage*>(&image);
+    if (pdf && pdf->getSMaskInData() == 0 && pdf->getColorKeys().empty())
+        return eECNone;
+    return image.getImageFrame(factory)->getExtraChannelType();
+}
+
+// The picture of a masked brush, if the two make one image with a mask; else null.
+shared_ptr<IDOMImageBrush> findMaskedPicture(IEDLClassFactory* factory, const IDOMMaskedBrush& mask) {
+    const auto picture = dynamicCast<IDOMImageBrush>(mask.getSubBrush());
+    const bool fits = picture && picture->getBrushType() == eImageBrush && picture->getTileMode() == eTileNone &&
+                      landsOnSameArea(mask, *picture) && showsWholeImage(factory, mask) &&
+                      showsWholeImage(factory, *picture) &&
+                      extraChannelOf(factory, *picture->getImageSource()) == eECNone;
+    return fits ? picture : nullptr;
+}
+
+} // namespace
+
+// A brush, taken apart into what an image XObject is made of.
+struct CWrittenImage {
+    shared_ptr<IDOMImageBrush> painted;  // whose rows would be sent: the picture, or the brush with the hard mask
+    shared_ptr<IDOMImageBrush> picture;  // null for a stencil
+    shared_ptr<IDOMMaskedBrush> mask;    // a hard one, or the stencil
+    shared_ptr<IDOMImageBrush> softMask; // gray
+    std::optional<CEncodedImage> encodedPicture, encodedMask;
+    bool isWhole = false; // the viewbox takes in all samples
+    // What the device is told before the image.
+    int32_t softMaskNumber = -1;
+    std::vector<adapter_alternate> alternates;
+    shared_ptr<DrunVexa::IOptionalContentDetails> layers;
+    shared_ptr<DrunVexa::IPDFObject> entries, maskEntries;
+
+    CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush>& brush, bool mayCopy);
+
+    bool isEncoded() const { return (!picture || encodedPicture) && (!mask || encodedMask); }
+    const IDOMImageBrush& placed() const { return picture ? *picture : *mask; }
+    uint64_t getKey(bool asSoftMask) const;
+    void announce(rip_context* ctx) const;
+};
+
+CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush>& brush, bool mayCopy)
+    : painted(brush), picture(brush), mask(dynamicCast<IDOMMaskedBrush>(brush)), layers(brush->getOptionalContent()) {
+    IEDLClassFactory* factory = page.factory;
+    if (mask) {
+        picture = findMaskedPicture(factory, *mask);
+        maskEntries = getPermittedEntries(mask->getPDFImageDictionary(), page.job_flags);
+        if (page.pageHasTransparency && keepsItsAlpha(factory, *mask)) {
+            softMask = withImage(factory, *mask, mask->getImageSource());
+            softMask->setPDFImageDictionary(std::exchange(maskEntries, nullptr));
+            painted = picture;
+            mask = nullptr;
+        }
+    }
+    entries = picture ? getPermittedEntries(picture->getPDFImageDictionary(), page.job_flags)
+                      : std::exchange(maskEntries, nullptr);
+    isWhole = showsWholeImage(factory, placed());
+
+    if (mayCopy && picture)
+        encodedPicture = CEncodedImage::ofPicture(factory, imageWithProfile(factory, *picture), page.job_flags);
+    if (mayCopy && mask)
+        encodedMask = CEncodedImage::ofMask(factory, mask->getImageSource(), page.job_flags);
+    if (encodedPicture || mask || softMask || !page.pageHasTransparency)
+        return;
+    const eExtraChannelType extra = extraChannelOf(factory, *picture->getImageSource());
+    if (extra == eECAlpha || extra == eECPremultipliedAlpha) {
+        const auto alpha =
+            IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0);
+        softMask = withImage(factory, *picture, IDOMFilteredImage::create(factory, picture->getImageSource(), alpha));
+        painted = picture = dynamicCast<IDOMImageBrush>(makeOpaque(factory, picture));
+    }
+}
+
+// Tells the image from others, wherever it is placed; 0: it can't be told.
+uint64_t CWrittenImage::getKey(bool asSoftMask) const {
+    uint64_t key = picture ? domHashImageBrush(*painted) : 0;
+    if (!isWhole || (picture ? key == 0 : !mask->getImageSource()->hash(key)))
+        return 0;
+    hashValue(std::array{asSoftMask, !picture, placed().getInterpolate()}, key);
+    hashValue(softMaskNumber, key);
+    hashValue(
+        std::array{layers ? layers->hash() : 0, entries ? entries->hash() : 0, maskEntries ? maskEntries->hash() : 0},
+        key);
+    // Alternates are rare, and the device writes equal images once in any case.
+    return alternates.empty() ? key : 0;
+}
+
+void CWrittenImage::announce(rip_context* ctx) const {
+    const auto send = [ctx](control code, IRCObject* object) {
+        if (object)
+            check(dev_control(ctx, code, object));
+    };
+    if (int32_t number = softMaskNumber; number >= 0)
+        check(dev_control(ctx, control::adapter_softmask, &number));
+    if (std::vector<adapter_alternate> list = alternates; !list.empty())
+        check(dev_control(ctx, control::adapter_alternates, list.data(), std::ssize(list)));
+    send(control::adapter_optional_content, layers.get());
+    send(control::adapter_image_dictionary, entries.get());
+    send(control::adapter_mask_dictionary, maskEntries.get());
+}
+
+bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
+    if (brush.getBrushType() != eMaskedBrush)
+        return brush.getBrushType() == eImageBrush;
+    auto& mask = static_cast<IDOMMaskedBrush&>(brush);
+    if (!findMaskedPicture(factory, mask))
+        return false;
+    const shared_ptr<IImageFrame> frame = mask.getImageSource()->getImageFrame(factory);
+    return frame->getBitsPerComponent() > 1 && frame->getNumChannels() == 1;
+}
+
+CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,
+                                int32_t* number, bool mayCopy) {
+    CWrittenImage image(m_page, brush, mayCopy);
+    if (!image.isWhole && role != eImageRole::painted) // only a clip could hide the rest
+        image.encodedPicture.reset();
+
+    // The images that this one refers to come first.
+    if (role == eImageRole::painted && !(m_page.job_flags & dom_pdf_a))
+        for (const shared_ptr<IDOMPDFAlternateImage>& alternate : brush->getAlternateImages()) {
+            int32_t written = -1;
+            co_await writeImage(alternate->getBrush(), management, eImageRole::alternate, &written);
+            if (written >= 0)
+                image.alternates.push_back({written, alternate->isDefaultForPrinting(),
+                                            static_cast<IRCObject*>(alternate->getOptionalContent().get())});
+        }
+    if (image.softMask) {
+        co_await writeImage(image.softMask, management, eImageRole::softMask, &image.softMaskNumber);
+        if (image.softMaskNumber < 0)
+            co_return; // it covers nothing
+    }
+
+    const uint64_t key = image.getKey(role == eImageRole::softMask);
+    auto& numbers = m_page.output->imageNumbers;
+    const int32_t known = key && numbers.contains(key) ? numbers[key] : -1;
+    int32_t last = -1;
+    check(dev_control(m_ctx, control::adapter_last_image, &last));
+    image.announce(m_ctx);
+    if (role != eImageRole::painted)
+        check(dev_control(m_ctx, control::adapter_nested));
+    if (role == eImageRole::softMask)
+        check(dev_control(m_ctx, control::adapter_is_mask));
+
+    bool refused = false;
+    if (known >= 0 || image.isEncoded())
+        co_await sendWholeImage(image, management, known, refused);
+    else
+        co_await paintImage(*image.painted, management);
+
+    last = -1;
+    check(dev_control(m_ctx, control::adapter_last_image, &last));
+    check(dev_control(m_ctx, control::adapter_image_done));
+    if (refused) {
+        co_await writeImage(brush, management, role, number, false);
+        co_return;
+    }
+    if (key && last >= 0)
+        numbers[key] = last;
+    if (number)
+        *number = last;
+}
+
+// Without rows: by the number under which it was written before, or as its compressed data.
+CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused) {
+    const IDOMImageBrush& brush = image.placed();
+    const CSampleGrid grid = CSampleGrid::of(m_page.factory, *brush.getImageSource());
+    const CPixelArea area = areaOf(brush.getViewbox(), grid);
+    if (area.x1 <= area.x0 || area.y1 <= area.y0)
+        co_return;
+
+    shared_ptr<IDOMColorSpace> space;
+    if (image.picture) {
+        space = image.encodedPicture ? image.encodedPicture->getSpace()
+                                     : brush.getImageSource()->getColorSpace(m_page.factory);
+        setRenderingIntent(management, space.get());
+        if (space && number < 0)
+            co_await setColorSpace(space);
+    } else if (const shared_ptr<IDOMBrush> fill = image.mask->getSubBrush()) {
+        eBrushUse use = eBrushUse::paint;
+        co_await setBrush(*fill, management, use);
+        if (use == eBrushUse::nothing)
+            co_return;
+    }
+    sendTransparency();
+
+    const Rect viewport = brush.getViewport();
+    const double sx = viewport.width / area.width, sy = viewport.height / area.height;
+    const Matrix fromSamples{sx, 0, 0, sy, viewport.x - area.x * sx, viewport.y - area.y * sy};
+    dist_encoded_image encoded;
+    image_record& record = encoded.image;
+    record.kind = image.picture ? image_kind::image : image_kind::stencil;
+    record.matrix = engineMatrix(concat(concat(fromSamples, brush.getTransform()), matrixOf(state().ctm)));
+    record.width = record.mask_width = static_cast<int32_t>(grid.width);
+    record.height = record.mask_height = static_cast<int32_t>(grid.height);
+    if (number >= 0) {
+        record.ncomps = space ? space->getNumComponents() : 0;
+        adapter_image_repeat repeat{number, &record};
+        co_await engine(dev_control(m_ctx, control::adapter_reuse, &repeat));
+        co_return;
+    }
+
+    if (image.picture) {
+        image.encodedPicture->describePicture(encoded);
+        record.interpolate = m_page.interpolates(*image.picture);
+    }
+    if (image.mask) {
+        image.encodedMask->describeMask(encoded);
+        record.mask_interpolate = m_page.interpolates(*image.mask);
+    }
+    const CPlace place = enter(Matrix(), image.isWhole ? nullptr
+                                                       : IDOMPathGeometry::createFromRect(m_page.factory, viewport,
+                                                                                          true, brush.getTransform()));
+    record.colour = space ? &state().colour : nullptr;
+    const rip_status status = dev_control(m_ctx, control::image_encoded, &encoded);
+    refused = status == rip_status::handled;
+    co_await engine(status);
+    co_await leave(place);
+}
+
+} // namespace DIZ::domadapter
+
+uint64_t DIZ::domHashImageBrush(const IDOMImageBrush& brush) {
+    const auto* mask = dynamic_cast<const IDOMMaskedBrush*>(&brush);
+    const shared_ptr<IDOMImageBrush> picture = mask ? dynamicCast<IDOMImageBrush>(mask->getSubBrush()) : nullptr;
+    if (mask && (!picture || picture->getBrushType() != eImageBrush || !domadapter::landsOnSameArea(*mask, *picture)))
+        return 0;
+    uint64_t key = 0;
+    for (const IDOMImageBrush* part : {&brush, static_cast<const IDOMImageBrush*>(picture.get())}) {
+        if (!part)
+            continue;
+        const shared_ptr<IDOMICCProfile> profile = part == mask ? nullptr : part->getColorProfile();
+        hashRect(part->getViewbox(), key);
+        hashValue(part->getInterpolate(), key);
+        if (!part->getImageSource()->hash(key) || (profile && !profile->hash(key)))
+            return 0;
+    }
+    return key;
+}

@@ -1,0 +1,84 @@
+// Pages of jobs that write documents, and the layers and tags on them.
+#include "dom/contentdetails.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
+#include "dom/domproperties.h"
+#include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/outputstate.h"
+#include "drun/domadapter/painter.h"
+#include "rip/graphics/adapterrequests.h"
+
+namespace DIZ::domadapter {
+namespace {
+
+PValue propertyOf(const IDOMNode& node, std::string_view key) {
+    PValue value;
+    node.getProperty(key, value);
+    return value;
+}
+
+void sendPagePlacement(rip_context* ctx, const IDOMFixedPage& page) {
+    device_point origin{static_cast<float>(propertyOf(page, "MediaBoxOriginX").getDouble()),
+                        static_cast<float>(propertyOf(page, "MediaBoxOriginY").getDouble())};
+    check(dev_control(ctx, control::adapter_offset, &origin));
+    int32_t rotation = propertyOf(page, nodekey::rotate).getInt();
+    check(dev_control(ctx, control::adapter_rotation, &rotation));
+    const PValue orientation = propertyOf(page, "ViewingOrientation");
+    int32_t quarterTurns = orientation.kind() == PValue::empty ? -1 : orientation.getInt();
+    check(dev_control(ctx, control::adapter_orientation, &quarterTurns));
+}
+
+} // namespace
+
+CPaintTask CPainter::writePage(IDOMFixedPage& page) {
+    COutputState& output = *m_page.output;
+    ++output.pagesBegun;
+    output.captures.clear();
+    const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
+    m_page.knockout = group && group->getKnockout();
+    m_page.groupDepth = m_page.softMaskDepth = 0;
+    m_page.blackPointCompensation = -1;
+    // Where the format has no transparency, the page was flattened before it came here.
+    m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);
+    state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own
+    m_page.transparency = {};
+    sendTransparency(true);
+    if (m_page.writesPDF()) {
+        sendPagePlacement(m_ctx, page);
+        co_await writePageGroup(group);
+    }
+    co_await paintNodes(page.firstChild());
+}
+
+// The distiller looks for it when the page ends.
+CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
+    const shared_ptr<IDOMColorSpace> space = group ? group->getColorSpace() : nullptr;
+    ps_value attributes = ps_null;
+    if (m_page.pageHasTransparency && (space || m_page.knockout)) {
+        if (space)
+            co_await setColorSpace(space);
+        attributes = makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
+    }
+    const ps_holder held(m_ctx, attributes);
+    check(ps_dict_put(m_ctx, m_ctx->userdict, engineName(m_ctx, "PageGroupDict"), ps_ref(attributes)));
+}
+
+CPaintTask CPainter::writeGroup(IDOMGroup& group) {
+    shared_ptr<IRCObject> details = group.getOptionalContentDetails();
+    if (!details)
+        details = group.getMarkedContentDetails();
+    if (!details) {
+        co_await paintGroup(group);
+        co_return;
+    }
+    // Even a sequence with nothing to see in it stays: the structure tree may refer to it.
+    adapter_marks marks{true, details.get()};
+    const bool isPoint =
+        co_await engine(dev_control(m_ctx, control::adapter_marked_content, &marks)) == rip_status::handled;
+    co_await paintGroup(group);
+    marks.begins = false;
+    if (!isPoint)
+        co_await engine(dev_control(m_ctx, control::adapter_marked_content, &marks));
+}
+
+} // namespace DIZ::domadapter

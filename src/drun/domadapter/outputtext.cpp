@@ -1,0 +1,147 @@
+// Text in jobs that write documents: runs are shown in the engine's fonts, so that the devices keep them as text.
+#include "drun/domadapter/painter.h"
+
+#include "common/support/glyphsclusters.h"
+#include "dom/dombrush.h"
+#include "dom/domgeometry.h"
+#include "drun/domadapter/glyphplaces.h"
+#include "drun/domadapter/outputfonts.h"
+#include "rip/fonts/operators.h"
+
+namespace DIZ::domadapter {
+namespace {
+
+enum eRenderMode { eFilled = 0, eFilledAndStroked = 2, eInvisible = 3 };
+
+void domSetTextRenderMode(rip_context* ctx, eRenderMode mode) {
+    ps_value request = engineName(ctx, "dist_settextrendermode");
+    check(ps_push(ctx, ps_value::of_int(mode)));
+    const rip_status answer = dev_control(ctx, control::operator_override, &request);
+    if (answer != rip_status::handled)
+        throw CEngineFailure{failed(answer) ? answer : rip_status::undefinedresult};
+}
+
+// Where several glyphs stand for one text, the font library gives it to none of them. Here the first one gets it.
+void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& glyphs) {
+    if (run.getIndices().find(':') == CEDLString::npos)
+        return;
+    const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
+    size_t first = 0;
+    for (uint32_t i = 0; i < clusters->getCount() && first < glyphs.size(); ++i) {
+        const CGlyphsCluster& cluster = clusters->getCluster(i);
+        if (cluster.glyphs.size() > 1)
+            glyphs[first].characters = cluster.codePoints;
+        first += cluster.glyphs.empty() ? cluster.codePoints.size() == 1 : cluster.glyphs.size();
+    }
+}
+
+// Glyphs that one call shows.
+struct CStretchOfText {
+    ps_dict* font;
+    rip_matrix matrix; // from ems to device space, without a translation
+    std::vector<chosen_glyph> glyphs;
+};
+
+std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
+    std::vector<IDOMGlyph::Data> glyphs;
+    std::vector<Matrix> places;
+    placeGlyphs(run, ctx->gs->ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+        glyphs.push_back(glyph);
+        places.push_back(m);
+    });
+    restoreClusterTexts(run, glyphs);
+
+    COutputFonts& fonts = getOutputFonts(ctx);
+    const shared_ptr<IDOMFont> font = run.getFont();
+    const uint32_t face = run.getFontFaceIndex();
+    // Recognised text is often laid over its picture in a font that has no glyph but notdef.
+    const bool blank =
+        run.isInvisible() && (font->getFontType() == eFontType3 ||
+                              std::ranges::any_of(glyphs, [](const auto& g) { return g.glyphIndex == 0; }));
+    COutputFont& written = blank ? fonts.findBlank(font, face) : fonts.find(font, face);
+    const std::vector<CEncodedGlyph> encoded = written.encode(*font, glyphs, run.isSideways());
+
+    std::vector<CStretchOfText> stretches;
+    for (size_t i = 0; i < glyphs.size(); ++i) {
+        const CEncodedGlyph& glyph = encoded[i];
+        if (!glyph.font)
+            continue;
+        const Matrix m = concat(Matrix{1.0 / glyph.stretch, 0, 0, 1, 0, 0}, places[i]);
+        const rip_matrix linear = engineMatrix({m.a, m.b, m.c, m.d, 0, 0});
+        if (stretches.empty() || stretches.back().font != glyph.font || stretches.back().matrix != linear)
+            stretches.push_back({glyph.font, linear, {}});
+        const Point pen = m.map(glyph.origin.x, glyph.origin.y);
+        stretches.back().glyphs.push_back({glyph.selector, {float(pen.x), float(pen.y)}});
+    }
+    return stretches;
+}
+
+} // namespace
+
+// In the current colour; outlines are added to the current path.
+CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
+    const rip_matrix before = state().user_ctm;
+    for (const CStretchOfText& stretch : encodeRun(m_ctx, run)) {
+        check(font_set_current(m_ctx, stretch.font));
+        gs_set_ctm(m_ctx, stretch.matrix);
+        // A glyph's content is kept for all its showings, so the clip of the first one must take nothing away.
+        const bool retains =
+            std::exchange(m_page.retain_clipped_content,
+                          m_page.retain_clipped_content || font_of_dict(stretch.font)->record->by_procedure());
+        co_await engine(text_show_glyphs(m_ctx, stretch.glyphs, purpose));
+        m_page.retain_clipped_content = retains;
+    }
+    setTransform(before);
+}
+
+CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
+    const bool drawn = run.getFont()->getFontType() == eFontType3;
+    const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold && !drawn;
+    // Glyphs in a pattern are drawn one by one, each with the transparency of its own content.
+    const bool grouped = drawn && isComposited() && state().colour.is_pattern();
+    if (grouped)
+        beginGroup({-1, -1, 0}, run.getBounds(false, true));
+    if (bold && m_page.writesPDF()) {
+        setBoldPen(1);
+        domSetTextRenderMode(m_ctx, eFilledAndStroked);
+    }
+    co_await domShowText(run, show_purpose::paint);
+    if (bold && m_page.writesPDF()) {
+        domSetTextRenderMode(m_ctx, eFilled);
+    } else if (bold) {
+        const ps_holder outline(m_ctx, outlineOf(run));
+        setBoldPen(run.getFontRenderingEmSize());
+        co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
+    }
+    // The glyphs of one text object would knock out those of the next run.
+    if (m_page.writesPDF() && (isComposited() || state().colour.is_pattern()))
+        check(dev_control(m_ctx, control::adapter_glyph_path));
+    if (grouped)
+        co_await endGroup();
+    check(gs_newpath(m_ctx));
+}
+
+CPaintTask CPainter::writeInvisibleGlyphs(IDOMGlyphs& run) {
+    if (run.getFontRenderingEmSize() == 0)
+        co_return;
+    const CPlace place = enter(run.getRenderTransform(), run.getClip());
+    if (state().ctm_inv_det != 0) {
+        domSetTextRenderMode(m_ctx, eInvisible);
+        co_await domShowText(run, show_purpose::paint);
+        domSetTextRenderMode(m_ctx, eFilled);
+        check(gs_newpath(m_ctx));
+    }
+    co_await leave(place);
+}
+
+// The markers between the outlines let a device write them as text again.
+CPaintTask CPainter::appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path) {
+    if (run.getFont()->getFontType() == eFontType3 || run.getFontRenderingEmSize() == 0 || state().ctm_inv_det == 0)
+        co_return;
+    check(gs_newpath(m_ctx));
+    co_await domShowText(run, show_purpose::outline);
+    check(path_append(m_ctx, path, state().path));
+    check(gs_newpath(m_ctx));
+}
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,65 @@
+#include "drun/domdevicejob.h"
+
+#include "drun/domdv/hostrecord.h"
+
+#include "controller/edlerror.h"
+#include "controller/progressmonitor.h"
+#include "controller/uniqueid.h"
+#include "dom/domfontopentype.h"
+#include "dom/domfontsource.h"
+#include "rip/fonts/font.h"
+#include "rip/fonts/program.h"
+#include "rip/kernel/context.h"
+#include "rip/kernel/dict.h"
+
+namespace DIZ {
+
+shared_ptr<CDOMDeviceJob> CDOMDeviceJob::beginDOMDeviceJob(const shared_ptr<ISession>& session,
+                                                           const shared_ptr<DrunVexa::IProgressMonitor>& monitor) {
+    const shared_ptr<CDOMDeviceJob> job(new CRCObjectSingle<CDOMDeviceJob>(session));
+    job->m_engine.setProgressMonitor(monitor);
+    job->m_engine.startDrun({.hostRecord = job->m_hostRecord.get()});
+    if (failed(DrunVexa::registerDOMDevices(job->m_engine.getContext())))
+        throwError(errUndefined);
+    job->m_engine.runPostScript("<</OutputDevice(domdv)>> setpagedevice\n");
+    return job;
+}
+
+CDOMDeviceJob::CDOMDeviceJob(const shared_ptr<ISession>& session)
+    : m_factory(session->getFactory()), m_hostRecord(std::make_unique<DrunVexa::CHostRecord>()), m_engine(session) {
+    m_hostRecord->factory = m_factory;
+    m_hostRecord->objectStoreId = int64_t(dizNewUniqueID());
+}
+
+CDOMDeviceJob::~CDOMDeviceJob() = default;
+
+shared_ptr<IDOMFontOpenType> CDOMDeviceJob::findBase35Font(const CEDLString& name) {
+    if (!rip::font_is_base35(name))
+        throwError(errFontProcessing);
+    return takeFont("<" + hexEncode(name) + "> cvn /Font findresource", name);
+}
+
+shared_ptr<IDOMFontOpenType> CDOMDeviceJob::loadCJKFallbackFont() {
+    return takeFont("/NimbusSansFallback /CIDFont findresource", {});
+}
+
+shared_ptr<IDOMFontOpenType> CDOMDeviceJob::takeFont(const CEDLString& procedure, const CEDLString& name) {
+    m_engine.claim();
+    m_engine.runPostScript("mark { " + procedure + " } stopped { cleartomark null } { exch pop } ifelse\n");
+    rip::rip_context* context = m_engine.getContext();
+    const rip::ps_holder font(context, rip::ps_ref(*context->op));
+    rip::ps_pop(context);
+    const rip::font_instance* defined =
+        rip::ps_is_dict(font.get()) ? rip::font_of_dict(font.get().as<rip::ps_dict>()) : nullptr;
+    const auto* program = defined ? dynamic_cast<const rip::face_program*>(defined->record->program) : nullptr;
+    if (!program)
+        throwError(errFontProcessing);
+    const std::span<const uint8_t> bytes = program->data();
+    IDOMFontOpenType::Data data;
+    data.fontSource = IDOMFontSourceFromStream::create(
+        m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));
+    data.name = name;
+    return IDOMFontOpenType::createFromData(m_factory, data);
+}
+
+} // namespace DIZ

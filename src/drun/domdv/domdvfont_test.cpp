@@ -1,0 +1,130 @@
+#include "drun/domdv/domdvtest.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "dom/domfontopentype.h"
+#include "rip/fonts/cff/flatten.h"
+#include "rip/fonts/cff/writer.h"
+
+#include <fstream>
+#include <sstream>
+
+namespace DrunVexa {
+namespace {
+
+using namespace DIZ;
+
+std::string readFile(const std::string& path) {
+    std::stringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    return bytes.str();
+}
+
+// As subsets have it: the tables that name the font and its characters are gone.
+std::string strippedTrueType() {
+    std::string font = readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    for (const char* tag : {"cmap", "name", "post", "OS/2"})
+        font[font.find(tag) + 3] = '_';
+    return font;
+}
+
+// Its second glyph, a triangle, has CID 700.
+std::string cidKeyedCFF() {
+    rip::cff_build font;
+    font.name = "Triangle";
+    font.registry = "Adobe";
+    font.ordering = "Japan1";
+    font.top.cid_keyed = true;
+    font.dicts.emplace_back();
+    rip::t2_writer triangle;
+    triangle.move({0, 0});
+    triangle.line({500 << 16, 0});
+    triangle.line({0, 700 << 16});
+    font.glyphs = {{"", 0, 0, rip::t2_writer().finish(0, {})}, {"", 700, 0, triangle.finish(600, {})}};
+    const rip::byte_buffer bytes = rip::cff_assemble(font);
+    return {bytes.begin(), bytes.end()};
+}
+
+bool passesSanitiser(const shared_ptr<IDOMFont>& font) {
+    CEDLString bytes;
+    IInputStream::readAllToString(font->getStream(), bytes);
+    const std::string path = testing::TempDir() + "domdvfont" + std::to_string(getpid());
+    std::ofstream(path, std::ios::binary) << bytes;
+    return std::system(("ots-sanitize " + path + " >/dev/null; s=$?; rm " + path + "; exit $s").c_str()) == 0;
+}
+
+std::vector<shared_ptr<IDOMGlyphs>> runsOf(IDOMNode& page) {
+    std::vector<shared_ptr<IDOMGlyphs>> runs;
+    page.walkTree(
+        [&](const shared_ptr<IDOMNode>& node) {
+            if (const auto run = dynamicCast<IDOMGlyphs>(node))
+                runs.push_back(run);
+            return true;
+        },
+        false, false);
+    return runs;
+}
+
+using DOMDeviceFontTest = CDOMDeviceTest;
+
+TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
+    const std::string simple = "/Encoding/WinAnsiEncoding/BaseFont/ABCDEF+Some/FontDescriptor 7 0 R",
+                      composite =
+                          "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</BaseFont/ABCDEF+Some/CIDSystemInfo"
+                          "<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>]";
+    const struct {
+        const char* name;
+        std::string dictionary, program;
+        const char* text;
+        char32_t character;
+        bool hasNames, hasCIDMap;
+    } cases[] = {
+        {"Type 1", simple, readFile("/usr/share/fonts/type1/urw-base35/C059-Bold.t1"), "(R)", 'R', true, false},
+        {"OpenType", simple, readFile("/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"), "(R)", 'R', true, false},
+        {"TrueType", simple, readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R', true, false},
+        {"TrueType by CID", composite, strippedTrueType(), "<0033>", 'R', false, true},
+        {"CFF by CID", composite, cidKeyedCFF(), "<02bc>", U'\uff1e', false, false},
+    };
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const shared_ptr<IDOMFixedPage> page = drawPdf(std::string("BT /F 10 Tf ") + c.text + " Tj ET",
+                                                       {"<</Font<</F 6 0 R>>>>", "<<" + c.dictionary + ">>",
+                                                        "<</Flags 34/FontFile3 8 0 R>>", "stream \n" + c.program});
+        ASSERT_TRUE(page) << m_messages;
+        const auto runs = runsOf(*page);
+        ASSERT_EQ(runs.size(), 1U);
+        const auto font = dynamicCast<IDOMFontOpenType>(runs[0]->getFont());
+        EXPECT_TRUE(font->isEmbedded() && font->isSubset());
+        EXPECT_EQ(font->getDescriptorFlags(), 34);
+        EXPECT_EQ(bool(font->getCIDMap()), c.hasCIDMap);
+        EXPECT_TRUE(passesSanitiser(font));
+
+        const shared_ptr<IDOMFontOpenType> file = IDOMFontOpenType::create(m_root.get(), font->getStream());
+        const IDOMGlyph::Data shown = runs[0]->getGlyphData()[0];
+        EXPECT_EQ(shown.characters, CEDLU32String(1, c.character));
+        EXPECT_EQ(library->getGlyphForUnicode(file, 0, c.character), shown.glyphIndex);
+        EXPECT_EQ(library->hasGlyphNames(file, 0), c.hasNames);
+        EXPECT_EQ(file->getPostScriptName(m_root.get(), 0), "ABCDEF+Some");
+        const IDOMGlyph::Data written = library->getGlyphMetrics(file, 0, shown.glyphIndex);
+        EXPECT_GT(shown.bounds.height, 0.5);
+        EXPECT_EQ(written.bounds, shown.bounds);
+        EXPECT_NEAR(written.nominalAdvance, shown.nominalAdvance, 1e-3);
+    }
+}
+
+TEST_F(DOMDeviceFontTest, missingFontsKeepTheirNames) {
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("BT /A 10 Tf (a) Tj /B 10 Tf (a) Tj /C 10 Tf (a) Tj ET",
+                {"<</Font<</A<</BaseFont/One>>/B<</BaseFont/Other>>/C<</BaseFont/One/Encoding/WinAnsiEncoding>>>>>>"});
+    ASSERT_TRUE(page) << m_messages;
+    const auto runs = runsOf(*page);
+    ASSERT_EQ(runs.size(), 3U);
+    const auto other = dynamicCast<IDOMFontOpenType>(runs[1]->getFont());
+    EXPECT_EQ(other->getFontName(), "Other");
+    EXPECT_FALSE(other->isEmbedded());
+    EXPECT_TRUE(passesSanitiser(other));
+    EXPECT_EQ(runs[0]->getFont(), runs[2]->getFont());
+}
+
+} // namespace
+} // namespace DrunVexa

@@ -1,0 +1,157 @@
+#include "drun/domdv/domdvopentype.h"
+
+#include "common/font/otfcompleter.h"
+#include "common/libfont/glyphnames.h"
+#include "controller/edlerror.h"
+#include "controller/edlhash.h"
+#include "controller/edlstream.h"
+#include "dom/domclassid.h"
+#include "rip/fonts/installed.h"
+#include "rip/fonts/shape.h"
+#include "rip/fonts/truetype/font.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace DrunVexa {
+
+using namespace DIZ;
+using rip::sfnt_tag;
+
+namespace {
+
+int16_t toFontUnits(float length) { return int16_t(std::clamp(std::round(length), -32767.0F, 32767.0F)); }
+
+CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph) {
+    CGlyphExtent extent;
+    extent.advance = uint16_t(std::clamp(std::round(program.advance(glyph)), 0.0F, 65535.0F));
+    if (const rip::glyph_shape* shape = program.outline(glyph); shape && !shape->points.empty()) {
+        const auto [left, right] = std::ranges::minmax(shape->points, {}, &rip::device_point::x);
+        const auto [bottom, top] = std::ranges::minmax(shape->points, {}, &rip::device_point::y);
+        extent.xMin = toFontUnits(left.x);
+        extent.yMin = toFontUnits(bottom.y);
+        extent.xMax = toFontUnits(right.x);
+        extent.yMax = toFontUnits(top.y);
+    }
+    // A TrueType glyph is moved to where its bearing says.
+    const rip::tt_font* trueType = program.truetype();
+    extent.leftBearing = trueType ? int16_t(trueType->left_bearing(glyph)) : extent.xMin;
+    return extent;
+}
+
+// A subset may have more glyphs than the first encoding reaches. Their names tell their characters.
+void addNamedCharacters(rip::face_program& program, std::map<uint32_t, uint16_t>& characters) {
+    for (uint32_t glyph = 1; program.has_glyph_names() && glyph < program.glyph_count(); ++glyph)
+        if (uint32_t character = 0;
+            getUnicodeForGlyphName(CEDLString(program.glyph_name(glyph)), character, true, false, false, false))
+            characters.try_emplace(character, uint16_t(glyph));
+}
+
+void describeStyle(const CFontDescription& description, CFontParts& parts) {
+    const auto isNamed = [&](const char* word) { return description.name.find(word) != CEDLString::npos; };
+    const int32_t flags = std::max(description.flags, 0);
+    parts.name = description.name;
+    parts.bold = flags & rip::font_description::force_bold || isNamed("Bold");
+    parts.italic = flags & rip::font_description::italic || isNamed("Italic") || isNamed("Oblique");
+    parts.fixedPitch = flags & rip::font_description::fixed_pitch;
+    parts.isWhole = !description.embedded;
+}
+
+} // namespace
+
+CDocumentFontSource::CDocumentFontSource(IEDLClassFactory* factory, const shared_ptr<IDOMFontSource>& program,
+                                         CFontDescription description, ListCharacters listCharacters)
+    : m_factory(factory), m_program(program), m_description(std::move(description)),
+      m_listCharacters(std::move(listCharacters)) {}
+
+const CClassID& CDocumentFontSource::getClassID() const {
+    static constexpr CClassID id = classid::ownID("CDocumentFontSource");
+    return id;
+}
+
+// Nobody can change it, so it is its own copy.
+bool CDocumentFontSource::clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory*) {
+    copy = this;
+    return true;
+}
+
+bool CDocumentFontSource::hash(uint64_t& state) {
+    for (const CEDLString* text : {&m_description.name, &m_description.ordering})
+        hashBytes(text->data(), uint32_t(text->size()), state);
+    hashValue(m_description.embedded, state);
+    hashValue(m_description.composite, state);
+    return m_program->hash(state);
+}
+
+shared_ptr<IInputStream> CDocumentFontSource::getStream() {
+    const std::lock_guard lock(m_fileLock);
+    if (!m_file) {
+        const CEDLString file = makeOpenTypeFile();
+        m_file = IDOMFontSourceFromStream::create(
+            m_factory, IInputStream::createFromMemory(m_factory, file.data(), int64_t(file.size()), true, false));
+    }
+    return m_file->getStream();
+}
+
+CEDLString CDocumentFontSource::makeOpenTypeFile() const {
+    const rip::held_face program = openFace(*m_program, 0);
+    CFontParts parts;
+    describeStyle(m_description, parts);
+    for (const auto& [character, glyph] : m_listCharacters())
+        if (const std::optional<uint32_t> index = program->index_of(glyph))
+            parts.characters.emplace(character, uint16_t(*index));
+    program->number_by_index();
+    addNamedCharacters(*program, parts.characters);
+    parts.unitsPerEm = uint16_t(program->units_per_em());
+    for (uint32_t glyph = 0; glyph < program->glyph_count(); ++glyph) {
+        parts.glyphs.push_back(measureGlyph(*program, glyph));
+        if (!program->truetype())
+            continue;
+        parts.outlines.push_back(program->truetype()->glyph_data(glyph));
+        // Those who cut a subset seldom keep its names in step.
+        if (!m_description.composite)
+            parts.glyphNames.emplace_back(m_description.embedded ? "" : program->glyph_name(glyph));
+    }
+
+    if (const rip::sfnt_file* file = program->tables())
+        for (const uint32_t tag : file->tags())
+            parts.tables[tag] = file->table(tag);
+    else if (program->cff())
+        parts.tables[sfnt_tag("CFF ")] = program->data();
+    if (program->truetype())
+        return completeOpenTypeFont(parts);
+    if (program->cff()) {
+        try {
+            return completeOpenTypeFont(parts);
+        } catch (const IEDLError& error) { // The engine reads more damaged fonts, and writes them anew.
+            if (error.getErrorCode() != errFontProcessing)
+                throw;
+        }
+    }
+    const std::vector<uint8_t> charStrings = program->to_cff();
+    parts.tables[sfnt_tag("CFF ")] = charStrings;
+    return completeOpenTypeFont(parts);
+}
+
+std::optional<CDocumentFontSource::CGlyphUse> CDocumentFontSource::findUse(uint16_t glyph) const {
+    const std::lock_guard lock(m_useLock);
+    const auto known = m_uses.find(glyph);
+    return known == m_uses.end() ? std::nullopt : std::optional(known->second);
+}
+
+void CDocumentFontSource::addUse(uint16_t glyph, const CGlyphUse& use) {
+    const std::lock_guard lock(m_useLock);
+    m_uses.try_emplace(glyph, use);
+}
+
+rip::held_face openFace(IDOMFontSource& source, uint32_t faceIndex) {
+    CEDLString bytes;
+    if (!IInputStream::readAllToString(source.getStream(), bytes))
+        throwError(errIO);
+    rip::held_face program(rip::face_program::open({bytes.begin(), bytes.end()}, false, int(faceIndex)));
+    if (!program)
+        throwError(errFontProcessing);
+    return program;
+}
+
+} // namespace DrunVexa

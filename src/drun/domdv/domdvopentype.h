@@ -1,0 +1,78 @@
+// The source of a PDF font in the page model: its bare program, and what the document tells beside it.
+#pragma once
+
+#include "dom/domfontprogram.h"
+#include "rip/fonts/program.h"
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+
+namespace DrunVexa {
+
+using DIZ::shared_ptr;
+
+// What a font's dictionaries and its descriptor say.
+struct CFontDescription {
+    DIZ::CEDLString name;
+    bool embedded = false;  // else the program is a substitute
+    bool composite = false; // its glyphs are chosen by CID
+    bool trueType = false;  // the program's outlines
+    int32_t flags = -1;     // negative: none given
+    DIZ::CEDLString panose;
+    DIZ::CEDLString registry, ordering;
+    uint32_t supplement = 0;
+    std::map<DIZ::CEDLString, float> numbers; // of the descriptor, by their keys: Ascent, StemV ...
+};
+
+// Any thread may call it.
+class CDocumentFontSource : public DIZ::IDOMFontSourceFromProgram {
+public:
+    // Gives the glyph of each character that the document's encoding reaches: its CID where the program is a bare CFF
+    // font with CIDs. It must not depend on the engine, which may be gone by then.
+    using ListCharacters = std::function<std::map<uint32_t, uint32_t>()>;
+
+    // What the document wants of a glyph.
+    struct CGlyphUse {
+        uint16_t cid;  // or code
+        float width;   // in ems
+        float stretch; // with which runs draw a substitute's glyph, and which a writer undoes
+    };
+
+    CDocumentFontSource(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMFontSource>& program,
+                        CFontDescription description, ListCharacters listCharacters);
+
+    const DIZ::CClassID& getClassID() const override;
+    bool clone(shared_ptr<DIZ::IEDLObject>& copy, DIZ::IEDLClassFactory* factory) override;
+    bool hash(uint64_t& state) override;
+    DIZ::eFontSourceKind getSourceKind() const override { return DIZ::eFontSourceFilter; }
+    DIZ::CEDLString getSourceName() const override { return m_description.name; }
+    shared_ptr<DIZ::IInputStream> getStream() override;
+    const shared_ptr<DIZ::IDOMFontSource>& getProgram() const override { return m_program; }
+    bool hasTrueTypeOutlines() const override { return m_description.trueType; }
+
+    const CFontDescription& getDescription() const { return m_description; }
+    // Known for the glyphs that have been shown; the first showing counts.
+    std::optional<CGlyphUse> findUse(uint16_t glyph) const;
+    void addUse(uint16_t glyph, const CGlyphUse& use);
+
+private:
+    DIZ::CEDLString makeOpenTypeFile() const;
+
+    DIZ::IEDLClassFactory* const m_factory;
+    const shared_ptr<DIZ::IDOMFontSource> m_program;
+    const CFontDescription m_description;
+    const ListCharacters m_listCharacters;
+
+    std::mutex m_fileLock;
+    shared_ptr<DIZ::IDOMFontSource> m_file; // null until it is asked for
+    mutable std::mutex m_useLock;
+    std::unordered_map<uint16_t, CGlyphUse> m_uses;
+};
+
+// The engine's reading of a source's data, which needs no instance of the engine. Throws errFontProcessing.
+rip::held_face openFace(DIZ::IDOMFontSource& source, uint32_t faceIndex);
+
+} // namespace DrunVexa

@@ -1,0 +1,12 @@
+// Tells whether two captures of one form of a document came out the same, though their graphics states differed.
+#pragma once
+
+#include "dom/domnode.h"
+
+namespace DrunVexa {
+
+// Both come from the same content, so only what that can inherit is looked at. Neither may have inherited a pattern or
+// a soft mask: those stay in place while the form moves.
+bool compareChildren(const DIZ::IDOMNode& first, const DIZ::IDOMNode& second);
+
+} // namespace DrunVexa

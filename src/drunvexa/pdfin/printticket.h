@@ -1,0 +1,15 @@
+// The print ticket of a PDF document: what its viewer preferences say about copies and duplex printing.
+#pragma once
+
+#include "dom/domjobtk.h"
+
+namespace DIZ {
+class IDOMMetadata;
+}
+
+namespace DrunVexa {
+
+// Null when they say nothing of either.
+DIZ::shared_ptr<DIZ::IDOMJobTk> createPrintTicket(DIZ::IEDLClassFactory* factory, const DIZ::IDOMMetadata& metadata);
+
+} // namespace DrunVexa

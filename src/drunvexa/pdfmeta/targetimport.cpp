@@ -1,0 +1,175 @@
+// The actions, destinations and files that annotations name, out of the storage.
+#include "drunvexa/pdfmeta/annotationimport.h"
+
+#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/attempt.h"
+#include "drunvexa/pdfdoc/targets.h"
+
+#include "controller/edlclassfactory.h"
+#include "controller/textencoding.h"
+#include "dom/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/domtarget.h"
+
+using namespace DrunVexa;
+
+namespace DIZ {
+
+namespace {
+
+// Shows the storage to the reader of targets as if it were a file.
+class CStorageObjectSource : public IPdfObjectSource {
+public:
+    explicit CStorageObjectSource(const shared_ptr<CPDFDocumentStorage>& storage) : m_storage(storage) {}
+
+    shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override {
+        return m_storage->lookupReference(reference);
+    }
+    shared_ptr<IPDFDictionary> getDictionary(const CPDFReference& reference) override {
+        return dynamicCast<IPDFDictionary>(getObject(reference));
+    }
+    bool isPage(const CPDFReference& reference) override { return m_storage->findPage(reference); }
+    // The page's record holds over its dictionary, which needn't have the entries.
+    shared_ptr<IPDFDictionary> getPageDictionary(const CPDFReference& reference) override {
+        const CPDFDocumentStorage::PageRecord* const record = m_storage->findPage(reference);
+        if (!record)
+            return nullptr;
+        const auto page = dynamicCast<IPDFDictionary>(record->dictionary->clone());
+        page->put("MediaBox", makeRectArray(record->mediaBox));
+        page->put("UserUnit", IPDFReal::create(double(record->userUnit)));
+        return page;
+    }
+    CPDFReference getPageReference(uint32_t page) override {
+        if (page >= m_storage->getPageList().size())
+            throwError(errPageNotFound);
+        return m_storage->getPageList()[page];
+    }
+    shared_ptr<IPDFDictionary> getCatalogDictionary() override { return m_storage->getCatalog(); }
+    shared_ptr<IPDFDictionary> getTrailer() override { return nullptr; }
+    CXRefInfo getXRefInfo() override { return {}; }
+
+private:
+    const shared_ptr<CPDFDocumentStorage> m_storage;
+};
+
+bool refuseAction(const char* reason) {
+    dizDebugMessage("DIZ::CDOMMetadataHelper::createIDOMTargetFromAction", reason);
+    return false;
+}
+
+} // namespace
+
+void CDOMMetadataHelper::createTargetReader() {
+    m_targets =
+        std::make_unique<CTargetReader>(m_factory, m_catalog, new CRCObjectSingle<CStorageObjectSource>(m_storage), 0);
+}
+
+shared_ptr<IFileSpec> CDOMMetadataHelper::createFileSpecFromDict(const shared_ptr<IPDFDictionary>& dictionary) const {
+    shared_ptr<IFileSpec> file;
+    attempt([&] { file = readFileSpec(m_factory, findFileSpec(dictionary, m_resolve), m_resolve); });
+    return file;
+}
+
+bool CDOMMetadataHelper::createIDOMTargetFromAction(shared_ptr<IDOMTarget>& target,
+                                                    const shared_ptr<IPDFDictionary>& action) {
+    const auto name = m_storage->get<IPDFName>(*action, "S");
+    if (!name)
+        return false;
+    const CEDLString& type = name->getValue();
+    if (type == "GoTo")
+        return createIDOMTargetFromDestination(target, action->get("D"));
+    if (type == "GoToR") {
+        refuseAction("Warning: CDOMMetadataHelper: PDF GoToR operation unsupported in Launch action");
+        return true;
+    }
+    if (type == "URI") {
+        const shared_ptr<IDOMTarget> external = m_targets->createSingleActionTarget(*action);
+        if (external)
+            target = external;
+        return bool(external);
+    }
+    if (type != "Launch")
+        return refuseAction(("Unknown action type " + type).c_str());
+
+    const shared_ptr<IFileSpec> file = createFileSpecFromDict(action);
+    if (!file)
+        return refuseAction("CDOMMetadataHelper: Invalid FileSpec in Launch action");
+    const auto named = dynamicCast<IFileSpecAsFileReference>(file);
+    if (!named)
+        return refuseAction("CDOMMetadataHelper: Unsupported FileSpec type in Launch action");
+    const auto launch = createInstance<IDOMActionLaunch>(m_factory, classid::CDOMActionLaunch);
+    launch->setFile(dizUtf8ToWideString(named->getFileName()));
+    if (const auto newWindow = m_storage->get<IPDFBoolean>(*action, "NewWindow"))
+        launch->setNewWindow(newWindow->getValue());
+    target = launch;
+    return true;
+}
+
+bool CDOMMetadataHelper::createIDOMTargetFromDestination(shared_ptr<IDOMTarget>& target, const Object& given) {
+    Object destination = m_storage->resolve(given);
+    if (const auto string = dynamicCast<IPDFString>(destination)) {
+        destination =
+            m_storage->resolve(m_storage->lookupNameTree(string->getValue(), m_storage->getNameTree("Dests")));
+    } else if (const auto name = dynamicCast<IPDFName>(destination)) {
+        const auto destinations = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "Dests");
+        destination = destinations ? m_storage->get(*destinations, name->getValue()) : nullptr;
+    }
+    // Only the outermost name may stand for actions: chains that name each other would never end.
+    if (const auto dictionary = dynamicCast<IPDFDictionary>(destination); dictionary && !m_isInNamedDestination) {
+        m_isInNamedDestination = true;
+        const bool isMade = attempt([&] { return createIDOMTargetFromDictEntry(target, *dictionary, "A"); });
+        m_isInNamedDestination = false;
+        return isMade;
+    }
+    const shared_ptr<IDOMTarget> place = m_targets->unpackDestination(destination);
+    if (place)
+        target = place;
+    return bool(place);
+}
+
+// An action that gives no target is passed over when another follows it; else it makes the chain fail.
+bool CDOMMetadataHelper::addActionChainToArray(IDOMActionArray& array, const Object& first) {
+    std::set<const IPDFObject*> seen;
+    std::vector<Object> waiting{first}; // the next is the last
+    while (!waiting.empty() && seen.size() < longestActionChain) {
+        const Object next = m_storage->resolve(waiting.back());
+        waiting.pop_back();
+        if (!next)
+            return false;
+        const auto actions = dynamicCast<IPDFArray>(next);
+        const auto action = next->getType() == ePDFDictionary ? dynamicCast<IPDFDictionary>(next) : nullptr;
+        if ((!actions && !action) || !seen.insert(next.get()).second)
+            continue;
+        for (uint32_t i = actions ? actions->getLength() : 0; i-- > 0;)
+            waiting.push_back(actions->get(i));
+        if (!action)
+            continue;
+        shared_ptr<IDOMTarget> target;
+        const bool isUnderstood = createIDOMTargetFromAction(target, action);
+        if (target)
+            array.appendTarget(target);
+        if (const Object following = action->get("Next"))
+            waiting.push_back(following);
+        else if (!isUnderstood)
+            return false;
+    }
+    return true;
+}
+
+bool CDOMMetadataHelper::createIDOMTargetFromDictEntry(shared_ptr<IDOMTarget>& target, const IPDFDictionary& dictionary,
+                                                       const CEDLString& key) {
+    if (!dictionary.get(key))
+        return createIDOMTargetFromDestination(target, dictionary.get(dictionary.get("Dest") ? "Dest" : "D"));
+    const auto action = m_storage->get<IPDFDictionary>(dictionary, key);
+    if (!action)
+        return false;
+    if (!action->get("Next"))
+        return createIDOMTargetFromAction(target, action);
+    const auto chain = createInstance<IDOMActionArray>(m_factory, classid::CDOMActionArray);
+    if (!addActionChainToArray(*chain, action))
+        return false;
+    target = chain;
+    return true;
+}
+
+} // namespace DIZ

@@ -1,0 +1,77 @@
+#include "drunvexa/pdfout/layerrules.h"
+
+#include "drunvexa/pdfout/standardscommon.h"
+
+#include <set>
+
+namespace DrunVexa {
+
+namespace {
+
+using Configuration = IOptionalContentConfiguration;
+
+void refuseIfAsked(const CPDFOutputOptions& options, eLayerRule rule, const CEDLString& what) {
+    if (options.optionalContentErrorHandling & rule)
+        throwIncompatible(options.version, what);
+}
+
+void checkNames(const IOptionalContent::Configurations& configurations, const CPDFOutputOptions& options) {
+    std::set<CEDLString> taken;
+    uint32_t renamings = 0;
+    for (const shared_ptr<Configuration>& configuration : configurations) {
+        CEDLString name = configuration->getName();
+        if (name.empty()) {
+            refuseIfAsked(options, eLayerRuleNames, "Optional Content Configuration found with empty name");
+            name = "Unnamed Configuration " + std::to_string(++renamings);
+        }
+        while (!taken.insert(name).second) {
+            refuseIfAsked(options, eLayerRuleNames,
+                          "Optional Content Configuration found with clashing name (" + name + ")");
+            name += " Clash " + std::to_string(++renamings);
+        }
+        if (name != configuration->getName())
+            configuration->setName(name);
+    }
+}
+
+void listGroups(const Configuration::Order& order, std::set<CPDFFarReference>& listed) {
+    for (const Configuration::COrderEntry& entry : order) {
+        if (entry.group)
+            listed.insert(entry.group->getIdentity());
+        listGroups(entry.children, listed);
+    }
+}
+
+void checkOrder(IOptionalContent& layers, Configuration& configuration, const CPDFOutputOptions& options) {
+    Configuration::Order order = configuration.getOrder();
+    std::set<CPDFFarReference> listed;
+    listGroups(order, listed);
+    Configuration::Order missing;
+    for (const shared_ptr<IOptionalContentGroup>& group : layers.getGroups()) {
+        if (!listed.contains(group->getReference()->getIdentity()))
+            missing.push_back({group->getReference()});
+    }
+    if (order.empty() || missing.empty())
+        return;
+    refuseIfAsked(options, eLayerRuleOrder,
+                  "Configuration " + configuration.getName() + " has groups missing from its Order");
+    order.push_back({nullptr, "Additional Layers", std::move(missing)});
+    configuration.setOrder(order);
+}
+
+} // namespace
+
+void checkOptionalContentConfigurations(IOptionalContent& layers, const CPDFOutputOptions& options) {
+    const IOptionalContent::Configurations configurations = layers.getConfigurations();
+    checkNames(configurations, options);
+    for (const shared_ptr<Configuration>& configuration : configurations)
+        checkOrder(layers, *configuration, options);
+    for (const shared_ptr<Configuration>& configuration : configurations) {
+        if (configuration->getUsageApplications().empty())
+            continue;
+        refuseIfAsked(options, eLayerRuleAutoStates, "Configuration " + configuration->getName() + " has Auto State(s)");
+        configuration->setUsageApplications({});
+    }
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,197 @@
+// PDF/A and PDF/UA: files for archives, which depend on nothing outside them and do nothing by themselves.
+#include "drunvexa/pdfout/pdfaannotations.h"
+#include "drunvexa/pdfout/standardscommon.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfmetadatastorage.h"
+
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/dombrush.h"
+#include "dom/dommetadata.h"
+#include "dom/dompage.h"
+#include "dom/xmp.h"
+#include "transforms/renderer/renderertransform.h"
+
+#include <algorithm>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr float shortestSide = 3, longestSide = 14400; // points
+
+bool isNamed(const shared_ptr<IPDFName>& name, std::initializer_list<std::string_view> names) {
+    return name && std::ranges::find(names, name->getValue()) != names.end();
+}
+
+class CPDFARules : public CStandardRules {
+public:
+    using CStandardRules::CStandardRules;
+
+    void writeDocumentInfo(IDOMMetadata& information) override;
+    void writeIdentification(IXmp& xmp) override;
+    void applyDocumentRules(CDocumentLevelMetadata& metadata) override;
+    void applyPageRules(const shared_ptr<CPage>& page) override;
+    void applyStorageRules(CPDFDocumentStorage& storage) override;
+
+private:
+    void addBlendingSpace(IPage& page) const;
+    void cleanPDFAObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) const;
+    bool isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const;
+
+    shared_ptr<IForm> m_form; // or null
+};
+
+// ----- the document
+
+void CPDFARules::writeDocumentInfo(IDOMMetadata& information) {
+    information.removeValue(IDOMMetadata::ePDFInformation, "Trapped");
+    if (m_version == ePDFUA)
+        information.setValue(IDOMMetadata::eViewerPreferences, "DisplayDocTitle", PValue(true));
+}
+
+void CPDFARules::writeIdentification(IXmp& xmp) {
+    const CEDLString part = std::to_string(pdfAPart(m_version));
+    if (m_version == ePDFUA) {
+        xmp.setPdfAIdentification(part, "A");
+        xmp.setPdfUaIdentification();
+    } else {
+        xmp.setPdfAIdentification(part, m_version == ePDFA2u ? "U" : "B");
+    }
+    xmp.removeMediaManagement();
+}
+
+void CPDFARules::applyDocumentRules(CDocumentLevelMetadata& metadata) {
+    const bool isLater = isLaterStandard(m_version);
+    const shared_ptr<IPDFDictionary> catalog = asDictionary(metadata.objectStore->getRoot());
+    if (isLater && m_options.retainEmbeddedFiles && metadata.embeddedFiles)
+        metadata.embeddedFiles->normalizeFileSpecifications();
+    applyCommonDocumentRules(metadata, *catalog);
+    if (isLater) {
+        for (const char* key : {"Requirements", "Perms", "NeedsRendering"})
+            catalog->remove(key);
+    }
+    m_form = metadata.form;
+    if (m_form)
+        m_form->setNeedAppearances(false);
+    if (m_form && isLater)
+        m_form->setXFAPackets({});
+}
+
+// ----- pages
+
+// Without an output intent, only a page's own group tells in which space its transparency blends.
+void CPDFARules::addBlendingSpace(IPage& page) const {
+    const shared_ptr<IDOMFixedPage> content = page.editContent();
+    if (content->getPageGroup() && content->getPageGroup()->getColorSpace())
+        return;
+    const shared_ptr<IRendererTransform> probe = IRendererTransform::create(m_root, m_abort);
+    bool isTransparent = probe->checkForTransparency(content);
+    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
+        for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances())
+            isTransparent = isTransparent || probe->checkForTransparency(appearance->getForm());
+    }
+    if (isTransparent)
+        content->setPageGroup(IDOMTransparencyGroup::create(m_root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                                            m_options.targetColorSpace, true, false));
+}
+
+void CPDFARules::applyPageRules(const shared_ptr<CPage>& page) {
+    const auto width = float(page->getWidth() / pointsToPageUnits), height = float(page->getHeight() / pointsToPageUnits);
+    if (std::min(width, height) < shortestSide)
+        throwIncompatible(m_version, "Page size too small for PDF/A output");
+    if (std::max(width, height) > longestSide)
+        throwIncompatible(m_version, "Page size too large for PDF/A output");
+    applyPDFAAnnotationRules(m_root.get(), m_options, m_form, *page);
+    applyCommonPageRules(page);
+    if (isLaterStandard(m_version) && m_options.outputIntentsCleared)
+        addBlendingSpace(*page);
+}
+
+// ----- the stored objects
+
+void CPDFARules::cleanPDFAObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) const {
+    for (std::vector waiting{object}; !waiting.empty();) {
+        const shared_ptr<IPDFObject> next = std::move(waiting.back());
+        waiting.pop_back();
+        if (const auto array = dynamicCast<IPDFArray>(next)) {
+            for (uint32_t i = 0; i < array->getLength(); ++i)
+                waiting.push_back(array->get(i));
+        }
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(next);
+        if (!dictionary)
+            continue;
+        if (dictionary->getType() == ePDFStream) {
+            for (const char* key : {"F", "FFilter", "FDecodeParms"}) // data that lie in another file
+                dictionary->remove(key);
+        }
+        // Only file specifications have this entry, and not all of them tell their type.
+        if (!m_options.retainEmbeddedFiles && (dictionary->get("F") || dictionary->get("UF") ||
+                                               isNamed(storage.get<IPDFName>(*dictionary, "Type"), {"Filespec"})))
+            dictionary->remove("EF");
+        for (uint32_t i = 0; i < dictionary->getLength(); ++i) {
+            if (dictionary->getKeyAt(i))
+                waiting.push_back(dictionary->getValueAt(i));
+        }
+    }
+}
+
+// One forbidden action among those that follow it forbids the first.
+bool CPDFARules::isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const {
+    std::set<const IPDFDictionary*> visited;
+    for (std::vector waiting{first}; !waiting.empty();) {
+        const shared_ptr<IPDFDictionary> action = std::move(waiting.back());
+        waiting.pop_back();
+        if (!action)
+            return false;
+        if (!visited.insert(action.get()).second)
+            continue;
+        const auto type = storage.get<IPDFName>(*action, "S");
+        const bool turnsPages = isNamed(type, {"Named"}) && isNamed(storage.get<IPDFName>(*action, "N"),
+                                                                    {"NextPage", "PrevPage", "FirstPage", "LastPage"});
+        if (!turnsPages && !isNamed(type, {"GoTo", "GoToR", "Thread", "URI", "SubmitForm", "ImportForm"}) &&
+            !(isLaterStandard(m_version) && isNamed(type, {"GoToE"})))
+            return false;
+        if (const auto next = storage.get<IPDFDictionary>(*action, "Next"))
+            waiting.push_back(next);
+        const auto list = storage.get<IPDFArray>(*action, "Next");
+        for (uint32_t i = 0; list && i < list->getLength(); ++i)
+            waiting.push_back(asDictionary(storage.resolve(list->get(i))));
+    }
+    return true;
+}
+
+void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
+    cleanPDFAObjectTree(storage, storage.getCatalog());
+    for (const auto& [reference, object] : storage.getObjects())
+        cleanPDFAObjectTree(storage, object);
+    const auto checkAction = [&](IPDFDictionary& holder, const char* key) {
+        const auto action = storage.get<IPDFDictionary>(holder, key);
+        if (action && !isPDFAActionAllowed(storage, action))
+            holder.remove(key);
+    };
+    for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage)) {
+        annotation->remove("AA");
+        if (isNamed(storage.get<IPDFName>(*annotation, "Subtype"), {"Widget"}))
+            annotation->remove("A");
+        checkAction(*annotation, "A");
+    }
+    for (const shared_ptr<IPDFDictionary>& item : listOutlineItems(storage))
+        checkAction(*item, "A");
+    checkAction(*storage.getCatalog(), "OpenAction");
+    applyCommonStorageRules(storage);
+}
+
+} // namespace
+
+std::unique_ptr<IStandardRules> createPDFARules(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
+                                                const CPDFOutputOptions& options) {
+    return std::make_unique<CPDFARules>(root, abort, options);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,183 @@
+#include "drunvexa/pdfout/pdfaannotations.h"
+
+#include "drunvexa/pdfdoc/attempt.h"
+
+#include "dom/domcolor.h"
+#include "dom/domform.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
+
+#include <algorithm>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Appearance = IAnnotationAppearance;
+
+bool isKindAllowed(IAnnotation::eAnnotationType kind, ePDFVersion version) {
+    switch (kind) {
+    case IAnnotation::e3D:
+    case IAnnotation::eMovie:
+    case IAnnotation::eProjection:
+    case IAnnotation::eRedact:
+    case IAnnotation::eRichMedia:
+    case IAnnotation::eScreen:
+    case IAnnotation::eSound:
+    case IAnnotation::eOther:
+        return false;
+    case IAnnotation::eCaret:
+    case IAnnotation::eFileAttachment:
+    case IAnnotation::ePolygon:
+    case IAnnotation::ePolyLine:
+    case IAnnotation::eWatermark:
+        return pdfAPart(version) > 1;
+    default:
+        return true;
+    }
+}
+
+// Null when it has none. Readers draw an annotation without an appearance from its properties; in PDF/A they must not,
+// so that drawing is made here.
+shared_ptr<Appearance> findNormalAppearance(IAnnotation& annotation) {
+    if (annotation.hasNormalAppearance())
+        return annotation.getAppearance(Appearance::eAppearanceNormal, annotation.getAppearanceState());
+    shared_ptr<Appearance> made;
+    if (auto* markup = dynamic_cast<IMarkupAnnotation*>(&annotation); markup && annotation.getAppearances().empty())
+        attempt([&] { made = markup->generateAppearance(); });
+    return made;
+}
+
+void flattenAnnotationAppearance(IAnnotation& annotation, IPage& page) {
+    const Rect rect = annotation.getRect();
+    if (!(rect.width > 0 && rect.height > 0))
+        return;
+    if (const shared_ptr<Appearance> appearance = findNormalAppearance(annotation))
+        page.editContent()->appendChild(appearance->createPlacedGroup(rect));
+}
+
+class CAnnotationRules {
+public:
+    CAnnotationRules(IEDLClassFactory* factory, const CPDFOutputOptions& options, const shared_ptr<IForm>& form)
+        : m_factory(factory), m_options(options), m_form(form), m_isFirstPart(options.version == ePDFA1b) {}
+
+    // False: it can't stay.
+    bool mend(const shared_ptr<IAnnotation>& annotation) const {
+        uint32_t flags = annotation->getFlags() | IAnnotation::eFlagPrint;
+        if (annotation->getType() == IAnnotation::eText)
+            flags |= IAnnotation::eFlagNoZoom | IAnnotation::eFlagNoRotate;
+        annotation->setFlags(m_isFirstPart ? flags : flags & ~uint32_t(IAnnotation::eFlagToggleNoView));
+        if (!isKindAllowed(annotation->getType(), m_options.version) || !isPDFAAnnotationColourAllowed(*annotation) ||
+            !fixAppearances(annotation))
+            return false;
+        if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && m_isFirstPart)
+            markup->setOpacity(1);
+        return true;
+    }
+
+private:
+    // Readers take the colours of annotations for RGB.
+    bool isPDFAAnnotationColourAllowed(IAnnotation& annotation) const {
+        if (!m_isFirstPart || m_options.targetColorSpace->getNumComponents() == 3)
+            return true;
+        auto* line = dynamic_cast<ILineAnnotation*>(&annotation);
+        auto* shape = dynamic_cast<IShapeAnnotation*>(&annotation);
+        return !annotation.getColor() && !(line && line->getInteriorColor()) && !(shape && shape->getInteriorColor());
+    }
+
+    bool fixAppearances(const shared_ptr<IAnnotation>& annotation) const {
+        const Rect rect = annotation->getRect();
+        const bool hasNoArea = rect.width < 0 || rect.height < 0 || (rect.width == 0 && rect.height == 0);
+        const IAnnotation::eAnnotationType kind = annotation->getType();
+        if ((hasNoArea && !m_isFirstPart) || kind == IAnnotation::ePopup || kind == IAnnotation::eLink) {
+            if (!annotation->getAppearances().empty())
+                annotation->clearAppearances();
+            return true;
+        }
+        const std::optional<uint32_t> button = getButtonFlags(dynamicCast<IWidgetAnnotation>(annotation));
+        if (button && !(*button & IFieldEntries::eFieldPushButton))
+            return fixPDFAButtonAppearances(*annotation);
+        keepOneAppearance(*annotation, button ? getState(*annotation) : CEDLString());
+        return true;
+    }
+
+    // Without a value for what is no button.
+    std::optional<uint32_t> getButtonFlags(const shared_ptr<IWidgetAnnotation>& widget) const {
+        if (!widget)
+            return std::nullopt;
+        std::optional<IFieldEntries::eFieldType> type = widget->getFieldType();
+        uint32_t flags = widget->getFieldFlags().value_or(0);
+        if (m_form && m_form->hasWidget(widget->getReference())) {
+            attempt([&] {
+                type = m_form->getFieldType(widget);
+                flags = m_form->getFieldFlags(widget);
+            });
+        }
+        return type == IFieldEntries::eButton ? std::optional(flags) : std::nullopt;
+    }
+
+    static CEDLString getState(IAnnotation& button) {
+        const CEDLString state = button.getAppearanceState();
+        return state.empty() ? "Off" : state;
+    }
+
+    static void replaceAppearances(IAnnotation& annotation, const CEDLString& state,
+                                   const IAnnotation::Appearances& appearances) {
+        annotation.clearAppearances();
+        annotation.setAppearanceState(state);
+        for (const shared_ptr<Appearance>& appearance : appearances)
+            annotation.addAppearance(appearance);
+    }
+
+    static bool fixPDFAButtonAppearances(IAnnotation& button) {
+        IAnnotation::Appearances normal = button.getAppearances();
+        std::erase_if(normal, [](const auto& one) { return one->getAppearanceType() != Appearance::eAppearanceNormal; });
+        const auto has = [&normal](const CEDLString& state) {
+            return std::ranges::any_of(normal, [&](const auto& one) { return one->getStateName() == state; });
+        };
+        const CEDLString state = getState(button);
+        if (normal.size() < 2 || has({}) || !has(state))
+            return false;
+        replaceAppearances(button, state, normal);
+        return true;
+    }
+
+    void keepOneAppearance(IAnnotation& annotation, const CEDLString& state) const {
+        if (!state.empty())
+            annotation.setAppearanceState(state);
+        shared_ptr<Appearance> shown = findNormalAppearance(annotation);
+        for (const shared_ptr<Appearance>& other : annotation.getAppearances()) {
+            if (!shown && other->getAppearanceType() == Appearance::eAppearanceNormal && other->getStateName().empty())
+                shown = other;
+        }
+        const Rect rect = annotation.getRect();
+        const shared_ptr<IDOMForm> form =
+            shown ? shown->getForm() : IDOMForm::create(m_factory, Matrix(), {0, 0, rect.width, rect.height});
+        replaceAppearances(annotation, state, {Appearance::create(m_factory, form, Appearance::eAppearanceNormal, state)});
+    }
+
+    IEDLClassFactory* const m_factory;
+    const CPDFOutputOptions& m_options;
+    const shared_ptr<IForm> m_form;
+    const bool m_isFirstPart;
+};
+
+} // namespace
+
+void applyPDFAAnnotationRules(IEDLClassFactory* factory, const CPDFOutputOptions& options,
+                              const shared_ptr<IForm>& form, IPage& page) {
+    constexpr uint32_t unseen = IAnnotation::eFlagInvisible | IAnnotation::eFlagHidden | IAnnotation::eFlagNoView;
+    const CAnnotationRules rules(factory, options, form);
+    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
+        const bool isSeen = !(annotation->getFlags() & unseen);
+        if (isSeen && rules.mend(annotation))
+            continue;
+        page.removeAnnotation(annotation);
+        if (isSeen)
+            flattenAnnotationAppearance(*annotation, page);
+    }
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,46 @@
+// What PDF/A and PDF/X ask of a file. The writer shows the rules each of its parts; they mend what can be mended, and
+// throw errPDFA or errPDFX for the rest.
+#pragma once
+
+#include "drunvexa/pdfout/pdfoutput.h"
+
+#include <memory>
+
+namespace DIZ {
+class CPDFDocumentStorage;
+class IXmp;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+class CMetadataPacker;
+class ITransformChain;
+
+// For one file. In the order of the calls.
+class IStandardRules {
+public:
+    // The options are the writer's, and must outlive the rules. They get the fonts and the target space that the
+    // standard needs.
+    static std::unique_ptr<IStandardRules> create(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
+                                                  CPDFOutputOptions& options);
+    virtual ~IStandardRules() = default;
+
+    virtual void extendChain(ITransformChain& chain) = 0;
+    virtual shared_ptr<DIZ::IDOMColorSpace> getGraySubstitute() const = 0; // null: DeviceGray may be used
+    virtual void writeDocumentInfo(DIZ::IDOMMetadata& information) = 0;
+    virtual void writeIdentification(DIZ::IXmp& xmp) = 0;
+
+    virtual void prepareForDocument(IDocument& document) = 0; // each one
+    // The writer's copy of the first document's. Its store has the catalog as its root.
+    virtual void applyDocumentRules(CDocumentLevelMetadata& metadata) = 0;
+
+    // Pages are the writer's copies. Several may be scanned before the first of them is written.
+    virtual void scanPage(const shared_ptr<IPage>& page) = 0;
+    virtual void applyPageRules(const shared_ptr<CPage>& page) = 0; // before the chain
+    virtual void applyTransforms(const shared_ptr<IPage>& page) = 0; // after it
+
+    virtual void endPages(CMetadataPacker& packer) = 0;
+    virtual void applyStorageRules(DIZ::CPDFDocumentStorage& storage) = 0;
+};
+
+} // namespace DrunVexa

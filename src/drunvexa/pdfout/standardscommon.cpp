@@ -1,0 +1,195 @@
+#include "drunvexa/pdfout/standardscommon.h"
+
+#include "drunvexa/pdfout/colorants.h"
+#include "drunvexa/pdfout/intents.h"
+#include "drunvexa/pdfout/layerrules.h"
+#include "drunvexa/pdfout/standardscolor.h"
+#include "drunvexa/pdfout/standardscontent.h"
+#include "drunvexa/pdfout/standardsfiles.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/metadatapacker.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+
+#include "controller/edlerror.h"
+#include "dom/domiccprofile.h"
+#include "transforms/fonts/notdefprocessor.h"
+#include "transforms/optionalcontentfixer.h"
+#include "transforms/transformchain.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+void removeFormFieldActions(IFieldHolder& holder) {
+    for (const shared_ptr<IFormField>& field : holder.getFields()) {
+        field->removeActions();
+        removeFormFieldActions(*field);
+    }
+}
+
+void cleanFormFields(const CPDFDocumentStorage& storage, ePDFVersion version, const shared_ptr<IPDFArray>& top) {
+    std::set<const IPDFArray*> visited;
+    for (std::vector waiting{top}; !waiting.empty();) {
+        const shared_ptr<IPDFArray> fields = std::move(waiting.back());
+        waiting.pop_back();
+        if (!fields || !visited.insert(fields.get()).second)
+            continue;
+        for (uint32_t i = fields->getLength(); i-- > 0;) {
+            const shared_ptr<IPDFObject> field = storage.resolve(fields->get(i));
+            if (!field)
+                fields->remove(i);
+            else if (const shared_ptr<IPDFDictionary> entries = asDictionary(field))
+                waiting.push_back(storage.get<IPDFArray>(*entries, "Kids"));
+            else
+                throwIncompatible(version, "Form field that is not a dictionary found when cleaning AcroForms");
+        }
+    }
+}
+
+} // namespace
+
+void throwIncompatible(ePDFVersion version, const CEDLString& what) {
+    throwError(pdfAPart(version) ? errPDFA : errPDFX, what);
+}
+
+std::unique_ptr<IStandardRules> IStandardRules::create(const shared_ptr<IDrunVexa>& root,
+                                                       const shared_ptr<IAbort>& abort, CPDFOutputOptions& options) {
+    options.embedFonts = options.embedBase14Fonts = true;
+    options.alwaysEmbed.clear();
+    options.neverEmbed.clear();
+    if (options.version == ePDFX1a && options.targetColorSpace->getColorSpaceType() != eColorSpaceDeviceGray)
+        options.targetColorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    if (isLaterStandard(options.version) && !options.outputIntents.empty())
+        options.targetColorSpace = IDOMColorSpaceICCBased::create(root.get(), findProfileForStandard(options));
+    return (pdfAPart(options.version) ? createPDFARules : createPDFXRules)(root, abort, options);
+}
+
+CStandardRules::CStandardRules(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
+                               const CPDFOutputOptions& options)
+    : m_root(root), m_abort(abort), m_options(options), m_version(options.version),
+      m_files(std::make_unique<CStandardFiles>(root, abort)) {
+    if (isLaterStandard(m_version))
+        createStandardsTransforms();
+}
+
+CStandardRules::~CStandardRules() = default;
+
+// ----- transforms
+
+void CStandardRules::createStandardsTransforms() {
+    const auto wrap = [this](const std::shared_ptr<ICustomTransform::IImplementation>& implementation) {
+        return ICustomTransform::create(m_root, implementation, m_abort);
+    };
+    const auto inks = std::make_shared<CPdfStandardScannerTransformImplementation>(m_root.get(), m_options);
+    const auto colors = std::make_shared<CPdfStandardColourTransformImplementation>(m_root.get(), m_options, inks);
+    m_inkScanner = wrap(inks);
+    m_graySubstitute = colors->getGraySubstitute();
+    if (pdfAPart(m_version)) {
+        m_alternateChooser = IOptionalContentFixerTransform::create(m_root, m_abort);
+        m_alternateChooser->setResolveAlternateImages(true);
+        m_transforms.push_back(wrap(createMarkedContentXmpRules(m_root, m_options)));
+    }
+    m_transforms.push_back(wrap(createAlternateImageRules(m_root, m_options, m_alternateChooser)));
+    m_transforms.push_back(wrap(colors));
+    m_transforms.push_back(wrap(createColourantNameRules(m_root.get(), m_options)));
+    if (m_version == ePDFX4)
+        m_transforms.push_back(wrap(createType3GlyphNameRules(m_root.get())));
+}
+
+void CStandardRules::extendChain(ITransformChain& chain) {
+    if (m_version != ePDFA1b && !m_options.blockNotdefGlyphs)
+        chain.prepend(CNotdefProcessor::create(m_root, m_abort));
+}
+
+void CStandardRules::prepareForDocument(IDocument& document) {
+    if (m_alternateChooser)
+        m_alternateChooser->setOptionalContent(document.getOptionalContent());
+}
+
+void CStandardRules::scanPage(const shared_ptr<IPage>& page) {
+    if (m_inkScanner)
+        m_inkScanner->transformPage(page);
+}
+
+void CStandardRules::applyTransforms(const shared_ptr<IPage>& page) {
+    for (const shared_ptr<ITransform>& transform : m_transforms)
+        transform->transformPage(page);
+}
+
+// ----- objects
+
+void CStandardRules::applyCommonDocumentRules(CDocumentLevelMetadata& metadata, IPDFDictionary& catalog) {
+    if (!m_options.retainEmbeddedFiles)
+        m_files->stripEmbeddedFiles(metadata);
+    else if (pdfAPart(m_version) == 3)
+        m_files->collectAssociatedFiles(metadata);
+    if (const shared_ptr<IPDFDictionary> names = asDictionary(resolveIn(*metadata.objectStore, catalog.get("Names")))) {
+        names->remove("JavaScript");
+        if (!m_options.retainEmbeddedFiles)
+            names->remove("EmbeddedFiles");
+        if (pdfAPart(m_version) > 1)
+            names->remove("AlternatePresentations");
+    }
+
+    if (metadata.optionalContent && isLaterStandard(m_version)) {
+        checkOptionalContentConfigurations(*metadata.optionalContent, m_options);
+    } else {
+        metadata.optionalContent.reset();
+        catalog.remove("OCProperties");
+    }
+    catalog.remove("AA");
+    if (metadata.form)
+        removeFormFieldActions(*metadata.form);
+    metadata.outputIntents.clear();
+    catalog.remove("OutputIntents");
+    if (const shared_ptr<IPDFArray> intents = writeOutputIntents(m_root, m_options, *metadata.objectStore))
+        catalog.put("OutputIntents", intents);
+}
+
+void CStandardRules::applyCommonPageRules(const shared_ptr<CPage>& page) {
+    const shared_ptr<IPDFObjectStore> store = page->getObjectStore();
+    // A thumbnail has colours that no rule has looked at.
+    if (const shared_ptr<IPDFDictionary> entries = asDictionary(store->getRoot())) {
+        for (const char* key : {"AA", "PresSteps", "Thumb"})
+            entries->remove(key);
+    }
+    m_files->applyToPage(page);
+}
+
+void CStandardRules::endPages(CMetadataPacker& packer) {
+    if (const shared_ptr<IPDFObjectStore> files = m_files->getAssociatedFiles())
+        packer.setAssociatedFilesStore(files);
+}
+
+void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const {
+    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm"))
+        cleanFormFields(storage, m_version, storage.get<IPDFArray>(*form, "Fields"));
+    storage.setCatalogEntry("Version", nullptr);
+}
+
+std::vector<shared_ptr<IPDFDictionary>> CStandardRules::listAnnotations(const CPDFDocumentStorage& storage) {
+    std::vector<shared_ptr<IPDFDictionary>> annotations;
+    for (const CPDFReference& page : storage.getPageList()) {
+        const shared_ptr<IPDFArray> list = storage.getPageAnnots(page);
+        for (uint32_t i = 0; list && i < list->getLength(); ++i) {
+            if (const shared_ptr<IPDFDictionary> annotation = asDictionary(storage.resolve(list->get(i))))
+                annotations.push_back(annotation);
+        }
+    }
+    return annotations;
+}
+
+std::vector<shared_ptr<IPDFDictionary>> CStandardRules::listOutlineItems(CPDFDocumentStorage& storage) {
+    std::vector<shared_ptr<IPDFDictionary>> items;
+    int32_t level = 0;
+    for (auto item = storage.nextOutlineItem(nullptr, level); item; item = storage.nextOutlineItem(item, level)) {
+        if (const shared_ptr<IPDFDictionary> entries = asDictionary(storage.lookupReference(item)))
+            items.push_back(entries);
+    }
+    return items;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,59 @@
+// The rules and the transforms that PDF/A and PDF/X share.
+#pragma once
+
+#include "drunvexa/pdfout/standards.h"
+
+#include "transforms/customtransform.h"
+
+namespace DrunVexa {
+
+class CStandardFiles;
+class IOptionalContentFixerTransform;
+
+// Throws errPDFA or errPDFX, as the version is.
+[[noreturn]] void throwIncompatible(ePDFVersion version, const CEDLString& what);
+
+class CStandardRules : public IStandardRules {
+public:
+    CStandardRules(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, const CPDFOutputOptions& options);
+    ~CStandardRules() override;
+
+    void extendChain(ITransformChain& chain) override;
+    shared_ptr<DIZ::IDOMColorSpace> getGraySubstitute() const override { return m_graySubstitute; }
+    void prepareForDocument(IDocument& document) override;
+    void scanPage(const shared_ptr<IPage>& page) override;
+    void applyTransforms(const shared_ptr<IPage>& page) override;
+    void endPages(CMetadataPacker& packer) override;
+
+protected:
+    // No scripts, no actions that run by themselves, files and layers as the options and the version allow.
+    void applyCommonDocumentRules(CDocumentLevelMetadata& metadata, IPDFDictionary& catalog);
+    void applyCommonPageRules(const shared_ptr<CPage>& page);
+    // Takes from the form what names removed widgets, and the catalog's own version.
+    void applyCommonStorageRules(DIZ::CPDFDocumentStorage& storage) const;
+
+    static std::vector<shared_ptr<IPDFDictionary>> listAnnotations(const DIZ::CPDFDocumentStorage& storage);
+    static std::vector<shared_ptr<IPDFDictionary>> listOutlineItems(DIZ::CPDFDocumentStorage& storage);
+
+    const shared_ptr<IDrunVexa> m_root;
+    const shared_ptr<IAbort> m_abort;
+    const CPDFOutputOptions& m_options;
+    const ePDFVersion m_version;
+
+private:
+    void createStandardsTransforms();
+
+    std::unique_ptr<CStandardFiles> m_files;
+    // The rest serves the later standards only.
+    shared_ptr<ITransform> m_inkScanner;
+    shared_ptr<IOptionalContentFixerTransform> m_alternateChooser;
+    std::vector<shared_ptr<ITransform>> m_transforms; // in their order
+    shared_ptr<DIZ::IDOMColorSpace> m_graySubstitute;
+};
+
+std::unique_ptr<IStandardRules> createPDFARules(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
+                                                const CPDFOutputOptions& options);
+std::unique_ptr<IStandardRules> createPDFXRules(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
+                                                const CPDFOutputOptions& options);
+
+} // namespace DrunVexa

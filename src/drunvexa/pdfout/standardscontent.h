@@ -1,0 +1,24 @@
+// What the later standards ask of a page's content, beside its colours.
+#pragma once
+
+#include "drunvexa/pdfout/pdfoutput.h"
+
+#include "transforms/customtransform.h"
+
+namespace DrunVexa {
+
+// Bits of CPDFOutputOptions::alternateImageErrorHandling.
+enum eAlternateImageRule : uint32_t { eAlternateRuleAny = 1, eAlternateRuleForPrinting = 2 };
+
+using CContentRules = std::shared_ptr<ICustomTransform::IImplementation>;
+
+// The options must outlive the rules. XMP packets are written anew, without what the standard forbids.
+CContentRules createMarkedContentXmpRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options);
+// The same for those of images. Of an image and its alternates, PDF/A keeps the one that the chooser takes; PDF/X has
+// no chooser, and takes the one for printing.
+CContentRules createAlternateImageRules(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
+                                        const shared_ptr<ITransform>& chooser);
+// A Type 3 font with a glyph name that isn't UTF-8 gets new names for all glyphs whose names tell no character.
+CContentRules createType3GlyphNameRules(DIZ::IEDLClassFactory* factory);
+
+} // namespace DrunVexa

@@ -1,0 +1,208 @@
+#include "drunvexa/ppmlin/ppmlcontent.h"
+
+#include "drunvexa/page.h"
+#include "drunvexa/psin/psinput.h"
+
+#include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "controller/numbertext.h"
+#include "dom/domform.h"
+#include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/dompage.h"
+#include "dom/domsearch.h"
+#include "transforms/optionalcontentfixer.h"
+
+#include <algorithm>
+#include <exception>
+
+using namespace DIZ;
+
+namespace DrunVexa::ppml {
+
+namespace {
+
+// What is kept is weighed by the length of its file and the number of its nodes.
+constexpr uint64_t keptBytes = 256 << 20;
+constexpr uint64_t bytesPerNode = 500;
+// Each open assembly has an engine instance.
+constexpr uint64_t keptAssemblies = 4;
+constexpr int32_t printEvent = 1;
+
+// Records lie a multiple of 8 bytes apart, and the cache picks its buckets by the low bits of a key.
+uint64_t keyOf(const void* record) { return reinterpret_cast<uintptr_t>(record) / 8; }
+
+// These errors tell of the run, not of the content.
+bool isFatal(const IEDLError& error) {
+    const int32_t code = error.getErrorCode();
+    return code == errPanic || code == errOutOfMemory || code == errAborted;
+}
+
+eFormat formatOf(ContentKind kind) {
+    switch (kind) {
+    case ContentKind::postScript:
+        return eFormatPostScript;
+    case ContentKind::pcl5:
+        return eFormatPCL5;
+    case ContentKind::pclXL:
+        return eFormatPCLXL;
+    default:
+        return eFormatPDF;
+    }
+}
+
+// Content that sets no page size must not be cut by the default paper, and content that paints nothing is no error.
+void frameProgram(IEDLClassFactory* factory, IPSInput& input, const Size& paper) {
+    const auto streamOf = [&](std::string_view text) {
+        return IInputStream::createFromMemory(factory, text.data(), int64_t(text.size()), true, false);
+    };
+    constexpr double largestSide = 200 * 72;
+    char prolog[256];
+    dizSprintf(prolog, sizeof prolog,
+               "<< /PageSize [ currentpagedevice /PageSize get aload pop "
+               "exch dup %1$.2f lt { pop %1$.2f } if exch dup %2$.2f lt { pop %2$.2f } if ] >> setpagedevice\n",
+               std::clamp(paper.width, 0.0, largestSide), std::clamp(paper.height, 0.0, largestSide));
+    input.setPrologStream(streamOf(prolog));
+    input.setEpilogStream(streamOf("\nsystemdict /showpage get exec\n"));
+}
+
+} // namespace
+
+struct CContentStore::COpened : Content {
+    CLossReport losses;
+    std::exception_ptr error;
+    uint64_t cost = bytesPerNode;
+};
+
+CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package)
+    : m_root(root), m_abort(abort), m_package(package), m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
+
+CContentStore::~CContentStore() = default;
+
+std::shared_ptr<const Content> CContentStore::get(const ContentPiece& piece) {
+    if (m_abort && m_abort->isAborted())
+        throwError(errAborted);
+    std::shared_ptr<COpened> opened = m_pieces.get(keyOf(&piece));
+    if (!opened) {
+        opened = open(piece);
+        // The largest content is the one that gains most from being kept.
+        if (piece.isReused)
+            m_pieces.insert(keyOf(&piece), opened, std::min(opened->cost, keptBytes / 4));
+    }
+    if (opened->error)
+        std::rethrow_exception(opened->error);
+    opened->losses.repeat();
+    return opened;
+}
+
+std::shared_ptr<CContentStore::COpened> CContentStore::open(const ContentPiece& piece) {
+    const auto opened = std::make_shared<COpened>();
+    const CLossScope scope(&opened->losses);
+    try {
+        if (!isPageDescriptionKind(piece.file->kind))
+            openImage(piece, *opened);
+        else if (piece.index != 0)
+            openPage(piece, *opened);
+        else
+            openAllPages(*piece.file, *opened);
+    } catch (const IEDLError& error) {
+        if (isFatal(error))
+            throw;
+        opened->error = std::current_exception();
+    }
+    return opened;
+}
+
+shared_ptr<IRAInputStream> CContentStore::openFile(const ContentFile& file, COpened& opened) {
+    const shared_ptr<IRAInputStream> stream = m_package.openFile(file);
+    stream->open();
+    opened.cost += uint64_t(std::max<int64_t>(stream->getLength(), 0));
+    stream->close();
+    return stream;
+}
+
+void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
+    if (piece.index < 0 || piece.index - 1 > UINT16_MAX)
+        throwError(errIndex);
+    const shared_ptr<IInputStream> stream = openFile(*piece.file, opened);
+    if (piece.file->kind == ContentKind::tiff)
+        opened.image = IDOMTIFFImage::create(m_root.get(), stream, uint16_t(std::max(piece.index - 1, 0)));
+    else if (piece.file->kind == ContentKind::jpeg)
+        opened.image = IDOMJPEGImage::create(m_root.get(), stream);
+    else
+        opened.image = IDOMPNGImage::create(m_root.get(), stream);
+}
+
+shared_ptr<IDocumentAssembly> CContentStore::openAssembly(const ContentFile& file, COpened& opened) {
+    const shared_ptr<IInput> input = IInput::create(m_root, formatOf(file.kind), IProgressMonitor::create(m_abort));
+    if (const shared_ptr<IPSInput> postScript = dynamicCast<IPSInput>(input))
+        frameProgram(m_root.get(), *postScript, file.leastPaper);
+    return input->open(shared_ptr<IInputStream>(openFile(file, opened)));
+}
+
+void CContentStore::openPage(const ContentPiece& piece, COpened& opened) {
+    shared_ptr<IDocumentAssembly> assembly = m_assemblies.get(keyOf(piece.file));
+    if (!assembly) {
+        assembly = openAssembly(*piece.file, opened);
+        m_assemblies.insert(keyOf(piece.file), assembly);
+    }
+    // The last page of PostScript content is the one that `frameProgram` ends, and counts only if it has marks.
+    const auto index = uint32_t(piece.index) - 1;
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    if (piece.index > 0 && document->pageExists(index)) {
+        takePage(*assembly, index, opened);
+        if (piece.file->kind != ContentKind::postScript || !opened.pages.empty() || document->pageExists(index + 1))
+            return;
+    }
+    assembly->throwInputError();
+    throwError(errPageNotFound);
+}
+
+void CContentStore::openAllPages(const ContentFile& file, COpened& opened) {
+    const shared_ptr<IDocumentAssembly> assembly = openAssembly(file, opened);
+    try {
+        for (uint32_t index = 0; assembly->getDocument(0)->pageExists(index); ++index)
+            takePage(*assembly, index, opened);
+        assembly->throwInputError();
+    } catch (const IEDLError& error) {
+        if (isFatal(error))
+            throw;
+        throwError(errGeneral, error.getFormattedMessage(getDIZErrorMessage(error.getErrorCode())));
+    }
+}
+
+// The layers are settled here, since their configuration stays behind with the embedded document.
+void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened) {
+    const shared_ptr<IDocument> document = assembly.getDocument(0);
+    const shared_ptr<IPage> page = document->getPage(index);
+    shared_ptr<IDOMFixedPage> content = page->getContent();
+    page->revert();
+    page->releaseContent();
+    if (const shared_ptr<IOptionalContent> layers = document->getOptionalContent()) {
+        const auto fixer = IOptionalContentFixerTransform::create(m_root, m_abort);
+        fixer->setOptionalContent(layers);
+        fixer->setEvent(printEvent);
+        bool changed = false;
+        content = dynamicCast<IDOMFixedPage>(fixer->transform(content, changed));
+    }
+    if (!content->hasChildren())
+        return;
+
+    const shared_ptr<IDOMForm> form = IDOMForm::create(m_root.get(), Matrix(), emptyRect);
+    while (content->hasChildren())
+        form->appendChild(content->extractChild(nullptr));
+    // The box is found once, and leaves room for hairlines, which have no width of their own.
+    constexpr double margin = 4;
+    const Rect bounds = form->getBounds(false, true);
+    if (!bounds.isEmpty())
+        form->setBoundingBox(
+            {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin});
+    form->markTreeComplete();
+    containsNode(*form, [&](IDOMNode&) {
+        opened.cost += bytesPerNode;
+        return false;
+    });
+    opened.pages.push_back({form, content->getHeight(), content->getPageGroup()});
+}
+
+} // namespace DrunVexa::ppml

@@ -1,0 +1,63 @@
+// The content of marks as objects of the page model, opened once however many pages show it.
+#pragma once
+
+#include "drunvexa/ppmlin/ppmldata.h"
+
+#include "controller/edlcache.h"
+#include "controller/progressmonitor.h"
+
+#include <memory>
+
+namespace DIZ {
+class IDOMForm;
+class IDOMImage;
+class IDOMTransparencyGroup;
+} // namespace DIZ
+
+namespace DrunVexa {
+class IDocumentAssembly;
+class IPage;
+} // namespace DrunVexa
+
+namespace DrunVexa::ppml {
+
+struct EmbeddedPage {
+    shared_ptr<DIZ::IDOMForm> form;
+    double height = 0;                                // in the page model's units
+    shared_ptr<DIZ::IDOMTransparencyGroup> pageGroup; // or null
+};
+
+// Either pages or an image. Many pages share it, so it is only read.
+struct Content {
+    std::vector<EmbeddedPage> pages;
+    shared_ptr<DIZ::IDOMImage> image;
+};
+
+// One thread at a time may call it.
+class CContentStore {
+public:
+    CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package);
+    ~CContentStore();
+
+    // Each call tells again what the content has lost, or throws again why it can't be opened.
+    std::shared_ptr<const Content> get(const ContentPiece& piece);
+
+private:
+    struct COpened;
+
+    std::shared_ptr<COpened> open(const ContentPiece& piece);
+    void openImage(const ContentPiece& piece, COpened& opened);
+    void openPage(const ContentPiece& piece, COpened& opened);
+    void openAllPages(const ContentFile& file, COpened& opened);
+    shared_ptr<DIZ::IRAInputStream> openFile(const ContentFile& file, COpened& opened);
+    shared_ptr<IDocumentAssembly> openAssembly(const ContentFile& file, COpened& opened);
+    void takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened);
+
+    const shared_ptr<IDrunVexa> m_root;
+    const shared_ptr<IAbort> m_abort;
+    CPackage& m_package;
+    DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
+    DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // of the files that pages are picked from
+};
+
+} // namespace DrunVexa::ppml

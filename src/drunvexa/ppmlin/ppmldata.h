@@ -1,0 +1,34 @@
+// A PPML package and the bytes of what its document names. No name ever leads out of the package.
+#pragma once
+
+#include "drunvexa/ppmlin/ppmlplan.h"
+
+#include "drunvexa/idrunvexa.h"
+
+#include "common/zip/zip.h"
+
+namespace DrunVexa::ppml {
+
+// One thread at a time may call it. Its streams own what they read, and may outlive it.
+class CPackage {
+public:
+    CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::IRAInputStream>& stream);
+
+    // The text of the one entry whose name contains ".ppml".
+    std::string readDocument();
+    // The file's resources, and then its own items.
+    shared_ptr<DIZ::IRAInputStream> openFile(const ContentFile& file);
+
+private:
+    std::string findEntry(const std::string& source);
+    shared_ptr<DIZ::IInputStream> openItem(const DataItem& item);
+    shared_ptr<DIZ::IInputStream> openItems(std::span<const DataItem> items);
+    shared_ptr<DIZ::IInputStream> openBytes(std::string_view bytes);
+    shared_ptr<DIZ::IInputStream> join(const DIZ::CEDLVector<shared_ptr<DIZ::IInputStream>>& streams);
+
+    const shared_ptr<IDrunVexa> m_root;
+    shared_ptr<DIZ::IZip> m_zip;
+    std::string m_documentName;
+};
+
+} // namespace DrunVexa::ppml

@@ -1,0 +1,164 @@
+#include "drunvexa/ppmlin/ppmlinput.h"
+
+#include "drunvexa/ppmlin/ppmlpages.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/drunvexa.h"
+
+#include "controller/edlerror.h"
+#include "controller/opensourcefiles.h"
+#include "controller/sourcestream.h"
+#include "controller/uniqueid.h"
+#include "dom/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/domdocument.h"
+#include "dom/dommetadata.h"
+#include "dom/dompage.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+ppml::RootObject readModel(ppml::CPackage& package) {
+    std::string xml = package.readDocument();
+    return ppml::parsePPML(xml);
+}
+
+class CPPMLSource : public ISource {
+public:
+    CPPMLSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                const shared_ptr<IInputStream>& stream)
+        : m_root(root), m_stream(stream), m_file(IInputStream::createRandomAccess(root.get(), stream)),
+          m_package(root, m_file), m_model(readModel(m_package)), m_plan(ppml::planDocuments(m_model)),
+          m_content(root, monitor ? monitor->getAbort() : nullptr, m_package), m_metadata(m_plan.documents.size()) {
+        IDOMDocumentSequence::Data data;
+        m_sequence =
+            createFromRecord<IDOMDocumentSequence>(root.get(), classid::CDOMDocumentSequence, data, errUndefined);
+        m_sequence->setMetadata(create<IDOMMetadata>(classid::CDOMMetadata));
+        m_catalog = create<IDOMCatalog>(classid::CDOMCatalog);
+        registerOpenSourceFile(m_file);
+    }
+    ~CPPMLSource() override { unregisterOpenSourceFile(m_file); }
+
+    bool isComplete() override { return true; }
+    void complete() override {}
+    bool documentExists(uint32_t document) override { return document < m_plan.documents.size(); }
+    bool pageExists(uint32_t document, uint32_t page) override { return page < getDocument(document).pageCount; }
+    std::optional<uint32_t> getKnownPageCount(uint32_t document) override { return getDocument(document).pageCount; }
+
+    shared_ptr<IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override {
+        CEDLLock lock(m_lock);
+        return ppml::buildPage(m_root.get(), getPage(document, page), m_content);
+    }
+    uint64_t getPageId(uint32_t document, uint32_t page) override {
+        return getPageLevelMetadata(document, page)->domId;
+    }
+    CPageBoxes getPageBoxes(uint32_t document, uint32_t page) override {
+        const ppml::Size& size = getPage(document, page).size;
+        CPageBoxes boxes;
+        boxes.mediaBox = {0, 0, size.width, size.height};
+        boxes.cropBox = {0, 0, size.width * pointsToPageUnits, size.height * pointsToPageUnits};
+        return boxes;
+    }
+
+    shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) override {
+        const CPageBoxes boxes = getPageBoxes(document, page);
+        CEDLLock lock(m_lock);
+        shared_ptr<CPageLevelMetadata>& metadata = m_metadata[document].pages[page];
+        if (!metadata) {
+            metadata = CPageLevelMetadata::create(m_root);
+            metadata->boxes = boxes;
+            metadata->domId = dizNewUniqueID();
+            metadata->jobTicket = create<IDOMJobTk>(classid::CDOMJobTk);
+        }
+        return metadata;
+    }
+    shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) override {
+        getDocument(document);
+        CEDLLock lock(m_lock);
+        shared_ptr<CDocumentLevelMetadata>& metadata = m_metadata[document].document;
+        if (!metadata)
+            metadata = CDocumentLevelMetadata::create(m_root);
+        return metadata;
+    }
+
+    shared_ptr<ISession> getSession() override { return m_root; }
+    shared_ptr<IDOMDocumentSequence> getDocumentSequence() override { return m_sequence; }
+    shared_ptr<IDOMCatalog> getCatalog() override { return m_catalog; }
+    uint64_t getSerial() override { return m_serial; }
+    shared_ptr<IInputStream> getInputStream() override { return cloneInputStream(m_stream, m_root.get()); }
+    int32_t getFormat() override { return eFormatPPML; }
+
+private:
+    struct CMetadata {
+        shared_ptr<CDocumentLevelMetadata> document;
+        std::map<uint32_t, shared_ptr<CPageLevelMetadata>> pages; // those that were asked for
+    };
+
+    template<class T> shared_ptr<T> create(const CClassID& id) const {
+        const shared_ptr<T> object = createInstance<T>(m_root.get(), id);
+        if (!object)
+            throwError(errOutOfMemory);
+        return object;
+    }
+    const ppml::DocumentPlan& getDocument(uint32_t document) const {
+        if (document >= m_plan.documents.size())
+            throwError(errDocumentNotFound);
+        return m_plan.documents[document];
+    }
+    const ppml::PagePlan& getPage(uint32_t document, uint32_t page) const {
+        if (page >= getDocument(document).pageCount)
+            throwError(errPageNotFound);
+        return getDocument(document).getPage(page);
+    }
+
+    const shared_ptr<CDrunVexa> m_root;
+    const shared_ptr<IInputStream> m_stream;
+    const shared_ptr<IRAInputStream> m_file;
+    const uint64_t m_serial = dizNewUniqueID();
+    shared_ptr<IDOMDocumentSequence> m_sequence;
+    shared_ptr<IDOMCatalog> m_catalog;
+
+    CEDLCriticalSection m_lock; // guards the package, the content and the metadata
+    ppml::CPackage m_package;
+    const ppml::RootObject m_model;
+    const ppml::Plan m_plan;
+    ppml::CContentStore m_content;
+    std::vector<CMetadata> m_metadata;
+};
+
+class CPPMLInput : public IPPMLInput {
+public:
+    CPPMLInput(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor)
+        : m_root(root), m_monitor(monitor) {}
+
+    shared_ptr<IDocumentAssembly> open(const shared_ptr<IInputStream>& stream) override {
+        if (!stream)
+            throwError(errBadArguments);
+        const shared_ptr<ISource> source(new CRCObjectSingle<CPPMLSource>(m_root, m_monitor, stream));
+        const shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
+        assembly->init(m_root, source, m_monitor);
+        return assembly;
+    }
+    shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
+        return open(shared_ptr<IInputStream>(IInputStream::createFromFile(m_root.get(), path)));
+    }
+    void setParameter(const CEDLString&, const CEDLString&) override {}
+
+private:
+    const shared_ptr<CDrunVexa> m_root;
+    const shared_ptr<IProgressMonitor> m_monitor;
+};
+
+} // namespace
+
+shared_ptr<IPPMLInput> IPPMLInput::create(const shared_ptr<CDrunVexa>& root,
+                                          const shared_ptr<IProgressMonitor>& monitor) {
+    if (!root)
+        throwError(errBadArguments);
+    return new CRCObjectSingle<CPPMLInput>(root, monitor);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,387 @@
+#include "drunvexa/ppmlin/ppmlinput.h"
+
+#include "drunvexa/printjob/printjobtest.h"
+
+#include "common/zip/zip.h"
+#include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "controller/tempstore.h"
+#include "dom/domform.h"
+#include "dom/domsearch.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+namespace {
+
+using Entries = std::map<std::string, std::string>;
+
+std::string element(const std::string& name, const std::string& attributes, const std::string& children = "") {
+    return "<" + name + " " + attributes + ">" + children + "</" + name + ">";
+}
+std::string external(const std::string& name) { return element("EXTERNAL_DATA", "Src='" + name + "'"); }
+std::string arrayItem(const std::string& name, int index) {
+    return element("EXTERNAL_DATA_ARRAY", "Src='" + name + "' Index='" + std::to_string(index) + "'");
+}
+std::string object(const std::string& format, const std::string& data, const std::string& sourceAttributes = "",
+                   const std::string& view = "", const std::string& position = "0 0") {
+    return element("OBJECT", "Position='" + position + "'",
+                   element("SOURCE", "Format='" + format + "' Dimensions='6 6' " + sourceAttributes, data) + view);
+}
+std::string pdfObject(const std::string& name) { return object("application/pdf", external(name)); }
+std::string psObject(const std::string& program) {
+    return object("application/postscript", element("INTERNAL_DATA", "", program));
+}
+std::string mark(const std::string& children, const std::string& position = "0 0") {
+    return element("MARK", "Position='" + position + "'", children);
+}
+std::string use(const std::string& name, const std::string& position = "0 0") {
+    return mark(element("OCCURRENCE_REF", "Ref='" + name + "'"), position);
+}
+std::string view(const std::string& matrix, const std::string& clip = "") {
+    return element("VIEW", "",
+                   (matrix.empty() ? "" : element("TRANSFORM", "Matrix='" + matrix + "'")) +
+                       (clip.empty() ? "" : element("CLIP_RECT", "Rectangle='" + clip + "'")));
+}
+std::string occurrence(const std::string& name, const std::string& scope = "", const std::string& itsView = "") {
+    return element("OCCURRENCE", "Name='" + name + "' Scope='" + scope + "'", itsView);
+}
+std::string reusable(const std::string& children, const std::string& occurrences) {
+    return element("REUSABLE_OBJECT", "", children + element("OCCURRENCE_LIST", "", occurrences));
+}
+std::string page(const std::string& children) { return element("PAGE", "", children); }
+std::string document(const std::string& children, const std::string& attributes = "") {
+    return element("DOCUMENT", attributes, children);
+}
+std::string job(const std::string& children) { return element("DOCUMENT_SET", "", children); }
+// Pages are 12 points square, and are drawn with 3 points to a pixel.
+std::string ppml(const std::string& children) {
+    return element("PPML", "", element("PAGE_DESIGN", "TrimBox='0 0 12 12'") + children);
+}
+std::string onePage(const std::string& children) { return ppml(job(document(page(children)))); }
+
+// Its pages are 6 points square.
+std::string pdfFile(const std::vector<std::string>& contents, const std::string& pageEntries = "",
+                    const std::string& catalogEntries = "") {
+    std::string kids, objects;
+    for (size_t i = 0; i < contents.size(); ++i) {
+        const std::string number = std::to_string(10 + 2 * i), next = std::to_string(11 + 2 * i);
+        kids += number + " 0 R ";
+        objects += number + " 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 6 6]/Contents " + next + " 0 R" +
+                   pageEntries + ">> endobj\n" + next + " 0 obj <</Length " + std::to_string(contents[i].size()) +
+                   ">> stream\n" + contents[i] + "\nendstream endobj\n";
+    }
+    return "%PDF-1.5\n1 0 obj <</Type/Catalog/Pages 2 0 R" + catalogEntries +
+           ">> endobj\n2 0 obj <</Type/Pages/Count " + std::to_string(contents.size()) + "/Kids[" + kids +
+           "]>> endobj\n3 0 obj <</Type/OCG/Name(a)>> endobj\n" + objects + "trailer <</Root 1 0 R>>\n%%EOF\n";
+}
+std::string filled(const std::string& colour) { return colour + " rg 0 0 6 6 re f"; }
+
+// Uncompressed RGB frames of one pixel each.
+std::string tiffFile(const std::vector<std::string>& pixels) {
+    std::string file("II*\0\10\0\0\0", 8);
+    const auto put = [&](size_t value, int size) {
+        for (int i = 0; i < size; ++i)
+            file += char(value >> 8 * i);
+    };
+    for (size_t i = 0; i < pixels.size(); ++i) {
+        const size_t data = file.size() + 2 + 7 * 12 + 4;
+        put(7, 2);
+        const std::pair<size_t, size_t> tags[] = {{256, 1},    {257, 1}, {258, 8}, {262, 2},
+                                                  {273, data}, {277, 3}, {279, 3}};
+        for (const auto& [tag, value] : tags) {
+            put(tag, 2);
+            put(3, 2);
+            put(1, 4);
+            put(value, 4);
+        }
+        put(i + 1 < pixels.size() ? data + 4 : 0, 4);
+        file += pixels[i] + '\0';
+    }
+    return file;
+}
+
+class PPMLInput : public PrintJobTest {
+protected:
+    PPMLInput() : PrintJobTest(eFormatPPML) {}
+
+    std::string zipOf(const Entries& entries) {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        const shared_ptr<IOutputStream> output = file->createWriter();
+        output->open();
+        const shared_ptr<IZip> zip = IZip::create(root, output);
+        for (const auto& [name, data] : entries) {
+            zip->addStream(name,
+                           IInputStream::createFromMemory(factory, data.data(), int64_t(data.size()), true, false),
+                           false, name != "red.pdf");
+        }
+        zip->commit();
+        std::string archive;
+        IInputStream::readAllToString(file->createReader(false), archive);
+        return archive;
+    }
+    std::string package(const std::string& xml, Entries entries = {}) {
+        entries.insert({{"job.ppml", xml},
+                        {"red.pdf", pdfFile({filled("1 0 0")})},
+                        {"blue.pdf", pdfFile({filled("0 0 1")})},
+                        {"flag.pdf", pdfFile({filled("1 0 0") + " 0 0 1 rg 3 0 3 3 re f"})}});
+        return zipOf(entries);
+    }
+    std::string pictureOf(const shared_ptr<IDOMFixedPage>& content) { return describe(render(content, 0.25), 4, 4); }
+    // The bottom left pixel of each page.
+    std::string cornersOf(const std::string& archive) {
+        std::string corners;
+        for (const shared_ptr<IDOMFixedPage>& content : pagesOf(archive))
+            corners += pictureOf(content)[15];
+        return corners;
+    }
+};
+
+TEST_F(PPMLInput, positionsViewsAndClipsApplyFromTheObjectOutward) {
+    const std::string flag = external("flag.pdf"), pdf = "application/pdf";
+    const struct {
+        std::string marks, picture;
+    } cases[] = {
+        {mark(object(pdf, flag)), "..../..../rr../rb.."},
+        {mark(object(pdf, flag, "", "", "+3"), "3 6"), "..rr/..rb/..../...."},
+        {mark(view("0 1 -1 0 6 0") + object(pdf, flag)), "..../..../rb../rr.."},
+        {mark(view("2 0 0 1 0 0", "9 6 0 0") + object(pdf, flag)), "..../..../rrr./rrb."},
+        {mark(view("1 0 0 2 0 0") + object(pdf, flag, "", view("1 0 0 1 3 0", "0 0 9 3"), "0 3")),
+         ".rb./.rb./..../...."},
+        {mark(object(pdf, flag, "ClippingBox='3 0 90 90'")), "..../..../.r../.b.."},
+        {mark(object(pdf, flag, "ClippingBox='7 7 9 9'")), "..../..../..../...."},
+        {mark(pdfObject("red.pdf") + object(pdf, external("blue.pdf"), "", "", "3 3")), "..../.bb./rbb./rr.."},
+        // Each occurrence has its own view, which lies inside the view of the reusable object.
+        {reusable(view("1 0 0 1 6 0") + pdfObject("flag.pdf"),
+                  occurrence("a", "", view("-1 0 0 1 0 0")) + occurrence("b", "", view("", "0 0 6 3"))) +
+             use("a") + use("b", "0 6"),
+         "..../..rb/rr../br.."},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(pictureOf(pagesOf(package(onePage(c.marks))).at(0)), c.picture) << c.marks;
+}
+
+// Two jobs of two documents of two pages. The insertions stand before the first job, document, page and mark.
+std::string eightPages(const std::array<std::string, 4>& definitions, const std::string& content) {
+    const std::string plainDocument = document(page(content) + page(content));
+    const std::string firstDocument = document(definitions[2] + page(definitions[3] + content) + page(content));
+    return ppml(definitions[0] + job(definitions[1] + firstDocument + plainDocument) +
+                job(plainDocument + plainDocument));
+}
+
+TEST_F(PPMLInput, occurrencesAndResourcesHoldWithinTheirScope) {
+    const struct {
+        size_t level;
+        const char *scope, *corners;
+    } cases[] = {
+        {0, "", "rrrrrrrr"},         {1, "Global", "rrrr...."}, {2, "", "rr......"},     {3, "Page", "r......."},
+        {3, "document", "rr......"}, {3, "Job", "rrrr...."},    {2, "PPML", "rrrrrrrr"},
+    };
+    const std::string required = element("REQUIRED_RESOURCES", "", element("SUPPLIED_RESOURCE_REF", "Name='a'"));
+    for (const auto& c : cases) {
+        std::array<std::string, 4> definitions;
+        definitions[c.level] = reusable(pdfObject("red.pdf"), occurrence("a", c.scope));
+        EXPECT_EQ(cornersOf(package(eightPages(definitions, use("a")))), c.corners) << c.level << c.scope;
+
+        definitions[c.level] =
+            element("SUPPLIED_RESOURCES", "",
+                    element("SUPPLIED_RESOURCE", "Name='a' Format='application/postscript' Src='a.ps' Scope='" +
+                                                     std::string(c.scope) + "'"));
+        const std::string content = required + mark(object("application/postscript", external("use.ps")));
+        const Entries entries = {{"a.ps", "/box { 1 0 0 setrgbcolor 0 0 6 6 rectfill } def % no line end"},
+                                 {"use.ps", "/box where { pop box } if"}};
+        EXPECT_EQ(cornersOf(package(eightPages(definitions, content), entries)), c.corners) << c.level << c.scope;
+    }
+}
+
+TEST_F(PPMLInput, laterAndInnerDefinitionsHideOthersAndAMissingOneIsTold) {
+    const std::string red = reusable(pdfObject("red.pdf"), occurrence("a"));
+    const std::string blue = reusable(pdfObject("blue.pdf"), occurrence("a"));
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(cornersOf(package(ppml(job(document(page(use("a")) + red + page(use("a")) + page(blue + use("a")) +
+                                                  page(use("a")) + blue + page(use("a"))))))),
+              ".rbrb");
+    EXPECT_EQ(losses.describe().at(0), "1 reusable object is not defined and was left out (a)");
+}
+
+TEST_F(PPMLInput, copiesRepeatTheirPagesAndCostNothing) {
+    const std::string pages = page(mark(pdfObject("red.pdf"))) + page(mark(pdfObject("blue.pdf")));
+    EXPECT_EQ(cornersOf(package(ppml(job(document(pages, "DocumentCopies='0x3'") +
+                                         document(pages, "DocumentCopies='0'") + document(pages))))),
+              "rbrbrbrb");
+
+    const std::string many = document(pages, "DocumentCopies='2000000000'");
+    const shared_ptr<IDocument> copies = open(package(ppml(job(many))))->getDocument(0);
+    ASSERT_EQ(copies->getNumPages(), 4'000'000'000u);
+    const shared_ptr<IPage> last = copies->getPage(3'999'999'999);
+    EXPECT_EQ(pictureOf(last->getContent())[15], 'b');
+    EXPECT_EQ(copies->getPage(3'999'999'999), last);
+    EXPECT_NE(copies->getPage(1)->getDOMid(), last->getDOMid());
+    EXPECT_EQ(errorMessageOf(package(ppml(job(many + many)))), "A general error occurred: invalid PPML file");
+}
+
+TEST_F(PPMLInput, pageSizesAreInherited) {
+    const std::string design = element("PAGE_DESIGN", "TrimBox='3 3 30 60'");
+    const std::string fullDesign = element("PAGE_DESIGN", "TrimBox='0 0 30 60' BleedBox='0 0 33 63'");
+    std::string sizes;
+    for (const auto& content :
+         pagesOf(package(ppml(job(document(page("") + page(design)) + document(design + page(""), "Dimensions='6 9'") +
+                                  document(fullDesign + page(""), "Dimensions='6 9'"))))))
+        sizes += std::to_string(int(content->getWidth())) + "x" + std::to_string(int(content->getHeight())) + " ";
+    EXPECT_EQ(sizes, "16x16 40x80 8x12 40x80 ");
+}
+
+TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
+    const std::string hidden = "/Resources<</Properties<</L 3 0 R>>>>";
+    const Entries entries = {
+        {"two.pdf", pdfFile({filled("1 0 0"), filled("0 1 0")})},
+        {"layer.pdf", pdfFile({filled("0 1 0") + " /OC /L BDC " + filled("1 0 0") + " EMC"}, hidden,
+                              "/OCProperties<</OCGs[3 0 R]/D<</OFF[3 0 R]>>>>")},
+        {"isolated.pdf", pdfFile({"/M gs " + filled("0 0 1")},
+                                 "/Group<</S/Transparency/I true>>/Resources<</ExtGState<</M<</BM/Multiply>>>>>>")},
+        {"two.tif", tiffFile({bytes({255, 255, 0}), bytes({0, 255, 255})})},
+        {"two.ps", "0 0 6 6 rectfill showpage 1 0 1 setrgbcolor 0 0 6 6 rectfill"},
+        {"black.pcl", "\033E\033&l0E\033&l-180U\033*p0x3000Y\033*c300a600b0P\033E"},
+        {"a b.pdf", pdfFile({filled("0 1 1")})},
+    };
+    const std::string png =
+        "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGNg+M8AAAICAQB7CYF4AAAAAElFTkSuQmCC";
+    const struct {
+        std::string objects;
+        char corner;
+    } cases[] = {
+        {pdfObject("two.pdf"), 'g'},
+        {object("application/pdf", arrayItem("two.pdf", 1)), 'r'},
+        {pdfObject("layer.pdf"), 'g'},
+        {pdfObject("red.pdf") + pdfObject("isolated.pdf"), 'b'},
+        {pdfObject("./a%20b.pdf"), 'c'},
+        {object("image/tiff", element("EXTERNAL_DATA_ARRAY", "Src='two.tif'")), 'y'},
+        {object("image/tiff", arrayItem("two.tif", 2)), 'c'},
+        {object("image/png", element("INTERNAL_DATA", "Encoding='Base64'", png)), 'g'},
+        {psObject("0 0 <![CDATA[6 6]]> <a>junk</a> rectfill"), '#'},
+        {psObject("% paints nothing"), '.'},
+        {object("application/postscript", element("INTERNAL_DATA", "Encoding='base64'", "MCAwIDYg\nNiByZWN0ZmlsbAo")),
+         '#'},
+        {object("application/postscript", arrayItem("two.ps", 2)), 'm'},
+        {element("OBJECT", "Position='-2000 -2000'",
+                 element("SOURCE", "Format='application/postscript' Dimensions='2006 2006'",
+                         element("INTERNAL_DATA", "", "2000 2000 6 6 rectfill"))),
+         '#'},
+        {object("application/vnd.hp-PCL", external("black.pcl"), "", "", "-30 -80"), '#'},
+        {object("image/gif", ""), '.'},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(cornersOf(package(onePage(mark(c.objects)), entries)), std::string(1, c.corner)) << c.objects;
+}
+
+TEST_F(PPMLInput, resourcesGoInFrontOfTheirOwnLanguageOnly) {
+    const std::string resource = element("SUPPLIED_RESOURCE", "Name='a' Format='application/postscript'",
+                                         element("INTERNAL_DATA", "", "/box { 0 0 3 3 rectfill } def"));
+    const std::string xml = onePage(element("SUPPLIED_RESOURCES", "", resource) +
+                                    element("REQUIRED_RESOURCES", "", element("SUPPLIED_RESOURCE_REF", "Name='a'")) +
+                                    mark(pdfObject("red.pdf")) + mark(psObject("box")));
+    EXPECT_EQ(pictureOf(pagesOf(package(xml)).at(0)), "..../..../rr../#r..");
+}
+
+TEST_F(PPMLInput, sourcesAreRelativeToADocumentInAFolder) {
+    EXPECT_EQ(cornersOf(zipOf({{"job/job.ppml", onePage(mark(pdfObject("art/red.pdf")))},
+                               {"job/art/red.pdf", pdfFile({filled("1 0 0")})}})),
+              "r");
+}
+
+TEST_F(PPMLInput, pagesShareWhatIsReusedButNotTheirTrees) {
+    const std::string one = document(page(mark(pdfObject("red.pdf"))));
+    const Pages pages = pagesOf(package(ppml(job(one + one))));
+    std::vector<shared_ptr<IDOMForm>> forms;
+    for (const shared_ptr<IDOMFixedPage>& content : pages) {
+        containsNode(*content, [&](IDOMNode& node) {
+            if (const auto* instance = dynamic_cast<IDOMFormInstance*>(&node))
+                forms.push_back(instance->getForm());
+            return false;
+        });
+    }
+    ASSERT_EQ(forms.size(), 2u);
+    EXPECT_EQ(forms[0], forms[1]);
+    EXPECT_NE(pages[0]->firstChild(), pages[1]->firstChild());
+}
+
+TEST_F(PPMLInput, aBadMarkFailsItsOwnPageAlone) {
+    const std::string imageResource =
+        element("SUPPLIED_RESOURCES", "", element("SUPPLIED_RESOURCE", "Name='a' Format='image/png' Src='red.pdf'")) +
+        element("REQUIRED_RESOURCES", "", element("SUPPLIED_RESOURCE_REF", "Name='a'"));
+    const struct {
+        std::string content;
+        int32_t code;
+        std::u16string text;
+    } cases[] = {
+        {mark(pdfObject("/etc/passwd")), errZipEntryNotFound, u""},
+        {mark(pdfObject("../red.pdf")), errZipEntryNotFound, u""},
+        {mark(pdfObject("file:///etc/passwd")), errZipEntryNotFound, u""},
+        {mark(pdfObject("empty")), errUndefined, u""},
+        {mark(object("application/pdf", arrayItem("red.pdf", 2))), errPageNotFound, u""},
+        {mark(object("application/postscript", arrayItem("one.ps", 2))), errPageNotFound, u""},
+        {mark(object("image/tiff", arrayItem("red.pdf", 65537))), errIndex, u""},
+        {mark(object("image/gif", external("red.pdf"))), errGeneral, u"unsupported PPML Mark mime type"},
+        {mark(element("SEGMENT_REF", "Ref='a'")), errGeneral, u"Unexpected SEGMENT_REF"},
+        {imageResource, errGeneral, u"unsupported PPML Resource type"},
+        {mark(psObject("(/etc/passwd) (r) file")), errRIP, u"file"},
+        {mark(psObject("showpage nonsense")), errGeneral, u"nonsense"},
+    };
+    for (const auto& c : cases) {
+        const std::string xml = ppml(job(document(page(c.content) + page(mark(pdfObject("red.pdf"))))));
+        const auto pages = open(package(xml, {{"empty", ""}, {"one.ps", "showpage"}}))->getDocument(0);
+        try {
+            pages->getPage(0)->getContent();
+            ADD_FAILURE() << c.content;
+        } catch (const IEDLError& error) {
+            EXPECT_EQ(error.getErrorCode(), c.code) << c.content;
+            EXPECT_NE(error.getFormattedMessage(getDIZErrorMessage(c.code)).find(c.text), c.text.npos) << c.content;
+        }
+        EXPECT_EQ(pictureOf(pages->getPage(1)->getContent())[15], 'r');
+    }
+}
+
+TEST_F(PPMLInput, badPackagesAreRefused) {
+    const std::string xml = onePage(""), badFile = "A general error occurred: invalid PPML file";
+    EXPECT_EQ(errorMessageOf("no archive at all, though long enough"), "A general error occurred: invalid PPML stream");
+    EXPECT_EQ(errorMessageOf(zipOf({{"JOB.PPML", xml}})), badFile);
+    EXPECT_EQ(errorMessageOf(zipOf({{"job.ppml", xml}, {"old.ppml.bak", xml}})), badFile);
+    EXPECT_EQ(errorMessageOf(package(xml.substr(0, xml.size() - 3))), badFile);
+    EXPECT_EQ(open(package("<other/>"))->getNumDocuments(), 0u);
+}
+
+TEST_F(PPMLInput, hostileDocumentsEndQuickly) {
+    const std::string doctype = "<!DOCTYPE PPML [<!ENTITY a SYSTEM 'file:///etc/passwd'><!ENTITY b '&a;&a;&a;'>]>";
+    EXPECT_EQ(cornersOf(package(doctype + onePage(use("&b;")))), ".");
+
+    std::string objects, nested;
+    for (int i = 0; i < 200'000; ++i) {
+        objects += reusable("", occurrence(std::to_string(i), "PPML"));
+        nested += "<a>";
+    }
+    for (int i = 0; i < 200'000; ++i)
+        nested += "</a>";
+    EXPECT_EQ(cornersOf(package(onePage(objects + nested + use("0")))), ".");
+}
+
+TEST_F(PPMLInput, endlessContentCanBeAborted) {
+    struct CImpatience : IAbort {
+        bool isAborted() override { return ++questions > 20; }
+        std::atomic<int> questions = 0;
+    };
+    const std::string archive = package(onePage(mark(psObject("{} loop"))));
+    const auto monitor = IProgressMonitor::create(shared_ptr<IAbort>(new CRCObjectSingle<CImpatience>));
+    const auto assembly = IInput::create(root, eFormatPPML, monitor)
+                              ->open(shared_ptr<IInputStream>(IInputStream::createFromMemory(
+                                  factory, archive.data(), int64_t(archive.size()), true, false)));
+    try {
+        assembly->getDocument(0)->getPage(0)->getContent();
+        ADD_FAILURE();
+    } catch (const IEDLError& error) {
+        EXPECT_EQ(error.getErrorCode(), errAborted);
+    }
+}
+
+} // namespace
+} // namespace DrunVexa

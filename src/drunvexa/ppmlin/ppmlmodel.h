@@ -1,0 +1,115 @@
+// A PPML document as plain records. Lengths are in points and y runs upward, as the document gives them.
+#pragma once
+
+#include "controller/geometry.h"
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace DrunVexa::ppml {
+
+// The levels from the widest to the narrowest. As a scope, eScopeLocal is the level of the definition itself.
+enum eScope : int32_t { eScopePPML = 1, eScopeJob = 2, eScopeDocument = 3, eScopeLocal = 6 };
+eScope parseScope(std::string_view text);
+
+enum class ContentKind { unknown, postScript, pdf, pcl5, pclXL, tiff, jpeg, png };
+ContentKind mimeTypeCode(std::string_view format);
+bool isPageDescriptionKind(ContentKind kind);
+
+struct Box {
+    double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+    bool isSet() const { return x1 != 0 || y1 != 0 || x2 != 0 || y2 != 0; }
+};
+
+struct Size {
+    double width = 0, height = 0;
+    bool isSet() const { return width != 0 || height != 0; }
+};
+
+struct ViewRecord {
+    DIZ::Matrix matrix;
+    Box clip; // in the space that the matrix leads to
+};
+
+struct DataItem {
+    enum class Form { text, base64, entry, arrayEntry };
+    Form form = Form::text;
+    std::string value; // the data itself, or the name of the package's entry
+
+    bool isInline() const { return form == Form::text || form == Form::base64; }
+};
+
+struct SourceRecord {
+    ContentKind kind = ContentKind::unknown;
+    int32_t index = 0; // of a page or frame, from 1; 0 when none was given
+    Size dimensions;
+    Box clippingBox;
+    std::vector<DataItem> items;
+};
+
+struct ObjectRecord {
+    DIZ::Point position;
+    ViewRecord view;
+    SourceRecord source;
+};
+
+struct Occurrence {
+    std::string name;
+    eScope scope = eScopeLocal;
+    ViewRecord view;
+};
+
+struct ReusableObject {
+    size_t firstUser = 0; // the index of the first job, document, page or mark that stands behind it on its level
+    ViewRecord view;
+    std::vector<ObjectRecord> objects;
+    std::vector<Occurrence> occurrences;
+};
+
+struct SuppliedResource {
+    ContentKind kind = ContentKind::unknown;
+    eScope scope = eScopeLocal;
+    std::vector<DataItem> items;
+};
+
+struct Mark {
+    DIZ::Point position;
+    ViewRecord view;
+    std::vector<ObjectRecord> objects;
+    std::string occurrenceReference; // if there is one, the mark's own view and objects don't count
+    bool hasSegmentReference = false;
+};
+
+// What the document as a whole, a job, a document and a page can each define.
+struct Level {
+    Box trimBox, bleedBox;
+    std::map<std::string, SuppliedResource> suppliedResources;
+    std::vector<std::string> requiredResources;
+    std::vector<ReusableObject> reusableObjects;
+};
+
+struct Page : Level {
+    std::vector<Mark> marks;
+};
+
+struct Document : Level {
+    Size dimensions;
+    int32_t copies = 1;
+    std::vector<Page> pages;
+};
+
+struct Job : Level {
+    std::vector<Document> documents;
+};
+
+struct RootObject : Level {
+    std::vector<Job> jobs;
+};
+
+// Uses up the text. XML that isn't well-formed is an error; XML without a "PPML" element has no jobs.
+RootObject parsePPML(std::string& xml);
+
+} // namespace DrunVexa::ppml

@@ -1,0 +1,124 @@
+#include "drunvexa/ppmlin/ppmlpages.h"
+
+#include "drunvexa/pagelevelmetadata.h"
+
+#include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+
+#include <cmath>
+#include <optional>
+
+using namespace DIZ;
+
+namespace DrunVexa::ppml {
+
+namespace {
+
+constexpr CLossKind lossUnknownOccurrence{"reusable object is not defined and was left out",
+                                          "reusable objects are not defined and were left out"};
+
+// Below a mark's outermost group the origin is the mark's position, and y is negated.
+Rect pageRectToDom(const Box& box) {
+    return {std::min(box.x1, box.x2) * pointsToPageUnits, -std::max(box.y1, box.y2) * pointsToPageUnits,
+            std::abs(box.x2 - box.x1) * pointsToPageUnits, std::abs(box.y2 - box.y1) * pointsToPageUnits};
+}
+
+Matrix pageMatrixToDom(const Matrix& m) {
+    return Matrix(m.a, -m.b, -m.c, m.d, m.e * pointsToPageUnits, -m.f * pointsToPageUnits);
+}
+
+Matrix translation(double x, double y) { return pageMatrixToDom(Matrix(1, 0, 0, 1, x, y)); }
+
+Rect dimensionsRect(const SourceRecord& source) {
+    return pageRectToDom({0, 0, source.dimensions.width, source.dimensions.height});
+}
+
+// None when the source isn't clipped; an empty one when nothing of it shows.
+std::optional<Rect> findSourceClip(const SourceRecord& source) {
+    if (!source.clippingBox.isSet() || !source.dimensions.isSet())
+        return std::nullopt;
+    Rect clip = pageRectToDom(source.clippingBox);
+    intersectRect(clip, dimensionsRect(source));
+    return clip;
+}
+
+class CPageBuilder {
+public:
+    CPageBuilder(IEDLClassFactory* factory, const Size& size)
+        : m_factory(factory), m_height(size.height),
+          m_page(IDOMFixedPage::create(factory, size.width * pointsToPageUnits, size.height * pointsToPageUnits)) {}
+
+    void placeMark(const MarkPlacement& placement, const Content& content) {
+        const ObjectRecord& object = *placement.object;
+        const std::optional<Rect> clip = findSourceClip(object.source);
+        if (clip && clip->isEmpty())
+            return;
+        const shared_ptr<IDOMPathGeometry> sourceClip =
+            clip ? IDOMPathGeometry::createFromRect(m_factory, *clip) : nullptr;
+
+        const Point& position = placement.markPosition;
+        shared_ptr<IDOMNode> parent =
+            appendView(*m_page, translation(position.x, position.y - m_height), *placement.markView);
+        parent = appendView(*parent, Matrix(), placement.occurrenceView ? *placement.occurrenceView : ViewRecord());
+        parent = appendView(*parent, translation(object.position.x, object.position.y), object.view);
+        for (const EmbeddedPage& page : content.pages)
+            placeContentPage(*appendGroup(*parent, Matrix(), sourceClip), page);
+        if (content.image) {
+            const auto path =
+                IDOMPathNode::createImageRectangle(m_factory, content.image, dimensionsRect(object.source));
+            path->setClip(sourceClip);
+            parent->appendChild(path);
+        }
+    }
+
+    const shared_ptr<IDOMFixedPage>& getPage() const { return m_page; }
+
+private:
+    shared_ptr<IDOMNode> appendGroup(IDOMNode& parent, const Matrix& matrix, const shared_ptr<IDOMPathGeometry>& clip) {
+        const shared_ptr<IDOMGroup> group = IDOMGroup::create(m_factory, matrix, clip);
+        parent.appendChild(group);
+        return group;
+    }
+
+    // A view's clip applies after its matrix, so it stands on a group further out.
+    shared_ptr<IDOMNode> appendView(IDOMNode& parent, const Matrix& position, const ViewRecord& view) {
+        const shared_ptr<IDOMPathGeometry> clip =
+            view.clip.isSet() ? IDOMPathGeometry::createFromRect(m_factory, pageRectToDom(view.clip)) : nullptr;
+        return appendGroup(*appendGroup(parent, position, clip), pageMatrixToDom(view.matrix), nullptr);
+    }
+
+    // The page keeps its size, and its bottom left corner lands on the origin.
+    void placeContentPage(IDOMNode& parent, const EmbeddedPage& page) {
+        const shared_ptr<IDOMGroup> group = page.pageGroup
+                                                ? dynamicCast<IDOMGroup>(page.pageGroup->cloneNode(m_factory))
+                                                : IDOMGroup::create(m_factory);
+        group->setRenderTransform(Matrix(1, 0, 0, 1, 0, -page.height));
+        group->appendChild(IDOMFormInstance::create(m_factory, page.form));
+        parent.appendChild(group);
+    }
+
+    IEDLClassFactory* const m_factory;
+    const double m_height; // in points
+    const shared_ptr<IDOMFixedPage> m_page;
+};
+
+} // namespace
+
+shared_ptr<IDOMFixedPage> buildPage(IEDLClassFactory* factory, const PagePlan& plan, CContentStore& store) {
+    CPageBuilder builder(factory, plan.size);
+    if (plan.failure)
+        throwError(errGeneral, plan.failure);
+    for (const std::string_view name : plan.unknownOccurrences)
+        reportLoss(lossUnknownOccurrence, name);
+    for (const MarkPlacement& placement : plan.placements)
+        builder.placeMark(placement, *store.get(*placement.content));
+    builder.getPage()->markTreeComplete();
+    return builder.getPage();
+}
+
+} // namespace DrunVexa::ppml

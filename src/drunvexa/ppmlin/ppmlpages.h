@@ -1,0 +1,15 @@
+// Builds a page of the page model from its plan.
+#pragma once
+
+#include "drunvexa/ppmlin/ppmlcontent.h"
+
+namespace DIZ {
+class IDOMFixedPage;
+}
+
+namespace DrunVexa::ppml {
+
+// A new tree for each call; only the content below it is shared.
+shared_ptr<DIZ::IDOMFixedPage> buildPage(DIZ::IEDLClassFactory* factory, const PagePlan& plan, CContentStore& store);
+
+} // namespace DrunVexa::ppml

@@ -1,0 +1,271 @@
+#include "drunvexa/xpsout/annotations.h"
+
+#include "drunvexa/annotation.h"
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/document.h"
+#include "drunvexa/output.h"
+#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/metadatapacker.h"
+#include "drunvexa/xpsout/geometry.h"
+#include "drunvexa/xpsout/resources.h"
+#include "drunvexa/xpsout/serializemetadata.h"
+
+#include "common/xpspackage/xpsnames.h"
+#include "dom/contentdetails.h"
+#include "dom/domform.h"
+#include "dom/domgroup.h"
+#include "dom/dommetadata.h"
+#include "dom/dompage.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using SkipRow = CMetadataSerializer::CSkipRow;
+
+constexpr SkipRow formSkipRows[] = {
+    {"Parent", SkipRow::everyLevel},
+    {"StructParent"},
+    {"Type"},
+    // Of the default resources only the fonts are kept.
+    {"Encoding", 1},
+    {"ExtGState", 1},
+    {"ColorSpace", 1},
+    {"Pattern", 1},
+    {"Shading", 1},
+    {"XObject", 1},
+    {"ProcSet", 1},
+    {"Properties", 1},
+};
+// The layers of the document don't come along, and the name is written by itself.
+constexpr SkipRow annotationSkipRows[] = {
+    {"AP"}, {"Parent", SkipRow::everyLevel, true}, {"Rect"}, {"StructParent"}, {"Type"}, {"OC"}, {"NM"},
+};
+
+CEDLString makeTag() {
+    const CEDLString digits = makeGuidText(false);
+    return "uuid_" + digits.substr(0, 8) + "_" + digits.substr(8, 4) + "_" + digits.substr(12, 4) + "_" +
+           digits.substr(16, 4) + "_" + digits.substr(20, 4) + "0x" + digits.substr(24);
+}
+
+// The page without its content, which may not be loaded.
+CPagePlacement getPlacement(IEDLClassFactory* factory, CPage& page) {
+    return {
+        *(page.hasContent() ? page.getContent() : IDOMFixedPage::create(factory, page.getWidth(), page.getHeight())),
+        page.getRotate()};
+}
+
+// Where an annotation lies on its page of XPS.
+struct CAnnotationPlace {
+    CAnnotationPlace(IAnnotation& annotation, const CPagePlacement& page) : rect(annotation.getRect()), box(rect) {
+        Matrix turn = page.rotationMatrix;
+        // Only its corner follows the page then.
+        if (const Point corner = turn.map({rect.x, rect.y}); annotation.getFlags() & IAnnotation::eFlagNoRotate)
+            turn = {1, 0, 0, 1, corner.x - rect.x, corner.y - rect.y};
+        else
+            quarterTurns = page.rotation / 90;
+        toBox = concat(concat(Matrix{1, 0, 0, 1, page.originOffset.x, page.originOffset.y}, turn), page.scaleMatrix);
+        transformRectBounds(toBox, box);
+        toBox = concat(toBox, Matrix{1, 0, 0, 1, -box.x, -box.y});
+    }
+
+    Rect rect;    // in the page model
+    Rect box;     // on the page of XPS
+    Matrix toBox; // from the page model to where the box's corner is the origin
+    int quarterTurns = 0;
+};
+
+class CAnnotationsPartWriter {
+public:
+    CAnnotationsPartWriter(CXMLWriter& xml, const CXPSDOMNodeSerializer::CContext& context, CMetadataPacker& packer)
+        : m_xml(xml), m_context(context), m_packer(packer), m_storage(packer.getStorage()),
+          m_fields(xml, m_storage, context.resources) {}
+
+    void writeForm() {
+        const auto form = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "AcroForm");
+        if (!form)
+            return;
+        m_xml.startElement("tvav1:DocumentForms");
+        m_fields.serializeDictionary(form, formSkipRows);
+        m_xml.endElement();
+    }
+
+    void writePage(const CAnnotatedPage& page, uint32_t index) {
+        const CPDFPageSpace space = m_storage->findPage(m_storage->getPageList().at(index))->getSpace();
+        for (const shared_ptr<IAnnotation>& annotation : page.metadata->annotations) {
+            throwIfAborted(m_context.monitor);
+            const CPDFReference reference = m_packer.mapReference(annotation->getReference()->getIdentity());
+            const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
+            if (!dictionary || !m_written.insert(reference).second)
+                continue;
+            const CAnnotationPlace place(*annotation, page.placement);
+            startAnnotation(reference, *dictionary, index + 1, place.box);
+            std::vector<SkipRow> skipRows = writeGeometry(*dictionary, space, place);
+            skipRows.insert(skipRows.end(), std::begin(annotationSkipRows), std::end(annotationSkipRows));
+            // The appearances have what these say.
+            skipRows.insert(skipRows.end(), {{"Rotate"}, {"MK"}});
+            m_fields.serializeDictionary(dictionary, skipRows);
+            m_xml.endElement();
+            writeAppearances(*annotation, place);
+            m_xml.endElement();
+        }
+    }
+
+    // Those that fields or other annotations name, but no page has. The list grows meanwhile.
+    void writeUnplaced() {
+        for (size_t i = 0; i < m_fields.getNamedAnnotations().size(); ++i) {
+            const CPDFReference reference = m_fields.getNamedAnnotations()[i];
+            if (!m_written.insert(reference).second)
+                continue;
+            const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
+            startAnnotation(reference, *dictionary, 0, {0, 0, 1, 1});
+            m_fields.serializeDictionary(dictionary, annotationSkipRows);
+            m_xml.endElement();
+            m_xml.endElement();
+        }
+    }
+
+private:
+    // Leaves its Fields element open.
+    void startAnnotation(const CPDFReference& reference, const IPDFDictionary& dictionary, uint32_t pageNumber,
+                         const Rect& box) {
+        const auto subtype = m_storage->get<IPDFName>(dictionary, "Subtype");
+        const CEDLString name = m_fields.getAnnotationName(reference);
+        m_xml.startElement("tvav1:Annotation");
+        m_xml.attribute("Type", subtype ? subtype->getValue() : "Unknown");
+        m_xml.attribute("Name", name);
+        m_xml.attribute("PageNumber", pageNumber);
+        m_xml.attribute("Tag", makeTag());
+        writeRectAttribute(m_xml, "BBox", box);
+        m_xml.startElement("tvav1:Fields");
+        m_fields.writeField("NM", IPDFString::createTextString(name));
+    }
+
+    // The entries that hold points and lengths, in the units of XPS and from the corner of the box. Gives their keys.
+    std::vector<SkipRow> writeGeometry(const IPDFDictionary& dictionary, const CPDFPageSpace& space,
+                                       const CAnnotationPlace& place) {
+        const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& value) { return m_storage->resolve(value); };
+        const double scale = space.fromPdfLength(std::hypot(place.toBox.a, place.toBox.b));
+        const auto writePoints = [&](std::string_view name, std::vector<double> numbers) {
+            numbers.resize(numbers.size() / 2 * 2);
+            for (size_t i = 0; i < numbers.size(); i += 2) {
+                const Point point = place.toBox.map(space.fromPdfPoint({numbers[i], numbers[i + 1]}));
+                numbers[i] = point.x;
+                numbers[i + 1] = point.y;
+            }
+            m_fields.writeField(name, numbers);
+        };
+
+        std::vector<SkipRow> keys{{"InkList"}};
+        for (const char* key : xpsannotationkeys::points) {
+            keys.push_back({key});
+            if (const auto numbers = readNumbers(dictionary.get(key), resolve))
+                writePoints(key, *numbers);
+        }
+        if (const auto strokes = m_storage->get<IPDFArray>(dictionary, "InkList")) {
+            m_fields.startField("InkList", "array");
+            for (uint32_t i = 0; i < strokes->getLength(); ++i)
+                if (const auto numbers = readNumbers(strokes->get(i), resolve))
+                    writePoints("ArrayEntry" + std::to_string(i), *numbers);
+            m_xml.endElement();
+        }
+        for (const char* key : xpsannotationkeys::lengthLists) {
+            keys.push_back({key});
+            std::optional<std::vector<double>> numbers = readNumbers(dictionary.get(key), resolve);
+            if (!numbers)
+                continue;
+            for (double& number : *numbers)
+                number *= scale;
+            // The differences of the four sides turn with the page.
+            if (numbers->size() == 4)
+                std::ranges::rotate(*numbers, numbers->begin() + place.quarterTurns);
+            m_fields.writeField(key, *numbers);
+        }
+        for (const char* key : xpsannotationkeys::lengths) {
+            keys.push_back({key});
+            if (const std::optional<double> number = readNumber(dictionary.get(key), resolve))
+                m_fields.writeField(key, IPDFReal::create(*number * scale));
+        }
+        return keys;
+    }
+
+    void writeAppearances(IAnnotation& annotation, const CAnnotationPlace& place) {
+        const IAnnotation::Appearances appearances = annotation.getAppearances();
+        if (appearances.empty())
+            return;
+        m_xml.startElement("tvav1:AppearanceStates");
+        for (const shared_ptr<IAnnotationAppearance>& appearance : appearances) {
+            m_xml.startElement("tvav1:AppearanceState");
+            m_xml.attribute("Type", xpsAppearanceTypes[appearance->getAppearanceType()]);
+            m_xml.attribute("State", appearance->getStateName());
+            if (const shared_ptr<IDOMGroup> content = appearance->createPlacedGroup(place.rect))
+                CXPSDOMNodeSerializer(m_xml, m_context).serializeAppearance(*content, place.toBox);
+            m_xml.endElement();
+        }
+        m_xml.endElement();
+    }
+
+    CXMLWriter& m_xml;
+    const CXPSDOMNodeSerializer::CContext& m_context;
+    CMetadataPacker& m_packer;
+    const shared_ptr<CPDFDocumentStorage> m_storage;
+    CMetadataSerializer m_fields;
+    std::set<CPDFReference> m_written;
+};
+
+} // namespace
+
+void drawAnnotations(IEDLClassFactory* factory, CPage& page, IOptionalContent* layers, IDOMFixedPage& content) {
+    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
+        if (annotation->getType() == IAnnotation::ePopup || annotation->getFlags() & IAnnotation::eFlagHidden ||
+            !annotation->hasNormalAppearance())
+            continue;
+        const shared_ptr<IDOMGroup> placed =
+            annotation->getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation->getAppearanceState())
+                ->createPlacedGroup(annotation->getRect());
+        if (!placed)
+            continue;
+        const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory);
+        group->setOptionalContentDetails(annotation->getOptionalContentDetails(layers));
+        group->appendChild(placed);
+        content.appendChild(group);
+    }
+}
+
+CAnnotatedPage::CAnnotatedPage(IEDLClassFactory* factory, CPage& page)
+    : metadata(page.getEditablePageLevelMetadata()), placement(getPlacement(factory, page)) {
+    metadata->boxes.userUnit = 1;
+}
+
+CAnnotatedPage::CAnnotatedPage(CAnnotatedPage&&) = default;
+CAnnotatedPage::~CAnnotatedPage() = default;
+
+CXPSPart& writeAnnotationsPart(const CXPSDOMNodeSerializer::CContext& context, CXPSPackage& package, uint32_t index,
+                               CDoc& document, const std::vector<CAnnotatedPage>& pages) {
+    CMetadataPacker packer;
+    packer.beginDocument(context.factory, document.getDocumentLevelMetadata(), nullptr, nullptr,
+                         {.writeOutlines = false});
+    for (const CAnnotatedPage& page : pages)
+        packer.addPage(*page.metadata, false);
+    packer.endDocument();
+
+    const CEDLString name = package.findFreeName(xpsAnnotationsFolder + CEDLString("annotations_"), ".xml", index + 1);
+    CXPSPart& part = package.createPart(name, xpscontenttype::ownAnnotations, true);
+    context.resources.setUser(part);
+    writeXMLPart(part, [&](CXMLWriter& xml) {
+        xml.startElement("tvav1:Annotations");
+        xml.attribute("xmlns:tvav1", xpsnamespace::annotations);
+        xml.attribute("xmlns", package.getFlavour().documentNamespace->text);
+        CAnnotationsPartWriter writer(xml, context, packer);
+        writer.writeForm();
+        for (uint32_t i = 0; i < pages.size(); ++i)
+            writer.writePage(pages[i], i);
+        writer.writeUnplaced();
+        xml.endElement();
+    });
+    return part;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,37 @@
+// Annotations in XPS: drawn into their pages, or kept in a part with a vocabulary of our own.
+#pragma once
+
+#include "drunvexa/xpsout/pageplacement.h"
+#include "drunvexa/xpsout/serializer.h"
+
+namespace DrunVexa {
+
+class CDoc;
+class CPage;
+class CPageLevelMetadata;
+class CXPSPackage;
+class CXPSPart;
+class IOptionalContent;
+
+inline constexpr char xpsAnnotationsFolder[] = "/TesselPlatformSDKExtensions/Annotations/";
+
+// Appends the normal appearances of the page's annotations to the content, each in its layers. Pop-ups and hidden
+// annotations aren't drawn.
+void drawAnnotations(DIZ::IEDLClassFactory* factory, CPage& page, IOptionalContent* layers,
+                     DIZ::IDOMFixedPage& content);
+
+// What has to be kept of a page until its document's annotations are written.
+struct CAnnotatedPage {
+    CAnnotatedPage(DIZ::IEDLClassFactory* factory, CPage& page);
+    CAnnotatedPage(CAnnotatedPage&&);
+    ~CAnnotatedPage();
+
+    shared_ptr<CPageLevelMetadata> metadata;
+    CPagePlacement placement;
+};
+
+// Writes the form and the annotations of the document that has this index in the sequence, and gives the part.
+CXPSPart& writeAnnotationsPart(const CXPSDOMNodeSerializer::CContext& context, CXPSPackage& package, uint32_t index,
+                               CDoc& document, const std::vector<CAnnotatedPage>& pages);
+
+} // namespace DrunVexa

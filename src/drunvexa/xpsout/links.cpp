@@ -1,0 +1,217 @@
+#include "drunvexa/xpsout/links.h"
+
+#include "drunvexa/page.h"
+
+#include "controller/filespec.h"
+#include "controller/textencoding.h"
+#include "controller/uniqueid.h"
+#include "dom/dombrush.h"
+#include "dom/domcatalog.h"
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+#include "dom/domgeometry.h"
+#include "dom/domoutline.h"
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+#include "dom/domtarget.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+CEDLString makeName() { return "_" + makeGuidText(false); }
+
+// The catalogue knows an element as "document#name".
+CEDLString findName(const IDOMCatalog* catalog, DOMid id) {
+    CEDLString uri;
+    return catalog && catalog->getURI(id, uri) ? uri.substr(uri.rfind('#') + 1) : CEDLString();
+}
+
+// What XPS takes for the name of an element. PDF objects and parts are in the catalogue, too.
+bool isElementName(std::string_view name) {
+    const auto isLetter = [](char c) { return uint8_t(c) >= 0x80 || std::isalpha(c) || c == '_'; };
+    return !name.empty() && isLetter(name[0]) &&
+           std::ranges::all_of(name, [&](char c) { return isLetter(c) || std::isdigit(c); });
+}
+
+// Blanks, and all else that can't stand in a URI.
+CEDLString encodeUri(std::string_view uri) {
+    CEDLString result;
+    for (char character : uri) {
+        char encoded[4] = {character};
+        if (uint8_t(character) <= ' ' || uint8_t(character) >= 0x7f ||
+            std::string_view("\"<>\\^`{|}").find(character) != std::string_view::npos)
+            std::snprintf(encoded, sizeof encoded, "%%%02x", uint8_t(character));
+        result += encoded;
+    }
+    return result;
+}
+
+Rect getTargetRect(const IDOMPageRectTarget& target, IPage& page) {
+    const Rect whole{0, 0, page.getWidth(), page.getHeight()};
+    const double x = target.getLeft().value_or(0), y = target.getTop().value_or(0);
+    Rect rect = whole;
+    switch (target.getFitType()) {
+    case IDOMPageRectTarget::eFitXYZ: {
+        const double zoom = target.getZoom() < 0.000001 ? 1 : target.getZoom();
+        rect = {x, y, whole.width / zoom, whole.height / zoom};
+        break;
+    }
+    case IDOMPageRectTarget::eFitR:
+        rect = {x, y, target.getRight().value_or(whole.width) - x, target.getBottom().value_or(whole.height) - y};
+        break;
+    case IDOMPageRectTarget::eFitB:
+    case IDOMPageRectTarget::eFitBH:
+    case IDOMPageRectTarget::eFitBV:
+        rect = page.getContentBox();
+        break;
+    }
+    return rect.isEmpty() ? whole : rect;
+}
+
+} // namespace
+
+CXPSOutputLinks::CXPSOutputLinks(IEDLClassFactory* factory, const CXPSPart& sequence, bool usePageLinksForOutlines)
+    : m_factory(factory), m_sequence(sequence), m_usePageLinksForOutlines(usePageLinksForOutlines) {}
+
+CXPSOutputLinks::~CXPSOutputLinks() = default;
+
+// ----- names
+
+CXPSOutputLinks::CElement* CXPSOutputLinks::findOrAddElement(DOMid id, const IDOMCatalog* catalog,
+                                                             const CPlace& place) {
+    if (const auto known = m_elements.find(id); known != m_elements.end())
+        return &known->second;
+    CEDLString name = findName(catalog, id);
+    if (name.empty())
+        return nullptr;
+    if (!isElementName(name) || !m_usedNames.insert(name).second)
+        name = makeName();
+    return &(m_elements[id] = {name, place});
+}
+
+void CXPSOutputLinks::keepNamesOf(CPage& page, const CPlace& place) {
+    for (DOMid id : page.getDOMids()) {
+        const CEDLString name = findName(page.getCatalog().get(), id);
+        m_usedNames.insert(name);
+        m_elements.try_emplace(id, name, place);
+    }
+}
+
+void CXPSOutputLinks::markWritten(CPage& page) {
+    for (DOMid id : page.getDOMids())
+        m_elements.at(id).written = true;
+}
+
+void CXPSOutputLinks::addPage(const shared_ptr<CPage>& page, const CPlace& place) {
+    m_pages.try_emplace(page->getDOMid(), page, place);
+    const shared_ptr<IDOMCatalog> catalog = page->getCatalog();
+    for (DOMid id : page->getDOMids())
+        findOrAddElement(id, catalog.get(), place);
+}
+
+void CXPSOutputLinks::beginPage(CPage& page, const CPlace& place, CXPSFixedPagePart& part) {
+    m_catalog = page.getCatalog();
+    m_place = place;
+    m_part = &part;
+}
+
+CEDLString CXPSOutputLinks::takeElementName(DOMid id) {
+    CElement* element = id ? findOrAddElement(id, m_catalog.get(), m_place) : nullptr;
+    if (!element || std::exchange(element->written, true))
+        return {};
+    m_part->linkTargets.push_back(element->name);
+    return element->name;
+}
+
+// ----- markers
+
+void CXPSOutputLinks::addMarker(const IDOMPageRectTarget& target) {
+    const auto known = m_pages.find(target.getPageID());
+    if (known == m_pages.end() || m_markersByTarget.contains(&target))
+        return;
+    const DOMid id = dizNewUniqueID();
+    m_elements[id] = {makeName(), known->second.place};
+    m_markersByTarget[&target] = id;
+    m_markersByPage.insert({known->first, {id, getTargetRect(target, *known->second.page)}});
+}
+
+void CXPSOutputLinks::addOutline(const IDOMOutline& outline) {
+    if (m_usePageLinksForOutlines)
+        return;
+    for (std::vector open{outline.getTree()->getRoot()}; !open.empty();) {
+        const auto node = std::move(open.back());
+        open.pop_back();
+        const shared_ptr<IDOMTarget> target = node->getValue() ? node->getValue()->getTarget() : nullptr;
+        if (target && target->getTargetType() == eTargetPageRect)
+            addMarker(static_cast<IDOMPageRectTarget&>(*target));
+        for (uint32_t i = node->getChildCount(); i-- > 0;)
+            open.push_back(node->getChild(i));
+    }
+}
+
+void CXPSOutputLinks::placeMarkers(DOMid page, IDOMFixedPage& content) {
+    const shared_ptr<IDOMBrush> clear = IDOMSolidColorBrush::create(
+        m_factory, IDOMColor::createThreeComponent(m_factory, IDOMColorSpacesRGB::create(m_factory), 0, 0, 0, 0));
+    for (auto [entry, end] = m_markersByPage.equal_range(page); entry != end; ++entry) {
+        const shared_ptr<IDOMNode> marker =
+            IDOMPathNode::create(m_factory, IDOMPathGeometry::createFromRect(m_factory, entry->second.rect), clear);
+        marker->setUserData(entry->second.id);
+        content.appendChild(marker);
+    }
+}
+
+// ----- URIs
+
+CEDLString CXPSOutputLinks::getElementUri(const CElement* element) const {
+    return element ? element->place.document->getName() + "#" + element->name : CEDLString();
+}
+
+CEDLString CXPSOutputLinks::getPageUri(uint32_t number) const {
+    return m_sequence.getName() + "#" + std::to_string(number);
+}
+
+CEDLString CXPSOutputLinks::getLinkUri(const IDOMTarget& target) {
+    switch (target.getTargetType()) {
+    case eTargetExternal:
+        return encodeUri(static_cast<const IDOMExternalTarget&>(target).getURI());
+    case eTargetInternal:
+        // An element that its document doesn't list as a link target can be meant only from within that document.
+        return getElementUri(
+            findOrAddElement(static_cast<const IDOMInternalTarget&>(target).getTargetID(), m_catalog.get(), m_place));
+    case eTargetPage:
+        return getPageUri(static_cast<const IDOMPageTarget&>(target).getPageNumber());
+    default:
+        return {};
+    }
+}
+
+CEDLString CXPSOutputLinks::getOutlineUri(const IDOMTarget& target) {
+    switch (target.getTargetType()) {
+    case eTargetInternal: {
+        const auto element = m_elements.find(static_cast<const IDOMInternalTarget&>(target).getTargetID());
+        if (element == m_elements.end())
+            return {};
+        return m_usePageLinksForOutlines ? getPageUri(element->second.place.pageNumber)
+                                         : getElementUri(&element->second);
+    }
+    case eTargetPageRect: {
+        if (const auto marker = m_markersByTarget.find(&target); marker != m_markersByTarget.end())
+            return getElementUri(&m_elements.at(marker->second));
+        const auto page = m_pages.find(static_cast<const IDOMPageRectTarget&>(target).getPageID());
+        return page == m_pages.end() ? CEDLString() : getPageUri(page->second.place.pageNumber);
+    }
+    case eTargetActionLaunch: {
+        const CEDLString file = dizWideToUtf8String(static_cast<const IDOMActionLaunch&>(target).getFile());
+        CEDLString uri;
+        bool exists = false;
+        return IFileSpecAsFileReference::resolveToURI(uri, file, exists, {}) ? encodeUri(uri) : CEDLString();
+    }
+    default:
+        return getLinkUri(target);
+    }
+}
+
+} // namespace DrunVexa

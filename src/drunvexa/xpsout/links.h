@@ -1,0 +1,92 @@
+// The names of elements, and the URIs by which links and outline entries lead to them.
+#pragma once
+
+#include "common/xpspackage/xpspart.h"
+#include "dom/domtypes.h"
+
+#include <map>
+#include <set>
+
+namespace DIZ {
+class IDOMPageRectTarget;
+}
+
+namespace DrunVexa {
+
+class CPage;
+
+// A link to an element is the URI of its fixed document, "#" and its name; one to a page that of the sequence, "#" and
+// the page's number. Pages from several inputs may bring the same names: all but one of them get new ones.
+//
+// First all pages are added, then the outlines; after that the pages can be written, in any order.
+class CXPSOutputLinks {
+public:
+    // Where a page of the assembly will lie.
+    struct CPlace {
+        const CXPSFixedDocumentPart* document = nullptr;
+        uint32_t pageNumber = 0; // in the whole sequence, from 1
+    };
+
+    CXPSOutputLinks(DIZ::IEDLClassFactory* factory, const CXPSPart& sequence, bool usePageLinksForOutlines);
+    ~CXPSOutputLinks();
+
+    // The page that is added first keeps a name that several have.
+    void addPage(const shared_ptr<CPage>& page, const CPlace& place);
+    // The markup of a copied page stays as it is, and so its names must. Call it before any addPage.
+    void keepNamesOf(CPage& page, const CPlace& place);
+    // Another copy of the page gets no names.
+    void markWritten(CPage& page);
+    // Makes a marker for each entry that leads to a rectangle of a page. The outline must stay alive and unchanged.
+    void addOutline(const DIZ::IDOMOutline& outline);
+
+    bool hasMarkers(DIZ::DOMid page) const { return m_markersByPage.contains(page); }
+    // Appends the page's markers: invisible rectangles that have names.
+    void placeMarkers(DIZ::DOMid page, DIZ::IDOMFixedPage& content);
+
+    // The names that are handed out from now on become link targets of that part.
+    void beginPage(CPage& page, const CPlace& place, CXPSFixedPagePart& part);
+    // Empty for an element without a name, and for one that has been written before.
+    CEDLString takeElementName(DIZ::DOMid id);
+
+    // Both are empty for a link that leads nowhere.
+    CEDLString getLinkUri(const DIZ::IDOMTarget& target);
+    CEDLString getOutlineUri(const DIZ::IDOMTarget& target);
+
+private:
+    struct CElement {
+        CEDLString name;
+        CPlace place;
+        bool written = false;
+    };
+    struct CKnownPage {
+        shared_ptr<CPage> page;
+        CPlace place;
+    };
+    struct CMarker {
+        DIZ::DOMid id;
+        DIZ::Rect rect;
+    };
+
+    // Null when the catalogue has no name for it.
+    CElement* findOrAddElement(DIZ::DOMid id, const DIZ::IDOMCatalog* catalog, const CPlace& place);
+    void addMarker(const DIZ::IDOMPageRectTarget& target);
+    CEDLString getElementUri(const CElement* element) const;
+    CEDLString getPageUri(uint32_t number) const;
+
+    DIZ::IEDLClassFactory* const m_factory;
+    const CXPSPart& m_sequence;
+    const bool m_usePageLinksForOutlines;
+
+    std::map<DIZ::DOMid, CElement> m_elements;
+    std::set<CEDLString> m_usedNames;
+    std::map<DIZ::DOMid, CKnownPage> m_pages;
+    std::multimap<DIZ::DOMid, CMarker> m_markersByPage;
+    std::map<const DIZ::IDOMTarget*, DIZ::DOMid> m_markersByTarget;
+
+    // Of the page that is being written.
+    shared_ptr<DIZ::IDOMCatalog> m_catalog;
+    CPlace m_place;
+    CXPSFixedPagePart* m_part = nullptr;
+};
+
+} // namespace DrunVexa

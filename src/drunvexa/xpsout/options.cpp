@@ -1,0 +1,110 @@
+#include "drunvexa/xpsout/options.h"
+
+#include "drunvexa/idrunvexa.h"
+
+#include "transforms/colour/colourconverter.h"
+#include "transforms/colour/complexcoloursimplifier.h"
+#include "transforms/fonts/cffsanitiser.h"
+#include "transforms/fonts/cidsplitter.h"
+#include "transforms/fonts/fontrenamer.h"
+#include "transforms/fonts/originzeroer.h"
+#include "transforms/imagedownsampler.h"
+#include "transforms/imageencoder.h"
+#include "transforms/imagemerger.h"
+#include "transforms/optionalcontentfixer.h"
+#include "transforms/pagecropper.h"
+#include "transforms/patternconverter.h"
+#include "transforms/renderer/renderertransform.h"
+#include "transforms/softmaskconverter.h"
+#include "transforms/strokertransform.h"
+#include "transforms/unicodestripper.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr uint32_t defaultRenderResolution = 150;
+
+// It converts the spaces that XPS hasn't, and profiles of one or two components, which readers get wrong.
+shared_ptr<IColorConverterTransform> createColorConverter(const shared_ptr<IDrunVexa>& root,
+                                                          const shared_ptr<IAbort>& abort) {
+    const shared_ptr<IColorConverterTransform> converter = IColorConverterTransform::create(root, abort);
+    converter->setTargetColorSpace(IDOMColorSpacesRGB::create(root.get()));
+    converter->setSkipRenderedNodes(true);
+    converter->setKeepEquivalentIndexedBase(true);
+    for (int32_t kind = eColorSpaceDeviceRGB; kind <= eColorSpaceICCBased; ++kind)
+        converter->setConvertColorSpaceKind(kind, false);
+    converter->setConvertICCComponents(1, true);
+    converter->setConvertICCComponents(2, true);
+    return converter;
+}
+
+// It renders all that no later transform can turn into something of XPS.
+shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort) {
+    const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root, abort);
+    renderer->setTargetColorSpace(IDOMColorSpacesRGB::create(root.get()));
+    renderer->setResolution(defaultRenderResolution);
+    renderer->setMergeAllSpotInks(true);
+    renderer->setFlattenBlendModes(true);
+    renderer->setFlattenTransparencyGroups(true);
+    renderer->setAlwaysRenderBrushType(eShadingPatternType1Brush, true);
+    renderer->setAlwaysRenderBrushType(eShadingPatternType4567Brush, true);
+    renderer->setNeverRenderBrushType(eSoftMaskBrush, true);
+    renderer->setRenderRadialFocusOutside(true);
+    renderer->setRenderUnconvertibleRadialShadings(true);
+    renderer->setRenderUnconvertibleTilingPatterns(true);
+    renderer->setMaxVisualBrushSize(1000);
+    renderer->setRenderRestrictedFonts(true);
+    renderer->setRenderType3Text(true);
+    return renderer;
+}
+
+} // namespace
+
+CXPSOutputOptions::CXPSOutputOptions(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort)
+    : layerFixer(IOptionalContentFixerTransform::create(root, abort)), renderer(createRenderer(root, abort)),
+      softMaskConverter(ISoftMaskConverterTransform::create(root, abort)),
+      colorConverter(createColorConverter(root, abort)), imageEncoder(IImageEncoderTransform::create(root, abort)) {
+    softMaskConverter->setResolution(defaultRenderResolution);
+}
+
+CXPSOutputOptions& CXPSOutputOptions::operator=(CXPSOutputOptions&&) = default;
+CXPSOutputOptions::~CXPSOutputOptions() = default;
+
+shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDrunVexa>& root,
+                                                           const shared_ptr<IProgressMonitor>& monitor) const {
+    // Shadings become gradients only when they are written.
+    const shared_ptr<IPatternConverterTransform> patternConverter = IPatternConverterTransform::create(root);
+    patternConverter->setConvertAxialShadings(false);
+    patternConverter->setConvertRadialShadings(false);
+    const shared_ptr<IStrokerTransform> stroker = IStrokerTransform::create(root);
+    stroker->setXPSPreset();
+    stroker->setMiterThreshold(10);
+
+    const shared_ptr<ITransformChain> chain = ITransformChain::create(root, monitor);
+    if (mergeAdjacentImages)
+        chain->append(IImageMergerTransform::create(root));
+    chain->append(IPageCropperTransform::create(root));
+    chain->append(layerFixer);
+    if (imageDownsampler)
+        chain->append(imageDownsampler);
+    chain->append(IComplexColorSimplifierTransform::create(root));
+    chain->append(renderer);
+    chain->append(softMaskConverter);
+    chain->append(colorConverter);
+    chain->append(imageEncoder);
+    chain->append(ICFFSanitizerTransform::create(root));
+    chain->append(ICFFCIDSplitterTransform::create(root));
+    chain->append(patternConverter);
+    chain->append(stroker);
+    chain->append(IGlyphOriginZeroerTransform::create(root));
+    if (stripUnicode)
+        chain->append(ICustomTransform::create(root, std::make_shared<CUnicodeStripperImplementation>(root)));
+    if (renameFonts)
+        chain->append(IFontRenamerTransform::create(root));
+    return chain;
+}
+
+} // namespace DrunVexa

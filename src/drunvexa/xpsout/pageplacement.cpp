@@ -1,0 +1,44 @@
+#include "drunvexa/xpsout/pageplacement.h"
+
+#include "controller/pvalue.h"
+#include "dom/dompage.h"
+
+#include <optional>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Nothing unless the page has both as real numbers.
+std::optional<Point> findPair(const IDOMNode& page, std::string_view xKey, std::string_view yKey) {
+    PValue x, y;
+    if (page.getProperty(xKey, x) && page.getProperty(yKey, y) && x.kind() == PValue::real && y.kind() == PValue::real)
+        return Point{x.getDouble(), y.getDouble()};
+    return std::nullopt;
+}
+
+} // namespace
+
+CPagePlacement::CPagePlacement(const IDOMFixedPage& page, int32_t degrees)
+    : rotation(degrees % 90 ? 0 : (degrees % 360 + 360) % 360), width(std::max(page.getWidth(), 1.0)),
+      height(std::max(page.getHeight(), 1.0)),
+      originOffset(findPair(page, "AnnotOffsetX", "AnnotOffsetY").value_or(Point())) {
+    const Matrix turns[] = {{}, {0, 1, -1, 0, height, 0}, {-1, 0, 0, -1, width, height}, {0, -1, 1, 0, 0, width}};
+    rotationMatrix = turns[rotation / 90];
+    if (rotation % 180)
+        std::swap(width, height);
+
+    Point size = findPair(page, "PlatformSDKRequiredWidth", "PlatformSDKRequiredHeight").value_or(Point());
+    if (!(size.x > 0 && size.y > 0))
+        return;
+    if (width > height)
+        std::swap(size.x, size.y);
+    const double scale = std::min(size.x / width, size.y / height);
+    scaleMatrix = {scale, 0, 0, scale, (size.x - scale * width) / 2, (size.y - scale * height) / 2};
+    width = std::max(size.x, 1.0);
+    height = std::max(size.y, 1.0);
+}
+
+} // namespace DrunVexa

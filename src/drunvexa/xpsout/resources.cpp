@@ -1,0 +1,114 @@
+#include "drunvexa/xpsout/resources.h"
+
+#include "common/xpspackage/xpsnames.h"
+#include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "dom/domfontopentype.h"
+#include "dom/domiccprofile.h"
+#include "dom/domimage.h"
+#include "transforms/transform.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Null for an image that isn't a file of one of XPS's formats.
+const char* findContentType(IDOMImage& image) {
+    if (dynamic_cast<IDOMJPEGImage*>(&image))
+        return xpscontenttype::jpeg;
+    if (dynamic_cast<IDOMPNGImage*>(&image))
+        return xpscontenttype::png;
+    if (dynamic_cast<IDOMTIFFImage*>(&image))
+        return xpscontenttype::tiff;
+    return dynamic_cast<IDOMWMPImage*>(&image) ? xpscontenttype::hdPhoto : nullptr;
+}
+
+// No name of a file may lead out of its folder, or mean anything else in a URI.
+CEDLString encodeAsSegment(std::string_view name) {
+    CEDLString segment;
+    for (const char& character : name) {
+        const bool isInnerDot = character == '.' && &character != &name.back();
+        if ((uint8_t(character) < 0x80 && std::isalnum(character)) || character == '_' || character == '-' ||
+            isInnerDot) {
+            segment += character;
+        } else {
+            char encoded[4];
+            std::snprintf(encoded, sizeof encoded, "%%%02X", uint8_t(character));
+            segment += encoded;
+        }
+    }
+    return segment;
+}
+
+} // namespace
+
+CXPSResources::CXPSResources(CXPSPackage& package, const CEDLString& folder, const shared_ptr<ITransform>& imageEncoder)
+    : m_package(package), m_folder(folder), m_imageEncoder(imageEncoder) {}
+
+CXPSResources::~CXPSResources() = default;
+
+CXPSPart& CXPSResources::createPart(const shared_ptr<IInputStream>& content, const CEDLString& contentType,
+                                    bool compress) {
+    if (!content)
+        throwError(errUndefined, "Unable to get resource stream");
+    CXPSPart& part = m_package.createUniquePart(m_folder, contentType, compress);
+    part.setContent(content);
+    return part;
+}
+
+template<class Make> CEDLString CXPSResources::add(IDOMHashable& content, int64_t length, Make&& makePart) {
+    uint64_t hash = 0;
+    CResource unshared;
+    CResource& resource = content.hash(hash) ? m_resources[{hash, length}] : unshared;
+    if (!resource.part)
+        resource.part = makePart();
+    if (!resource.part)
+        return {};
+    if (std::exchange(resource.lastUser, m_user) != m_user)
+        m_user->relationships.add(m_package.getFlavour().requiredResource->text, *resource.part);
+    return resource.part->getReferenceFrom(*m_user);
+}
+
+CEDLString CXPSResources::addFont(const shared_ptr<IDOMFontOpenType>& font, uint32_t faceIndex) {
+    const CEDLString reference = add(*font->getFontSource(), 0, [&] {
+        if (font->getFileKind() == 0)
+            throwError(errFontProcessing);
+        if (font->isEmbeddingRestricted(faceIndex))
+            throwError(errRestrictedFont);
+        const bool obfuscate = font->isObfuscated() || font->getFsType(faceIndex) != 0;
+        return &createPart(font->getStream(), obfuscate ? xpscontenttype::obfuscatedFont : xpscontenttype::font, true);
+    });
+    return faceIndex ? reference + "#" + std::to_string(faceIndex) : reference;
+}
+
+CXPSPart* CXPSResources::createImagePart(const shared_ptr<IDOMImage>& image) {
+    const shared_ptr<IDOMImage> file = findContentType(*image) ? image : m_imageEncoder->transform(image);
+    if (const char* contentType = file ? findContentType(*file) : nullptr)
+        return &createPart(file->getStream(), contentType, false);
+    reportLossOf(lossImageLeftOut, image.get());
+    return nullptr;
+}
+
+CEDLString CXPSResources::addImage(const shared_ptr<IDOMImage>& image) {
+    return add(*image, image->getLength(), [&] { return createImagePart(image); });
+}
+
+CEDLString CXPSResources::addProfile(const shared_ptr<IDOMICCProfile>& profile) {
+    return add(*profile, profile->getLength(),
+               [&] { return &createPart(profile->getStream(), xpscontenttype::colorProfile, true); });
+}
+
+CEDLString CXPSResources::addFile(const shared_ptr<IInputStream>& data, const CEDLString& contentType,
+                                  const CEDLString& fileName) {
+    constexpr size_t longestFileName = 1024;
+    const CEDLString name =
+        m_package.findFreeName(m_folder + "attachment", "-" + encodeAsSegment(fileName.substr(0, longestFileName)));
+    CXPSPart& part = m_package.createPart(name, contentType, true);
+    part.setContent(data);
+    m_user->relationships.add(m_package.getFlavour().requiredResource->text, part);
+    return name;
+}
+
+} // namespace DrunVexa

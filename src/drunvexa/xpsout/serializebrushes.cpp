@@ -1,0 +1,234 @@
+// Colours and the elements of brushes.
+#include "drunvexa/xpsout/serializer.h"
+
+#include "drunvexa/xpsout/geometry.h"
+#include "drunvexa/xpsout/resources.h"
+
+#include "common/libcmm/colormanager.h"
+#include "common/support/numberformat.h"
+#include "controller/edlerror.h"
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+#include "dom/domgradient.h"
+#include "dom/domiccprofile.h"
+#include "dom/domimage.h"
+#include "dom/domimagebrushimpl.h"
+#include "dom/dommaskedbrush.h"
+#include "dom/domnode.h"
+#include "dom/domshading.h"
+#include "dom/domvisualbrush.h"
+#include "transforms/transformstate.h"
+
+#include <cmath>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Into how many stops the function of a shading may be sampled.
+constexpr uint32_t shadingStops = 255;
+
+void appendHex(CEDLString& text, float value) {
+    const long byte = value > 0 ? std::lround(std::min(value, 1.0F) * 255) : 0;
+    text += "0123456789abcdef"[byte >> 4];
+    text += "0123456789abcdef"[byte & 15];
+}
+
+CEDLString toFixed(float value) {
+    CEDLString text;
+    dizDoubleToFixedString(std::isfinite(value) ? value : 0, 9, text);
+    return text;
+}
+
+template<class Brush> void writeTile(CXMLWriter& xml, const Brush& brush, const Rect& viewbox) {
+    constexpr const char* modes[] = {"None", "Tile", "FlipX", "FlipY", "FlipXY"};
+    writeRectAttribute(xml, "Viewbox", viewbox);
+    writeRectAttribute(xml, "Viewport", brush.getViewport());
+    if (uint32_t(brush.getTileMode()) < std::size(modes))
+        xml.attribute("TileMode", modes[brush.getTileMode()]);
+    xml.attribute("ViewboxUnits", "Absolute");
+    xml.attribute("ViewportUnits", "Absolute");
+}
+
+} // namespace
+
+void CXPSDOMNodeSerializer::writeColorAttribute(std::string_view name, const IDOMColor& color) {
+    // A device space stands for one with the same components.
+    const shared_ptr<IDOMColorSpace> space = m_colorManager->getEffectiveColorSpace(color.getColorSpace());
+    const uint32_t components = space->getNumComponents();
+    const float alpha = color.getAlpha();
+    CEDLString text;
+    switch (space->getColorSpaceType()) {
+    case eColorSpacesRGB:
+    case eColorSpacesGray:
+        text = "#";
+        if (alpha < 1)
+            appendHex(text, alpha);
+        for (uint32_t i = 0; i < 3; ++i)
+            appendHex(text, color.getComponentValue(i % components));
+        break;
+    case eColorSpacescRGB:
+        text = alpha < 1 ? "sc#" + toFixed(alpha) + "," : "sc#";
+        for (uint32_t i = 0; i < 3; ++i)
+            text += (i ? "," : "") + toFixed(color.getComponentValue(i));
+        break;
+    case eColorSpaceICCBased:
+        text = "ContextColor " +
+               m_context.resources.addProfile(static_cast<IDOMColorSpaceICCBased&>(*space).getProfile()) + " " +
+               toFixed(alpha);
+        for (uint32_t i = 0; i < std::max(components, 3u); ++i)
+            text += "," + (i < components ? toFixed(color.getComponentValue(i)) : "0.0");
+        break;
+    default:
+        throwError(errBadColorSpace, "Currently unsupported colorspace for XPS serialization");
+    }
+    m_xml.attribute(name, text);
+}
+
+bool CXPSDOMNodeSerializer::writeBrushAttribute(std::string_view name, const IDOMBrush& brush) {
+    if (brush.getBrushType() != eSolidColorBrush || brush.getOpacity() != 1)
+        return false;
+    writeColorAttribute(name, *static_cast<const IDOMSolidColorBrush&>(brush).getColor());
+    return true;
+}
+
+void CXPSDOMNodeSerializer::writeBrushProperty(std::string_view name, const shared_ptr<IDOMBrush>& brush,
+                                               const IDOMNode& node, const CState& state) {
+    m_xml.startElement(name);
+    serializeBrush(brush, node, state);
+    m_xml.endElement();
+}
+
+void CXPSDOMNodeSerializer::writePlainBrush(const char* color) {
+    m_xml.startElement("SolidColorBrush");
+    m_xml.attribute("Color", color);
+    m_xml.endElement();
+}
+
+void CXPSDOMNodeSerializer::startBrush(std::string_view name, const IDOMTransformableBrush& brush) {
+    m_xml.startElement(name);
+    writeMatrixAttribute(m_xml, "Transform", brush.getTransform());
+    writeOpacity(brush.getOpacity());
+}
+
+// ----- gradients
+
+void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGradientBrush& brush) {
+    constexpr const char* spreads[] = {"Pad", "Reflect", "Repeat"};
+    m_xml.attribute("MappingMode", "Absolute");
+    if (uint32_t(brush.getSpreadMethod()) < std::size(spreads))
+        m_xml.attribute("SpreadMethod", spreads[brush.getSpreadMethod()]);
+    const bool linearLight = brush.getColorInterpolationMode() == IDOMGradientBrush::eScRgbLinear;
+    m_xml.attribute("ColorInterpolationMode", linearLight ? "ScRgbLinearInterpolation" : "SRgbLinearInterpolation");
+
+    IDOMGradientBrush::Stops stops = brush.getStops();
+    // XPS wants two at least.
+    if (stops.size() == 1)
+        stops.push_back(shared_ptr(stops[0]));
+    m_xml.startElement(name + ".GradientStops");
+    for (const shared_ptr<IDOMGradientStop>& stop : stops) {
+        m_xml.startElement("GradientStop");
+        writeColorAttribute("Color", *stop->getColor());
+        m_xml.attribute("Offset", stop->getOffset());
+        m_xml.endElement();
+    }
+    m_xml.endElement();
+    m_xml.endElement();
+}
+
+void CXPSDOMNodeSerializer::serializeLinearGradient(const IDOMLinearGradientBrush& brush) {
+    startBrush("LinearGradientBrush", brush);
+    m_xml.attribute("StartPoint", {brush.getStartPoint().x, brush.getStartPoint().y});
+    m_xml.attribute("EndPoint", {brush.getEndPoint().x, brush.getEndPoint().y});
+    finishGradient("LinearGradientBrush", brush);
+}
+
+void CXPSDOMNodeSerializer::serializeRadialGradient(const IDOMRadialGradientBrush& brush) {
+    startBrush("RadialGradientBrush", brush);
+    m_xml.attribute("Center", {brush.getCenter().x, brush.getCenter().y});
+    m_xml.attribute("GradientOrigin", {brush.getGradientOrigin().x, brush.getGradientOrigin().y});
+    m_xml.attribute("RadiusX", brush.getRadiusX());
+    m_xml.attribute("RadiusY", brush.getRadiusY());
+    finishGradient("RadialGradientBrush", brush);
+}
+
+// ----- tiles
+
+void CXPSDOMNodeSerializer::serializeImageBrush(const IDOMImageBrush& brush) {
+    const shared_ptr<IDOMImage> image = brush.getImageSource();
+    CEDLString source = m_context.resources.addImage(image);
+    if (source.empty() || brush.getViewport().isEmpty())
+        return writePlainBrush("#00000000");
+    if (const shared_ptr<IDOMICCProfile> profile = brush.getColorProfile())
+        source = "{ColorConvertedBitmap " + source + " " + m_context.resources.addProfile(profile) + "}";
+    startBrush("ImageBrush", brush);
+    writeTile(m_xml, brush,
+              brush.getViewbox().isEmpty() ? getImageViewbox(m_context.factory, *image) : brush.getViewbox());
+    m_xml.attribute("ImageSource", source);
+    m_xml.endElement();
+}
+
+void CXPSDOMNodeSerializer::serializeVisualBrush(const IDOMVisualBrush& brush, CState state) {
+    if (brush.getViewbox().isEmpty() || brush.getViewport().isEmpty())
+        return writePlainBrush("#00000000");
+    if (++m_visualDepth > CTransformState::deepestNesting)
+        throwError(errNode, "The content is nested too deeply");
+    startBrush("VisualBrush", brush);
+    writeTile(m_xml, brush, brush.getViewbox());
+    state.matrix = concat(concat(mapViewboxToViewport(brush.getViewbox(), brush.getViewport()), brush.getTransform()),
+                          state.matrix);
+    // The property takes exactly one element, while a visual may come to none or several.
+    m_xml.startElement("VisualBrush.Visual");
+    m_xml.startElement("Canvas");
+    const shared_ptr<IDOMNode> visual = brush.getVisual();
+    if (const std::optional<CLevel> content = startNode(*visual, state))
+        serializeNodes(*content);
+    m_xml.endElement();
+    m_xml.endElement();
+    m_xml.endElement();
+    --m_visualDepth;
+}
+
+void CXPSDOMNodeSerializer::serializeBrush(const shared_ptr<IDOMBrush>& brush, const IDOMNode& node,
+                                           const CState& state) {
+    IEDLClassFactory* const factory = m_context.factory;
+    shared_ptr<IDOMBrush> equivalent;
+    switch (brush->getBrushType()) {
+    case eSolidColorBrush:
+        m_xml.startElement("SolidColorBrush");
+        writeOpacity(brush->getOpacity());
+        writeColorAttribute("Color", *static_cast<IDOMSolidColorBrush&>(*brush).getColor());
+        return m_xml.endElement();
+    case eNullBrush:
+        // It stands for the colour that a stencil is painted in, and only its shape counts there.
+        return writePlainBrush("#000000");
+    case eLinearGradientBrush:
+        return serializeLinearGradient(static_cast<IDOMLinearGradientBrush&>(*brush));
+    case eRadialGradientBrush:
+        return serializeRadialGradient(static_cast<IDOMRadialGradientBrush&>(*brush));
+    case eImageBrush:
+        return serializeImageBrush(static_cast<IDOMImageBrush&>(*brush));
+    case eVisualBrush:
+        return serializeVisualBrush(static_cast<IDOMVisualBrush&>(*brush), state);
+    case eMaskedBrush:
+        equivalent = static_cast<IDOMMaskedBrush&>(*brush).getVisualBrushForArea(factory, node.getBounds(false, false));
+        break;
+    case eShadingPatternType2Brush:
+        equivalent =
+            static_cast<IDOMShadingPatternType2Brush&>(*brush).getEquivalentGradientBrush(factory, shadingStops);
+        break;
+    case eShadingPatternType3Brush:
+        equivalent =
+            static_cast<IDOMShadingPatternType3Brush&>(*brush).getEquivalentGradientBrush(factory, shadingStops);
+        break;
+    default:
+        throwError(errGeneral, "Unsupported brush type!");
+    }
+    if (!equivalent)
+        throwError(errGeneral, "Could not simplify shading brush!");
+    serializeBrush(equivalent, node, state);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,176 @@
+// The Path and Glyphs elements.
+#include "drunvexa/xpsout/serializer.h"
+
+#include "drunvexa/xpsout/geometry.h"
+#include "drunvexa/xpsout/resources.h"
+
+#include "controller/edlerror.h"
+#include "controller/textencoding.h"
+#include "dom/dombrush.h"
+#include "dom/domclone.h"
+#include "dom/domfontopentype.h"
+#include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
+#include "dom/dompath.h"
+#include "dom/domtarget.h"
+
+#include <cmath>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Nothing for the first, which is the default, and for a value beyond the last.
+void writeChoice(CXMLWriter& xml, std::string_view name, uint32_t value, std::initializer_list<const char*> words) {
+    if (value > 0 && value < words.size())
+        xml.attribute(name, words.begin()[value]);
+}
+
+void writeCap(CXMLWriter& xml, std::string_view name, int32_t cap) {
+    writeChoice(xml, name, uint32_t(cap), {"Flat", "Square", "Round", "Triangle"});
+}
+
+// XPS has no thinnest line. This is one unit of the page, as far as one thickness can be.
+double getHairlineThickness(const Matrix& toPage) {
+    Matrix inverse;
+    if (!invertMatrix({toPage.a, toPage.b, toPage.c, toPage.d, 0, 0}, inverse))
+        return 0.5;
+    const Point unit = inverse.map({0.7071, 0.7071});
+    return std::min(std::hypot(unit.x, unit.y), 1.0);
+}
+
+CEDLString getUnicodeStringText(const CEDLWString& text) {
+    CEDLU32String characters;
+    if (!dizWideToUtf32(text, characters))
+        throwError(errInvalidUnicode, "Failed to decode DIZ unicodeString!");
+    std::ranges::replace_if(characters, std::not_fn(isXmlChar), U' ');
+    CEDLString utf8;
+    dizUtf32ToUtf8(characters, utf8);
+    // A brace would start a markup extension.
+    return utf8.starts_with('{') ? "{}" + utf8 : utf8;
+}
+
+} // namespace
+
+void CXPSDOMNodeSerializer::writePen(const IDOMPathNode& path, const CState& state) {
+    const bool isHairline = path.getStrokeThickness() == 0 && path.getThinStroke();
+    const double thickness = isHairline ? getHairlineThickness(state.matrix) : path.getStrokeThickness();
+    if (path.isDashed()) {
+        // Dashes count in thicknesses, but those of a hairline have none to count in.
+        const double scale = isHairline ? 1 / thickness : 1;
+        std::vector<double> dashes;
+        do {
+            for (double length : path.getStrokeDashArray())
+                dashes.push_back(length * scale);
+        } while (dashes.size() % 2);
+        m_xml.numbersAttribute("StrokeDashArray", dashes, ' ');
+        writeCap(m_xml, "StrokeDashCap", path.getStrokeDashCap());
+        m_xml.attribute("StrokeDashOffset", path.getStrokeDashOffset() * scale);
+    }
+    writeCap(m_xml, "StrokeEndLineCap", path.getStrokeEndLineCap());
+    writeCap(m_xml, "StrokeStartLineCap", path.getStrokeStartLineCap());
+    writeChoice(m_xml, "StrokeLineJoin", uint32_t(path.getStrokeLineJoin()), {"Miter", "Bevel", "Round"});
+    if (path.getStrokeLineJoin() == eJoinMiter)
+        m_xml.attribute("StrokeMiterLimit", std::max(path.getStrokeMiterLimit(), 1.0));
+    m_xml.attribute("StrokeThickness", std::abs(thickness));
+}
+
+void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state) {
+    const shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke(), mask = path.getOpacityMask();
+    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry(), clip = path.getClip();
+    // A path that paints nothing may still be the place of a link.
+    const bool hasPurpose = fill || stroke || path.getTarget() || path.getUserData();
+    if (!hasPurpose || !geometry || !hasSegments(*geometry, bool(stroke)))
+        return;
+
+    // Only a canvas can ask for aliased edges.
+    const bool wrapped = path.getEdgeMode() == eEdgeAliased && !std::exchange(state.aliased, true);
+    if (wrapped) {
+        m_xml.startElement("Canvas");
+        m_xml.attribute("RenderOptions.EdgeMode", "Aliased");
+    }
+    const Matrix transform = path.getRenderTransform();
+    state.matrix = concat(transform, state.matrix);
+
+    m_xml.startElement("Path");
+    if (path.getSnapsToDevicePixels())
+        m_xml.attribute("SnapsToDevicePixels", "true");
+    writeIdentity(path);
+    writeLinkAndLanguage(path.getTarget(), path.getLanguage());
+    writeMatrixAttribute(m_xml, "RenderTransform", transform);
+    writeOpacity(path.getOpacity());
+    const bool needsFill = fill && !writeBrushAttribute("Fill", *fill);
+    const bool needsStroke = stroke && !writeBrushAttribute("Stroke", *stroke);
+    const bool needsClip = clip && !canAbbreviateGeometry(*clip), needsData = !canAbbreviateGeometry(*geometry);
+    if (clip && !needsClip)
+        writeGeometryAttribute(m_xml, "Clip", *clip);
+    if (!needsData)
+        writeGeometryAttribute(m_xml, "Data", *geometry);
+    if (stroke)
+        writePen(path, state);
+
+    if (needsClip)
+        writeGeometryProperty(m_xml, "Path.Clip", *clip);
+    if (mask)
+        writeBrushProperty("Path.OpacityMask", mask, path, state);
+    if (needsFill)
+        writeBrushProperty("Path.Fill", fill, path, state);
+    if (needsStroke)
+        writeBrushProperty("Path.Stroke", stroke, path, state);
+    if (needsData)
+        writeGeometryProperty(m_xml, "Path.Data", *geometry);
+    m_xml.endElement();
+    if (wrapped)
+        m_xml.endElement();
+}
+
+void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState state) {
+    const shared_ptr<IDOMBrush> fill = glyphs.getFill(), mask = glyphs.getOpacityMask();
+    const shared_ptr<IDOMPathGeometry> clip = glyphs.getClip();
+    const shared_ptr<IDOMFont> font = glyphs.getFont();
+    const CEDLWString text = glyphs.getUnicodeString();
+    const CEDLString indices = glyphs.getIndices();
+    if (!fill || (text.empty() && indices.empty()) || (font->getFontType() != eFontOpenType && glyphs.isInvisible()))
+        return;
+    if (font->getFontType() != eFontOpenType)
+        throwError(errFontProcessing);
+    const Matrix transform = glyphs.getRenderTransform();
+    state.matrix = concat(transform, state.matrix);
+
+    m_xml.startElement("Glyphs");
+    m_xml.attribute("FontUri",
+                    m_context.resources.addFont(staticCast<IDOMFontOpenType>(font), glyphs.getFontFaceIndex()));
+    m_xml.attribute("OriginX", glyphs.getOriginX());
+    m_xml.attribute("OriginY", glyphs.getOriginY());
+    m_xml.attribute("FontRenderingEmSize", glyphs.getFontRenderingEmSize());
+    writeIdentity(glyphs);
+    writeLinkAndLanguage(glyphs.getTarget(), glyphs.getLanguage());
+    const bool needsFill = !writeBrushAttribute("Fill", *fill);
+    writeMatrixAttribute(m_xml, "RenderTransform", transform);
+    writeOpacity(glyphs.getOpacity());
+    const bool needsClip = clip && !canAbbreviateGeometry(*clip);
+    if (clip && !needsClip)
+        writeGeometryAttribute(m_xml, "Clip", *clip);
+    writeChoice(m_xml, "StyleSimulations", glyphs.getStyleSimulations(),
+                {"None", "ItalicSimulation", "BoldSimulation", "BoldItalicSimulation"});
+    if (glyphs.getBidiLevel() != 0)
+        m_xml.attribute("BidiLevel", glyphs.getBidiLevel());
+    if (glyphs.isSideways())
+        m_xml.attribute("IsSideways", "true");
+    if (!text.empty())
+        m_xml.attribute("UnicodeString", getUnicodeStringText(text));
+    if (!indices.empty())
+        m_xml.attribute("Indices", indices);
+
+    if (needsClip)
+        writeGeometryProperty(m_xml, "Glyphs.Clip", *clip);
+    if (mask)
+        writeBrushProperty("Glyphs.OpacityMask", mask, glyphs, state);
+    if (needsFill)
+        writeBrushProperty("Glyphs.Fill", fill, glyphs, state);
+    m_xml.endElement();
+}
+
+} // namespace DrunVexa

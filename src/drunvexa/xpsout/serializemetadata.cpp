@@ -1,0 +1,298 @@
+#include "drunvexa/xpsout/serializemetadata.h"
+
+#include "drunvexa/annotation.h"
+#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/xpsout/resources.h"
+
+#include "common/support/base64.h"
+#include "common/xpspackage/xpsnames.h"
+#include "controller/edlerror.h"
+#include "controller/filespec.h"
+#include "controller/textencoding.h"
+#include "dom/domclassid.h"
+#include "dom/domresources.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// An object that several others name is written out for each, so a small file could make a part without end.
+constexpr int32_t deepestLevel = 256;
+constexpr uint32_t mostFields = 4'000'000;
+constexpr size_t longestAttributeText = 128;
+
+[[noreturn]] void fail() { throwError(errGeneral, "Failed to serialize Metadata dictionary"); }
+
+bool isAttributeSafe(const CEDLString& text) {
+    CEDLU32String characters;
+    return dizUtf8ToUtf32(text, characters) && characters.find_first_of(U"&<>'\"") == characters.npos &&
+           std::ranges::all_of(characters, isXmlChar);
+}
+
+void writeBase64(CXMLWriter& xml, std::string_view bytes) {
+    CEDLString text(dizBase64Encode(bytes.data(), uint32_t(bytes.size()), nullptr, 0), ' ');
+    dizBase64Encode(bytes.data(), uint32_t(bytes.size()), text.data(), uint32_t(text.size()));
+    xml.text(text);
+}
+
+// The samples under a WAV header; null for what is no sound that a WAV file can hold.
+shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStream& sound) {
+    const auto getNumber = [&](const char* key, double otherwise) {
+        double value = otherwise;
+        if (const auto entry = storage.get(sound, key))
+            entry->getDouble(value);
+        return int32_t(std::clamp(value, 0.0, 1e9));
+    };
+    const auto encoding = storage.get<IPDFName>(sound, "E");
+    const CEDLString name = encoding ? encoding->getValue() : "Raw";
+    IDOMAudioFile::Data data;
+    data.sampleRate = getNumber("R", 0);
+    data.channels = getNumber("C", 1);
+    data.bitsPerSample = getNumber("B", 8);
+    // WAV has unsigned samples of 8 bits, and signed ones of more.
+    if (name == "muLaw")
+        data.encoding = IDOMAudioFile::eEncodingMuLaw;
+    else if (name == (data.bitsPerSample > 8 ? "Signed" : "Raw"))
+        data.encoding = IDOMAudioFile::eEncodingSigned;
+    if (data.encoding == IDOMAudioFile::eEncodingNone || data.sampleRate == 0 || sound.get("CO"))
+        return nullptr;
+    const shared_ptr<IRAInputStream> samples = sound.getRAInputStream();
+    samples->open();
+    data.length = samples->getLength();
+    samples->close();
+    data.stream = samples;
+    data.addHeader = true;
+    const auto file = createInstance<IDOMAudioFile>(storage.getFactory(), classid::CDOMAudioFile, &data);
+    if (!file)
+        throwError(errGeneral, "Could not make audio resource");
+    return file->getStream();
+}
+
+} // namespace
+
+CMetadataSerializer::CMetadataSerializer(CXMLWriter& xml, const shared_ptr<CPDFDocumentStorage>& storage,
+                                         CXPSResources& resources)
+    : m_xml(xml), m_storage(storage), m_resources(resources) {
+    for (int32_t number = 0; const CPDFReference& page : storage->getPageList())
+        m_pageNumbers.emplace(page, ++number);
+}
+
+// ----- what a value is
+
+CEDLString CMetadataSerializer::getName(const IPDFDictionary& dictionary, const char* key) const {
+    const auto name = m_storage->get<IPDFName>(dictionary, key);
+    return name ? name->getValue() : CEDLString();
+}
+
+bool CMetadataSerializer::isAnnotation(const Object& value) const {
+    const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->resolve(value));
+    if (!dictionary)
+        return false;
+    const CEDLString type = getName(*dictionary, "Type");
+    return type.empty() ? annotationTypeFromSubtype(getName(*dictionary, "Subtype")) != IAnnotation::eOther
+                        : type == "Annot";
+}
+
+bool CMetadataSerializer::isSkipped(std::string_view key, const Object& value, int32_t level) const {
+    for (const CSkipRow& row : m_skipRows)
+        if (row.key == key && (row.level == level || row.level == CSkipRow::everyLevel))
+            return !row.keepAnnotations || !isAnnotation(value);
+    return false;
+}
+
+const CEDLString& CMetadataSerializer::getAnnotationName(const CPDFReference& annotation) {
+    const auto [entry, isNew] = m_annotationNames.try_emplace(annotation);
+    CEDLString& name = entry->second;
+    if (!isNew)
+        return name;
+    if (const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->lookupReference(annotation)))
+        name = readText(m_storage->get(*dictionary, "NM"));
+    if (name.empty() || m_usedNames.contains(name))
+        name = "Annot-" + std::to_string(annotation.objectNumber) + "-" + std::to_string(annotation.generation);
+    while (!m_usedNames.insert(name).second)
+        name += "-";
+    m_namedAnnotations.push_back(annotation);
+    return name;
+}
+
+// The document's named destinations don't come along, so a link gets the one that it names.
+CMetadataSerializer::Object CMetadataSerializer::resolveDestination(std::string_view key, const Object& value) const {
+    if (key != "Dest" && key != "D")
+        return value;
+    const Object name = m_storage->resolve(value);
+    Object found;
+    if (const auto text = dynamicCast<IPDFString>(name); text && m_storage->getNameTree("Dests"))
+        found = m_storage->lookupNameTree(text->getValue(), m_storage->getNameTree("Dests"));
+    else if (const auto all = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "Dests");
+             all && dynamicCast<IPDFName>(name))
+        found = all->get(static_cast<IPDFName&>(*name).getValue());
+    if (const auto holder = dynamicCast<IPDFDictionary>(m_storage->resolve(found)))
+        found = holder->get("D");
+    return found ? found : value;
+}
+
+// Empty for what stays in the markup. A stream that still has its filters can't be a file.
+CEDLString CMetadataSerializer::writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value) {
+    if (const auto sound = dynamicCast<IPDFStream>(value); sound && key == "Sound" && !sound->get("Filter")) {
+        const shared_ptr<IInputStream> file = makeWavFile(*m_storage, *sound);
+        return file ? m_resources.addFile(file, "audio/x-wav", "sound.wav") : CEDLString();
+    }
+    const auto files = m_storage->get<IPDFDictionary>(*value, "EF");
+    const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr;
+    if (!stream || stream->get("Filter"))
+        return {};
+    const auto file =
+        readEmbeddedFile(m_storage->getFactory(), value, [this](const Object& any) { return m_storage->resolve(any); });
+    // A type of the package's own would make readers take the file for a part of the document.
+    const CEDLString type = getName(*stream, "Subtype");
+    const bool isUsable = type.find('/') != type.npos && isAttributeSafe(type) &&
+                          !type.starts_with("application/vnd.ms-package") &&
+                          !type.starts_with("application/vnd.openxmlformats-package");
+    return m_resources.addFile(stream->getInputStream(), isUsable ? type : "application/octet-stream",
+                               file->getFileName());
+}
+
+// ----- fields
+
+void CMetadataSerializer::startField(std::string_view name, const char* type) {
+    if (++m_fieldCount > mostFields)
+        fail();
+    m_xml.startElement("tvav1:Field");
+    m_xml.attribute("name", name);
+    m_xml.attribute("type", type);
+}
+
+void CMetadataSerializer::writeField(std::string_view name, std::span<const double> numbers) {
+    startField(name, "numarray");
+    m_xml.numbersAttribute("value", numbers);
+    m_xml.endElement();
+}
+
+void CMetadataSerializer::serializeText(std::string_view name, const CEDLString& text, const CEDLString& type) {
+    if (text.size() <= longestAttributeText && isAttributeSafe(text)) {
+        startField(name, type.c_str());
+        m_xml.attribute("value", text);
+    } else {
+        startField(name, ("b64" + type).c_str());
+        writeBase64(m_xml, text);
+    }
+    m_xml.endElement();
+}
+
+void CMetadataSerializer::serializeArray(std::string_view name, const IPDFArray& array, int32_t level) {
+    if (CEDLVector<double> numbers; array.getNumbers(numbers))
+        return writeField(name, {numbers.data(), numbers.size()});
+    startField(name, "array");
+    for (uint32_t i = 0; i < array.getLength(); ++i)
+        serializeField("ArrayEntry" + std::to_string(i), array.get(i), level + 1);
+    m_xml.endElement();
+}
+
+void CMetadataSerializer::serializeStream(std::string_view name, IPDFStream& stream, int32_t level) {
+    startField(name, "b64stream");
+    const shared_ptr<IInputStream> data = stream.getInputStream();
+    if (!data || !data->tryOpen())
+        fail();
+    // A multiple of three, so that the pieces join.
+    char piece[3072];
+    while (const uint32_t count = IInputStream::readFully(data, piece, sizeof piece))
+        writeBase64(m_xml, {piece, count});
+    data->close();
+    serializeEntries(stream, level + 1);
+    m_xml.endElement();
+}
+
+void CMetadataSerializer::serializeValue(std::string_view name, const Object& value, int32_t level) {
+    double number = 0;
+    switch (value->getType()) {
+    case ePDFInteger:
+    case ePDFReal:
+        value->getDouble(number);
+        startField(name, value->getType() == ePDFInteger ? "integer" : "real");
+        m_xml.attribute("value", number);
+        break;
+    case ePDFBoolean:
+        startField(name, "boolean");
+        m_xml.attribute("value", static_cast<IPDFBoolean&>(*value).getValue() ? "true" : "false");
+        break;
+    case ePDFString:
+        return serializeText(name, readText(value), "string");
+    case ePDFName:
+        return serializeText(name, static_cast<IPDFName&>(*value).getValue(), "name");
+    case ePDFArray:
+        return serializeArray(name, static_cast<IPDFArray&>(*value), level);
+    case ePDFStream:
+        return serializeStream(name, static_cast<IPDFStream&>(*value), level);
+    case ePDFDictionary:
+        startField(name, "dictionary");
+        serializeEntries(static_cast<IPDFDictionary&>(*value), level + 1);
+        break;
+    default:
+        startField(name, "null");
+        m_xml.attribute("value", "null");
+    }
+    m_xml.endElement();
+}
+
+void CMetadataSerializer::serializeField(std::string_view name, const Object& given, int32_t level) {
+    if (level > deepestLevel)
+        fail();
+    const auto indirect = dynamicCast<IPDFReference>(given);
+    const CPDFReference reference = indirect ? indirect->getValue() : CPDFReference();
+    if (const auto page = m_pageNumbers.find(reference); indirect && page != m_pageNumbers.end())
+        return serializeValue(name, IPDFInteger::create(page->second), level);
+    const Object value = m_storage->resolve(given);
+    if (!value || m_path.contains(reference))
+        return;
+    if (indirect && isAnnotation(value))
+        return serializeText(name, getAnnotationName(reference), "string");
+
+    if (const auto dictionary = dynamicCast<IPDFDictionary>(value)) {
+        if (name == "P" && getName(*dictionary, "Type") == "Template")
+            return;
+        const auto known = m_embeddedPartUris.find(reference);
+        const CEDLString uri = known != m_embeddedPartUris.end() ? known->second : writeAsPart(name, dictionary);
+        if (!uri.empty()) {
+            if (indirect)
+                m_embeddedPartUris[reference] = uri;
+            startField(name, "uri");
+            m_xml.attribute("value", xpsPartUriPrefix + uri);
+            return m_xml.endElement();
+        }
+    }
+    if (indirect)
+        m_path.insert(reference);
+    serializeValue(name, value, level);
+    m_path.erase(reference);
+}
+
+void CMetadataSerializer::serializeEntries(const IPDFDictionary& dictionary, int32_t level) {
+    const CEDLString type = getName(dictionary, "Type");
+    const auto isLeftOut = [&](std::string_view key) {
+        return (type == "Font" && key == "ToUnicode") ||
+               (type == "FontDescriptor" && (key.starts_with("FontFile") || key == "CharSet")) ||
+               (dictionary.getType() == ePDFStream && key == "Length");
+    };
+    // Other actions name destinations of other files.
+    const bool leadsWithin = getName(dictionary, "S") == "GoTo" || getName(dictionary, "Subtype") == "Link";
+    for (uint32_t i = 0; i < dictionary.getLength(); ++i) {
+        const shared_ptr<IPDFName> key = dictionary.getKeyAt(i);
+        const Object value = key ? dictionary.getValueAt(i) : nullptr;
+        if (key && !isLeftOut(key->getValue()) && !isSkipped(key->getValue(), value, level))
+            serializeField(key->getValue(), leadsWithin ? resolveDestination(key->getValue(), value) : value, level);
+    }
+}
+
+void CMetadataSerializer::serializeDictionary(const Object& object, SkipRows skipRows) {
+    const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->resolve(object));
+    if (!dictionary)
+        fail();
+    m_skipRows = skipRows;
+    m_fieldCount = 0;
+    serializeEntries(*dictionary, 0);
+    m_skipRows = {};
+}
+
+} // namespace DrunVexa

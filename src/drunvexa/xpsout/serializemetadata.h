@@ -1,0 +1,70 @@
+// PDF dictionaries as Field elements: how annotations and forms are kept in XPS.
+#pragma once
+
+#include "common/support/xmlwriter.h"
+#include "drunvexa/pdfmetadatastorage.h"
+
+#include <span>
+
+namespace DrunVexa {
+
+class CXPSResources;
+
+// What would lead in circles isn't written out: a page becomes its number, and another annotation its name. Fonts lose
+// their programs. Embedded files and sounds become parts of their own.
+class CMetadataSerializer {
+public:
+    struct CSkipRow {
+        static constexpr int32_t everyLevel = -1;
+
+        std::string_view key;
+        int32_t level = 0; // of nesting, 0 for the entries of the dictionary itself
+        bool keepAnnotations = false;
+    };
+    using SkipRows = std::span<const CSkipRow>;
+
+    CMetadataSerializer(DIZ::CXMLWriter& xml, const shared_ptr<DIZ::CPDFDocumentStorage>& storage,
+                        CXPSResources& resources);
+
+    // Into the element that is open.
+    void serializeDictionary(const shared_ptr<IPDFObject>& dictionary, SkipRows skipRows);
+    void startField(std::string_view name, const char* type);
+    void writeField(std::string_view name, std::span<const double> numbers);
+    void writeField(std::string_view name, const shared_ptr<IPDFObject>& value) { serializeField(name, value, 0); }
+
+    // Its /NM, unless it has none or another annotation has the same.
+    const CEDLString& getAnnotationName(const CPDFReference& annotation);
+    // The annotations that have been given a name, in that order.
+    const std::vector<CPDFReference>& getNamedAnnotations() const { return m_namedAnnotations; }
+
+private:
+    using Object = shared_ptr<IPDFObject>;
+
+    bool isAnnotation(const Object& value) const;
+    bool isSkipped(std::string_view key, const Object& value, int32_t level) const;
+    CEDLString getName(const IPDFDictionary& dictionary, const char* key) const;
+    void serializeEntries(const IPDFDictionary& dictionary, int32_t level);
+    void serializeField(std::string_view name, const Object& value, int32_t level);
+    void serializeValue(std::string_view name, const Object& value, int32_t level);
+    void serializeText(std::string_view name, const CEDLString& text, const CEDLString& type);
+    void serializeArray(std::string_view name, const IPDFArray& array, int32_t level);
+    void serializeStream(std::string_view name, IPDFStream& stream, int32_t level);
+    CEDLString writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value);
+    Object resolveDestination(std::string_view key, const Object& value) const;
+
+    DIZ::CXMLWriter& m_xml;
+    const shared_ptr<DIZ::CPDFDocumentStorage> m_storage;
+    CXPSResources& m_resources;
+    std::map<CPDFReference, int32_t> m_pageNumbers;
+    std::map<CPDFReference, CEDLString> m_annotationNames;
+    std::set<CEDLString> m_usedNames;
+    std::vector<CPDFReference> m_namedAnnotations;
+    std::map<CPDFReference, CEDLString> m_embeddedPartUris;
+
+    // Of the dictionary that is being written.
+    SkipRows m_skipRows;
+    std::set<CPDFReference> m_path; // the objects that the current field lies in
+    uint32_t m_fieldCount = 0;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,288 @@
+#include "drunvexa/xpsout/serializer.h"
+
+#include "drunvexa/output.h"
+#include "drunvexa/xpsout/geometry.h"
+#include "drunvexa/xpsout/links.h"
+#include "drunvexa/xpsout/pageplacement.h"
+
+#include "common/libcmm/colormanager.h"
+#include "common/xpspackage/pageboxes.h"
+#include "common/xpspackage/xpsnames.h"
+#include "controller/edlerror.h"
+#include "controller/textencoding.h"
+#include "dom/dombrush.h"
+#include "dom/domcanvas.h"
+#include "dom/domcharpathgroup.h"
+#include "dom/domclassid.h"
+#include "dom/domclone.h"
+#include "dom/domcompactgeometry.h"
+#include "dom/domform.h"
+#include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
+#include "dom/dommetadata.h"
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+#include "dom/domproperties.h"
+#include "dom/domtarget.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// The attributes of foreign namespaces that a node was read with.
+template<class F> void forEachExtensionAttribute(const IDOMNode& node, F&& visit) {
+    PValue value;
+    if (!node.hasProperties() || !node.getProperty(nodekey::extAttributes, value))
+        return;
+    const auto container = dynamicCast<IDOMExtAttrContainer>(value.getObject());
+    shared_ptr<IDOMExtAttr> attribute;
+    for (const auto all = container ? container->createEnumerator() : nullptr; all && all->getNext(&attribute);)
+        if (!attribute->getNamespaceURI().empty())
+            visit(*attribute);
+}
+
+// The outlines of the group's runs in its own space, and then under the matrix.
+shared_ptr<IDOMPathGeometry> getOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group,
+                                         const Matrix& matrix) {
+    CDOMPointsListPathGeometryData data;
+    data.factory = factory;
+    data.fillRule = eFillNonZero;
+    data.transform = matrix;
+    for (IDOMNode* child = group.firstChild(); child; child = child->nextSibling()) {
+        if (child->getNodeType() != eNodeGlyphs)
+            continue;
+        const shared_ptr<IDOMPathNode> path = static_cast<IDOMGlyphs*>(child)->toPathNode();
+        const Matrix toGroup = path->getRenderTransform();
+        const CDOMPointsList elements = getSimpleElements(*path->getGeometry(), false);
+        for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
+            data.elements.append(elements.kind(i), true, toGroup.map(elements.point(i)));
+    }
+    data.elements.append(eEndPath, true, {});
+    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+}
+
+} // namespace
+
+CXPSDOMNodeSerializer::CXPSDOMNodeSerializer(CXMLWriter& xml, const CContext& context)
+    : m_xml(xml), m_context(context), m_colorManager(IColorManager::create(context.factory)) {}
+
+CXPSDOMNodeSerializer::~CXPSDOMNodeSerializer() = default;
+
+// ----- what all elements share
+
+void CXPSDOMNodeSerializer::writeIdentity(const IDOMNode& node) {
+    forEachExtensionAttribute(node, [&](const IDOMExtAttr& attribute) {
+        if (const auto prefix = m_extensionPrefixes.find(attribute.getNamespaceURI());
+            prefix != m_extensionPrefixes.end())
+            m_xml.attribute(prefix->second + ":" + attribute.getName(), attribute.getAttributeValue());
+    });
+    // Nothing can lead into a brush.
+    if (!node.getUserData() || !m_context.links || m_visualDepth > 0)
+        return;
+    if (const CEDLString name = m_context.links->takeElementName(node.getUserData()); !name.empty())
+        m_xml.attribute("Name", name);
+}
+
+void CXPSDOMNodeSerializer::writeLinkAndLanguage(const shared_ptr<IDOMTarget>& target, const CEDLWString& language) {
+    if (const CEDLString uri = target && m_context.links ? m_context.links->getLinkUri(*target) : ""; !uri.empty())
+        m_xml.attribute("FixedPage.NavigateUri", uri);
+    if (const CEDLString text = dizWideToUtf8String(language); !text.empty())
+        m_xml.attribute("xml:lang", text);
+}
+
+void CXPSDOMNodeSerializer::writeOpacity(float opacity) {
+    if (opacity != 1)
+        m_xml.attribute("Opacity", opacity);
+}
+
+// ----- containers
+
+void CXPSDOMNodeSerializer::startCanvas(const CCanvas& canvas, CState& state) {
+    m_xml.startElement("Canvas");
+    if (canvas.node)
+        writeIdentity(*canvas.node);
+    if (canvas.node && canvas.node->getNodeType() == eNodeCanvas) {
+        const auto& own = static_cast<const IDOMCanvas&>(*canvas.node);
+        writeLinkAndLanguage(own.getTarget(), own.getLanguage());
+        if (own.getEdgeMode() == eEdgeAliased) {
+            m_xml.attribute("RenderOptions.EdgeMode", "Aliased");
+            state.aliased = true;
+        }
+    }
+    writeMatrixAttribute(m_xml, "RenderTransform", canvas.transform);
+    state.matrix = concat(canvas.transform, state.matrix);
+    writeOpacity(canvas.opacity);
+    if (canvas.clip && canAbbreviateGeometry(*canvas.clip))
+        writeGeometryAttribute(m_xml, "Clip", *canvas.clip);
+    else if (canvas.clip)
+        writeGeometryProperty(m_xml, "Canvas.Clip", *canvas.clip);
+    if (canvas.mask)
+        writeBrushProperty("Canvas.OpacityMask", canvas.mask, *canvas.node, state);
+}
+
+// XPS can't multiply. A highlight that would hide its text is made faint instead.
+float CXPSDOMNodeSerializer::getGroupOpacity(const IDOMTransparencyGroup& group) const {
+    const bool isHighlight = !m_context.links && group.getBlendMode() == eBlendMultiply && group.getOpacity() > 0.8F;
+    return isHighlight ? group.getOpacity() * 0.2F : group.getOpacity();
+}
+
+CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDOMFormInstance& instance, CState state) {
+    startCanvas({&instance, instance.getRenderTransform(), nullptr, instance.getOpacity(), instance.getOpacityMask()},
+                state);
+    const shared_ptr<IDOMForm> form = instance.getForm();
+    if (form && !m_openForms.insert(form.get()).second)
+        throwError(errNode, "A form places itself");
+    const Rect box = form ? form->getBounds(false, true) : emptyRect;
+    if (box.isEmpty())
+        return {nullptr, state, 1, form.get()};
+    startCanvas({nullptr, form->getMatrix(), IDOMPathGeometry::createFromRect(m_context.factory, box)}, state);
+    return {form->firstChild(), state, 2, form.get()};
+}
+
+CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const IDOMCharPathGroup& group, CState state) {
+    IEDLClassFactory* const factory = m_context.factory;
+    startCanvas({&group, group.getRenderTransform(), group.getClip()}, state);
+    if (group.getKind() == IDOMCharPathGroup::eClipping) {
+        startCanvas({nullptr, Matrix(), getOutlines(factory, group, Matrix())}, state);
+        return {group.getClippedContent().get(), state, 2};
+    }
+    if (group.getKind() != IDOMCharPathGroup::eStroked)
+        throwError(errGeneral, "Unexpected charpath type");
+
+    shared_ptr<IDOMPathNode> path = group.getStrokePath();
+    // A path without a geometry of its own is only the pen.
+    if (Matrix toPen; path && !(path->getGeometry() && hasSegments(*path->getGeometry(), false)) &&
+                      invertMatrix(path->getRenderTransform(), toPen)) {
+        path = staticCast<IDOMPathNode>(path->cloneNode(factory));
+        path->setGeometry(getOutlines(factory, group, toPen));
+    }
+    if (path)
+        serializePath(*path, state);
+    return {nullptr, state, 1};
+}
+
+// Writes a mark whole. Of a container it writes the start, and gives what is to follow.
+std::optional<CXPSDOMNodeSerializer::CLevel> CXPSDOMNodeSerializer::startNode(const IDOMNode& node, CState state) {
+    switch (node.getNodeType()) {
+    case eNodePath:
+        serializePath(static_cast<const IDOMPathNode&>(node), state);
+        return std::nullopt;
+    case eNodeGlyphs:
+        serializeGlyphs(static_cast<const IDOMGlyphs&>(node), state);
+        return std::nullopt;
+    case eNodeGroup: {
+        if (!node.hasChildren())
+            return std::nullopt;
+        const auto& group = static_cast<const IDOMGroup&>(node);
+        startCanvas({&group, group.getRenderTransform(), group.getClip()}, state);
+        return CLevel{node.firstChild(), state, 1};
+    }
+    case eNodeTransparencyGroup:
+    case eNodeCanvas: {
+        const auto& group = static_cast<const IDOMTransparencyGroup&>(node);
+        startCanvas(
+            {&group, group.getRenderTransform(), group.getClip(), getGroupOpacity(group), group.getOpacityMask()},
+            state);
+        return CLevel{node.firstChild(), state, 1};
+    }
+    case eNodeCharPathGroup:
+        return startCharPathGroup(static_cast<const IDOMCharPathGroup&>(node), state);
+    case eNodeFormInstance:
+        throwIfAborted(m_context.monitor);
+        return startFormInstance(static_cast<const IDOMFormInstance&>(node), state);
+    case eNodeVisualRoot:
+        return CLevel{node.firstChild(), state};
+    default:
+        return std::nullopt;
+    }
+}
+
+// With a stack of its own, since trees nest without limit.
+void CXPSDOMNodeSerializer::serializeNodes(CLevel first) {
+    for (std::vector<CLevel> levels{first}; !levels.empty();) {
+        CLevel& level = levels.back();
+        if (const IDOMNode* node = level.next) {
+            level.next = node->nextSibling();
+            if (const std::optional<CLevel> inner = startNode(*node, level.state))
+                levels.push_back(*inner);
+            continue;
+        }
+        for (int i = 0; i < level.canvases; ++i)
+            m_xml.endElement();
+        m_openForms.erase(level.form);
+        levels.pop_back();
+    }
+}
+
+void CXPSDOMNodeSerializer::serializeAppearance(const IDOMNode& content, const Matrix& matrix) {
+    CState state;
+    startCanvas({nullptr, matrix}, state);
+    serializeNodes({&content, state, 1});
+}
+
+// ----- pages
+
+// Readers are told to ignore the foreign namespaces, and editors to keep their attributes.
+void CXPSDOMNodeSerializer::declareExtensions(IDOMFixedPage& page) {
+    std::set<CEDLString> preserved;
+    CEDLString ignorableList, preservedList;
+    const auto declare = [&](const IDOMExtAttr& attribute) {
+        const auto [entry, isNew] = m_extensionPrefixes.try_emplace(attribute.getNamespaceURI(),
+                                                                    "ext" + std::to_string(m_extensionPrefixes.size()));
+        if (isNew) {
+            m_xml.attribute("xmlns:" + entry->second, entry->first);
+            ignorableList += " " + entry->second;
+        }
+        if (const CEDLString name = entry->second + ":" + attribute.getName(); preserved.insert(name).second)
+            preservedList += " " + name;
+    };
+    const auto visit = [&](const shared_ptr<IDOMNode>& node) {
+        forEachExtensionAttribute(*node, declare);
+        return true;
+    };
+    page.walkTree(visit, false, true);
+    if (preserved.empty())
+        return;
+    m_xml.attribute("xmlns:mc", xpsnamespace::markupCompatibility);
+    m_xml.attribute("mc:Ignorable", ignorableList.substr(1));
+    m_xml.attribute("mc:PreserveAttributes", preservedList.substr(1));
+}
+
+void CXPSDOMNodeSerializer::serializeFixedPage(IDOMFixedPage& page, const CPagePlacement& placement,
+                                               std::string_view namespaceUri) {
+    const Matrix matrix = placement.getMatrix();
+    const auto placed = [&](Rect box) {
+        transformRectBounds(matrix, box);
+        return box;
+    };
+    const CEDLString language = dizWideToUtf8String(page.getLanguage());
+    m_xml.startElement("FixedPage");
+    m_xml.attribute("Width", placement.width);
+    m_xml.attribute("Height", placement.height);
+    m_xml.attribute("xml:lang", language.empty() ? "und" : language);
+    m_xml.attribute("xmlns", namespaceUri);
+    declareExtensions(page);
+    if (const Rect box = placed(page.getContentBox());
+        !box.isEmpty() && isValidContentBox(box, placement.width, placement.height))
+        writeRectAttribute(m_xml, "ContentBox", box);
+    if (const Rect box = placed(page.getBleedBox());
+        !box.isEmpty() && isValidBleedBox(box, placement.width, placement.height))
+        writeRectAttribute(m_xml, "BleedBox", box);
+    writeIdentity(page);
+
+    CLevel content{page.firstChild(), {}};
+    if (const Rect crop = placed(page.getCropBox()); !crop.isEmpty()) {
+        startCanvas({nullptr, Matrix(), IDOMPathGeometry::createFromRect(m_context.factory, crop)}, content.state);
+        ++content.canvases;
+    }
+    if (!(matrix == Matrix())) {
+        startCanvas({nullptr, matrix}, content.state);
+        ++content.canvases;
+    }
+    serializeNodes(content);
+    m_xml.endElement();
+}
+
+} // namespace DrunVexa

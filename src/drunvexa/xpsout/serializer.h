@@ -1,0 +1,110 @@
+// Writes nodes of the page model as the markup of XPS pages.
+#pragma once
+
+#include "common/support/xmlwriter.h"
+#include "dom/dombrush.h"
+#include "dom/domgeometry.h"
+#include "dom/domtypes.h"
+
+#include <map>
+#include <optional>
+#include <set>
+
+namespace DIZ {
+class IColorManager;
+class IDOMGradientBrush;
+class IDOMLinearGradientBrush;
+class IDOMRadialGradientBrush;
+} // namespace DIZ
+
+namespace DrunVexa {
+
+using DIZ::CEDLString;
+using DIZ::shared_ptr;
+
+class CXPSOutputLinks;
+class CXPSResources;
+class IProgressMonitor;
+struct CPagePlacement;
+
+// It changes nothing of what it writes. What XPS can't express (Type 3 text, soft masks, tiling patterns, meshes,
+// spot colours) is an error here: the output's transforms take that out first. Blend modes are ignored.
+class CXPSDOMNodeSerializer {
+public:
+    struct CContext {
+        DIZ::IEDLClassFactory* factory;
+        shared_ptr<IProgressMonitor> monitor; // or null
+        CXPSResources& resources;
+        CXPSOutputLinks* links; // null for the appearances of annotations, which have neither names nor links
+    };
+
+    CXPSDOMNodeSerializer(DIZ::CXMLWriter& xml, const CContext& context);
+    ~CXPSDOMNodeSerializer();
+
+    void serializeFixedPage(DIZ::IDOMFixedPage& page, const CPagePlacement& placement, std::string_view namespaceUri);
+    // As a canvas with that transform.
+    void serializeAppearance(const DIZ::IDOMNode& content, const DIZ::Matrix& matrix);
+
+private:
+    // What is handed down the tree.
+    struct CState {
+        DIZ::Matrix matrix; // to the page
+        bool aliased = false;
+    };
+    // All that a Canvas element says. Every kind of container becomes one or two of them.
+    struct CCanvas {
+        const DIZ::IDOMNode* node = nullptr; // for its name, its foreign attributes and its bounds
+        DIZ::Matrix transform = {};
+        shared_ptr<DIZ::IDOMPathGeometry> clip = nullptr;
+        float opacity = 1;
+        shared_ptr<DIZ::IDOMBrush> mask = nullptr;
+    };
+    // A container whose children are being written.
+    struct CLevel {
+        const DIZ::IDOMNode* next;
+        CState state;
+        int canvases = 0;                    // to be ended after the last child
+        const DIZ::IDOMForm* form = nullptr; // whose children they are
+    };
+
+    // serializer.cpp: pages, containers, and what all elements share
+    void declareExtensions(DIZ::IDOMFixedPage& page);
+    void serializeNodes(CLevel level);
+    std::optional<CLevel> startNode(const DIZ::IDOMNode& node, CState state);
+    void startCanvas(const CCanvas& canvas, CState& state);
+    CLevel startFormInstance(const DIZ::IDOMFormInstance& instance, CState state);
+    CLevel startCharPathGroup(const DIZ::IDOMCharPathGroup& group, CState state);
+    float getGroupOpacity(const DIZ::IDOMTransparencyGroup& group) const;
+    void writeIdentity(const DIZ::IDOMNode& node);
+    void writeLinkAndLanguage(const shared_ptr<DIZ::IDOMTarget>& target, const DIZ::CEDLWString& language);
+    void writeOpacity(float opacity);
+
+    // serializemarks.cpp
+    void serializePath(const DIZ::IDOMPathNode& path, CState state);
+    void writePen(const DIZ::IDOMPathNode& path, const CState& state);
+    void serializeGlyphs(const DIZ::IDOMGlyphs& glyphs, CState state);
+
+    // serializebrushes.cpp. The state is that inside the node that is painted.
+    // False when the brush is more than a colour, and needs a property element.
+    bool writeBrushAttribute(std::string_view name, const DIZ::IDOMBrush& brush);
+    void writeBrushProperty(std::string_view name, const shared_ptr<DIZ::IDOMBrush>& brush, const DIZ::IDOMNode& node,
+                            const CState& state);
+    void serializeBrush(const shared_ptr<DIZ::IDOMBrush>& brush, const DIZ::IDOMNode& node, const CState& state);
+    void writeColorAttribute(std::string_view name, const DIZ::IDOMColor& color);
+    void writePlainBrush(const char* color);
+    void startBrush(std::string_view name, const DIZ::IDOMTransformableBrush& brush);
+    void finishGradient(const CEDLString& name, const DIZ::IDOMGradientBrush& brush);
+    void serializeLinearGradient(const DIZ::IDOMLinearGradientBrush& brush);
+    void serializeRadialGradient(const DIZ::IDOMRadialGradientBrush& brush);
+    void serializeImageBrush(const DIZ::IDOMImageBrush& brush);
+    void serializeVisualBrush(const DIZ::IDOMVisualBrush& brush, CState state);
+
+    DIZ::CXMLWriter& m_xml;
+    const CContext m_context;
+    const shared_ptr<DIZ::IColorManager> m_colorManager;
+    std::map<CEDLString, CEDLString> m_extensionPrefixes; // by namespace
+    std::set<const DIZ::IDOMForm*> m_openForms;
+    uint32_t m_visualDepth = 0;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,339 @@
+#include "drunvexa/xpsout/writer.h"
+
+#include "drunvexa/annotation.h"
+#include "drunvexa/idrunvexa.h"
+#include "drunvexa/optionalcontent.h"
+#include "drunvexa/xpsout/annotations.h"
+#include "drunvexa/xpsout/documentparts.h"
+#include "drunvexa/xpsout/links.h"
+#include "drunvexa/xpsout/options.h"
+#include "drunvexa/xpsout/pageplacement.h"
+#include "drunvexa/xpsout/resources.h"
+#include "drunvexa/xpsout/serializer.h"
+
+#include "common/xpspackage/xpsnames.h"
+#include "controller/edlerror.h"
+#include "dom/domimage.h"
+#include "dom/domjobtk.h"
+#include "dom/dommetadata.h"
+#include "dom/domoutline.h"
+#include "dom/dompage.h"
+#include "transforms/fonts/fontprocessor.h"
+#include "transforms/imageencoder.h"
+#include "transforms/optionalcontentfixer.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// The pages that share the subsets of their fonts, and are in memory together.
+constexpr size_t pagesPerBatch = 10;
+
+template<class Own, class T> shared_ptr<Own> asOwn(const shared_ptr<T>& object) {
+    const shared_ptr<Own> own = dynamicCast<Own>(object);
+    if (!own)
+        throwError(errUndefined);
+    return own;
+}
+
+// First every document and page is given its part, so that links can lead anywhere. Then they are written in order.
+class CXPSOutputWriter {
+public:
+    CXPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                     const CXPSOutputOptions& options, bool openXPS, const shared_ptr<IDocumentAssembly>& assembly);
+    ~CXPSOutputWriter() { m_chain->flushCaches(); }
+
+    void write(const shared_ptr<IOutputStream>& stream);
+
+private:
+    struct CPlannedPage {
+        shared_ptr<CPage> page;
+        CXPSOutputLinks::CPlace place;
+        CXPSFixedPagePart* copy = nullptr; // the part of the source that it came from, if that can stay
+    };
+    struct CPlannedDocument {
+        shared_ptr<CDoc> document;
+        CXPSFixedDocumentPart* part = nullptr;
+        std::vector<CPlannedPage> pages;
+        shared_ptr<IDOMOutline> outline;
+    };
+
+    std::unique_ptr<CXPSPackage> createPackage(bool openXPS);
+    bool comesFromSource(CPage& page) const { return m_source && page.getSourceSerial() == m_source->getSerial(); }
+    void planDocuments();
+    void findCopiedParts(CPlannedDocument& plan, std::vector<CXPSFixedDocumentPart*>& unused) const;
+    bool canKeepMarkup(CPage& page) const;
+    void planLinks();
+
+    void writeJobParts();
+    void writePrintTicket(const shared_ptr<IDOMJobTk>& ticket, CXPSPart& owner);
+    void writeDocument(const CPlannedDocument& plan, uint32_t index);
+    shared_ptr<CPage> preparePage(const CPlannedPage& plan, const shared_ptr<IOptionalContent>& layers);
+    void writeFixedPage(CPage& page, const CXPSOutputLinks::CPlace& place, CXPSFixedPagePart& part);
+    void keepPage(CPage& page, CXPSFixedPagePart& part);
+
+    const shared_ptr<IDrunVexa> m_root;
+    const shared_ptr<IProgressMonitor> m_monitor;
+    const CXPSOutputOptions& m_options;
+    const shared_ptr<IDocumentAssembly> m_assembly;
+    const shared_ptr<ISource> m_source; // of the assembly, or null
+    bool m_copying = false;             // the package began as a copy of the source
+    const std::unique_ptr<CXPSPackage> m_package;
+    const shared_ptr<ITransformChain> m_chain;
+    shared_ptr<IFontProcessorDeferredTransform> m_fontProcessor; // or null
+    CXPSResources m_pageResources, m_annotationResources;
+    CXPSOutputLinks m_links;
+    std::vector<CPlannedDocument> m_documents;
+};
+
+CXPSOutputWriter::CXPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                                   const CXPSOutputOptions& options, bool openXPS,
+                                   const shared_ptr<IDocumentAssembly>& assembly)
+    : m_root(root), m_monitor(monitor), m_options(options), m_assembly(assembly),
+      m_source(asOwn<CDocAssembly>(assembly)->getSource()), m_package(createPackage(openXPS)),
+      m_chain(options.createChain(root, monitor)), m_pageResources(*m_package, "/Resources/", options.imageEncoder),
+      m_annotationResources(*m_package, xpsAnnotationsFolder, options.imageEncoder),
+      m_links(root.get(), m_package->getDocumentSequence(), options.usePageLinksForOutlines) {
+    // The fonts of a copy stay whole: its pages share them with those that are written anew.
+    if (m_copying || !(options.subsetFonts || options.mergeFonts))
+        return;
+    m_fontProcessor = IFontProcessorDeferredTransform::create(root, monitor ? monitor->getAbort() : nullptr);
+    m_fontProcessor->setSubsetFonts(options.subsetFonts);
+    m_fontProcessor->setMergeFonts(options.mergeFonts);
+}
+
+std::unique_ptr<CXPSPackage> CXPSOutputWriter::createPackage(bool openXPS) {
+    const bool sameFlavour = m_source && m_source->getFormat() == (openXPS ? eFormatOpenXPS : eFormatXPS);
+    const auto original =
+        m_options.copyExistingParts && sameFlavour ? dynamicCast<IRAInputStream>(m_source->getInputStream()) : nullptr;
+    try {
+        if (original) {
+            std::unique_ptr<CXPSPackage> copy = CXPSPackage::createFromExisting(m_root, openXPS, original);
+            m_copying = true;
+            return copy;
+        }
+    } catch (const IEDLError& error) {
+        // A package that lists one part twice can be read, but not rearranged.
+        if (error.getErrorCode() != errDuplicateURI)
+            throw;
+    }
+    return CXPSPackage::create(m_root, openXPS);
+}
+
+// ----- the plan
+
+bool CXPSOutputWriter::canKeepMarkup(CPage& page) const {
+    // Annotations that aren't written as such have to be drawn into the page.
+    return !page.isEdited() &&
+           page.getPageBoxes() == m_source->getPageBoxes(page.getDocumentIndex(), page.getPageIndex()) &&
+           (m_options.generateAnnotations || page.getPageLevelMetadata()->annotations.empty());
+}
+
+// A document takes over the part of the source that its pages came from, unless an earlier one has.
+void CXPSOutputWriter::findCopiedParts(CPlannedDocument& plan, std::vector<CXPSFixedDocumentPart*>& unused) const {
+    std::optional<uint32_t> origin;
+    for (CPlannedPage& planned : plan.pages) {
+        CPage& page = *planned.page;
+        if (!comesFromSource(page))
+            continue;
+        if (!origin && unused.at(page.getDocumentIndex())) {
+            origin = page.getDocumentIndex();
+            plan.part = std::exchange(unused[*origin], nullptr);
+        }
+        if (page.getDocumentIndex() == origin && canKeepMarkup(page))
+            planned.copy = std::exchange(plan.part->pages.at(page.getPageIndex()), nullptr);
+    }
+    if (plan.part)
+        plan.part->pages.clear();
+}
+
+void CXPSOutputWriter::planDocuments() {
+    CXPSDocumentSequencePart& sequence = m_package->getDocumentSequence();
+    std::vector<CXPSFixedDocumentPart*> unused = std::exchange(sequence.documents, {});
+    uint32_t pageCount = 0;
+    for (uint32_t i = 0; m_assembly->documentExists(i); ++i) {
+        CPlannedDocument plan;
+        plan.document = asOwn<CDoc>(m_assembly->getDocument(i));
+        for (uint32_t page = 0; plan.document->pageExists(page); ++page) {
+            throwIfAborted(m_monitor);
+            plan.pages.push_back({asOwn<CPage>(plan.document->getPage(page)), {nullptr, ++pageCount}});
+        }
+        // A fixed document must have pages.
+        if (plan.pages.empty())
+            continue;
+        if (m_copying)
+            findCopiedParts(plan, unused);
+        if (plan.part)
+            sequence.documents.push_back(plan.part);
+        else
+            plan.part = &sequence.addDocument();
+        for (CPlannedPage& page : plan.pages)
+            page.place.document = plan.part;
+        plan.outline = plan.document->getOutline();
+        m_documents.push_back(std::move(plan));
+    }
+    if (m_monitor && m_monitor->getProgressTick())
+        m_monitor->getProgressTick()->setPageCount(pageCount);
+}
+
+void CXPSOutputWriter::planLinks() {
+    const auto forEachPage = [this](const auto& visit) {
+        for (CPlannedDocument& document : m_documents)
+            std::ranges::for_each(document.pages, visit);
+    };
+    forEachPage([&](const CPlannedPage& plan) {
+        if (plan.copy)
+            m_links.keepNamesOf(*plan.page, plan.place);
+    });
+    // The assembly's own pages have the first claim to their names.
+    for (const bool own : {true, false})
+        forEachPage([&](const CPlannedPage& plan) {
+            if (comesFromSource(*plan.page) == own)
+                m_links.addPage(plan.page, plan.place);
+        });
+    for (const CPlannedDocument& document : m_documents)
+        if (document.outline)
+            m_links.addOutline(*document.outline);
+    forEachPage([&](CPlannedPage& plan) {
+        if (plan.copy && m_links.hasMarkers(plan.page->getDOMid()))
+            plan.copy = nullptr;
+        else if (plan.copy)
+            m_links.markWritten(*plan.page);
+    });
+}
+
+// ----- pages
+
+// A copy with all that is to be drawn; its fonts may be waiting for the end of the batch.
+shared_ptr<CPage> CXPSOutputWriter::preparePage(const CPlannedPage& plan, const shared_ptr<IOptionalContent>& layers) {
+    throwIfAborted(m_monitor);
+    const shared_ptr<CPage> page = asOwn<CPage>(plan.page->clone());
+    // The copy is ours alone, so the transforms needn't make another.
+    const shared_ptr<IDOMFixedPage> content = page->editContent();
+    if (!m_options.generateAnnotations)
+        drawAnnotations(m_root.get(), *page, layers.get(), *content);
+    m_links.placeMarkers(page->getDOMid(), *content);
+    if (m_fontProcessor)
+        m_fontProcessor->transformPage(page, true, m_options.generateAnnotations);
+    return page;
+}
+
+void CXPSOutputWriter::writeFixedPage(CPage& page, const CXPSOutputLinks::CPlace& place, CXPSFixedPagePart& part) {
+    throwIfAborted(m_monitor);
+    writePrintTicket(page.getPageLevelMetadata()->jobTicket, part);
+    m_links.beginPage(page, place, part);
+    m_pageResources.setUser(part);
+    const shared_ptr<IDOMFixedPage> content = page.getContent();
+    writeXMLPart(part, [&](CXMLWriter& xml) {
+        CXPSDOMNodeSerializer(xml, {m_root.get(), m_monitor, m_pageResources, &m_links})
+            .serializeFixedPage(*content, CPagePlacement(*content, page.getRotate()),
+                                m_package->getFlavour().documentNamespace->text);
+    });
+}
+
+// Its ticket may have been changed all the same, if the page has a record of its own.
+void CXPSOutputWriter::keepPage(CPage& page, CXPSFixedPagePart& part) {
+    const shared_ptr<CPageLevelMetadata> metadata = page.getPageLevelMetadata();
+    if (metadata != m_source->getPageLevelMetadata(page.getDocumentIndex(), page.getPageIndex()))
+        writePrintTicket(metadata->jobTicket, part);
+}
+
+// ----- documents and the job
+
+// It replaces the one that the owner has.
+void CXPSOutputWriter::writePrintTicket(const shared_ptr<IDOMJobTk>& ticket, CXPSPart& owner) {
+    const CEDLString& type = m_package->getFlavour().printTicket->text;
+    owner.relationships.removeOfType(type);
+    const shared_ptr<IDOMJobTkContent> content = ticket ? ticket->getContent() : nullptr;
+    if (!content || !content->hasChildren())
+        return;
+    CXPSPart& part = m_package->createUniquePart(owner.getFolder(), xpscontenttype::printTicket, true);
+    writeXMLPart(part, [&](CXMLWriter& xml) { serializeJobTicket(xml, *content); });
+    owner.relationships.add(type, part);
+}
+
+void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t index) {
+    CXPSFixedDocumentPart& part = *plan.part;
+    writePrintTicket(plan.document->getJobTicket(), part);
+    const shared_ptr<IOptionalContent> layers = plan.document->getOptionalContent();
+    m_options.layerFixer->setOptionalContent(layers);
+    std::vector<CAnnotatedPage> annotatedPages;
+
+    const size_t batchSize = m_fontProcessor ? pagesPerBatch : 1;
+    for (size_t first = 0; first < plan.pages.size(); first += batchSize) {
+        const auto batch = std::span(plan.pages).subspan(first, std::min(batchSize, plan.pages.size() - first));
+        std::vector<shared_ptr<CPage>> pages;
+        for (const CPlannedPage& planned : batch)
+            pages.push_back(planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(planned, layers));
+        if (m_fontProcessor)
+            m_fontProcessor->finaliseFonts();
+
+        for (size_t i = 0; i < batch.size(); ++i) {
+            const shared_ptr<CPage> page = std::move(pages[i]);
+            CXPSFixedPagePart* const copy = batch[i].copy;
+            if (!copy || !page->getPageLevelMetadata()->annotations.empty())
+                m_chain->transformPage(page, !copy, m_options.generateAnnotations);
+            if (copy)
+                keepPage(*batch[i].page, *part.pages.emplace_back(copy));
+            else
+                writeFixedPage(*page, batch[i].place, part.addPage());
+            if (m_options.generateAnnotations)
+                annotatedPages.emplace_back(m_root.get(), *page);
+        }
+    }
+
+    part.relationships.removeOfType(xpsrelationship::ownAnnotations);
+    if (m_options.generateAnnotations)
+        part.relationships.add(xpsrelationship::ownAnnotations,
+                               writeAnnotationsPart({m_root.get(), m_monitor, m_annotationResources, nullptr},
+                                                    *m_package, index, *plan.document, annotatedPages));
+
+    const CEDLString& structureType = m_package->getFlavour().documentStructure->text;
+    part.relationships.removeOfType(structureType);
+    if (plan.outline) {
+        CXPSPart& structure =
+            m_package->createUniquePart(part.getFolder() + "Structure/", xpscontenttype::documentStructure, true);
+        writeXMLPart(structure,
+                     [&](CXMLWriter& xml) { serializeDocumentStructure(xml, *plan.outline, structureType, m_links); });
+        part.relationships.add(structureType, structure);
+    }
+}
+
+void CXPSOutputWriter::writeJobParts() {
+    CXPSRelationships& relationships = m_package->relationships;
+    relationships.removeOfType(xpsrelationship::coreProperties);
+    if (const shared_ptr<IDOMMetadata> properties = m_assembly->getCoreProperties()) {
+        CXPSPart& part = m_package->createUniquePart("/docProps/", xpscontenttype::coreProperties, true);
+        writeXMLPart(part, [&](CXMLWriter& xml) { serializeCoreProperties(xml, *properties, m_root.get()); });
+        relationships.add(xpsrelationship::coreProperties, part);
+    }
+    const shared_ptr<IDOMImage> thumbnail = m_assembly->getThumbnail();
+    if (!thumbnail)
+        relationships.removeOfType(xpsrelationship::thumbnail);
+    else if (!relationships.hasType(xpsrelationship::thumbnail))
+        if (CXPSPart* part = m_pageResources.createImagePart(thumbnail))
+            relationships.add(xpsrelationship::thumbnail, *part);
+    writePrintTicket(m_assembly->getJobTicket(), m_package->getDocumentSequence());
+}
+
+void CXPSOutputWriter::write(const shared_ptr<IOutputStream>& stream) {
+    planDocuments();
+    planLinks();
+    writeJobParts();
+    for (uint32_t i = 0; i < m_documents.size(); ++i)
+        writeDocument(m_documents[i], i);
+    throwIfAborted(m_monitor);
+    m_package->finish(stream);
+}
+
+} // namespace
+
+void writeXPSPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
+                     const CXPSOutputOptions& options, bool openXPS, const shared_ptr<IDocumentAssembly>& assembly,
+                     const shared_ptr<IOutputStream>& stream) {
+    CXPSOutputWriter(root, monitor, options, openXPS, assembly).write(stream);
+}
+
+} // namespace DrunVexa

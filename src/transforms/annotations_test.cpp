@@ -1,0 +1,53 @@
+// What transforms do to annotations.
+#include "transforms/transformtest.h"
+
+#include "transforms/customtransform.h"
+#include "transforms/optionalcontentfixer.h"
+#include "transforms/renderer/renderertransform.h"
+
+#include "dom/domform.h"
+#include "dom/domgroup.h"
+#include "drunvexa/annotation.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class AnnotationTransforms : public TransformTest {
+protected:
+    // The left half is yellow. The annotation covers the lower half with cyan; /G multiplies.
+    shared_ptr<IPage> openPage(const std::string& entries, const std::string& drawing = "") {
+        return openPDF({"1 1 0 rg 0 0 36 72 re f"}, "",
+                       {"<</Subtype/Square/Rect[0 0 72 36]/AP<</N 11 0 R>>" + entries + ">>",
+                        stream("/Subtype/Form/BBox[0 0 1 1]/Resources<</ExtGState<</G<</BM/Multiply>>>>>>",
+                               drawing + " 0 1 1 rg 0 0 1 1 re f")},
+                       "/Annots[10 0 R]")
+            ->getPage(0);
+    }
+    CPicture renderWithAnnotations(IPage& page) {
+        const auto content = dynamicCast<IDOMFixedPage>(page.getContent()->cloneTree(factory));
+        for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations())
+            content->appendChild(annotation->getAppearances().at(0)->createPlacedGroup(annotation->getRect()));
+        return render(content);
+    }
+};
+
+using Pixel = std::vector<int>;
+
+} // namespace
+
+TEST_F(AnnotationTransforms, thoseOfHiddenLayersGoWithTheirPopups) {
+    const shared_ptr<IDocument> document = openPDF(
+        {""}, "",
+        {"<</Type/OCG/Name(on)>>", "<</Type/OCG/Name(off)>>", "<</Subtype/Square/Rect[0 0 9 9]/OC 10 0 R>>",
+         "<</Subtype/Text/Rect[0 0 9 9]/OC 11 0 R/Popup 14 0 R>>", "<</Subtype/Popup/Rect[0 0 9 9]/Parent 13 0 R>>"},
+        "/Annots[12 0 R 13 0 R 14 0 R]", "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[11 0 R]>>>>");
+    const auto fixer = IOptionalContentFixerTransform::create(root);
+    fixer->setOptionalContent(document->getOptionalContent());
+    const shared_ptr<IPage> page = document->getPage(0);
+    fixer->transformPage(page);
+    ASSERT_EQ(page->getAnnotations().size(), 1u);
+    EXPECT_EQ(page->getAnnotations()[0]->getSubtype(), "Square");
+    EXPECT_FALSE(page->getAnnotations()[0]->getOptionalContentDetails(document->getOptionalContent().get()));
+}

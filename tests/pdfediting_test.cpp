@@ -1,0 +1,143 @@
+// What a PDF has besides its drawing, edited through the SDK and written by the PDF output, as other programs see it.
+#include "distilled.h"
+#include "pdftext.h"
+
+#include "controller/edlstream.h"
+#include "controller/tempstore.h"
+#include "drunvexa/assembly.h"
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/output.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+// A line for each annotation: its page, subtype and rectangle, and what its links lead to.
+constexpr const char* listAnnotations = R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+def get(value):
+    return file["qpdf"][1]["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+pages = [page["object"] for page in file["pages"]]
+for page in pages:
+    for name in get(get(page).get("/Annots", [])):
+        annotation = get(name)
+        words = [pages.index(page) + 1, annotation["/Subtype"], *map(round, annotation["/Rect"])]
+        words += ["astray"] * (annotation.get("/P") != page)
+        if "/Popup" in annotation:
+            words += ["popup", get(annotation["/Popup"])["/Parent"] == name]
+        if annotation["/Subtype"] == "/Widget":
+            field = get(annotation["/Parent"])
+            words += [field["/V"], get(field["/Kids"]) == [name]]
+        if "/Dest" in annotation:
+            words += ["to", pages.index(get(annotation["/Dest"])[0]) + 1]
+        print(*words)
+')";
+
+class PDFEditing : public testing::TestWithParam<bool> {
+protected:
+    shared_ptr<IDocumentAssembly> open(const std::vector<std::string>& objects) const {
+        const std::string file = PdfText(objects).withTable();
+        return IInput::create(root, eFormatPDF)
+            ->open(IInputStream::createFromMemory(root.get(), file.data(), std::ssize(file), true, false));
+    }
+    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly) const {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
+        output->setParameter("incrementaloutput", GetParam() ? "true" : "false");
+        output->writeAssembly(assembly, file->createWriter());
+        CEDLString bytes;
+        IInputStream::readAllToString(file->createReader(false), bytes);
+        return PDFFile(bytes);
+    }
+    static std::string page(const std::string& entries) {
+        return "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 6 4] /Resources << >> " + entries + " >>";
+    }
+
+    const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+};
+
+TEST_P(PDFEditing, annotationsFieldsAndDestinationsFollowTheirPages) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /Outlines 13 0 R /AcroForm << /Fields [11 0 R] >> "
+        "/Names << /Dests << /Names [(first) [3 0 R /Fit] (last) [5 0 R /XYZ 1 2 0]] >> >> >>",
+        "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 >>",
+        page("/Annots [6 0 R 7 0 R 8 0 R]"),
+        page("/Annots [9 0 R 12 0 R]"),
+        page(""),
+        "<< /Type /Annot /Subtype /Link /Rect [0 0 1 1] /Border [0 0 0] /Dest [4 0 R /Fit] >>",
+        "<< /Type /Annot /Subtype /Text /Rect [1 1 2 2] /F 2 /Popup 8 0 R >>",
+        "<< /Type /Annot /Subtype /Popup /Rect [2 2 3 3] /F 2 /Parent 7 0 R >>",
+        "<< /Type /Annot /Subtype /Stamp /Rect [0 0 2 2] /F 4 /AP << /N 10 0 R >> >>",
+        stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f"),
+        "<< /FT /Tx /T (name) /V (old) /Kids [12 0 R] >>",
+        "<< /Type /Annot /Subtype /Widget /Rect [0 3 1 4] /F 2 /Parent 11 0 R >>",
+        "<< /First 14 0 R /Last 14 0 R /Count 1 >>",
+        "<< /Title (Second) /Parent 13 0 R /Dest [4 0 R /Fit] >>",
+    });
+    // Its objects have numbers that the first document uses, too.
+    const shared_ptr<IDocumentAssembly> other = open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page("/Annots [4 0 R 5 0 R]"),
+        "<< /Type /Annot /Subtype /Square /Rect [0 0 3 2] /F 4 /IC [0 0 1] /BS << /W 0 >> >>",
+        "<< /Type /Annot /Subtype /Stamp /Rect [4 2 6 4] /F 4 /AP << /N 6 0 R >> >>",
+        stream("/Subtype /Form /BBox [0 0 2 2]", "0 1 0 rg 0 1 2 1 re f"),
+    });
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    const shared_ptr<IPage> last = document->getPage(2);
+    for (const shared_ptr<IAnnotation>& annotation : other->getDocument(0)->getPage(0)->getAnnotations())
+        last->addAnnotation(annotation);
+    const auto square = dynamicCast<IMarkupAnnotation>(last->getAnnotations()[0]);
+    square->addAppearance(square->generateAppearance());
+    constexpr double point = 96.0 / 72;
+    document->getPage(1)->getAnnotations()[0]->setRect({3 * point, 0, 2 * point, 2 * point});
+    document->getForm()->getFields()[0]->setValue({"new"});
+    document->removePage(last);
+    document->insertPage(last, 0);
+
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(countOf(file.bytes, "%%EOF"), GetParam() ? 2 : 1);
+    EXPECT_EQ(file.run(listAnnotations), "1 /Square 0 0 3 2\n"
+                                         "1 /Stamp 4 2 6 4\n"
+                                         "2 /Link 0 0 1 1 to 3\n"
+                                         "2 /Text 1 1 2 2 popup True\n"
+                                         "2 /Popup 2 2 3 3\n"
+                                         "3 /Stamp 3 2 5 4\n"
+                                         "3 /Widget 0 3 1 4 u:new True\n");
+    EXPECT_EQ(file.run("pdfinfo -dests $F | awk 'NR > 1 { print $1, $NF }' | sort"), "1 \"last\"\n2 \"first\"\n");
+    EXPECT_EQ(file.run("mutool show $F outline | grep -o 'Second.*page=[0-9]*' | tr -d '\t'"), "Second\"#page=3\n");
+    EXPECT_EQ(file.picture(1), "....GG/....../BBB.../BBB...");
+    EXPECT_EQ(file.picture(3), "...RR./...RR./....../......");
+}
+
+TEST_P(PDFEditing, loopsCostTheirOwnItemsAlone) {
+    const PDFFile file = write(open({
+        "<< /Type /Catalog /Pages 2 0 R /Outlines 5 0 R /AcroForm << /Fields [8 0 R 8 0 R] /DR << /Font 8 0 R >> >> "
+        "/Names << /Dests 7 0 R /EmbeddedFiles 11 0 R >> /OpenAction 9 0 R /Threads [12 0 R] /Chain 13 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page("/Annots [4 0 R 4 0 R 10 0 R << /Subtype /Square >> 7 3 0 R]"),
+        "<< /Type /Annot /Subtype /Link /Rect [0 0 1 1] /A 9 0 R >>",
+        "<< /First 6 0 R /Last 6 0 R >>",
+        "<< /Title (Ring) /First 6 0 R /Next 6 0 R /Dest (ring) >>",
+        "<< /Kids [7 0 R << /Names [(good) [3 0 R /Fit] (ring) << /D (ring) >> (odd)] >>] >>",
+        "<< /T (field) /Kids [8 0 R] >>",
+        "<< /S /URI /URI (a:) /Next 9 0 R >>",
+        "<< /Type /Annot /Subtype /Text /Rect [1 1 2 2] /IRT 10 0 R /AP << /N 10 0 R >> >>",
+        "<< /Kids [11 0 R] >>",
+        "<< /F 12 0 R /N 12 0 R >>",
+        "13 0 R",
+    }));
+    EXPECT_EQ(file.run(listAnnotations), "1 /Link 0 0 1 1\n1 /Text 1 1 2 2\n");
+    EXPECT_EQ(file.run("pdfinfo -dests $F 2>/dev/null | grep -c good"), "1\n");
+    EXPECT_EQ(countOf(file.run("mutool show $F outline"), "Ring"), 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(, PDFEditing, testing::Bool(),
+                         [](const auto& info) { return info.param ? "asAnUpdate" : "asANewFile"; });
+
+} // namespace
