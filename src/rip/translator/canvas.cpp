@@ -57,7 +57,8 @@ rip_matrix xlat_canvas::from_engine(const rip_matrix& m) const {
     // The difference comes first, so that an origin at the canvas's own is exactly 0.
     rip_matrix result;
     mtx_concat_linear(result, {m.a, m.b, m.c, m.d, m.tx - to_device.tx, m.ty - to_device.ty}, from_device);
-    const float noise = 1e-6F * std::max({std::fabs(result.a), std::fabs(result.b), std::fabs(result.c), std::fabs(result.d)});
+    const float noise =
+        1e-6F * std::max({std::fabs(result.a), std::fabs(result.b), std::fabs(result.c), std::fabs(result.d)});
     for (float* element : {&result.a, &result.b, &result.c, &result.d})
         if (std::fabs(*element) < noise)
             *element = 0;
@@ -79,7 +80,8 @@ bool xlat_canvas::mark(device_box box) {
 
 void xlat_canvas::limit_to(const xlat_box& box) {
     for (xlat_writer& writer : writers)
-        writer.out << xlat_number{box.x0} << xlat_number{box.y0} << xlat_number{box.x1} << xlat_number{box.y1} << "rea W\n";
+        writer.out << xlat_number{box.x0} << xlat_number{box.y0} << xlat_number{box.x1} << xlat_number{box.y1}
+                   << "rea W\n";
     device_box pixels{box.x0, box.x1, box.y0, box.y1};
     if (mtx_transform_rect(to_device, pixels.x0, pixels.y0, pixels.x1, pixels.y1))
         limit = pixels;

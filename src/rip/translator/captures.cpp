@@ -179,9 +179,9 @@ rip_status end_form(dev_node* node, display_list*& list) {
     xlat_uses needs;
     needs.need(xlat_part::forms);
     needs.need_level(canvas.job.options.level);
-    RETURN_IF_FAILED(define(canvas, xlat_kind::form, form, needs, [&form](xlat_text& out, xlat_writer& writer, xlat_key key) {
-        write_form(form, out, writer, key);
-    }));
+    RETURN_IF_FAILED(
+        define(canvas, xlat_kind::form, form, needs,
+               [&form](xlat_text& out, xlat_writer& writer, xlat_key key) { write_form(form, out, writer, key); }));
     form.marked = canvas.marked;
     if (device_box* box = form.marked ? &*form.marked : nullptr;
         box && !mtx_transform_rect(canvas.from_device, box->x0, box->y0, box->x1, box->y1))
@@ -221,9 +221,9 @@ rip_status begin_cell(rip_context* ctx, const pattern_record& pattern, dev_node*
         head << " 8 ^\n/PaintType " << tiling.paint_type << " ;/XStep " << xlat_real{tiling.x_step} << " ;/YStep "
              << xlat_real{tiling.y_step} << " ;\n/BBox" << xlat_reals{pattern.bbox} << ";\n/Paint{ms\n";
     } else {
-        head << "<</PatternType 1/PaintType " << tiling.paint_type << "/TilingType " << tiling.tiling_type << "\n/XStep "
-             << xlat_real{tiling.x_step} << "/YStep " << xlat_real{tiling.y_step} << "/BBox" << xlat_reals{pattern.bbox}
-             << "\n/Transdict Transdict/PaintProc{/Transdict get begin ms\n";
+        head << "<</PatternType 1/PaintType " << tiling.paint_type << "/TilingType " << tiling.tiling_type
+             << "\n/XStep " << xlat_real{tiling.x_step} << "/YStep " << xlat_real{tiling.y_step} << "/BBox"
+             << xlat_reals{pattern.bbox} << "\n/Transdict Transdict/PaintProc{/Transdict get begin ms\n";
     }
     xlat_node_attach(node, outer->job, xlat_canvas_kind::cell, ctx->gs->ctm, tiling.paint_type == 1).capture = cell;
     return head.status();
@@ -236,10 +236,11 @@ rip_status end_cell(dev_node* node, display_list*& list) {
     xlat_uses needs;
     needs.need(xlat_part::patterns);
     needs.need_level(level1 ? 1 : 2);
-    RETURN_IF_FAILED(define(canvas, xlat_kind::pattern, cell, needs, [&](xlat_text& out, xlat_writer& writer, xlat_key) {
-        writer.move_into(out << cell.head);
-        out << (level1 ? "mr}; end\n" : "mr end\n}>>;\n");
-    }));
+    RETURN_IF_FAILED(
+        define(canvas, xlat_kind::pattern, cell, needs, [&](xlat_text& out, xlat_writer& writer, xlat_key) {
+            writer.move_into(out << cell.head);
+            out << (level1 ? "mr}; end\n" : "mr end\n}>>;\n");
+        }));
     RETURN_IF_FAILED(make_list(canvas.ctx, cell, list));
     // Other devices can't draw what has become PostScript.
     list->play = [](rip_context*, display_list*, const line_state*, line_state*, decltype(dev_class::paint_object),

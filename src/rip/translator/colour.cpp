@@ -137,7 +137,8 @@ bool xlat_space_has_plate(const xlat_space& space, const xlat_plate& plate) {
 
 float xlat_ink_on(const xlat_plate& plate, const xlat_space& space, const xlat_components& values) {
     if (!space.is_named())
-        return plate.process ? xlat_inks_of_device_colour(std::span(values).first(space.components()))[*plate.process] : 0;
+        return plate.process ? xlat_inks_of_device_colour(std::span(values).first(space.components()))[*plate.process]
+                             : 0;
     for (size_t i = 0; i < space.components(); ++i)
         if (space.colorants[i] == plate.name || space.is_separation("All"))
             return values[i];

@@ -185,7 +185,8 @@ rip_status xlat_dev_control(rip_context* ctx, control code, void* data, int64_t 
         return xlat_prepare_space(*xlat_node_of(node).job, *static_cast<const ps_value*>(data));
     case control::icc_register: {
         auto& profile = *static_cast<icc_registration*>(data);
-        profile.index = xlat_register_profile(*xlat_node_of(node).job, as_text({profile.bytes, static_cast<size_t>(profile.length)}));
+        profile.index = xlat_register_profile(*xlat_node_of(node).job,
+                                              as_text({profile.bytes, static_cast<size_t>(profile.length)}));
         return rip_status::ok;
     }
     default:
@@ -213,7 +214,8 @@ dev_class xlat_marking_device(const char* name) {
         .image_end = image_end,
         .image_data = image_data,
         .close = xlat_dev_close,
-        .text = [](rip_context*, const text_frame& text, dev_node* node) { return xlat_show(xlat_canvas_of(node), text); },
+        .text = [](rip_context*, const text_frame& text,
+                   dev_node* node) { return xlat_show(xlat_canvas_of(node), text); },
         // Marks find the pattern in the graphics state. Without this operation the engine would paint it itself.
         .pattern = [](rip_context*, int32_t, pattern_record*, dev_node*) { return rip_status::ok; },
         .blend = blend<false>,

@@ -124,7 +124,8 @@ void xlat_document::write_colour_comments() {
         return;
     const bool streamed = job.options.mode == xlat_mode::streamed;
     for (const xlat_custom_colour& colour : custom_colours)
-        out << (&colour == custom_colours.data() ? "%%DocumentCustomColors: " : "%%+ ") << xlat_string{colour.name} << '\n';
+        out << (&colour == custom_colours.data() ? "%%DocumentCustomColors: " : "%%+ ") << xlat_string{colour.name}
+            << '\n';
     if (streamed && custom_colours.empty()) // The header has promised it.
         out << "%%DocumentCustomColors:\n";
     for (const xlat_custom_colour& colour : custom_colours) {

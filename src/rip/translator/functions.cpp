@@ -17,13 +17,13 @@
 namespace rip {
 namespace {
 
-constexpr int deepest = 32;              // functions within functions, and procedures within procedures
+constexpr int deepest = 32;               // functions within functions, and procedures within procedures
 constexpr int64_t longest_text = 1 << 20; // Shared parts could make it grow without end.
 
 // ----- procedures
 
 bool only_computes(rip_context* ctx, ps_value name) {
-    static constexpr std::string_view beyond_calculators[] = {"[",   "]",      "aload",  "exec",   "for",
+    static constexpr std::string_view beyond_calculators[] = {"[",      "]",   "aload",  "exec",   "for",
                                                               "forall", "get", "length", "repeat", "getinterval"};
     return calculator_knows(name.literal()) ||
            std::ranges::find(beyond_calculators, ps_name_chars(ctx, name)) != std::end(beyond_calculators);
@@ -181,7 +181,8 @@ private:
         for (const ps_value size : *sizes.as<ps_array>())
             wanted_bits *= size.is_int() ? static_cast<double>(size.integer()) : HUGE_VAL;
         const bool suits_procedures = (bits == 8 || bits == 16) && samples.size() <= xlat_longest_string;
-        if (!(wanted_bits <= 8.0 * static_cast<double>(samples.size())) || (use == reader::procedure && !suits_procedures))
+        if (!(wanted_bits <= 8.0 * static_cast<double>(samples.size())) ||
+            (use == reader::procedure && !suits_procedures))
             return false;
         text << "/Order 1 /BitsPerSample " << bits;
         if (!copy_numbers("Size"_n, true) || !copy_numbers("Encode"_n, false) || !copy_numbers("Decode"_n, false))

@@ -43,7 +43,9 @@ public:
     halftone_writer(xlat_job& owner, xlat_text& text, xlat_uses& needs) : job(owner), out(text), uses(needs) {}
 
     // False: the language level has no such halftone.
-    bool write(const ps_dict* halftone) { return job.options.level == 1 ? write_screens(halftone) : write_dictionary(halftone, true); }
+    bool write(const ps_dict* halftone) {
+        return job.options.level == 1 ? write_screens(halftone) : write_dictionary(halftone, true);
+    }
 
 private:
     ps_value entry(const ps_dict* halftone, std::string_view key) {
@@ -94,7 +96,8 @@ private:
     // ----- levels 2 and 3
 
     void write_pair(const ps_dict* halftone, const std::string& first, const std::string& second) {
-        out << "   /" << first << ' ' << number(halftone, first) << " /" << second << ' ' << number(halftone, second) << '\n';
+        out << "   /" << first << ' ' << number(halftone, first) << " /" << second << ' ' << number(halftone, second)
+            << '\n';
     }
 
     void write_screen(const ps_dict* halftone, const std::string& colour) {
@@ -110,7 +113,8 @@ private:
         out << "   /" << colour << "Thresholds ";
         if (as_file) {
             xlat_text data;
-            xlat_put_ascii85(job.ctx, out << "currentfile /ASCII85Decode filter /ReusableStreamDecode filter\n", data << bytes);
+            xlat_put_ascii85(job.ctx, out << "currentfile /ASCII85Decode filter /ReusableStreamDecode filter\n",
+                             data << bytes);
         } else {
             xlat_put_data_string(job.ctx, job.options, out, bytes);
         }
@@ -133,7 +137,8 @@ private:
     bool write_dictionary(const ps_dict* halftone, bool may_have_several) {
         const int32_t type = type_of(halftone);
         const bool from_file = type == 6 || type == 10 || type == 16, for_each_light = type == 2 || type == 4;
-        if (from_file ? job.options.level < 3 : type < 1 || type > 5 || ((for_each_light || type == 5) && !may_have_several))
+        if (from_file ? job.options.level < 3
+                      : type < 1 || type > 5 || ((for_each_light || type == 5) && !may_have_several))
             return false;
         uses.need_level(from_file ? 3 : 2);
         out << "<<\n   /HalftoneType " << type << '\n';

@@ -21,7 +21,8 @@ namespace {
 sample_grid mask_grid(const image_record& image) { return {image.mask_width, image.mask_height, 1, 1}; }
 
 sample_grid main_grid(const image_record& image) {
-    return image.kind == image_kind::stencil ? mask_grid(image) : sample_grid{image.width, image.height, image.ncomps, 8};
+    return image.kind == image_kind::stencil ? mask_grid(image)
+                                             : sample_grid{image.width, image.height, image.ncomps, 8};
 }
 
 rip_matrix unit_square_of(const image_record& image) {
@@ -76,7 +77,9 @@ public:
             bits.insert(bits.end(), row, row + blank.size());
     }
     int32_t rows() const { return static_cast<int32_t>(bits.size() / blank.size()); }
-    const uint8_t* row(int32_t y) const { return y < rows() ? &bits[static_cast<size_t>(y) * blank.size()] : blank.data(); }
+    const uint8_t* row(int32_t y) const {
+        return y < rows() ? &bits[static_cast<size_t>(y) * blank.size()] : blank.data();
+    }
 
     std::unique_ptr<xlat_samples> encode(xlat_canvas& canvas) const {
         xlat_job& job = canvas.job;
@@ -102,7 +105,8 @@ public:
             while (y1 < rows() && std::memcmp(row(y0), row(y1), blank.size()) == 0)
                 ++y1;
             xlat_for_each_run(row(y0), static_cast<size_t>(grid.width), [&](size_t x0, size_t x1) {
-                if (path && failed(path_add_quad(ctx, path, {corner(x0, y0), corner(x1, y0), corner(x1, y1), corner(x0, y1)})))
+                if (path &&
+                    failed(path_add_quad(ctx, path, {corner(x0, y0), corner(x1, y0), corner(x1, y1), corner(x0, y1)})))
                     ps_unref(ctx, std::exchange(path, nullptr));
             });
         }
@@ -140,7 +144,8 @@ public:
             return rip_status::ok;
         if (paint.only_fills) {
             const ps_holder outline(canvas.ctx, mask->outline(canvas.ctx, square));
-            return outline.get() ? xlat_fill(canvas, outline.get().as<rip_path>(), fill_rule::nonzero) : rip_status::VMerror;
+            return outline.get() ? xlat_fill(canvas, outline.get().as<rip_path>(), fill_rule::nonzero)
+                                 : rip_status::VMerror;
         }
         for (xlat_writer& writer : canvas.writers) {
             const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate);
@@ -308,8 +313,9 @@ private:
         written = keeps_palette ? given.get() : conversion.to;
         for (size_t i = 0; i < given->components(); ++i) {
             const float_range range = is_indexed() ? float_range{0, 255} : given->ranges[i];
-            decode.push_back(placed.decode ? float_range{placed.decode[2 * i], placed.decode[2 * i] + placed.decode[2 * i + 1]}
-                                           : range);
+            decode.push_back(placed.decode
+                                 ? float_range{placed.decode[2 * i], placed.decode[2 * i] + placed.decode[2 * i + 1]}
+                                 : range);
         }
         return rip_status::ok;
     }
@@ -336,7 +342,8 @@ private:
         if (options.level == 1 || layout == xlat_row_layout::runs || layout == xlat_row_layout::mask_bytes)
             return 8;
         if (keeps_palette)
-            return static_cast<int32_t>(std::bit_ceil(static_cast<unsigned>(std::bit_width(static_cast<unsigned>(given->ranges[0].hi)))));
+            return static_cast<int32_t>(
+                std::bit_ceil(static_cast<unsigned>(std::bit_width(static_cast<unsigned>(given->ranges[0].hi)))));
         return is_two_level() && (options.separations || written->components() == 1) ? 1 : 8;
     }
 
@@ -372,10 +379,12 @@ private:
         const xlat_plate* plate = writer.plate;
         if (plate && !mask && !xlat_space_has_plate(*written, *plate))
             return;
-        xlat_sample_format format{grid.width, grid.height, plate ? 1 : static_cast<int32_t>(written->components()), written_bits()};
+        xlat_sample_format format{grid.width, grid.height, plate ? 1 : static_cast<int32_t>(written->components()),
+                                  written_bits()};
         format.layout = treatment == mask_treatment::in_rows ? layout : layout_without_mask(canvas, format);
         stream.samples = std::make_unique<xlat_samples>(
-            job, format, xlat_choose_filter(job, format, wanted_compression(), class_options(), !keeps_palette && !mask));
+            job, format,
+            xlat_choose_filter(job, format, wanted_compression(), class_options(), !keeps_palette && !mask));
         if (plate || conversion.changes())
             stream.convert.emplace(grid.width, decode.size(), format.components,
                                    [this, plate](const uint8_t* in, uint8_t* out) { convert_pixel(plate, in, out); });
@@ -473,9 +482,11 @@ private:
         if (notices.comes_again && options.reusable_images && (!mask || layout == xlat_row_layout::runs))
             return keep(stream, call);
 
-        const std::unique_ptr<xlat_samples> mask_data = treatment == mask_treatment::own_data ? mask->encode(canvas) : nullptr;
+        const std::unique_ptr<xlat_samples> mask_data =
+            treatment == mask_treatment::own_data ? mask->encode(canvas) : nullptr;
         call.mask = mask_data.get();
-        const ps_holder outline(canvas.ctx, treatment == mask_treatment::clip ? mask->outline(canvas.ctx, square) : nullptr);
+        const ps_holder outline(canvas.ctx,
+                                treatment == mask_treatment::clip ? mask->outline(canvas.ctx, square) : nullptr);
         if (treatment == mask_treatment::clip && !outline.get())
             return rip_status::VMerror;
 
@@ -529,7 +540,8 @@ private:
 rip_status xlat_begin_image(xlat_canvas& canvas, const image_record& image) {
     const sample_grid grid = main_grid(image), mask = mask_grid(image);
     const bool is_stencil = image.kind == image_kind::stencil;
-    if (grid.width <= 0 || grid.height <= 0 || (image.kind != image_kind::image && (mask.width <= 0 || mask.height <= 0)) ||
+    if (grid.width <= 0 || grid.height <= 0 ||
+        (image.kind != image_kind::image && (mask.width <= 0 || mask.height <= 0)) ||
         (!is_stencil && !canvas.takes_colour && canvas.job.options.separations) ||
         !mark_square(canvas, unit_square_of(image)))
         return rip_status::handled;

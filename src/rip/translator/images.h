@@ -12,7 +12,7 @@ class xlat_canvas;
 
 // What the engine and the page model's adapter have said about the next image.
 struct xlat_image_notices {
-    bool rendered = false;   // It stands for marks that were flattened.
+    bool rendered = false; // It stands for marks that were flattened.
     bool comes_again = false;
     int32_t last_kept = -1; // the number of the last image, if it can be painted again
 };

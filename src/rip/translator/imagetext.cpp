@@ -79,7 +79,8 @@ void put_data(const xlat_job& job, xlat_samples& samples, xlat_text& out) {
     else if (job.options.level > 1)
         xlat_put_ascii85(job.ctx, out, samples.data);
     else
-        out.fail(samples.data.read([&out](std::string_view piece) { return (out << xlat_hex{piece} << "\n").status(); }));
+        out.fail(
+            samples.data.read([&out](std::string_view piece) { return (out << xlat_hex{piece} << "\n").status(); }));
 }
 
 const char* procedure_of(const xlat_image_call& call) {
@@ -180,7 +181,8 @@ void put_in_procedure(xlat_job& job, const xlat_image_call& call, xlat_text& out
             put_decode_values(call, out);
         out << "]\n/ImageMatrix " << matrix << "/DataSource\n" << source << " bind ";
         if (!filter.name.empty())
-            out << (filter.decode.empty() ? "" : "<<" + filter.decode + ">> ") << '/' << filter.name << "Decode filter ";
+            out << (filter.decode.empty() ? "" : "<<" + filter.decode + ">> ") << '/' << filter.name
+                << "Decode filter ";
         out << ">>";
     }
     if (call.is_stencil)

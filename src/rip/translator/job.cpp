@@ -74,7 +74,8 @@ rip_status write_page_file(xlat_job& job, const xlat_page& page, const xlat_uses
     place.page = page.plate ? page.label : job.pages_ended;
     if (page.plate) { // A colorant's name must not lead to another folder or device.
         std::string plate = page.plate->name;
-        std::ranges::replace_if(plate, [](char c) { return c == '/' || c == '\\' || c == '%' || c == '.' || c == 0; }, '_');
+        std::ranges::replace_if(
+            plate, [](char c) { return c == '/' || c == '\\' || c == '%' || c == '.' || c == 0; }, '_');
         place.plate = ps_name_intern(job.ctx, plate);
     }
     std::string name;
@@ -123,9 +124,9 @@ std::vector<const xlat_plate*> xlat_current_plates(xlat_job& job) {
         const std::string_view name = ps_name_chars(job.ctx, colorant);
         const auto known = std::ranges::find(job.plates, name, &xlat_plate::name);
         const auto number = static_cast<int32_t>(job.plates.size()) + 1;
-        plates.push_back(known != job.plates.end()
-                             ? &*known
-                             : &job.plates.emplace_back(xlat_plate{std::string(name), number, xlat_process_index(name)}));
+        plates.push_back(known != job.plates.end() ? &*known
+                                                   : &job.plates.emplace_back(xlat_plate{std::string(name), number,
+                                                                                         xlat_process_index(name)}));
     }
     return plates;
 }

@@ -43,7 +43,7 @@ struct xlat_job : std::enable_shared_from_this<xlat_job> {
     xlat_rendering rendering;
     xlat_fonts fonts;
     std::deque<xlat_plate> plates;
-    std::map<uint32_t, const xlat_resource*> shadings;         // of recent patterns, by their identity
+    std::map<uint32_t, const xlat_resource*> shadings;          // of recent patterns, by their identity
     std::vector<std::shared_ptr<const xlat_kept_image>> images; // those that may be painted again, by their numbers
 
     xlat_docinfo docinfo;
@@ -51,7 +51,7 @@ struct xlat_job : std::enable_shared_from_this<xlat_job> {
     bool page_is_transparent = false; // of a PDF page that is run on the device
     bool abandoned = false;
 
-    std::unique_ptr<xlat_canvas> page; // null until the first mark
+    std::unique_ptr<xlat_canvas> page;          // null until the first mark
     std::unique_ptr<xlat_canvas> included_file; // takes the page's marks while an EPS file is captured
     std::string included_name;
     int32_t pages_ended = 0;

@@ -119,7 +119,8 @@ struct ink_list {
 // Defines OPIimage, with which a server paints a gray picture in the inks that are asked for.
 class ink_procedure_writer {
 public:
-    ink_procedure_writer(const xlat_job& owner, xlat_text& text, xlat_uses& needs) : job(owner), out(text), uses(needs) {}
+    ink_procedure_writer(const xlat_job& owner, xlat_text& text, xlat_uses& needs)
+        : job(owner), out(text), uses(needs) {}
 
     void write(const ink_list& list) {
         const auto& inks = list.inks;
@@ -133,7 +134,8 @@ public:
                 return end_with_table(begin(2) << " [ /Indexed [ /DeviceGray ] 255 \n", {inks[0].second});
             begin(2) << "/DeviceGray setcolorspace \n";
         } else if (inks.size() == 1 && !is_process(inks[0])) {
-            begin(2) << "[ /Separation " << xlat_string{inks[0].first} << " /DeviceCMYK { 0 0 0 4 -1 roll } ] setcolorspace \n";
+            begin(2) << "[ /Separation " << xlat_string{inks[0].first}
+                     << " /DeviceCMYK { 0 0 0 4 -1 roll } ] setcolorspace \n";
         } else if (inks.size() > 4 || !std::ranges::all_of(inks, is_process)) {
             return write_devicen(list);
         } else {
@@ -149,7 +151,8 @@ private:
     xlat_text& begin(int32_t level) {
         uses.need_level(level);
         return out << "userdict /OPIimage { languagelevel " << level << " lt { \n    (%%[This file requires a "
-                   << (level == 2 ? "PostScript Level2" : "PostScript3") << " compatible interpreter]%%)=flush stop } if\n";
+                   << (level == 2 ? "PostScript Level2" : "PostScript3")
+                   << " compatible interpreter]%%)=flush stop } if\n";
     }
 
     void write_devicen(const ink_list& list) {
@@ -192,9 +195,12 @@ private:
     xlat_uses& uses;
 };
 
-void put_version_2_0(rip_context* ctx, const ps_dict* values, std::string_view file, const ink_list& inks, xlat_text& out) {
-    static constexpr comment_row rows[] = {
-        {"MainImage", "MainImage"}, {"Size", "ImageDimensions"}, {"CropRect", "ImageCropRect"}, {"Overprint", "ImageOverprint"}};
+void put_version_2_0(rip_context* ctx, const ps_dict* values, std::string_view file, const ink_list& inks,
+                     xlat_text& out) {
+    static constexpr comment_row rows[] = {{"MainImage", "MainImage"},
+                                           {"Size", "ImageDimensions"},
+                                           {"CropRect", "ImageCropRect"},
+                                           {"Overprint", "ImageOverprint"}};
     out << "%%BeginOPI: 2.0\n%%ImageFileName: " << xlat_string{file} << '\n';
     put_comments(ctx, values, "%%", rows, out);
     if (entry(ctx, values, "Inks") == ps_no_value)
@@ -225,7 +231,8 @@ void open_included_image(xlat_writer& writer, const ps_dict* values, const ink_l
 
 } // namespace
 
-rip_status xlat_opi_begin(xlat_canvas& canvas, const ps_dict* versions, const rip_matrix& square, bool ends_with_image) {
+rip_status xlat_opi_begin(xlat_canvas& canvas, const ps_dict* versions, const rip_matrix& square,
+                          bool ends_with_image) {
     rip_context* ctx = canvas.ctx;
     const ps_value old = entry(ctx, versions, "1.3"), recent = entry(ctx, versions, "2.0");
     const ps_value given = ps_is_dict(old) ? old : recent;

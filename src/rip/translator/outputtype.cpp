@@ -5,7 +5,7 @@
 #include "rip/translator/captures.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"
-#include "rip/transparency/transparency.h"
+#include "rip/transparency/compositor.h"
 
 namespace rip {
 namespace {
@@ -26,7 +26,8 @@ ps_dict* make_page_params(rip_context* ctx, const xlat_options& options) {
     source.source_resolution[0] = source.source_resolution[1] = options.resolution;
     page.process_models = model_cmyk;
     page.model_override = model_fixed | model_rgb | model_gray | model_cmyk;
-    page.pd_flags |= PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_ROLL_FED | PD_NO_IMAGING_BBOX | PD_OUTPUT_PAGE;
+    page.pd_flags |=
+        PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_ROLL_FED | PD_NO_IMAGING_BBOX | PD_OUTPUT_PAGE;
     if (options.separations) {
         page.sep_models = model_cmyk;
         page.pd_flags |= PD_ANY_SEPARATION_NAMES | PD_CHECK_ORDER | PD_HONOUR_ORDER;

@@ -26,7 +26,8 @@ public:
         rip_matrix inverse;
         mtx_invert(inverse, space);
         mtx_concat(from_device, canvas.from_device, inverse);
-        const float stretch = std::max({std::fabs(space.a), std::fabs(space.b), std::fabs(space.c), std::fabs(space.d)});
+        const float stretch =
+            std::max({std::fabs(space.a), std::fabs(space.b), std::fabs(space.c), std::fabs(space.d)});
         digits = canvas.digits + static_cast<int>(std::log10(std::clamp(stretch, 1.0F, 1e3F)));
         one = std::llround(std::pow(10.0, digits));
     }

@@ -19,7 +19,9 @@ struct request {
     dev_node* node;
 
     // Checks that the operands are there.
-    rip_status need(int count) const { return ps_has_operands(ctx, count) ? rip_status::ok : rip_status::stackunderflow; }
+    rip_status need(int count) const {
+        return ps_has_operands(ctx, count) ? rip_status::ok : rip_status::stackunderflow;
+    }
     rip_status answer(bool value) const { return ps_push(ctx, ps_value::of_bool(value)); }
     rip_status clear_to_mark() const { return psop_cleartomark(ctx, nullptr); }
     bool reads_comments() const { return job.options.process_dsc && job.docinfo.depth == 0; }
@@ -108,7 +110,8 @@ template<size_t per_cent_signs> rip_status key_comment(const request& r) {
     RETURN_IF_FAILED(r.need(2));
     if (!r.ctx->op->is_name())
         return rip_status::typecheck;
-    xlat_opi_comment(xlat_canvas_of(r.node), std::string(per_cent_signs, '%'), ps_name_chars(r.ctx, *r.ctx->op), r.ctx->op[-1]);
+    xlat_opi_comment(xlat_canvas_of(r.node), std::string(per_cent_signs, '%'), ps_name_chars(r.ctx, *r.ctx->op),
+                     r.ctx->op[-1]);
     return r.clear_to_mark();
 }
 

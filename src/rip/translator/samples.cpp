@@ -11,8 +11,11 @@ namespace {
 
 // The start-up files may have other factors.
 float jpeg_factor(rip_context* ctx, int32_t step) {
-    static constexpr std::pair<const char*, float> steps[] = {
-        {"QfactorMin", 2.4F}, {"QfactorLow", 1.3F}, {"QfactorNormal", 0.76F}, {"QfactorHigh", 0.4F}, {"QfactorMax", 0.15F}};
+    static constexpr std::pair<const char*, float> steps[] = {{"QfactorMin", 2.4F},
+                                                              {"QfactorLow", 1.3F},
+                                                              {"QfactorNormal", 0.76F},
+                                                              {"QfactorHigh", 0.4F},
+                                                              {"QfactorMax", 0.15F}};
     const auto [name, usual] = steps[step];
     const ps_value settings = ps_name_find(ctx, "xlatstuff"), key = ps_name_find(ctx, name);
     if (!settings.is_name() || !key.is_name())
@@ -24,7 +27,8 @@ xlat_filter jpeg_filter(rip_context* ctx, const xlat_sample_format& format, int3
     constexpr int32_t first_full_step = 3; // Below it the colours have half the resolution.
     xlat_text entries;
     entries << "/Columns " << format.width << "/Rows " << format.height << "/Colors " << format.components
-            << "/ColorTransform " << (format.components >= 3 ? 1 : 0) << "/QFactor " << xlat_number{jpeg_factor(ctx, step)};
+            << "/ColorTransform " << (format.components >= 3 ? 1 : 0) << "/QFactor "
+            << xlat_number{jpeg_factor(ctx, step)};
     if (format.components >= 3 && step < first_full_step)
         for (const char* key : {"/HSamples", "/VSamples"})
             entries << key << (format.components == 3 ? "[2 1 1]" : "[2 1 1 2]");
@@ -110,7 +114,8 @@ void xlat_samples::add_packed_row(std::string_view row, const uint8_t* mask) {
         break;
     case xlat_row_layout::mask_bytes:
         previous.assign(width, '\0');
-        xlat_for_each_run(mask, width, [this](size_t start, size_t end) { std::fill(&previous[start], &previous[end], '\xFF'); });
+        xlat_for_each_run(mask, width,
+                          [this](size_t start, size_t end) { std::fill(&previous[start], &previous[end], '\xFF'); });
         write(previous);
         break;
     }

@@ -9,8 +9,8 @@ struct xlat_job;
 
 enum class xlat_row_layout : uint8_t {
     plain,
-    delta,     // level 1: an offset and a length of 16 bits each, then the bytes that differ from the row before
-    mask_bits, // the mask's row, then the image's
+    delta,      // level 1: an offset and a length of 16 bits each, then the bytes that differ from the row before
+    mask_bits,  // the mask's row, then the image's
     mask_bytes, // the same with a byte for each pixel of the mask
     runs,       // for each run of the mask its start and length of 16 bits each and its pixels; zeros end the row
 };

@@ -25,11 +25,12 @@ public:
     rip_status define(const xlat_space& space, const xlat_resource*& resource) {
         uses.need(xlat_part::patterns);
         uses.need_level(3);
-        out << "<</PatternType 2/Shading<</ShadingType " << shading.type << (shading.anti_alias ? "/AntiAlias true" : "");
+        out << "<</PatternType 2/Shading<</ShadingType " << shading.type
+            << (shading.anti_alias ? "/AntiAlias true" : "");
         xlat_put_space(job, space, out << "\n/ColorSpace ", uses);
         out << '\n';
-        if (xlat_components values{}; shading.background &&
-                                      ps_get_float_array(font_entry(given, "Background"_n), values.data(), shading.ncomps))
+        if (xlat_components values{};
+            shading.background && ps_get_float_array(font_entry(given, "Background"_n), values.data(), shading.ncomps))
             out << "/Background" << xlat_reals{std::span(values).first(space.components())} << '\n';
         if (pattern.bbox[2] >= pattern.bbox[0])
             out << "/BBox" << xlat_reals{pattern.bbox} << '\n';
@@ -50,7 +51,8 @@ private:
         if (count > 0)
             out << (count > 1 ? "/Function[" : "/Function ");
         for (size_t i = 0; i < count; ++i) {
-            const ps_value dictionary = ps_is_array(functions) ? numbered_entry(functions, static_cast<uint32_t>(i)) : functions;
+            const ps_value dictionary =
+                ps_is_array(functions) ? numbered_entry(functions, static_cast<uint32_t>(i)) : functions;
             const xlat_resource* function = nullptr;
             out.fail(xlat_function_resource(job, dictionary, *shading.functions[i], function));
             if (!function)

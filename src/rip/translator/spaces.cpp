@@ -39,7 +39,8 @@ std::optional<xlat_inks> linear_inks_of(const function& tint) {
 
 rip_status read_named(xlat_job& job, xlat_space& space) {
     const ps_value names = space.item(1);
-    for (const ps_value name : ps_is_array(names) ? std::span<const ps_value>(*names.as<ps_array>()) : std::span(&names, 1))
+    for (const ps_value name :
+         ps_is_array(names) ? std::span<const ps_value>(*names.as<ps_array>()) : std::span(&names, 1))
         space.colorants.emplace_back(ps_is_string(name) ? name.as<ps_string>()->text() : ps_name_chars(job.ctx, name));
     if (space.colorants.empty() || space.colorants.size() > xlat_most_components)
         return rip_status::limitcheck;
@@ -112,7 +113,8 @@ rip_status capture(xlat_job& job, ps_value given, space_ptr& result) {
     if (code & int{cspace_indexed}) {
         RETURN_UNLESS_OK(read_indexed(job, *space));
     } else {
-        RETURN_UNLESS_OK(code & int{cspace_separation | cspace_devicen} ? read_named(job, *space) : read_cie(job, *space));
+        RETURN_UNLESS_OK(code & int{cspace_separation | cspace_devicen} ? read_named(job, *space)
+                                                                        : read_cie(job, *space));
     }
     if (recent.size() >= most_recent)
         recent.clear();

@@ -22,9 +22,9 @@ enum class xlat_family : uint8_t { device, cie, separation, devicen, indexed };
 // It is used only while the job's array is in use, and so may refer to it.
 struct xlat_space {
     xlat_family family = xlat_family::device;
-    std::vector<float_range> ranges;     // one for each component
-    std::shared_ptr<ps_holder> array;    // null for device spaces
-    int code = 0;                        // the engine's
+    std::vector<float_range> ranges;        // one for each component
+    std::shared_ptr<ps_holder> array;       // null for device spaces
+    int code = 0;                           // the engine's
     std::shared_ptr<const xlat_space> base; // of an Indexed space, or the alternate one
 
     std::vector<std::string> colorants;
@@ -36,7 +36,9 @@ struct xlat_space {
 
     size_t components() const { return ranges.size(); }
     bool is_named() const { return !colorants.empty(); }
-    bool is_separation(std::string_view name) const { return family == xlat_family::separation && colorants[0] == name; }
+    bool is_separation(std::string_view name) const {
+        return family == xlat_family::separation && colorants[0] == name;
+    }
     bool has_unit_ranges() const { return ranges == std::vector<float_range>(ranges.size(), {0, 1}); }
     ps_value item(size_t index) const { return array->get().as<ps_array>()->items[index]; }
 };

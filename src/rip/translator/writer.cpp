@@ -62,7 +62,8 @@ xlat_writer::xlat_writer(xlat_canvas& owner, const xlat_plate* ink) : canvas(own
 // Interpreters limit the length of a procedure, so a long one becomes a row of procedures.
 void xlat_writer::allow_break() {
     constexpr int64_t longest_part = 30000;
-    const bool is_file = !canvas.is_captured() || (canvas.kind == xlat_canvas_kind::form && canvas.job.options.level == 3);
+    const bool is_file =
+        !canvas.is_captured() || (canvas.kind == xlat_canvas_kind::form && canvas.job.options.level == 3);
     if (is_file || out.size() - last_break < longest_part)
         return;
     out << "}+{\n";
@@ -89,7 +90,10 @@ void xlat_writer::put_path(std::string_view text, bool closes_itself) {
 }
 
 void xlat_writer::flush() {
-    xlat_flush_text(*this);
+    if (!run.glyphs.empty()) {
+        allow_break();
+        xlat_flush_text(*this);
+    }
     if (!waiting.fills && !waiting.clips)
         return;
     put_path(waiting.text.view(), true);
@@ -228,7 +232,9 @@ void xlat_writer::set_intent(ps_value intent) {
     out << xlat_name{mirror.intent} << " fscr\n";
 }
 
-bool xlat_writer::has_colour(const xlat_colour& colour) const { return !canvas.takes_colour || mirror.colour == colour; }
+bool xlat_writer::has_colour(const xlat_colour& colour) const {
+    return !canvas.takes_colour || mirror.colour == colour;
+}
 
 void xlat_writer::put_colour(const xlat_colour& colour) {
     put_overprint();

@@ -1,8 +1,8 @@
 // Writes the marks of one body: a page, a plate, a form, a cell or a glyph.
 //
 // The writer keeps a mirror of the state that the output has at its end, and writes a parameter only when a mark needs
-// another value. Marks read the engine's state when they are made, so it need not hear of gsave and grestore: levels are
-// opened for clips alone. A path or a run of text waits until it is known that the next mark can't join it.
+// another value. Marks read the engine's state when they are made, so it need not hear of gsave and grestore: levels
+// are opened for clips alone. A path or a run of text waits until it is known that the next mark can't join it.
 #pragma once
 
 #include "rip/graphics/clipfollower.h"
