@@ -330,6 +330,19 @@ TEST_F(PdfPages, transferFunctionsReachEveryMark) {
     });
 }
 
+TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
+    const std::string blackAndWhite = "00 FF";
+    const std::string knockingOut = "1 0 0 rg" + cells(0, 4) + "/B gs 0 g" + cells(2, 4);
+    check({
+        {"blocks", overPage + "/A Do", {image(2, 1, gray, blackAndWhite)}, "KKKK...."},
+        {"smoothed", overPage + "/A Do", {image(2, 1, gray + "/Interpolate true", blackAndWhite)}, "KKKkk..."},
+        {"smoothed inline", overPage + "BI /W 2 /H 1 /BPC 8 /CS /G /I true /F /AHx ID 00 FF> EI", {}, "KKKkk..."},
+        {"opacity knocks out", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 >>"}, "RRkkkk.."},
+        // Half of the red stays beneath the black.
+        {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},
+    });
+}
+
 TEST_F(PdfPages, sloppyContentIsDrawn) {
     const Objects font = {drawnFont(7), square};
     check({

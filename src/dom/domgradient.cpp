@@ -341,6 +341,29 @@ public:
         return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
     }
 
+    shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area,
+                                                                     uint32_t mostRepetitions,
+                                                                     bool useStopColorSpace) override {
+        CEDLLock lock(m_lock);
+        const Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
+        Matrix toAxis;
+        if (!repeats() || area.isEmpty() ||
+            !invertMatrix(concat(Matrix{way.x, way.y, -way.y, way.x, from.x, from.y}, m_data.transform), toAxis))
+            return nullptr;
+        transformRectBounds(toAxis, area);
+        const bool reflects = m_data.spreadMethod == eReflect;
+        const double period = reflects ? 2 : 1;
+        const double first = std::floor(area.x / period) * period;
+        const double last = std::max(std::ceil(area.x + area.width), first + 1);
+        if (!(last - first <= mostRepetitions))
+            return nullptr;
+        auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
+        shading->setFunction(repeatFunction(factory, shading->getFunction(), uint32_t(last - first), reflects));
+        shading->setStartPoint({from.x + first * way.x, from.y + first * way.y});
+        shading->setEndPoint({from.x + last * way.x, from.y + last * way.y});
+        return shading;
+    }
+
     shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) override {
         requireFactory(factory);
         CEDLLock lock(m_lock);

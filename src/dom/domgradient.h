@@ -59,6 +59,10 @@ public:
     // Null for a reflected or repeated gradient, unless its spread is ignored.
     virtual shared_ptr<IDOMShadingPatternType2Brush>
     getAsShadingPatternBrush(IEDLClassFactory* factory, bool ignoreSpread, bool useStopColorSpace) = 0;
+    // A reflected or repeated gradient as one shading over the area, which lies in the space that the transform maps
+    // to. Null for other gradients, and when it would take more repetitions than these.
+    virtual shared_ptr<IDOMShadingPatternType2Brush>
+    getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area, uint32_t mostRepetitions, bool useStopColorSpace) = 0;
     // A shading, or a tiling pattern of shadings.
     virtual shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) = 0;
 };

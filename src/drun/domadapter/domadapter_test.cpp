@@ -240,10 +240,14 @@ TEST_F(DOMAdapterTest, paintsImages) {
                                1, eECNone, {0x0F});
     page->appendChild(
         place(IDOMImageBrush::create(factory, indexed, Rect{0, 0, 8, 1}, Rect{0, 5, 8, 1}), "M 0,5 L 12,5 12,6 0,6 Z"));
+    // A mask that lies elsewhere than its picture.
+    const auto picture = IDOMImageBrush::create(factory, indexed, Rect{0, 0, 8, 1}, Rect{2, 3, 8, 1});
+    page->appendChild(place(IDOMMaskedBrush::create(factory, stencil, picture, Rect{0, 0, 8, 1}, Rect{4, 3, 8, 1}),
+                            "M 0,0 L 12,0 12,6 0,6 Z"));
     EXPECT_EQ(draw(page), "rrgg..#..#..\n"
                           "rrgg........\n"
                           "bb##b.b..b.b\n"
-                          "............\n"
+                          "....r.b..b..\n"
                           "............\n"
                           "rrrrbbbb....\n");
     EXPECT_EQ(m_messages, "");

@@ -122,6 +122,8 @@ bool CPainter::clipChanges(const rip_path& path) const {
     const rip_path* clip = state().clip;
     if (!clip || !(clip->flags & path_box_valid) || !path_is_rect(&path))
         return true;
+    if (m_page.output && isClipToPaper(path))
+        return false;
     return path.box.x0 > clip->box.x0 || path.box.x1 < clip->box.x1 || path.box.y0 > clip->box.y0 ||
            path.box.y1 < clip->box.y1;
 }

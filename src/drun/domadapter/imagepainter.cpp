@@ -5,6 +5,7 @@
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
+#include "dom/contentdetails.h"
 #include "dom/domfunction.h"
 #include "dom/domgeometry.h"
 #include "dom/domiccprofile.h"
@@ -477,6 +478,8 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
 } // namespace
 
 CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
+    if (const auto layers = brush.getOptionalContent(); layers && isHidden(*layers))
+        co_return;
     CImageParts parts;
     try {
         parts.open(m_page, brush);

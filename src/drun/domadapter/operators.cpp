@@ -135,6 +135,12 @@ rip_status domPresentAnnotationAppearance(rip_context* ctx, ps_object*) {
     });
 }
 
+rip_status op_paint_cell(rip_context* ctx, ps_object*) {
+    return paint<IDOMNode>(ctx, false, [ctx](CPainter& painter, IDOMNode& node) {
+        return getPageContext(ctx)->writesPDF() ? painter.writeCell(node) : painter.paintNodes(&node);
+    });
+}
+
 rip_status op_page_size(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -170,6 +176,7 @@ rip::rip_status registerDOMOperators(rip::rip_context* ctx) {
     } operators[] = {
         {"VexaDOMPage", domadapter::op_page},
         {"VexaDOMPaintNode", domadapter::op_paint_node},
+        {"VexaDOMPaintCell", domadapter::op_paint_cell},
         {"VexaDOMPresentAppearance", domadapter::domPresentAnnotationAppearance},
         {"VexaDOMGetPageSize", domadapter::op_page_size},
     };

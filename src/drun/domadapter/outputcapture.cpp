@@ -72,13 +72,13 @@ void CPainter::beginCapture(ps_dict* entries, const Rect& box, const Matrix& for
         path_seg_alloc(m_ctx, edge(seen.x), edge(seen.y), edge(seen.x + seen.width), edge(seen.y + seen.height));
     if (!clip)
         throw CEngineFailure{rip_status::VMerror};
-    setOverprint(false, false);
     check(dev_push_display_list(m_ctx, "@formdisplaylist", clip, false, toDevice));
     check(dev_control(m_ctx, control::form_list_begin, &form));
     COutputState::CCapture capture{nullptr, toDevice};
     if (dev_control(m_ctx, control::adapter_form, &capture.form) != rip_status::handled)
         throw CEngineFailure{rip_status::configurationerror};
     m_page.output->captures.push_back(capture);
+    state().paint_flags &= ~uint32_t{paint_stroke_adjust};
     m_page.transparency = {};
     sendTransparency(true);
 }
@@ -98,7 +98,9 @@ CPaintTask CPainter::endCapture(bool place) {
 }
 
 void CPainter::placeCapture(dist_form* form, const rip_matrix& toDevice) {
+    // A form's stream counts on finding these as a page has them.
     setOverprint(false, false);
+    state().paint_flags &= ~uint32_t{paint_stroke_adjust};
     dist_form_placement placement{form, toDevice};
     const rip_status status = dev_control(m_ctx, control::adapter_form_place, &placement);
     if (status != rip_status::handled)

@@ -11,6 +11,7 @@
 #include "dom/domimagebrush.h"
 #include "dom/dompath.h"
 #include "dom/domproperties.h"
+#include "dom/domsearch.h"
 #include "controller/edlhash.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
@@ -119,7 +120,20 @@ bool holdsTaggedContent(IDOMNode& root) {
     return found;
 }
 
-bool isSolidOrAbsent(const shared_ptr<IDOMBrush>& brush) { return !brush || brush->getBrushType() == eSolidColorBrush; }
+// ----- brushes
+
+bool isSolidOrAbsent(const shared_ptr<IDOMBrush>& brush) {
+    return !brush || brush->getBrushType() == eSolidColorBrush || brush->getBrushType() == eNullBrush;
+}
+
+bool paintsWithPattern(IDOMNode& node) {
+    if (node.getNodeType() == eNodeGlyphs)
+        return !isSolidOrAbsent(static_cast<IDOMGlyphs&>(node).getFill());
+    if (node.getNodeType() != eNodePath)
+        return false;
+    auto& path = static_cast<IDOMPathNode&>(node);
+    return !isSolidOrAbsent(path.getStroke()) || !(isSolidOrAbsent(path.getFill()) || showsOnce(*path.getFill()));
+}
 
 } // namespace
 
@@ -276,6 +290,20 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
     placeCapture(captured[key], state().ctm);
     restoreTransparency(outside);
     co_await leave(place);
+}
+
+// ----- pattern cells
+
+// Some readers misplace a pattern that is used in another one's cell, unless a form stands between the two.
+CPaintTask CPainter::writeCell(IDOMNode& first) {
+    bool nestsPatterns = false;
+    for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
+        nestsPatterns = containsNode(*node, paintsWithPattern);
+    if (nestsPatterns)
+        beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, visibleArea(emptyRect));
+    co_await paintNodes(&first);
+    if (nestsPatterns)
+        co_await endCapture(true);
 }
 
 // ----- long runs

@@ -118,10 +118,15 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
 bool CPainter::isHidden(IDOMGroup& group) const {
     if (!group.hasChildren() || clipIsEmpty())
         return true;
-    if (!m_page.isVisible || m_page.writesPDF())
+    if (!m_page.isVisible)
         return false;
     const shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails();
-    return details && !m_page.isVisible(*details);
+    return details && isHidden(*details);
+}
+
+// A PDF keeps its layers, whether they are on or not.
+bool CPainter::isHidden(const DrunVexa::IOptionalContentDetails& layers) const {
+    return m_page.isVisible && !m_page.writesPDF() && !m_page.isVisible(layers);
 }
 
 CPaintTask CPainter::paintGroup(IDOMGroup& group) {

@@ -36,6 +36,7 @@ public:
     CPaintTask paintNodes(IDOMNode* first);
     // In jobs that write documents.
     CPaintTask writePage(IDOMFixedPage& page);
+    CPaintTask writeCell(IDOMNode& first); // of a pattern, in a PDF job
     // As a form that no page paints; the numbers are those of the appearance stream in the source document.
     CPaintTask writeAppearance(IDOMForm& form, int32_t number, int32_t generation);
 
@@ -51,6 +52,7 @@ private:
 
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // siblings, without the last one
     bool isHidden(IDOMGroup& group) const;
+    bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
@@ -112,6 +114,7 @@ private:
     CPaintTask dropTransferFunctions();
 
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
+    bool isClipToPaper(const rip_path& rectangle) const;
     CPaintTask writePageGroup(shared_ptr<IDOMTransparencyGroup> group);
     CPaintTask writeGroup(IDOMGroup& group);
 
@@ -210,6 +213,7 @@ private:
     const float m_usualFlatness, m_usualSmoothness;
     bool m_keepsColor = false;         // within a glyph that is drawn in the text's colour
     bool m_onlyNormalBlending = false; // within a canvas that was looked through
+    std::optional<Rect> m_paper;       // of the page that is being written, in device space
     std::vector<const char*> m_missing;
     shared_ptr<IDOMColorSpace> m_lastSpace; // asked for
     CEngineColorSpace m_lastEngineSpace;

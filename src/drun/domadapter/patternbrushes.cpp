@@ -198,10 +198,11 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
             pattern.put("ICCBased"_n, ps_value::of_int(colorSpace.profile));
         check(pushSDKObject(m_ctx, visual.get()));
         pattern.put("DOMNode"_n, *m_ctx->op--);
-        // { gsave /DOMNode get VexaDOMPaintNode grestore }
+        // { gsave /DOMNode get VexaDOMPaintCell grestore }
         CArrayBuilder procedure(m_ctx, 5);
         size_t i = 0;
-        for (const ps_value step : {"gsave"_xn, "DOMNode"_n, "get"_xn, "VexaDOMPaintNode"_xn, "grestore"_xn})
+        for (const ps_value step :
+             {"gsave"_xn, "DOMNode"_n, "get"_xn, engineName(m_ctx, "VexaDOMPaintCell").executable(), "grestore"_xn})
             procedure.set(i++, step);
         procedure.array->attributes |= attr_exec | attr_procedure;
         pattern.put("PaintProc"_n, procedure.release());

@@ -55,6 +55,12 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
         }
         brush = makeOpaque(m_page.factory, brush);
     }
+    // Readers show seams between the tiles of a pattern, and sample a shading too coarsely for many repetitions.
+    constexpr uint32_t mostRepetitions = 16;
+    if (m_page.output && brush->getBrushType() == eLinearGradientBrush)
+        if (const shared_ptr<IDOMBrush> stripes = static_cast<IDOMLinearGradientBrush&>(*brush).getRepeatedShadingBrush(
+                m_page.factory, area, mostRepetitions, true))
+            brush = stripes;
     // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
     if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty())
         if (const shared_ptr<IDOMBrush> rings = static_cast<IDOMRadialGradientBrush&>(*brush).getAsShadingPatternBrush(

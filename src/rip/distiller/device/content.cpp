@@ -75,6 +75,14 @@ void dist_emit_real(dist_content& content, double value, int digits) {
     dist_emit(content, text);
 }
 
+void dist_emit_length(dist_content& content, double length) {
+    if (content.ctx->dom && std::fabs(length) < 1) { // or small numbers would get further digits, of noise
+        const double scale = std::pow(10.0, content.point_digits);
+        length = std::round(length * scale) / scale;
+    }
+    dist_emit_real(content, length, content.point_digits);
+}
+
 void dist_emit_point(dist_content& content, device_point point) {
     const rip_matrix& m = content.from_device;
     double x = double{point.x} * m.a + double{point.y} * m.c + m.tx;
@@ -83,15 +91,15 @@ void dist_emit_point(dist_content& content, device_point point) {
         x = std::clamp<double>(x, -largest_coefficient, largest_coefficient);
         y = std::clamp<double>(y, -largest_coefficient, largest_coefficient);
     }
-    dist_emit_real(content, x, content.point_digits);
-    dist_emit_real(content, y, content.point_digits);
+    dist_emit_length(content, x);
+    dist_emit_length(content, y);
 }
 
 void dist_emit_matrix(dist_content& content, const rip_matrix& m) {
     for (float coefficient : {m.a, m.b, m.c, m.d})
         dist_emit_real(content, coefficient, 5);
-    dist_emit_real(content, m.tx, content.point_digits);
-    dist_emit_real(content, m.ty, content.point_digits);
+    dist_emit_length(content, m.tx);
+    dist_emit_length(content, m.ty);
 }
 
 void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m) {

@@ -161,6 +161,7 @@ void dist_close_levels(dist_content& content);
 void dist_emit(dist_content& content, std::string_view text);
 // Numbers are followed by a blank.
 void dist_emit_real(dist_content& content, double value, int digits = 4);
+void dist_emit_length(dist_content& content, double length);     // in the stream's coordinates
 void dist_emit_point(dist_content& content, device_point point); // of device space
 void dist_emit_matrix(dist_content& content, const rip_matrix& m);
 void dist_emit_concat_matrix(dist_content& content, const rip_matrix& m); // with `cm`; nothing for the identity

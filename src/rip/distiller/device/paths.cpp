@@ -93,8 +93,8 @@ private:
         const double dx = double{opposite.x} - corner.x, dy = double{opposite.y} - corner.y;
         const double limit = dist_pdfa_part(content.state) ? 32767 : HUGE_VAL;
         dist_emit_point(content, corner);
-        dist_emit_real(content, std::clamp(dx * m.a + dy * m.c, -limit, limit), content.point_digits);
-        dist_emit_real(content, std::clamp(dx * m.b + dy * m.d, -limit, limit), content.point_digits);
+        dist_emit_length(content, std::clamp(dx * m.a + dy * m.c, -limit, limit));
+        dist_emit_length(content, std::clamp(dx * m.b + dy * m.d, -limit, limit));
         dist_emit(content, "re\n");
     }
 

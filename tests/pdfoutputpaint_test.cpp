@@ -1,0 +1,358 @@
+// What pages are painted with, on its way from one PDF through the page model into another.
+#include "distilled.h"
+#include "pdftext.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/edlerror.h"
+#include "controller/tempstore.h"
+#include "dom/contentdetails.h"
+#include "dom/domclassid.h"
+#include "dom/domcolor.h"
+#include "dom/domcolorspace.h"
+#include "dom/domgeometry.h"
+#include "dom/domgradient.h"
+#include "dom/domgroup.h"
+#include "dom/domimage.h"
+#include "dom/dommaskedbrush.h"
+#include "dom/dompage.h"
+#include "dom/dompath.h"
+#include "drunvexa/document.h"
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/output.h"
+#include "drunvexa/page.h"
+#include "drunvexa/pdfin/pdfinput.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+using testing::IsSubstring;
+
+namespace {
+
+// Pages of 8 by 2 points that are all alike. Further objects are numbered from 5.
+struct CSource {
+    std::string content, resources{};
+    std::vector<std::string> objects{};
+    std::string pageEntries{};
+    int pages = 1, height = 2;
+
+    std::string bytes() const {
+        const std::string page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 8 " + std::to_string(height) +
+                                 "] /Contents 4 0 R /Resources << " + resources + " >> " + pageEntries + " >>";
+        std::vector<std::string> all{"<< /Type /Catalog /Pages 2 0 R >>", "", page, stream("", content)};
+        all.insert(all.end(), objects.begin(), objects.end());
+        std::string kids = "3 0 R";
+        for (int i = 1; i < pages; ++i) {
+            all.push_back(page);
+            kids += " " + std::to_string(all.size()) + " 0 R";
+        }
+        all[1] = "<< /Type /Pages /Count " + std::to_string(pages) + " /Kids [" + kids + "] >>";
+        return PdfText(all).withTable();
+    }
+};
+
+std::string form(const std::string& entries, const std::string& content) {
+    return stream("/Subtype /Form /BBox [0 0 8 2] " + entries, content);
+}
+
+// Its data is run-length encoded, as one literal run.
+std::string image(const std::string& entries, const std::string& samples) {
+    return stream("/Subtype /Image /Filter /RunLengthDecode " + entries, char(samples.size() - 1) + samples + '\x80');
+}
+
+class PDFOutputPaint : public testing::Test {
+protected:
+    using Settings = std::vector<std::pair<std::string, std::string>>;
+
+    shared_ptr<IDocumentAssembly> open(const CSource& source) const {
+        const std::string bytes = source.bytes();
+        return IInput::create(root, eFormatPDF)
+            ->open(IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
+    }
+
+    // The file's messages are the text of the error, if one was thrown.
+    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {}) const {
+        const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
+        for (const auto& [key, value] : settings)
+            key == "preset" ? output->setPreset(value) : output->setParameter(key, value);
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        try {
+            output->writeAssembly(assembly, file->createWriter());
+        } catch (const IEDLError& error) {
+            return PDFFile({}, error.what());
+        }
+        CEDLString bytes;
+        IInputStream::readAllToString(file->createReader(false), bytes);
+        return PDFFile(bytes);
+    }
+
+    // A page of the same size, which the test fills in points.
+    template<class Fill> PDFFile writeNodes(Fill fill, const Settings& settings = {}, int height = 2) const {
+        const shared_ptr<IDocumentAssembly> assembly = open({.content = "", .height = height});
+        const auto group = IDOMGroup::create(factory, Matrix{96.0 / 72, 0, 0, 96.0 / 72, 0, 0});
+        fill(*group);
+        assembly->getDocument(0)->getPage(0)->editContent()->appendChild(group);
+        return write(assembly, settings);
+    }
+
+    shared_ptr<IDOMPathNode> box(const Rect& area, const shared_ptr<IDOMBrush>& brush) const {
+        return IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area), brush);
+    }
+
+    shared_ptr<IDOMColor> rgb(float r, float g, float b) const {
+        const float values[] = {r, g, b};
+        return IDOMColor::createFromArray(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, values);
+    }
+
+    // One row of RGB pixels.
+    shared_ptr<IDOMImageBrush> picture(const std::vector<uint8_t>& row, int32_t extraChannel, const Rect& place) const {
+        shared_ptr<IImageFrameWriter> writer;
+        const auto made =
+            IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceRGB::create(factory),
+                                 uint32_t(row.size() / (extraChannel ? 4 : 3)), 1, 8, 96, 96, extraChannel);
+        writer->writeScanLine(row.data(), row.size());
+        writer->flush();
+        return IDOMImageBrush::create(factory, made, emptyRect, place);
+    }
+
+    const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    IEDLClassFactory* const factory = root.get();
+};
+
+// In full colour, so that shades count, too.
+std::string pixelsOf(const PDFFile& file) {
+    return file.run("pdftoppm -r 72 -aa no -aaVector no \"$F\" | od -An -tu1");
+}
+
+const std::string grayRamp = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >>";
+const std::string inverse = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] /C1 [0] >>";
+const std::string fourSamples = "/Width 4 /Height 1 /BitsPerComponent 8 ";
+
+TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
+    using namespace std::string_literals;
+    const struct {
+        const char* name;
+        CSource source;
+        std::vector<const char*> kept;
+    } cases[] = {
+        {"a group is composited as one",
+         {"/A gs /F Do",
+          "/ExtGState << /A << /ca .5 /BM /Multiply >> >> /XObject << /F 5 0 R >>",
+          {form("/Group << /S /Transparency /I true /CS /DeviceRGB >>",
+                "1 0 0 rg 0 0 5 2 re f 0 0 1 rg 3 0 5 2 re f")}},
+         {"/CS /DeviceRGB /I true", "/BM /Multiply", "/ca 0.5"}},
+        {"knockout",
+         {"/F Do",
+          "/XObject << /F 5 0 R >>",
+          {form("/Group << /S /Transparency /K true >> /Resources << /ExtGState << /A << /ca .5 >> >> >>",
+                "/A gs 1 0 0 rg 0 0 5 2 re f 0 0 1 rg 3 0 5 2 re f")}},
+         {"/K true"}},
+        {"the page's group",
+         {"0 1 0 0 k 0 0 4 2 re f", "", {}, "/Group << /S /Transparency /CS /DeviceCMYK >>"},
+         {"/Group << /CS /DeviceCMYK"}},
+        {"alpha as shape", {"/A gs 0 0 4 2 re f", "/ExtGState << /A << /ca .5 /AIS true >> >>"}, {"/AIS true"}},
+        {"a soft mask stays where it was set",
+         {"/A gs 2 0 0 1 0 0 cm 1 0 0 rg 0 0 4 2 re f",
+          "/ExtGState << /A << /SMask << /S /Luminosity /G 5 0 R /BC [1] /TR " + inverse + " >> >> >>",
+          {form("/Group << /S /Transparency /CS /DeviceGray >>", "0 g 0 0 2 2 re f .5 g 2 0 2 2 re f")}},
+         {"/BC [ 1 ]", "/S /Luminosity /TR"}},
+        {"a soft mask over a group with an image that has its own",
+         {"/A gs /F Do",
+          "/ExtGState << /A << /SMask << /S /Alpha /G 5 0 R >> >> >> /XObject << /F 6 0 R >>",
+          {form("/Group << /S /Transparency >>", "0 0 4 2 re f"),
+           form("/Group << /S /Transparency >> /Resources << /XObject << /I 7 0 R >> >>", "8 0 0 2 0 0 cm /I Do"),
+           image(fourSamples + "/ColorSpace /DeviceGray /SMask 8 0 R", "\0\0\0\0"s),
+           image(fourSamples + "/ColorSpace /DeviceGray", "\x40\xff\xff\xff")}},
+         {"/S /Alpha"}},
+        {"a pattern in a form that is placed twice",
+         {"/F Do 1 0 0 1 3 0 cm /F Do",
+          "/XObject << /F 5 0 R >>",
+          {form("/Resources << /Pattern << /P 6 0 R >> /ColorSpace << /C [/Pattern /DeviceRGB] >> >>",
+                "/C cs 1 0 0 /P scn 0 0 3 2 re f"),
+           stream("/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 2 2] /XStep 2 /YStep 2 /Resources << >>",
+                  "0 0 1 2 re f")}},
+         {"/PaintType 2"}},
+        {"a shading with a function for each component",
+         {"/S sh",
+          "/Shading << /S << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 8 0] /AntiAlias true /Function [" +
+              grayRamp + inverse + " 5 0 R] >> >>",
+          {stream("/FunctionType 4 /Domain [0 1] /Range [0 1]", "{ dup mul }")}},
+         {"/AntiAlias true", "/FunctionType 4", "/C0 [ 1 ] /C1 [ 0 ]"}},
+        {"two spots stay two, and overprint",
+         {"/A gs /X cs 1 scn 0 0 4 2 re f /Y cs 1 scn 4 0 4 2 re f",
+          "/ExtGState << /A << /op true /OPM 1 >> >> /ColorSpace << /X [/Separation /Gold /DeviceGray " + grayRamp +
+              "] /Y [/Separation /All /DeviceGray " + inverse + "] >>"},
+         {"/Separation /Gold", "/Separation /All", "/OP true /OPM 1"}},
+        {"Lab",
+         {"/L cs 50 60 -40 scn 0 0 8 2 re f",
+          "/ColorSpace << /L [/Lab << /WhitePoint [.9642 1 .8249] /Range [-128 127 -128 127] >>] >>"},
+         {"/Lab", "50 60 -40 scn"}},
+        {"a transfer function ends with its mark",
+         {"q /A gs .2 g 0 0 4 2 re f Q .2 g 4 0 4 2 re f", "/ExtGState << /A << /TR " + inverse + " >> >>"},
+         {"/TR "}},
+        {"an image with a palette, a colour key and smoothing",
+         {"8 0 0 2 0 0 cm /I Do",
+          "/XObject << /I 5 0 R >>",
+          {image("/Width 4 /Height 1 /BitsPerComponent 2 /Interpolate true /Mask [1 1] /Decode [3 0] "
+                 "/ColorSpace [/Indexed /DeviceRGB 3 <ff0000 00ff00 0000ff 000000>]",
+                 "\x1b")}},
+         {"/Indexed /DeviceRGB 3", "/BitsPerComponent 2", "/Interpolate true", "/Mask [ 1 1 ]"}},
+        {"stencils of both polarities",
+         {"1 0 0 rg 8 0 0 1 0 0 cm /I Do 1 0 0 1 0 1 cm 0 0 1 rg /J Do",
+          "/XObject << /I 5 0 R /J 6 0 R >>",
+          {image("/Width 8 /Height 1 /ImageMask true", "\xf0"),
+           image("/Width 8 /Height 1 /ImageMask true /Decode [1 0]", "\xf0")}},
+         {"/ImageMask true"}},
+        {"an image with a finer mask",
+         {"8 0 0 2 0 0 cm /I Do",
+          "/XObject << /I 5 0 R >>",
+          {image(fourSamples + "/ColorSpace /DeviceGray /Mask 6 0 R", "\x10\x10\x10\x10"),
+           image("/Width 8 /Height 1 /ImageMask true", "\x0f")}},
+         {"/ImageMask true"}},
+        {"an alternate is written, but not painted",
+         {"8 0 0 2 0 0 cm /I Do",
+          "/XObject << /I 5 0 R >>",
+          {image(fourSamples + "/ColorSpace /DeviceGray /Alternates [<< /Image 6 0 R /DefaultForPrinting true >>]",
+                 "\x10\x20\x30\x40"),
+           image(fourSamples + "/ColorSpace /DeviceGray", "\xf0\xf0\xf0\xf0")}},
+         {"/Alternates [ << /DefaultForPrinting true /Image"}},
+    };
+    for (const auto& c : cases)
+        for (const char* decodesImages : {"false", "true"}) {
+            SCOPED_TRACE(std::string(c.name) + ", images decoded: " + decodesImages);
+            const PDFFile written = write(open(c.source), {{"reencodeimages", decodesImages}});
+            ASSERT_EQ(written.messages, "");
+            EXPECT_EQ(written.complaints(), "");
+            EXPECT_EQ(pixelsOf(written), pixelsOf(PDFFile(c.source.bytes())));
+            if (decodesImages == std::string_view("false"))
+                for (const char* part : c.kept)
+                    EXPECT_PRED_FORMAT2(IsSubstring, part, written.text());
+        }
+}
+
+TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
+    // None of these could be decoded, so any attempt would show.
+    const auto sourceWith = [](const std::string& entries) {
+        return CSource{
+            "8 0 0 2 0 0 cm /I Do",
+            "/XObject << /I 5 0 R >>",
+            {stream("/Subtype /Image /Width 8 /Height 1 " + entries, "the data"), stream("", "the globals")}};
+    };
+    const std::string gray = "/ColorSpace /DeviceGray /BitsPerComponent 8 ";
+    const std::pair<std::string, const char*> cases[] = {
+        {gray + "/Filter /DCTDecode", "/DCTDecode"},
+        {gray + "/Filter /FlateDecode /DecodeParms << /Predictor 15 /Columns 8 >>", "/Predictor 15"},
+        {"/ImageMask true /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns 8 /BlackIs1 true >>",
+         "/BlackIs1 true"},
+        {"/ImageMask true /Filter /JBIG2Decode /DecodeParms << /JBIG2Globals 6 0 R >>", "the globals"},
+    };
+    for (const auto& [entries, kept] : cases) {
+        const PDFFile written = write(open(sourceWith(entries)));
+        EXPECT_PRED_FORMAT2(IsSubstring, "stream\nthe data", written.bytes) << entries << written.messages;
+        EXPECT_PRED_FORMAT2(IsSubstring, kept, written.bytes) << entries;
+    }
+    const CSource deep{"8 0 0 2 0 0 cm /I Do",
+                       "/XObject << /I 5 0 R >>",
+                       {image("/Width 1 /Height 1 /BitsPerComponent 16 /ColorSpace /DeviceGray", "\x01\x01")}};
+    EXPECT_PRED_FORMAT2(IsSubstring, "/BitsPerComponent 16", write(open(deep)).text());
+    EXPECT_EQ(countOf(write(open(deep), {{"pdfversion", "1.4"}}).text(), "/BitsPerComponent 16"), 0);
+}
+
+TEST_F(PDFOutputPaint, aDamagedImageThatHasToBeDecodedFailsThePage) {
+    const CSource source{"8 0 0 2 0 0 cm /I Do",
+                         "/XObject << /I 5 0 R >>",
+                         {image("/Width 4 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceGray", "only one")}};
+    EXPECT_PRED_FORMAT2(IsSubstring, "An image is damaged", write(open(source), {{"reencodeimages", "true"}}).messages);
+}
+
+TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
+    const CSource source{
+        .content = "/F Do q /A gs 0 0 1 1 re f 3 0 0 3 0 0 cm 1 0 1 1 re f Q 1 0 0 1 1 0 cm /F Do /I Do",
+        .resources = "/XObject << /F 5 0 R /I 6 0 R >> /ExtGState << /A << /SMask << /S /Alpha /G 7 0 R >> >> >>",
+        .objects = {form("", "0 0 1 1 re f"), image(fourSamples + "/ColorSpace /DeviceGray", "abcd"),
+                    form("/Group << /S /Transparency >>", "0 0 4 2 re f")},
+        .pages = 3};
+    const std::string text = write(open(source)).text();
+    EXPECT_EQ(countOf(text, "/Subtype /Image"), 1);
+    EXPECT_EQ(countOf(text, "/Subtype /Form"), 2);
+    EXPECT_EQ(countOf(text, " Do"), 9);
+}
+
+TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
+    const std::string profile = runCommand("cat " PROFILES "/cmyk.icc") + "and a tail, which makes it another";
+    const CSource source{
+        "/C cs .1 .2 .3 .4 scn 0 0 8 2 re f", "/ColorSpace << /C [/ICCBased 5 0 R] >>", {stream("/N 4", profile)}};
+    const std::string text = write(open(source)).text();
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.1 0.2 0.3 0.4 scn", text);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Alternate /DeviceCMYK /N 4", text);
+}
+
+TEST_F(PDFOutputPaint, clippedContentIsRetainedOnRequest) {
+    const auto fill = [this](IDOMGroup& page) {
+        page.setClip(IDOMPathGeometry::createFromRect(factory, {0, 0, 2, 2}));
+        page.appendChild(box({6, 0, 2, 2}, IDOMSolidColorBrush::create(factory, rgb(1, 0, 0))));
+    };
+    EXPECT_EQ(countOf(writeNodes(fill, {{"retainclippedcontent", "false"}}).content(), "1 0 0 rg"), 0);
+    const PDFFile retained = writeNodes(fill, {{"retainclippedcontent", "true"}});
+    EXPECT_EQ(countOf(retained.content(), "1 0 0 rg"), 1);
+    EXPECT_EQ(retained.picture(), "......../........");
+}
+
+TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
+    const PDFFile written = writeNodes([this](IDOMGroup& page) {
+        const Rect all{0, 0, 8, 2};
+        const auto path = box(all, picture({255, 0, 0, 255, 255, 0, 0, 0}, eECAlpha, all));
+        // PDF would let the image's own mask replace this one.
+        path->setOpacityMask(picture({0, 0, 0, 255}, eECAlpha, {0, 0, 1.9, 2}));
+        page.appendChild(path);
+    });
+    EXPECT_EQ(written.picture(), "RR....../RR......");
+    EXPECT_PRED_FORMAT2(IsSubstring, "smask", written.run("pdfimages -list \"$F\""));
+}
+
+TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {
+    const PDFFile written = writeNodes([this](IDOMGroup& page) {
+        IDOMLinearGradientBrush::Data data;
+        data.startPoint = {2, 0};
+        data.endPoint = {4, 0};
+        data.spreadMethod = IDOMGradientBrush::eReflect;
+        for (const auto& [red, offset] : {std::pair{1.0F, 0.0}, {0.0F, 1.0}})
+            data.stops.push_back(IDOMGradientStop::create(factory, rgb(red, 0, 0), offset));
+        const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMLinearGradientBrush));
+        brush->init(&data);
+        page.appendChild(box({0, 0, 8, 2}, brush));
+    });
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Coords [ -2 0 8 0 ]", written.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Encode [ 0 1 1 0 0 1 1 0 0 1 ]", written.text());
+    EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 0);
+}
+
+TEST_F(PDFOutputPaint, pathsThatAreResourcesShareAFormWhereTheyLookAlike) {
+    const PDFFile written = writeNodes([this](IDOMGroup& page) {
+        for (int i = 0; i < 4; ++i) {
+            const auto path = box({0, 0, 1, 2}, IDOMSolidColorBrush::create(factory, rgb(1, 0, 0)));
+            path->setRenderTransform({1, 0, 0, 1, 2.0 * i, 0});
+            path->setProperty("ResourcedGeometry", PValue(true));
+            path->setFillOverprint(i == 3);
+            page.appendChild(path);
+        }
+    });
+    EXPECT_EQ(written.picture(), "R.R.R.R./R.R.R.R.");
+    EXPECT_EQ(countOf(written.text(), "/Subtype /Form"), 2);
+}
+
+TEST_F(PDFOutputPaint, longRunsOfAnArchiveAreSplitIntoForms) {
+    const auto fill = [this](IDOMGroup& page) {
+        const auto red = picture({255, 0, 0}, eECNone, {0, 0, 4, 2});
+        for (int i = 0; i < 3000; ++i)
+            page.appendChild(box({0, 0, 4, 2}, red));
+    };
+    EXPECT_EQ(countOf(writeNodes(fill).content(), "/Fm"), 0);
+    const PDFFile archive = writeNodes(fill, {{"preset", "PDF/A-1b"}}, 3); // the least that it allows
+    ASSERT_EQ(archive.messages, "");
+    EXPECT_EQ(countOf(archive.content(), "/Fm"), 2);
+    EXPECT_EQ(archive.picture().substr(0, 4), "RRRR");
+}
+
+} // namespace
