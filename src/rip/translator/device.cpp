@@ -90,13 +90,13 @@ rip_status image_end(rip_context*, dev_node* node) {
 
 // ----- requests
 
-rip_status begin_opi_form(xlat_canvas& canvas, const ps_dict* form) {
+rip_status begin_opi_form(xlat_canvas& canvas, const ps_dict* form, const ps_dict* opi) {
     float box[4] = {0, 0, 1, 1};
     static_cast<void>(ps_get_float_array(font_entry(form, "BBox"_n), box, 4));
     rip_matrix square{box[2] - box[0], 0, 0, box[3] - box[1], box[0], box[1]};
     mtx_concat(square, square, font_matrix_entry(form, "Matrix"_n).value_or(identity_matrix));
     mtx_concat(square, square, canvas.ctx->gs->ctm);
-    return xlat_opi_begin(canvas, font_dict_entry(form, "OPI"_n), square, false);
+    return xlat_opi_begin(canvas, opi, square, false);
 }
 
 // Nothing: it is not about a canvas.
@@ -107,15 +107,13 @@ std::optional<rip_status> canvas_control(control code, void* data, dev_node* nod
     case control::image_rendered_end:
         canvas().image_notices.rendered = code == control::image_rendered_begin;
         return rip_status::ok;
-    case control::adapter_store:
-        canvas().image_notices.comes_again = true;
-        return rip_status::ok;
     case control::adapter_last_image:
         *static_cast<int32_t*>(data) = std::exchange(canvas().image_notices.last_kept, -1);
         return rip_status::ok;
     case control::adapter_reuse: {
         const auto* repeat = static_cast<const adapter_image_repeat*>(data);
-        return repeat ? xlat_repeat_image(canvas(), repeat->number, *repeat->image) : rip_status::typecheck;
+        canvas().image_notices.comes_again = repeat->number == 0;
+        return repeat->number == 0 ? rip_status::ok : xlat_repeat_image(canvas(), repeat->number, *repeat->image);
     }
     case control::adapter_image_done:
         canvas().image_notices = {};
@@ -131,8 +129,10 @@ std::optional<rip_status> canvas_control(control code, void* data, dev_node* nod
     case control::opi_image:
         return xlat_opi_begin(canvas(), font_dict_entry(static_cast<const ps_value*>(data)->as<ps_dict>(), "OPI"_n),
                               canvas().ctx->gs->ctm, true);
-    case control::opi_form:
-        return begin_opi_form(canvas(), static_cast<const ps_value*>(data)->as<ps_dict>());
+    case control::opi_form: {
+        const auto* dicts = static_cast<const ps_value*>(data);
+        return begin_opi_form(canvas(), dicts[0].as<ps_dict>(), dicts[1].as<ps_dict>());
+    }
     case control::opi_end:
         xlat_opi_end(canvas());
         return rip_status::ok;

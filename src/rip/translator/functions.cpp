@@ -216,7 +216,7 @@ private:
 
 // The dictionary is made once, and not at each call.
 void end_function_procedure(xlat_text& out, xlat_uses& uses) {
-    out << "/execfunction load]cvx ";
+    out << "/execfunction load/exec load]cvx ";
     uses.need(xlat_part::execfunction);
     uses.need_level(2);
 }

@@ -466,9 +466,10 @@ private:
         auto kept = std::make_shared<xlat_kept_image>();
         kept->is_cie = written->family == xlat_family::cie;
         select_space(stream.writer, kept->space, kept->uses, nullptr);
+        job.image_bytes += call.samples->data.size();
         kept->uses.need(xlat_keep_image(job, call, kept->operands));
-        canvas.image_notices.last_kept = static_cast<int32_t>(job.images.size());
         job.images.push_back(std::move(kept));
+        canvas.image_notices.last_kept = static_cast<int32_t>(job.images.size());
         return xlat_repeat_image(canvas, canvas.image_notices.last_kept, placed);
     }
 
@@ -557,9 +558,9 @@ rip_status xlat_begin_image(xlat_canvas& canvas, const image_record& image) {
 }
 
 rip_status xlat_repeat_image(xlat_canvas& canvas, int32_t number, const image_record& image) {
-    if (number < 0 || number >= std::ssize(canvas.job.images))
+    if (number < 1 || number > std::ssize(canvas.job.images))
         return rip_status::typecheck;
-    const xlat_kept_image& kept = *canvas.job.images[static_cast<size_t>(number)];
+    const xlat_kept_image& kept = *canvas.job.images[static_cast<size_t>(number - 1)];
     const rip_matrix square = unit_square_of(image);
     if (!mark_square(canvas, square))
         return rip_status::ok;

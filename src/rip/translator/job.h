@@ -44,7 +44,8 @@ struct xlat_job : std::enable_shared_from_this<xlat_job> {
     xlat_fonts fonts;
     std::deque<xlat_plate> plates;
     std::map<uint32_t, const xlat_resource*> shadings;          // of recent patterns, by their identity
-    std::vector<std::shared_ptr<const xlat_kept_image>> images; // those that may be painted again, by their numbers
+    std::vector<std::shared_ptr<const xlat_kept_image>> images; // those that may be painted again, numbered from 1
+    int64_t image_bytes = 0;
 
     xlat_docinfo docinfo;
     bool from_pdf = false, encrypted_source = false;

@@ -65,10 +65,10 @@ rip_status stand_in(rip_context* ctx, xlat_node& own, bool wanted) {
         {"@transparency", nullfilter_device},
     };
     for (const auto& [name, device] : devices) {
-        if (wanted)
-            RETURN_IF_FAILED(dev_register(ctx, name, device));
-        else
+        if (!wanted)
             dev_unregister(ctx, name);
+        else
+            RETURN_IF_FAILED(dev_register(ctx, name, device));
     }
     return rip_status::ok;
 }
@@ -161,6 +161,15 @@ bool xlat_abandon(rip_context* ctx) {
     if (job)
         job->abandoned = true;
     return job;
+}
+
+bool xlat_trim_images(rip_context* ctx, int64_t most_bytes) {
+    xlat_job* job = current_job(ctx);
+    if (!job || job->image_bytes <= most_bytes)
+        return false;
+    job->images.clear();
+    job->image_bytes = 0;
+    return true;
 }
 
 const output_type translator_output_types[] = {

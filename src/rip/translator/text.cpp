@@ -353,7 +353,7 @@ std::vector<offered_glyph> glyphs_of(rip_context* ctx, const pdf_text_run& run) 
         xlat_glyph_source source{record, shown.glyph, nullptr, ps_null, -1, run.font->name, true};
         if (has_byte_codes)
             source.code = run.text[glyphs.size()];
-        const auto* face = dynamic_cast<const face_program*>(record->program);
+        auto* face = dynamic_cast<face_program*>(record->program);
         if (face && !face->glyph_name(shown.glyph).empty())
             source.selector = ps_name_intern(ctx, face->glyph_name(shown.glyph));
         source.embedded = run.font->embedded || !font_is_base35(source.font_name);

@@ -23,10 +23,12 @@ enum class xlat_point : uint8_t {
 // Appends to `text` what is to stand there. Pages count from 0. False: the output fails with an ioerror.
 using xlat_injection = std::function<bool(xlat_point point, int32_t page, std::string& text)>;
 
-// Both concern the translator of the current graphics state, and answer false when there is none.
+// These concern the translator of the current graphics state, and answer false when there is none.
 bool xlat_set_injection(rip_context* ctx, xlat_injection injection);
 // Nothing more is written, not even the trailer.
 bool xlat_abandon(rip_context* ctx);
+// When the images that may be painted again have more bytes than this, their numbers are forgotten; false otherwise.
+bool xlat_trim_images(rip_context* ctx, int64_t most_bytes);
 
 extern const output_type translator_output_types[];
 
