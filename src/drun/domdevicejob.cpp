@@ -1,6 +1,7 @@
 #include "drun/domdevicejob.h"
 
 #include "drun/domdv/hostrecord.h"
+#include "drun/pdfaccessor.h"
 
 #include "controller/edlerror.h"
 #include "controller/progressmonitor.h"
@@ -13,6 +14,8 @@
 #include "rip/kernel/dict.h"
 
 namespace DIZ {
+
+using rip::operator""_n;
 
 shared_ptr<CDOMDeviceJob> CDOMDeviceJob::beginDOMDeviceJob(const shared_ptr<ISession>& session,
                                                            const shared_ptr<DrunVexa::IProgressMonitor>& monitor) {
@@ -52,7 +55,11 @@ shared_ptr<IDOMFontOpenType> CDOMDeviceJob::takeFont(const CEDLString& procedure
     const rip::font_instance* defined =
         rip::ps_is_dict(font.get()) ? rip::font_of_dict(font.get().as<rip::ps_dict>()) : nullptr;
     const auto* program = defined ? dynamic_cast<const rip::face_program*>(defined->record->program) : nullptr;
-    if (!program)
+    const CRCObjectSingle<DrunVexa::CPdfObjectAccessor> accessor(m_factory, context, nullptr, nullptr);
+    const auto isSubstitute = [&] {
+        return accessor.getText(rip::ps_dict_get(font.get().as<rip::ps_dict>(), "FontName"_n)) != name;
+    };
+    if (!program || (!name.empty() && isSubstitute()))
         throwError(errFontProcessing);
     const std::span<const uint8_t> bytes = program->data();
     IDOMFontOpenType::Data data;

@@ -82,9 +82,10 @@ ps_dict* CDrunPtr::dictionary() const { return m_value.is_object() ? pdf_dict_of
 CPdfObjectAccessor::CPdfObjectAccessor(IEDLClassFactory* factory, rip_context* context, pdf_document* document,
                                        const shared_ptr<IRAInputStream>& input)
     : m_factory(factory), m_context(context), m_document(document), m_input(input) {
-    if (!factory || !context || !document || !input)
+    if (!factory || !context || (document && !input))
         throwError(errBadArguments);
-    ps_ref(document);
+    if (document)
+        ps_ref(document);
     int32_t most;
     m_objects.prune(dizGetEnvInt("PDF_MAX_PAGE_TREE_CACHE", most) && most > 0 ? uint64_t(most) : 10000);
     m_dictionaries.prune(dizGetEnvInt("VEXA_PDF_DICTCACHE_COUNT", most) && most > 0 ? uint64_t(most) : 100);
@@ -92,7 +93,14 @@ CPdfObjectAccessor::CPdfObjectAccessor(IEDLClassFactory* factory, rip_context* c
 
 CPdfObjectAccessor::~CPdfObjectAccessor() {
     m_objects.clear();
-    ps_unref(m_context, m_document);
+    if (m_document)
+        ps_unref(m_context, m_document);
+}
+
+pdf_document& CPdfObjectAccessor::document() const {
+    if (!m_document)
+        throwError(errUndefined);
+    return *m_document;
 }
 
 // ----- engine values
@@ -110,7 +118,7 @@ CDrunPtr CPdfObjectAccessor::resolve(ps_value value) const {
 CDrunPtr CPdfObjectAccessor::getObject(const CPDFReference& reference) const {
     const CReadingMode mode(m_context);
     const ps_value object =
-        pdf_object_read(m_context, m_document, int32_t(reference.objectNumber), int32_t(reference.generation));
+        pdf_object_read(m_context, &document(), int32_t(reference.objectNumber), int32_t(reference.generation));
     if (object == rip_status::VMerror)
         throwError(errOutOfMemory);
     return isMissing(object) ? CDrunPtr() : CDrunPtr(m_context, object);
@@ -227,7 +235,8 @@ shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t fa
     }
     case type_string: {
         const auto* string = value.as<ps_string>();
-        return IPDFString::create(CEDLString(string->text()), string->executable(), m_document->version >= 2);
+        return IPDFString::create(CEDLString(string->text()), string->executable(),
+                                  m_document && m_document->version >= 2);
     }
     case type_array: {
         const auto* source = value.as<ps_array>();
@@ -274,7 +283,7 @@ shared_ptr<IInputStream> CPdfObjectAccessor::cloneStream(const shared_ptr<IInput
 }
 
 shared_ptr<IInputStream> CPdfObjectAccessor::openInFile(pdf_stream* stream) const {
-    if (m_document->encrypted())
+    if (document().encrypted())
         return nullptr;
     int64_t length = stream->length;
     if (length < 0) {
@@ -369,7 +378,7 @@ std::vector<ps_value> CPdfObjectAccessor::getFilters(pdf_stream* stream) const {
 
 // ----- the document
 
-CDrunPtr CPdfObjectAccessor::getTrailer() const { return resolve(m_document->trailer); }
+CDrunPtr CPdfObjectAccessor::getTrailer() const { return resolve(document().trailer); }
 
 CDrunPtr CPdfObjectAccessor::getCatalog() const {
     const CDrunPtr catalog = getEntry(getTrailer().dictionary(), "Root"_n);
@@ -377,13 +386,11 @@ CDrunPtr CPdfObjectAccessor::getCatalog() const {
 }
 
 int64_t CPdfObjectAccessor::getXRefOffset(bool& isStream) const {
-    isStream = m_document->flags & pdf_xref_stream;
-    return m_document->flags & pdf_repaired ? 0 : m_document->xref_start;
+    isStream = document().flags & pdf_xref_stream;
+    return document().flags & pdf_repaired ? 0 : document().xref_start;
 }
-int32_t CPdfObjectAccessor::getXRefSize() const {
-    return int32_t(std::min<size_t>(m_document->xref.size(), INT32_MAX));
-}
-float CPdfObjectAccessor::getVersion() const { return m_document->version; }
+int32_t CPdfObjectAccessor::getXRefSize() const { return int32_t(std::min<size_t>(document().xref.size(), INT32_MAX)); }
+float CPdfObjectAccessor::getVersion() const { return document().version; }
 
 shared_ptr<IInputStream> CPdfObjectAccessor::getMetadataStream() {
     const CDrunPtr metadata = getEntry(getCatalog().dictionary(), "Metadata"_n);
@@ -413,7 +420,7 @@ void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, 
                 return;
             }
         }
-        if (decodePDFTextString(bytes, text, m_document->version >= 2))
+        if (decodePDFTextString(bytes, text, m_document && m_document->version >= 2))
             metadata.setValue(category, key, PValue(text == CEDLWString(1, u'\0') ? CEDLWString() : text));
     }
 }
@@ -469,7 +476,7 @@ shared_ptr<IDOMMetadata> CPdfObjectAccessor::getDocumentMetadata() {
         metadata->setValue(IDOMMetadata::ePDFVersion, key, PValue(dizUtf8ToWideString(text)));
     };
     char version[16];
-    std::snprintf(version, sizeof version, "%.1f", double(m_document->version));
+    std::snprintf(version, sizeof version, "%.1f", double(getVersion()));
     setText("Version", version);
 
     const CDrunPtr catalog = getCatalog();
@@ -619,6 +626,15 @@ uint32_t CPdfObjectAccessor::countPages() {
         }
     }
     return count;
+}
+
+CDrunPtr CPdfObjectAccessor::findPageResources(CDrunPtr node) {
+    for (int level = 0; ps_is_dict(node.get()) && level <= mostTreeLevels; ++level) {
+        if (const ps_value resources = ps_dict_get(node.dictionary(), "Resources"_n); !isMissing(resources))
+            return hold(resources);
+        node = resolveCached(ps_dict_get(node.dictionary(), "Parent"_n));
+    }
+    return {};
 }
 
 shared_ptr<IPDFDictionary> CPdfObjectAccessor::getInheritedPageObject(const CPDFReference& reference) {

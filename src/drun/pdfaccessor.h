@@ -57,12 +57,14 @@ private:
 // that it keeps. What isn't there, can't be read or is null is empty here. Must die before the job ends.
 class CPdfObjectAccessor : public DIZ::IRCObject {
 public:
-    // Factory: the root, which is a session, too. Input: the file's bytes as the engine sees them.
+    // Factory: the root, which is a session, too. Input: the file's bytes as the engine sees them. Without a
+    // document and its input it reads the values of PostScript, and references lead nowhere.
     CPdfObjectAccessor(DIZ::IEDLClassFactory* factory, rip::rip_context* context, rip::pdf_document* document,
                        const shared_ptr<DIZ::IRAInputStream>& input);
     ~CPdfObjectAccessor() override;
 
     // ----- engine values
+    CDrunPtr hold(rip::ps_value value) const { return {m_context, rip::ps_ref(value)}; } // as it is
     CDrunPtr resolve(rip::ps_value value) const;
     // For objects that are asked for again and again. Don't change them.
     CDrunPtr resolveCached(rip::ps_value value);
@@ -107,6 +109,8 @@ public:
     uint32_t countPages(); // one by one, whatever the tree says of itself
     // With resources, boxes and rotation from above, and without its parent. Empty when it is no dictionary.
     shared_ptr<IPDFDictionary> getInheritedPageObject(const CPDFReference& reference);
+    // The entry of the page or of the nearest node above it, as it stands there. Empty when there is none.
+    CDrunPtr findPageResources(CDrunPtr page);
 
 private:
     struct CTreeNode;
@@ -115,6 +119,7 @@ private:
     shared_ptr<IPDFObject> readObject(rip::ps_value value, int64_t farReferenceSource, bool decode, int depth);
     void fillDictionary(IPDFDictionary& target, const rip::ps_dict* source, int64_t farReferenceSource, bool decode,
                         int depth);
+    rip::pdf_document& document() const; // throws errUndefined without one
     shared_ptr<IPDFName> readName(rip::ps_value name);
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // null when it is encrypted
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // takes over the reference
@@ -127,7 +132,7 @@ private:
 
     DIZ::IEDLClassFactory* const m_factory;
     rip::rip_context* const m_context;
-    rip::pdf_document* const m_document; // counted
+    rip::pdf_document* const m_document; // counted; or null
     const shared_ptr<DIZ::IRAInputStream> m_input;
 
     std::unordered_map<uint64_t, shared_ptr<IPDFName>> m_names; // by the engine's

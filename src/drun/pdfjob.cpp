@@ -2,9 +2,11 @@
 
 #include "drun/domdv/hostrecord.h"
 #include "drun/pdfaccessor.h"
+#include "drun/pdfscan.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "dom/domclassid.h"
 #include "dom/domform.h"
 #include "dom/dompage.h"
@@ -17,6 +19,7 @@
 #include "rip/pdf/document.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace DIZ {
 
@@ -80,6 +83,18 @@ constexpr const char* annotationProcedure = R"(
   File << /PageNumber PageNum /WantAllAnnotations true /SkipPageContent true >> PDFpage
   cleartomark
   grestore
+  showpage
+end
+)";
+
+// Shows Text in a font, on a page that has no other content and may lend its resources. The font and those resources
+// lie on the operand stack, below a copy of the file.
+constexpr const char* fontProcedure = R"(
+  pop dup length 1 add dict copy /Resources exch def
+  Resources exch /Font exch << exch /F exch >> put
+  mark
+  File << /PageNumber PageNum /Contents Text /Resources Resources >> PDFpage
+  cleartomark
   showpage
 end
 )";
@@ -267,13 +282,51 @@ CPDFInputJob::getPageAnnotationForms(uint32_t page, const std::set<DrunVexa::CPD
     return forms;
 }
 
+std::vector<DrunVexa::CPdfFontInfo> CPDFInputJob::scanFonts(bool makeDOMFonts, DrunVexa::IProgressMonitor* monitor) {
+    std::vector<DrunVexa::CPdfFontInfo> records;
+    for (const DrunVexa::CScannedFont& font : DrunVexa::scanFonts(getObjectAccessor(), m_pageCount, monitor)) {
+        records.push_back(font.info);
+        if (makeDOMFonts)
+            records.back().domFont = makeDOMFont(font);
+    }
+    return records;
+}
+
+// The DOM device makes a font when text is shown in it, and of a Type 3 font the glyphs that are shown.
+shared_ptr<IDOMFont> CPDFInputJob::makeDOMFont(const DrunVexa::CScannedFont& font) {
+    const uint32_t page = font.info.pages.front();
+    CEDLString codes("\0 ", 2);
+    DrunVexa::CDrunPtr resources;
+    if (font.info.type == "Type3") {
+        codes.resize(256);
+        std::iota(codes.begin(), codes.end(), 0);
+        const DrunVexa::CDrunPtr dictionary = m_objectAccessor->getObject(m_objectAccessor->getPageReference(page));
+        resources = m_objectAccessor->resolve(m_objectAccessor->findPageResources(dictionary).get());
+    }
+    if (!rip::ps_is_dict(resources.get()))
+        resources = {m_context, rip::ps_dict_new(m_context, 1, m_context->vm_mode)};
+    for (const rip::ps_value operand : {font.value.get(), resources.get(), rip::ps_value(getDocument())})
+        if (!operand || failed(rip::ps_push(m_context, rip::ps_ref(operand))))
+            throwError(errOutOfMemory);
+    const CLossScope unwatched(nullptr); // no page loses anything
+    m_hostRecord->firstFont.emplace();
+    runPage(page, " /Text (BT /F 10 Tf <" + hexEncode(codes) + "> Tj ET) def" + fontProcedure);
+    return *std::exchange(m_hostRecord->firstFont, std::nullopt);
+}
+
+std::vector<DrunVexa::CPdfScannedInk> CPDFInputJob::scanInks(DrunVexa::IProgressMonitor* monitor, uint32_t firstPage,
+                                                             uint32_t endPage) {
+    return DrunVexa::scanInks(getObjectAccessor(), firstPage, endPage ? std::min(endPage, m_pageCount) : m_pageCount,
+                              monitor);
+}
+
 bool CPDFInputJob::hasExceededResourceLimit() {
     m_engine.claim();
     return m_resourceLimit &&
            rip::pdf_count_loaded(getDocument()) + m_objectAccessor->countKeptStreams() > m_resourceLimit;
 }
 
-shared_ptr<IDOMFixedPage> CPDFInputJob::runPage(uint32_t page, const char* procedure) {
+shared_ptr<IDOMFixedPage> CPDFInputJob::runPage(uint32_t page, const CEDLString& procedure) {
     m_engine.claim();
     m_engine.forgetMessages();
     m_hostRecord->page.reset();

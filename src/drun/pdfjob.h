@@ -4,6 +4,7 @@
 
 #include "drun/druninstance.h"
 #include "drun/fontloaders.h"
+#include "drun/pdfinventory.h"
 
 #include <memory>
 #include <optional>
@@ -14,6 +15,7 @@ class CPdfObjectAccessor;
 class IOptionalContent;
 struct CPageBoxes;
 struct CPDFReference;
+struct CScannedFont;
 } // namespace DrunVexa
 
 namespace DIZ {
@@ -51,6 +53,10 @@ public:
     // as the properties "AnnotAPObject" and "AnnotAPGeneration".
     std::vector<shared_ptr<IDOMForm>> getPageAnnotationForms(uint32_t page,
                                                              const std::set<DrunVexa::CPDFReference>& streams);
+    // The monitor may be null. An end page of 0, or beyond the last one, stands for the end of the document.
+    std::vector<DrunVexa::CPdfFontInfo> scanFonts(bool makeDOMFonts, DrunVexa::IProgressMonitor* monitor);
+    std::vector<DrunVexa::CPdfScannedInk> scanInks(DrunVexa::IProgressMonitor* monitor, uint32_t firstPage,
+                                                   uint32_t endPage);
     // The job keeps what it has loaded. When that is too much, the file had better be opened afresh.
     bool hasExceededResourceLimit();
     // The objects of the file. Valid until the job ends.
@@ -65,7 +71,8 @@ public:
 private:
     void open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
     rip::pdf_document* getDocument() const;
-    shared_ptr<IDOMFixedPage> runPage(uint32_t page, const char* procedure);
+    shared_ptr<IDOMFixedPage> runPage(uint32_t page, const CEDLString& procedure);
+    shared_ptr<IDOMFont> makeDOMFont(const DrunVexa::CScannedFont& font);
 
     IEDLClassFactory* const m_factory;
     const std::unique_ptr<DrunVexa::CHostRecord> m_hostRecord; // kept until the engine has let go of its devices

@@ -391,6 +391,8 @@ shared_ptr<CDomDvFont> CDomDevice::getFont(const rip::pdf_font_data& font, ps_va
         known = new CRCObjectSingle<CDomDvFont>(*this, font, dictionary);
         m_fonts.insert(key, known);
     }
+    if (std::optional<shared_ptr<IDOMFont>>& first = getHost().firstFont; first && !*first)
+        first = known->getDOMFont();
     return known;
 }
 

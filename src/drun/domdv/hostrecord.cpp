@@ -1,6 +1,7 @@
 #include "drun/domdv/hostrecord.h"
 
 #include "controller/edlstream.h"
+#include "dom/domfont.h"
 #include "dom/dompage.h"
 
 namespace DrunVexa {

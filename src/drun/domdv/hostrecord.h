@@ -9,10 +9,12 @@
 #include "rip/kernel/domjob.h"
 
 #include <exception>
+#include <optional>
 #include <set>
 
 namespace DIZ {
 class IDOMFixedPage;
+class IDOMFont;
 class IInputStream;
 } // namespace DIZ
 
@@ -45,6 +47,8 @@ struct CHostRecord : rip::capture_globals {
 
     // ----- set by the device
     shared_ptr<DIZ::IDOMFixedPage> page; // of the last showpage: take it out
+    // Where the bridge has put a null: the font of the first text that is shown.
+    std::optional<shared_ptr<DIZ::IDOMFont>> firstFont;
     bool openFailedForSecurity = false;
     bool encrypted = false;
     rip::pdf_encryption_details security{};

@@ -20,15 +20,11 @@ public:
         : m_root(root), m_monitor(monitor) {}
 
     shared_ptr<IDocumentAssembly> open(const shared_ptr<IInputStream>& stream) override {
-        const shared_ptr<CPDFSource> source(new CRCObjectSingle<CPDFSource>(m_root, m_monitor, m_settings));
-        source->open(stream);
         const shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
-        assembly->init(m_root, source, m_monitor);
+        assembly->init(m_root, openSource(stream), m_monitor);
         return assembly;
     }
-    shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
-        return open(shared_ptr<IInputStream>(IInputStream::createFromFile(m_root.get(), path)));
-    }
+    shared_ptr<IDocumentAssembly> open(const CEDLString& path) override { return open(openFile(path)); }
 
     std::vector<shared_ptr<IRAInputStream>> getRevisionStreams(const shared_ptr<IInputStream>& stream) override {
         if (!stream)
@@ -54,6 +50,16 @@ public:
         return open(shared_ptr<IInputStream>(revisions[revision]));
     }
 
+    std::vector<CPdfFontInfo> scanFonts(const shared_ptr<IInputStream>& stream,
+                                        const shared_ptr<IProgressMonitor>& monitor, bool makeDOMFonts) override {
+        return openSource(stream)->scanFonts(makeDOMFonts, monitor.get());
+    }
+    std::vector<CPdfScannedInk> scanInks(const shared_ptr<IInputStream>& stream,
+                                         const shared_ptr<IProgressMonitor>& monitor, uint32_t firstPage,
+                                         uint32_t endPage) override {
+        return openSource(stream)->scanInks(monitor.get(), firstPage, endPage);
+    }
+
     void setPassword(const CEDLString& password) override { m_settings.password = password; }
     void setCertificateStream(const shared_ptr<IInputStream>& stream) override { m_settings.certificate = stream; }
     void setBlockFontFallback(bool block) override { m_settings.blockFontFallback = block; }
@@ -69,6 +75,15 @@ public:
     void setInputError(const std::exception_ptr& error) override { m_settings.inputError = error; }
 
 private:
+    shared_ptr<IInputStream> openFile(const CEDLString& path) override {
+        return IInputStream::createFromFile(m_root.get(), path);
+    }
+    shared_ptr<CPDFSource> openSource(const shared_ptr<IInputStream>& stream) {
+        const shared_ptr<CPDFSource> source(new CRCObjectSingle<CPDFSource>(m_root, m_monitor, m_settings));
+        source->open(stream);
+        return source;
+    }
+
     shared_ptr<CDrunVexa> m_root;
     shared_ptr<IProgressMonitor> m_monitor;
     CPDFInputSettings m_settings;

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "drunvexa/input.h"
+#include "drunvexa/stringconversion.h"
 
 #include "drun/base35fonts.h"
+#include "drun/pdfinventory.h"
 
 #include <exception>
 
@@ -18,6 +20,9 @@ struct CPDFInputSettings {
     int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
     std::exception_ptr inputError;
 };
+
+template<class T>
+concept FilePath = std::convertible_to<T, CEDLString> || std::convertible_to<T, CEDLWString>;
 
 // Settings count for files that are opened later.
 class IPDFInput : public IInput {
@@ -43,6 +48,38 @@ public:
     }
     virtual shared_ptr<IDocumentAssembly> openRevision(const shared_ptr<DIZ::IInputStream>& stream,
                                                        uint32_t revision) = 0;
+
+    // What the pages list in their resources. The monitor may be null. An end page of 0, or beyond the last one, stands
+    // for the end of the document; the end page itself isn't scanned.
+    using CPdfFontInfo = DrunVexa::CPdfFontInfo;
+    using CPdfScannedInk = DrunVexa::CPdfScannedInk;
+    virtual std::vector<CPdfFontInfo> scanFonts(const shared_ptr<DIZ::IInputStream>& stream,
+                                                const shared_ptr<IProgressMonitor>& monitor, bool makeDOMFonts) = 0;
+    virtual std::vector<CPdfScannedInk> scanInks(const shared_ptr<DIZ::IInputStream>& stream,
+                                                 const shared_ptr<IProgressMonitor>& monitor, uint32_t firstPage,
+                                                 uint32_t endPage) = 0;
+
+    // The same for a file, by its path in UTF-8 or UTF-16.
+    template<FilePath P> std::vector<shared_ptr<DIZ::IRAInputStream>> getRevisionStreams(const P& path) {
+        return getRevisionStreams(openFile(path));
+    }
+    template<FilePath P> uint32_t getNumRevisions(const P& path) { return getNumRevisions(openFile(path)); }
+    template<FilePath P> shared_ptr<IDocumentAssembly> openRevision(const P& path, uint32_t revision) {
+        return openRevision(openFile(path), revision);
+    }
+    template<FilePath P>
+    std::vector<CPdfFontInfo> scanFonts(const P& path, const shared_ptr<IProgressMonitor>& monitor, bool makeDOMFonts) {
+        return scanFonts(openFile(path), monitor, makeDOMFonts);
+    }
+    template<FilePath P>
+    std::vector<CPdfScannedInk> scanInks(const P& path, const shared_ptr<IProgressMonitor>& monitor, uint32_t firstPage,
+                                         uint32_t endPage) {
+        return scanInks(openFile(path), monitor, firstPage, endPage);
+    }
+
+private:
+    virtual shared_ptr<DIZ::IInputStream> openFile(const CEDLString& path) = 0;
+    shared_ptr<DIZ::IInputStream> openFile(const CEDLWString& path) { return openFile(U16StringToU8String(path)); }
 };
 
 } // namespace DrunVexa

@@ -388,6 +388,14 @@ shared_ptr<IPDFObject> CPDFSource::getPDFObject(const shared_ptr<IPDFReference>&
     });
 }
 
+std::vector<CPdfFontInfo> CPDFSource::scanFonts(bool makeDOMFonts, IProgressMonitor* monitor) {
+    return withEngine([&](CPDFInputJob& engine) { return engine.scanFonts(makeDOMFonts, monitor); });
+}
+
+std::vector<CPdfScannedInk> CPDFSource::scanInks(IProgressMonitor* monitor, uint32_t firstPage, uint32_t endPage) {
+    return withEngine([&](CPDFInputJob& engine) { return engine.scanInks(monitor, firstPage, endPage); });
+}
+
 shared_ptr<IPDFDictionary> CPDFSource::getTrailer() {
     return withEngine([](CPDFInputJob& engine) { return getObjectSource(engine)->getTrailer(); });
 }

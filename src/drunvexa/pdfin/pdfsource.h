@@ -55,6 +55,9 @@ public:
     shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& reference) override;
     shared_ptr<IPDFDictionary> getTrailer() override;
 
+    std::vector<CPdfFontInfo> scanFonts(bool makeDOMFonts, IProgressMonitor* monitor);
+    std::vector<CPdfScannedInk> scanInks(IProgressMonitor* monitor, uint32_t firstPage, uint32_t endPage);
+
 private:
     void startEngineLocked();
     DIZ::CPDFInputJob& engineLocked();

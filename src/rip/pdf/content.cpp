@@ -693,6 +693,8 @@ private:
         ps_value file = rip_status::typecheck;
         if (ps_is_array(content)) {
             file = pdf_contents_open(ctx, &doc, content.as<ps_array>());
+        } else if (ps_is_string(content)) {
+            file = file_from_data_source(ctx, ps_ref(content), false);
         } else if (pdf_is_stream(content)) {
             auto* stream = content.as<pdf_stream>();
             state.stream_object = stream->number;

@@ -245,8 +245,9 @@ private:
         ps_holder properties(ctx, get(doc, root, "OCProperties"_n));
         if (properties.get() == ps_no_value || properties.get().is_null())
             return rip_status::ok;
+        const bool repairs = ctx->params.repair_broken_pdf; // the pages can be shown without their layers
         if (!ps_is_dict(properties.get()))
-            return rip_status::ioerror;
+            return repairs ? rip_status::ok : rip_status::ioerror;
         const ps_value configuration = get(doc, properties.get(), "D"_n);
         if (ps_is_dict(configuration)) {
             doc.optional_content = properties.release();
@@ -254,7 +255,7 @@ private:
             return rip_status::ok;
         }
         const ps_holder held(ctx, configuration);
-        if (configuration != ps_no_value)
+        if (configuration != ps_no_value && !repairs)
             return rip_status::typecheck;
         say(ctx, "%%[ Missing required Optional Content key (/D) ]%%\n"
                  "%%[ Optional Content processing will be disabled. ]%%\n");
@@ -333,6 +334,8 @@ struct page_request {
     int32_t number = 0;
     uint32_t flags = 0;
     ps_value fdf{rip_status::ok};
+    ps_value contents{rip_status::ok},
+        resources{rip_status::ok}; // a string and a dictionary in place of the page's own
 };
 
 rip_status read_request(ps_value operand, page_request& request) {
@@ -342,7 +345,10 @@ rip_status read_request(ps_value operand, page_request& request) {
     const ps_value number = ps_dict_get(dict, "PageNumber"_n);
     if (!number.is_int() || !ps_get_int(number, &request.number))
         return rip_status::typecheck;
-    request.flags = exec_page_dictionary;
+    request.contents = ps_dict_get(dict, "Contents"_n);
+    request.resources = ps_dict_get(dict, "Resources"_n);
+    if (!ps_is_string(request.contents)) // the annotations belong to the page's own content
+        request.flags = exec_page_dictionary;
     if (ps_dict_get(dict, "WantAllAnnotations"_n).is_true())
         request.flags |= exec_all_annotations;
     if (ps_dict_get(dict, "SkipPageContent"_n).is_true())
@@ -373,7 +379,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     if (!ps_is_dict(page.get()))
         return page.get().status();
     auto* dict = page.get().as<ps_dict>();
-    ps_holder contents(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Contents"_n));
+    ps_holder contents(ctx, ps_is_string(request.contents) ? ps_ref(request.contents)
+                                                           : pdf_dict_get_resolved(ctx, doc, dict, "Contents"_n));
     if (contents.get() == ps_no_value && ps_dict_get(dict, "Contents"_n) != ps_no_value)
         rip_report_loss(ctx, loss_missing_content);
     if (contents.get() == ps_no_value || contents.get().is_null() ||
@@ -389,7 +396,9 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         !ctx->params.repair_broken_pdf)
         return rip_status::typecheck;
     rip_status status;
-    pdf_resources* resources = pdf_page_resources(ctx, doc, dict, request.number, status);
+    pdf_resources* resources = ps_is_dict(request.resources)
+                                   ? pdf_resources_new(ctx, doc, request.resources, status)
+                                   : pdf_page_resources(ctx, doc, dict, request.number, status);
     if (!resources)
         return status;
     const float unit = pdf_page_user_unit(ctx, doc, dict);

@@ -66,9 +66,11 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
 
 // ----- TrueType
 
-byte_buffer dist_truetype_build(dist_face& face, const dist_font* font, const std::string& name) {
+byte_buffer dist_truetype_build(const dist_state& state, dist_face& face, const dist_font* font,
+                                const std::string& name) {
     tt_build& build = face.outlines;
     build.name = name;
+    build.maps_symbols = !(state.params.off_drun_optimizations & font_no_symbol_cmap);
     build.codes.clear();
     if (font)
         for (const dist_glyph* glyph : font->codes)
@@ -135,7 +137,8 @@ rip_status dist_font_metadata_stream(dist_state& state, const dist_face& face, d
 rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_font* font, const std::string& name,
                                 dist_dict& descriptor, dist_dict& dictionary) {
     const bool truetype = face.kind == dist_face_kind::truetype;
-    const byte_buffer program = truetype ? dist_truetype_build(face, font, name) : dist_cff_build(state, face, name);
+    const byte_buffer program =
+        truetype ? dist_truetype_build(state, face, font, name) : dist_cff_build(state, face, name);
     if (program.empty())
         return rip_status::invalidfont;
     dist_dict entries;

@@ -16,6 +16,7 @@ enum dist_font_option : int32_t {
     font_keeps_driver_name = 1 << 8,
     font_no_truetype_unicode = 1 << 10, // GlyphNames2Unicode is not read
     font_keeps_unique_id = 1 << 12,
+    font_no_symbol_cmap = 1 << 16, // PDF/A-1 allows a symbolic TrueType font only one subtable
     font_no_unicode_from_names = 1 << 23,
     font_no_charstring_unicode = 1 << 24,
     font_type0_name_keeps_tag = 1 << 27,

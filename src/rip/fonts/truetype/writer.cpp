@@ -77,7 +77,7 @@ void add_glyph_tables(const tt_build& font, const glyph_numbers& numbers, table_
 
 // A Macintosh subtable by the codes themselves, and a Windows symbol subtable that has them from 0xF000 on.
 byte_buffer character_map(const tt_build& font, const glyph_numbers& numbers) {
-    constexpr size_t first_symbol = 0xF000, last_code = 0xFFFF, header_size = 20;
+    constexpr size_t first_symbol = 0xF000, last_code = 0xFFFF, header_size = 20, record_size = 8;
     const size_t count = font.codes.size();
     byte_buffer glyphs;
     for (uint32_t glyph : font.codes)
@@ -85,9 +85,14 @@ byte_buffer character_map(const tt_build& font, const glyph_numbers& numbers) {
 
     byte_buffer out;
     const size_t macintosh_size = 10 + glyphs.size(), windows_size = 32 + glyphs.size();
-    put_words(out, {0, 2, 1, 0, 0, header_size, 3, 0, 0, header_size + macintosh_size});
+    if (font.maps_symbols)
+        put_words(out, {0, 2, 1, 0, 0, header_size, 3, 0, 0, header_size + macintosh_size});
+    else
+        put_words(out, {0, 1, 1, 0, 0, header_size - record_size});
     put_words(out, {6, macintosh_size, 0, 0, count});
     out.insert(out.end(), glyphs.begin(), glyphs.end());
+    if (!font.maps_symbols)
+        return out;
 
     // Format 4 with two segments: the codes, which lead into the list of glyphs, and the closing one.
     put_words(out, {4, windows_size, 0, 4});

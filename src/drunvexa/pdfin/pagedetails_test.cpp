@@ -1,0 +1,220 @@
+// What the pages of PDF files tell through the engine beside their look: annotations, text, fonts and inks.
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfin/pdftest.h"
+#include "drunvexa/standardfonts.h"
+#include "drunvexa/textrun.h"
+
+#include "controller/edlerror.h"
+#include "dom/domfontopentype.h"
+#include "dom/domfonttype3.h"
+#include "dom/domform.h"
+#include "dom/domgroup.h"
+#include "dom/dompage.h"
+#include "common/libfont/fontlibrary.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+using namespace DrunVexa::pdftest;
+
+namespace {
+
+const CEDLString helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>";
+
+class PageDetails : public PDFFileTest {
+protected:
+    static CEDLString textOf(const std::vector<shared_ptr<ITextRun>>& runs) {
+        CEDLString text;
+        for (const shared_ptr<ITextRun>& run : runs)
+            text += run->getTextUtf8() + "|";
+        return text;
+    }
+    static CEDLString textOf(const std::vector<uint32_t>& pages) {
+        CEDLString text;
+        for (const uint32_t page : pages)
+            text += std::to_string(page);
+        return text;
+    }
+    // Three pages. The first two inherit object 9 as their resources; the last has object 10.
+    static Objects threePages(const Objects& more) {
+        return with({{1, "<< /Type /Catalog /Pages 2 0 R >>"},
+                     {2, "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 /MediaBox [0 0 9 9] /Resources 9 0 R >>"},
+                     {3, "<< /Type /Page /Parent 2 0 R >>"},
+                     {4, "<< /Type /Page /Parent 2 0 R /Annots [<< /AP << /N << /On 6 0 R >> >> >>] >>"},
+                     {5, "<< /Type /Page /Parent 2 0 R /Resources 10 0 R >>"}},
+                    more);
+    }
+};
+
+} // namespace
+
+TEST_F(PageDetails, appearancesAreFormsAndNoPartOfTheContent) {
+    const CEDLString form = "/Subtype /Form /BBox [0 0 20 10] /Resources << /Font << /F " + helvetica + " >> >>";
+    const shared_ptr<IPage> page =
+        open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 9 0 R << /Subtype /Text >> 6 0 R] >>"},
+                            {5, "<< /Subtype /Widget /F 4 /Rect [0 0 20 10] /AS /A /Parent 10 0 R "
+                                "/AP << /N << /A 7 0 R /B 8 0 R >> /D << /A 8 0 R >> >> >>"},
+                            {6, "<< /Subtype /Stamp /Rect [0 0 20 10] /AP << /N 7 0 R >> >>"},
+                            {7, stream("BT /F 9 Tf (one) Tj ET /Tx BMC q", form)},
+                            {8, stream("BT /F 9 Tf (two) Tj ET", form)},
+                            {10, "<< /FT /Btn /Parent 10 0 R >>"}}))
+            ->getPage(0);
+    EXPECT_FALSE(page->getContent()->getFirstChild() && page->getContent()->getFirstChild()->hasChildren());
+    const auto describe = [&](const std::vector<shared_ptr<IAnnotation>>& annotations) {
+        CEDLString text;
+        for (const shared_ptr<IAnnotation>& annotation : annotations) {
+            text += annotation->getSubtype() + ":";
+            for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances())
+                text += appearance->getStateName() + textOf(extractTextRuns(root.get(), appearance->getForm()));
+        }
+        return text;
+    };
+    EXPECT_EQ(describe(page->getPrintingAnnotations()), "Widget:one|");
+    const std::vector<shared_ptr<IAnnotation>> annotations = page->getAnnotations();
+    const CEDLString all = describe(annotations);
+    EXPECT_TRUE(all == "Widget:Aone|Btwo|Atwo|Stamp:one|" || all == "Widget:Btwo|Aone|Atwo|Stamp:one|") << all;
+
+    // The value of a button is a name, though the widget only inherits its type.
+    const auto widget = dynamicCast<IWidgetAnnotation>(annotations.at(0));
+    widget->setValue({"B"});
+    EXPECT_TRUE(dynamicCast<IPDFName>(asDictionary(widget->getObjectStore()->getRoot())->get("V")));
+    annotations.at(1)->setFlags(IAnnotation::eFlagPrint);
+    EXPECT_EQ(page->getPrintingAnnotations().size(), 2U);
+}
+
+TEST_F(PageDetails, theSourceKeepsFewPagesThatNobodyHolds) {
+    CEDLString kids;
+    Objects objects;
+    for (int i = 0; i < 60; ++i) {
+        kids += std::to_string(10 + i) + " 0 R ";
+        objects[10 + i] = "<< /Type /Page /Parent 2 0 R /Annots [<< /Subtype /Text /Rect [0 0 1 1] >>] >>";
+    }
+    objects[2] = "<< /Type /Pages /Kids [" + kids + "] /Count 60 /MediaBox [0 0 9 9] >>";
+    const shared_ptr<IDocument> document = open(with(onePage, objects));
+    const auto annotationOf = [&](uint32_t page) {
+        return dynamicCast<CPage>(document->getPage(page))->getPageLevelMetadata()->annotations.at(0);
+    };
+    const shared_ptr<IAnnotation> held = annotationOf(0), released = annotationOf(1);
+    for (uint32_t page = 1; page < 60; ++page) {
+        annotationOf(page);
+        document->getPage(page)->releaseContent();
+    }
+    EXPECT_EQ(annotationOf(0), held);
+    EXPECT_EQ(released->getRefCount(), 1);
+    EXPECT_EQ(annotationOf(1)->getType(), IAnnotation::eText);
+}
+
+TEST_F(PageDetails, theFileIsOpenedAfreshBeyondTheResourceLimit) {
+    const Objects objects = with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R "
+                                               "/Resources << /Font << /F 5 0 R /G 6 0 R >> >> >>"},
+                                           {4, stream("BT /F 9 Tf (a) Tj /G 9 Tf (b) Tj ET")},
+                                           {5, helvetica},
+                                           {6, helvetica}});
+    // An engine makes each font once.
+    for (const auto& [limit, sameEngine] : {std::pair{"1", false}, std::pair{"0", true}}) {
+        setenv("D_PDF_RESOURCE_LIMIT", limit, 1);
+        const shared_ptr<IPage> page = open(objects)->getPage(0);
+        const auto first = page->getTextRuns(), second = page->getTextRuns();
+        unsetenv("D_PDF_RESOURCE_LIMIT");
+        EXPECT_EQ(textOf(first), textOf(second));
+        EXPECT_EQ(first.at(0)->getGlyphs()->getFont() == second.at(0)->getGlyphs()->getFont(), sameEngine) << limit;
+    }
+}
+
+TEST_F(PageDetails, textComesInDrawingOrderWithItsPlace) {
+    const CEDLString font = "/Font << /F " + helvetica + " >>";
+    const auto shows = [&](const char* word, const char* entries) {
+        return stream("BT /F 9 Tf (" + CEDLString(word) + ") Tj ET",
+                      "/BBox [0 0 30 30] /Resources << " + font + " >> " + entries);
+    };
+    const shared_ptr<IPage> page =
+        open(with(onePage,
+                  {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + font +
+                           "/XObject << /X 5 0 R >> /Pattern << /P 6 0 R >> "
+                           "/ExtGState << /G << /SMask << /S /Alpha /G 7 0 R >> >> >> >> >>"},
+                   {4,
+                    stream("q 2 0 0 2 0 0 cm BT /F 6 Tf 3 9 Td (Hi you) Tj ET Q /X Do BT /F 9 Tf 1 Tr (stroked) Tj ET "
+                           "/Pattern cs /P scn 0 0 9 9 re f 0 g 0 Tr /G gs 0 0 9 9 re f")},
+                   {5, shows("form", "/Subtype /Form")},
+                   {6, shows("tile", "/PatternType 1 /PaintType 1 /TilingType 1 /XStep 30 /YStep 30")},
+                   {7, shows("mask", "/Subtype /Form /Group << /S /Transparency >>")}}))
+            ->getPage(0);
+    const std::vector<shared_ptr<ITextRun>> runs = page->getTextRuns();
+    EXPECT_FALSE(page->hasContent());
+    ASSERT_EQ(textOf(runs), "Hi you|form|stroked|mask|");
+    ITextRun& run = *runs[0];
+    const Point origin = run.getTransform().map(run.getOrigin());
+    EXPECT_NEAR(origin.x, 8, 0.01);
+    EXPECT_NEAR(origin.y, 168, 0.01);
+    EXPECT_NEAR(run.getFontSizeOnPage(), 16, 0.01);
+    EXPECT_NEAR(run.getSpaceWidthOnPage(),
+                run.getBounds(false).height * 16 / run.getGlyphs()->getFontRenderingEmSize() / 4, 0.01);
+    EXPECT_NEAR(run.getCorners(true)[0].y, 168 - 16 * 0.729, 0.1);
+    EXPECT_GT(run.getBounds(false).height, run.getBounds(true).height);
+    const std::vector<shared_ptr<ITextRun>> letters = run.split();
+    ASSERT_EQ(textOf(letters), "H|i| |y|o|u|");
+    EXPECT_GT(letters[2]->getBounds(true).width, 0);
+}
+
+TEST_F(PageDetails, fontsAreFoundWhereverResourcesListThem) {
+    const CEDLString file = makePDF(threePages(
+        {{6, stream("", "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Symbol >> >> >>")},
+         {7, stream("", "/Resources << /XObject << /X 7 0 R >> /Font << /F 22 0 R /Bad 23 0 R >> >>")},
+         {9, "<< /Font << /A 20 0 R /B 20 0 R >> /XObject << /X 7 0 R >> >>"},
+         {10, "<< /ExtGState << /G << /Font [21 0 R 9] >> >> /Font << /A 20 0 R /T 24 0 R >> >>"},
+         {20,
+          "<< /Subtype /Type1 /BaseFont /Courier /Encoding << /Differences [] /BaseEncoding /WinAnsiEncoding >> >>"},
+         {21,
+          "<< /Subtype /TrueType /BaseFont /ABCDEF+X /FontDescriptor << /FontName /X /Flags 4 /FontFile2 6 0 R >> >>"},
+         {22, "<< /Subtype /Type0 /BaseFont /Y-H /Encoding /Identity-H /DescendantFonts [25 0 R] >>"},
+         {23, "<< /Subtype /Type0 /DescendantFonts [] >>"},
+         {24, "<< /Subtype /Type3 /Name /T /FontMatrix [1 0 0 1 0 0] /FontBBox [0 0 1 1] /FirstChar 65 /LastChar 65 "
+              "/Widths [1] /Encoding << /Differences [65 /A] >> /CharProcs << /A 26 0 R >> >>"},
+         {25, "<< /Subtype /CIDFontType2 /BaseFont /Y >>"},
+         {26, stream("1 0 d0 0 0 1 1 re f")}}));
+    for (const bool makeDOMFonts : {false, true}) {
+        CEDLString text;
+        for (const IPDFInput::CPdfFontInfo& font : input->scanFonts(streamOf(file), nullptr, makeDOMFonts)) {
+            text += std::to_string(font.objectNumber) + " " + font.type + " " + font.name + " " + font.encoding +
+                    (font.embedded ? " embedded" : "") + (font.subset ? " subset" : "") + " " + textOf(font.pages) +
+                    "\n";
+            ASSERT_EQ(bool(font.domFont), makeDOMFonts) << font.name;
+            if (makeDOMFonts && font.name != "Symbol" && !font.subset && font.type != "CIDFontType2") {
+                EXPECT_TRUE(IFontLibrary::create(root.get())->getGlyphForUnicode(font.domFont, 0, 'A')) << font.name;
+            }
+        }
+        EXPECT_EQ(text, "20 Type1 Courier WinAnsiEncoding 012\n"
+                        "21 TrueType ABCDEF+X Built-in embedded subset 2\n"
+                        "22 CIDFontType2 Y Identity-H 01\n"
+                        "24 Type3 T Custom embedded 2\n"
+                        "-1 Type1 Symbol Built-in 1\n");
+    }
+}
+
+TEST_F(PageDetails, inksAreFoundInAllThatHasAColourSpace) {
+    const auto ink = [](const char* name) { return "[/Separation /" + CEDLString(name) + " /DeviceGray 0]"; };
+    const CEDLString file =
+        makePDF(threePages({{6, stream("", "/Resources << /ColorSpace << /C " + ink("Stamp") + " >> >>")},
+                            {7, stream("", "/Subtype /Image /ColorSpace [/Indexed " + ink("Image") + " 1 ()]")},
+                            {8, "[/Indexed 8 0 R 1 ()]"},
+                            {9, "<< /XObject << /I 7 0 R >> /ColorSpace << /A " + ink("All") + " /L 8 0 R >> >>"},
+                            {10, "<< /Shading << /S << /ColorSpace [/DeviceN [/Cyan /None /Image] /DeviceGray 0] >> >> "
+                                 "/Pattern << /P << /Shading << /ColorSpace " +
+                                     ink("Ramp") + " >> >> >> >>"}}));
+    const auto scan = [&](uint32_t first, uint32_t end) {
+        CEDLString text;
+        for (const IPDFInput::CPdfScannedInk& found : input->scanInks(streamOf(file), nullptr, first, end))
+            text += found.name + textOf(found.pages) + " ";
+        return text;
+    };
+    EXPECT_EQ(scan(0, 0), "Cyan2 Image012 Ramp2 Stamp1 ");
+    EXPECT_EQ(scan(1, 2), "Image1 Stamp1 ");
+    EXPECT_EQ(scan(3, 9), "");
+}
+
+TEST_F(PageDetails, standardFontsAreThoseOfTheEngine) {
+    const shared_ptr<IStandardFonts> fonts = IStandardFonts::create(root);
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(root.get());
+    EXPECT_EQ(fonts->findBase35Font("Times-Bold")->getPostScriptName(root.get(), 0), "NimbusRoman-Bold");
+    EXPECT_TRUE(library->getGlyphForUnicode(fonts->getCJKFallbackFont(), 0, U'漢'));
+    EXPECT_THROW(fonts->findBase35Font(") quit ("), IEDLError);
+}
