@@ -99,6 +99,28 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
         EXPECT_THROW(distiller->setParameter(key, value), IEDLError) << key;
 }
 
+TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
+    const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
+    const struct {
+        const char *kind, *pageEntries, *expected;
+    } cases[] = {
+        {"color", "", "2x1 ff0000ffffff"},
+        {"color", "/Rotate 270", "1x2 ffffffff0000"},
+        {"mono", "", "2x1 82ff"},
+    };
+    distiller->setResolution(72);
+    distiller->setOptimize(true);
+    for (const auto& c : cases) {
+        distiller->setParameter("thumbnails", c.kind);
+        const PDFFile file =
+            convert("showpage [ {ThisPage} <<" + std::string(c.pageEntries) + ">> /PUT pdfmark " + page);
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_EQ(file.run("mutool show -g $F pages/2/Thumb/Width pages/2/Thumb/Height | xargs printf '%sx%s '; "
+                           "mutool show -b $F pages/2/Thumb | od -An -tx1 | tr -d ' \\n'"),
+                  c.expected);
+    }
+}
+
 TEST_F(DistillerSDK, anEPSFileIsOnePageOfItsBox) {
     const std::string body =
         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: -2 -1 2 1\n%%BeginDocument: x\n%%BoundingBox: 0 0 9 9\n"

@@ -177,7 +177,7 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     };
     EXPECT_EQ(stopsOf(make(true, 0)), "0:0/1 1:1/1 ");
     EXPECT_EQ(stopsOf(make(false, 0)), "0:0/0 0.0001:0/1 0.999:1/1 1:1/0 ");
-    EXPECT_EQ(stopsOf(make(true, 5)), "0:0/1 0.25:0.2/1 0.5:0.4/1 0.75:0.6/1 1:0.8/1 ");
+    EXPECT_EQ(stopsOf(make(true, 5)), "0:0/1 1:0.8/1 "); // the samples lie on a line
 
     auto brush = make(true, 0);
     auto fine = brush->getEquivalentGradientBrush(factory, 255);

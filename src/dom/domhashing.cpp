@@ -1,6 +1,7 @@
 #include "dom/domhashing.h"
 
 #include "dom/dombrush.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domcolorspace.h"
 #include "dom/domfont.h"
 #include "dom/domform.h"
@@ -117,6 +118,9 @@ private:
         case eNodeGroup:
             hashed = beginGroup(static_cast<IDOMGroup&>(node));
             break;
+        case eNodeCharPathGroup:
+            hashed = beginCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
+            break;
         case eNodeTransparencyGroup:
         case eNodeCanvas:
             hashed = beginTransparencyGroup(static_cast<IDOMTransparencyGroup&>(node));
@@ -142,6 +146,7 @@ private:
             tag("FixedPageOut");
             return true;
         case eNodeGroup:
+        case eNodeCharPathGroup:
             tag("GroupOut");
             return true;
         case eNodeForm:
@@ -188,6 +193,16 @@ private:
             hashValue(details->hash(), m_state);
         hashMatrix(group.getRenderTransform(), m_state);
         return hashGeometry("Clip", group.getClip());
+    }
+
+    bool beginCharPathGroup(IDOMCharPathGroup& group) {
+        hashValue(group.getKind(), m_state);
+        const auto hashPart = [this](std::string_view name, const shared_ptr<IDOMNode>& part) {
+            tag(name);
+            return !part || hashNode(*part, m_formsByContent, true, m_state);
+        };
+        return hashPart("StrokePath", group.getStrokePath()) && hashPart("Clipped", group.getClippedContent()) &&
+               beginGroup(group);
     }
 
     bool beginTransparencyGroup(IDOMTransparencyGroup& group) {

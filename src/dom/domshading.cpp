@@ -114,6 +114,28 @@ constexpr Complaints complaints[] = {
      "Type 3 shading brush uses indexed color space"},
 };
 
+// Samples at equal distances, each of that many values. Leaves out those that the line between the others stays close to.
+std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t outputs) {
+    constexpr float tolerance = 0.5f / 255;
+    const size_t count = samples.size() / outputs;
+    const auto isStraight = [&](size_t first, size_t last) {
+        for (size_t i = first + 1; i < last; ++i) {
+            const float part = float(i - first) / float(last - first);
+            for (uint32_t c = 0; c < outputs; ++c)
+                if (std::abs(std::lerp(samples[first * outputs + c], samples[last * outputs + c], part) -
+                             samples[i * outputs + c]) > tolerance)
+                    return false;
+        }
+        return true;
+    };
+    std::vector<bool> corners(count);
+    corners.front() = corners.back() = true;
+    for (size_t first = 0, last = 2; last < count; ++last)
+        if (!isStraight(first, last))
+            corners[first = last - 1] = true;
+    return corners;
+}
+
 // The stops that show what the function gives between t0 and t1.
 void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFunction& function, float t0, float t1,
                  const shared_ptr<IDOMColorSpace>& space, uint32_t most, bool extendStart, bool extendEnd) {
@@ -146,6 +168,17 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     else if (auto* table = dynamic_cast<IDOMSampledFunction*>(&function))
         count = std::clamp(table->getSize(0), 2u, count);
 
+    std::vector<float> samples(size_t(count) * outputs);
+    for (uint32_t i = 0; i < count; ++i) {
+        float t = t0 + (t1 - t0) * float(i) / float(count - 1);
+        function.evaluate(&t, &samples[i * outputs]);
+    }
+    // Readers of XPS need take no more than 100 stops. They blend in sRGB, where a line of another space is a curve.
+    const int32_t kind = space->getColorSpaceType();
+    const bool blendsStraight = kind == eColorSpaceDeviceRGB || kind == eColorSpacesRGB ||
+                                kind == eColorSpaceDeviceGray || kind == eColorSpacesGray;
+    const std::vector<bool> needed = blendsStraight ? findCorners(samples, outputs) : std::vector<bool>(count, true);
+
     IDOMGradientBrush::Stops stops;
     CEDLVector<float> values(outputs);
     auto add = [&](float alpha, double offset) {
@@ -154,8 +187,9 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     };
     double step = 1.0 / (count - 1);
     for (uint32_t i = 0; i < count; ++i) {
-        float t = t0 + (t1 - t0) * float(i) / float(count - 1);
-        function.evaluate(&t, values.data());
+        if (!needed[i])
+            continue;
+        std::copy_n(&samples[i * outputs], outputs, values.data());
         // Where the shading isn't extended, it ends in a sharp step to nothing.
         if (i == 0 && !extendStart) {
             add(0, 0);
@@ -350,7 +384,9 @@ protected:
         return hashCommon("ShadingPatternType3", state);
     }
     shared_ptr<IDOMGradientBrush> makeGradient(IEDLClassFactory* factory) const override {
-        if (m_data.startRadius != 0)
+        // From a start that isn't inside the end circle, a shading covers a cone and a gradient the whole plane.
+        const Point &start = m_data.startCenter, &end = m_data.endCenter;
+        if (m_data.startRadius != 0 || std::hypot(start.x - end.x, start.y - end.y) >= getEndRadius())
             return nullptr;
         IDOMRadialGradientBrush::Data data;
         data.opacity = m_data.opacity;

@@ -6,6 +6,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/edltime.h"
+#include "rip/distiller/document/thumbnails.h"
 #include "rip/kernel/engine.h"
 
 namespace DIZ {
@@ -134,6 +135,8 @@ private:
             m_progress->setPageCount(uint32_t(steps));
         }
         send(setUp);
+        if (rip::dist_state* state = rip::dist_state_of(m_engine.getContext()))
+            state->part<rip::dist_thumbnail_source>().draw = settings.thumbnailSource;
         tick();
         for (const shared_ptr<IInputStream>& part : parts) {
             feed(*part);

@@ -4,6 +4,7 @@
 #include "controller/edlstream.h"
 #include "controller/progressmonitor.h"
 
+#include <functional>
 #include <array>
 #include <map>
 #include <vector>
@@ -27,6 +28,9 @@ enum eJPEGQuality : int32_t { eJPEGLow, eJPEGMedium, eJPEGHigh, eJPEGUser };
 enum eDownsampling : int32_t { eDownsampleNone, eDownsampleSubsample, eDownsampleAverage, eDownsampleBicubic };
 enum eTransferFunctionInfo : int32_t { eTransfersApply, eTransfersRemove, eTransfersPreserve };
 enum eThumbnails : int32_t { eThumbnailsNone, eThumbnailsColor, eThumbnailsMono };
+// Draws a page as 8-bit gray or RGB rows from the top; gives nothing when it can't. It must not throw.
+using ThumbnailSource =
+    std::function<std::vector<uint8_t>(int32_t page, int32_t width, int32_t height, int32_t components)>;
 enum eDocumentInfo : int32_t { eInfoAuthor, eInfoSubject, eInfoTitle, eInfoCreator };
 
 inline constexpr const char* producerName = "Vexa V8.0.0";
@@ -79,6 +83,7 @@ struct DistillerSettings {
     bool compressPages = true, compressObjects = false, ascii85EncodePages = false, optimize = false;
     bool createJobTicket = false, emitViewerPreferences = false;
     eThumbnails thumbnails = eThumbnailsNone;
+    ThumbnailSource thumbnailSource;                                  // without it there are none
     std::array<CEDLString, 4> documentInfo{"", "", "", producerName}; // by eDocumentInfo
     CEDLString userPassword, ownerPassword;
     int32_t permissions = 0; // the bits of PDF's P; they count only with a password

@@ -2,8 +2,13 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfdoc/documentunpacker.h"
+#include "drunvexa/pdfdoc/pageunpacker.h"
+#include "drunvexa/pdfdoc/storeobjectsource.h"
+#include "drunvexa/pdfmetadatastorage.h"
 
 #include "controller/litemessage.h"
+#include "controller/pvalue.h"
 #include "controller/uniqueid.h"
 #include "dom/domcatalog.h"
 #include "dom/domdocument.h"
@@ -45,16 +50,10 @@ template<class T> shared_ptr<T> required(shared_ptr<T> object) {
     return object;
 }
 
-shared_ptr<CDocumentLevelMetadata> makeDocumentMetadata(const shared_ptr<CDrunVexa>& root,
-                                                        const IDOMFixedDocument& document) {
-    const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(root);
-    metadata->jobTicket = cloneJobTicket(document.getJobTicket(), root.get());
-    if (const shared_ptr<IDOMOutline> outline = document.getOutline()) {
-        shared_ptr<IEDLObject> copy;
-        outline->clone(copy, root.get());
-        metadata->outline = required(dynamicCast<IDOMOutline>(copy));
-    }
-    return metadata;
+// The PDF objects that a document brings along, or null.
+shared_ptr<CPDFDocumentStorage> findStorage(const IDOMFixedDocument& document) {
+    PValue value;
+    return document.getProperty("PDFMETADATA", value) ? dynamicCast<CPDFDocumentStorage>(value.getObject()) : nullptr;
 }
 
 CPageBoxes boxesOf(const IDOMFixedPage& page) {
@@ -133,6 +132,23 @@ shared_ptr<CTSCGetMessage> CPageModeSource::requestLocked(int32_t kind, uint32_t
     return message->status == CTSCGetMessage::done ? message : nullptr;
 }
 
+shared_ptr<CDocumentLevelMetadata> CPageModeSource::makeDocumentMetadata(const IDOMFixedDocument& document, int64_t serial) {
+    const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(m_root);
+    if (const shared_ptr<CPDFDocumentStorage> storage = findStorage(document)) {
+        const shared_ptr<IPdfObjectSource> source = createStoreObjectSource(storage);
+        CDocumentObjectUnpacker unpacker(m_root, m_abort, m_catalog, serial);
+        unpacker.unpackForDrawing(*metadata, source);
+        unpacker.unpackRest(*metadata, source);
+    }
+    metadata->jobTicket = cloneJobTicket(document.getJobTicket(), m_root.get());
+    if (const shared_ptr<IDOMOutline> outline = document.getOutline()) {
+        shared_ptr<IEDLObject> copy;
+        outline->clone(copy, m_root.get());
+        metadata->outline = required(dynamicCast<IDOMOutline>(copy));
+    }
+    return metadata;
+}
+
 CPageModeSource::CDocumentDetails* CPageModeSource::findDocumentLocked(uint32_t document) {
     while (document >= m_documents.size()) {
         const auto next = uint32_t(m_documents.size());
@@ -140,7 +156,8 @@ CPageModeSource::CDocumentDetails* CPageModeSource::findDocumentLocked(uint32_t 
         if (!answer)
             return nullptr;
         const auto fixedDocument = required(dynamicCast<IDOMFixedDocument>(answer->result));
-        m_documents.push_back({fixedDocument, makeDocumentMetadata(m_root, *fixedDocument), {}});
+        const auto serial = int64_t(dizNewUniqueID());
+        m_documents.push_back({fixedDocument, makeDocumentMetadata(*fixedDocument, serial), {}, serial});
     }
     return &m_documents[document];
 }
@@ -246,9 +263,24 @@ shared_ptr<CPageLevelMetadata> CPageModeSource::getPageLevelMetadata(uint32_t do
         // Thousands of pages may have one ticket. The record is only read, so they can share its content.
         metadata->jobTicket = copyJobTicket(header->getJobTicket(), m_root.get());
         metadata->domIds = details.linkTargets;
+        unpackPageObjects(getDocumentLocked(document), page, *metadata);
         details.metadata = metadata;
     }
     return details.metadata;
+}
+
+void CPageModeSource::unpackPageObjects(const CDocumentDetails& document, uint32_t page, CPageLevelMetadata& metadata) {
+    const shared_ptr<CPDFDocumentStorage> storage = findStorage(*document.fixedDocument);
+    if (!storage || !storage->getPageReference(int32_t(page + 1)))
+        return;
+    const auto loadForms = [&](const std::set<CPDFReference>& streams, IDOMCatalog& catalog) {
+        IDOMCatalog& forms = *storage->getDOMCatalog();
+        for (const auto [number, generation] : streams)
+            if (shared_ptr<IEDLObject> form; forms.getObject(forms.lookupReference(number, generation, false), form))
+                catalog.setObject(catalog.registerReference(number, generation), form);
+    };
+    CPageObjectUnpacker(m_root, m_abort, createStoreObjectSource(storage), document.metadata, document.serial)
+        .unpack(page, metadata, loadForms);
 }
 
 shared_ptr<CDocumentLevelMetadata> CPageModeSource::getDocumentLevelMetadata(uint32_t document) {

@@ -63,8 +63,11 @@ private:
         shared_ptr<DIZ::IDOMFixedDocument> fixedDocument;
         shared_ptr<CDocumentLevelMetadata> metadata;
         std::map<uint32_t, CPageDetails> pages; // those that are known to exist
+        int64_t serial = 0;
     };
 
+    shared_ptr<CDocumentLevelMetadata> makeDocumentMetadata(const DIZ::IDOMFixedDocument& document, int64_t serial);
+    void unpackPageObjects(const CDocumentDetails& document, uint32_t page, CPageLevelMetadata& metadata);
     void stepJobLocked();
     // Null when the producer has no such thing.
     shared_ptr<DIZ::CTSCGetMessage> requestLocked(int32_t kind, uint32_t document, uint32_t page, bool headerOnly);

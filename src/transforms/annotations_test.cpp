@@ -37,12 +37,47 @@ using Pixel = std::vector<int>;
 
 } // namespace
 
+TEST_F(AnnotationTransforms, appearancesPassThroughTheHooks) {
+    struct CBlacken : ICustomTransform::IImplementation {
+        shared_ptr<IDOMBrush> black;
+        Brush transformSolidColorBrush(IImplementation*, Ref<IDOMSolidColorBrush>, const State&) override {
+            return black;
+        }
+    } blacken;
+    blacken.black = solid(0, 0, 0);
+    const shared_ptr<IPage> page = openPage(""), original = page->clone();
+    ICustomTransform::create(root, &blacken)->transformPage(page, false, true);
+    EXPECT_EQ(renderWithAnnotations(*page).at(70, 70), Pixel({0, 0, 0}));
+    EXPECT_EQ(renderWithAnnotations(*page).at(20, 20), Pixel({255, 255, 0}));
+    EXPECT_EQ(renderWithAnnotations(*original).at(70, 70), Pixel({0, 255, 255}));
+}
+
+TEST_F(AnnotationTransforms, flatteningBlendsAnAppearanceWithItsPage) {
+    const auto renderer = IRendererTransform::create(root);
+    renderer->setFlattenTransparency(true);
+    renderer->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    const auto flatten = [&](const shared_ptr<IPage>& page) {
+        renderer->transformPage(page);
+        const auto annotation = dynamicCast<IMarkupAnnotation>(page->getAnnotations().at(0));
+        EXPECT_EQ(annotation->getOpacity(), 1);
+        EXPECT_FALSE(renderer->checkForTransparency(annotation->getAppearances().at(0)->getForm()));
+        return renderWithAnnotations(*page);
+    };
+    CPicture picture = flatten(openPage("", "/G gs"));
+    EXPECT_EQ(picture.at(20, 70), Pixel({0, 255, 0}));
+    EXPECT_EQ(picture.at(70, 70), Pixel({0, 255, 255}));
+    picture = flatten(openPage("/CA 0.2"));
+    EXPECT_EQ(picture.at(20, 70), Pixel({204, 255, 51}));
+    EXPECT_EQ(picture.at(70, 70), Pixel({204, 255, 255}));
+}
+
 TEST_F(AnnotationTransforms, thoseOfHiddenLayersGoWithTheirPopups) {
-    const shared_ptr<IDocument> document = openPDF(
-        {""}, "",
-        {"<</Type/OCG/Name(on)>>", "<</Type/OCG/Name(off)>>", "<</Subtype/Square/Rect[0 0 9 9]/OC 10 0 R>>",
-         "<</Subtype/Text/Rect[0 0 9 9]/OC 11 0 R/Popup 14 0 R>>", "<</Subtype/Popup/Rect[0 0 9 9]/Parent 13 0 R>>"},
-        "/Annots[12 0 R 13 0 R 14 0 R]", "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[11 0 R]>>>>");
+    const shared_ptr<IDocument> document =
+        openPDF({""}, "",
+                {"<</Type/OCG/Name(on)>>", "<</Type/OCG/Name(off)>>", "<</Subtype/Square/Rect[0 0 9 9]/OC 10 0 R>>",
+                 "<</Subtype/Text/Rect[0 0 9 9]/OC 11 0 R/Popup 14 0 R>>",
+                 "<</Subtype/Popup/Rect[0 0 9 9]/Parent 13 0 R>>"},
+                "/Annots[12 0 R 13 0 R 14 0 R]", "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[11 0 R]>>>>");
     const auto fixer = IOptionalContentFixerTransform::create(root);
     fixer->setOptionalContent(document->getOptionalContent());
     const shared_ptr<IPage> page = document->getPage(0);

@@ -3,6 +3,8 @@
 #include "transforms/transformcommon.h"
 
 #include "controller/edlerror.h"
+#include "controller/pvalue.h"
+#include "dom/contentdetails.h"
 #include "dom/domform.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
@@ -26,6 +28,17 @@ public:
         return unpackFormInstance(getFactory(), *copy);
     }
 };
+
+// A form numbers its marked content for itself: on the page, its MCIDs would claim the page's own.
+void removeStructureMarks(IDOMNode& content) {
+    CEDLVector<shared_ptr<IDOMNode>> groups;
+    content.findNodesOfType(eNodeGroup, groups, false);
+    for (const shared_ptr<IDOMNode>& node : groups) {
+        auto& group = static_cast<IDOMGroup&>(*node);
+        if (dynamicCast<IMarkedContentStructureDetails>(group.getMarkedContentDetails()))
+            group.setMarkedContentDetails(nullptr);
+    }
+}
 
 } // namespace
 
@@ -51,6 +64,8 @@ shared_ptr<IDOMGroup> unpackFormInstance(IEDLClassFactory* factory, const IDOMFo
         IDOMGroup::create(factory, form->getMatrix(), IDOMPathGeometry::createFromRect(factory, box));
     for (IDOMNode* child = form->firstChild(); child; child = child->nextSibling())
         child->cloneTreeInto(factory, inner);
+    if (PValue key; form->getProperty("StructParents", key))
+        removeStructureMarks(*inner);
     outer->appendChild(inner);
     return outer;
 }

@@ -89,3 +89,29 @@ TEST_F(Scanners, linksAreFoundWhereverTheirFormIsShown) {
     EXPECT_EQ(place.pageIndex, 1);
     EXPECT_EQ(numbers(place.bounds), numbers({20, 10, 2, 2}));
 }
+
+TEST_F(Scanners, markedContentKeepsItsOwners) {
+    const shared_ptr<IDocument> document = openTaggedPDF();
+    const shared_ptr<IPage> page = document->getPage(0);
+    const shared_ptr<IStructure> structure = document->getStructure();
+    IMarkedContentScanner::create(root, structure)->transformPage(page);
+    EXPECT_EQ(listOwners(*structure, *page), "P H1 ");
+    EXPECT_EQ(countMarks(*page), 3);
+    EXPECT_EQ(page->getAnnotations().at(0)->getStructParent(), 1);
+}
+
+TEST_F(Scanners, whatTheTreeDoesNotKnowLosesItsPlace) {
+    const shared_ptr<IDocument> document = openTaggedPDF();
+    const shared_ptr<IPage> page = document->getPage(0);
+    const shared_ptr<IStructure> structure = document->getStructure();
+    page->getContent();
+    structure->removeChild(0);
+    IMarkedContentScanner::create(root, structure)->transformPage(page);
+    EXPECT_EQ(listOwners(*structure, *page), "P ");
+    EXPECT_EQ(countMarks(*page), 2);
+    EXPECT_LT(page->getAnnotations().at(0)->getStructParent(), 0);
+
+    IMarkedContentScanner::create(root, nullptr)->transformPage(page);
+    EXPECT_EQ(listOwners(*structure, *page), "none");
+    EXPECT_EQ(countMarks(*page), 1);
+}

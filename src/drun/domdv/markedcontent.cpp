@@ -130,6 +130,10 @@ std::optional<size_t> CDomDvMarks::findEndOfForm(const rip::pdf_stream& stream) 
     return {};
 }
 
+bool CDomDvMarks::isOwnedAndUnused(size_t mark) const {
+    return !m_open[mark].node && dynamicCast<IMarkedContentStructureDetails>(m_open[mark].details);
+}
+
 std::optional<size_t> CDomDvMarks::findLevelInUse(size_t first) const {
     for (size_t i = first; i < m_open.size(); ++i)
         if (m_open[i].node)
@@ -236,7 +240,13 @@ void CDomDvInstance::endMarksFrom(std::optional<size_t> first) {
     m_marks.endFrom(*first);
 }
 
-void CDomDvInstance::endMarkedContent() { endMarksFrom(m_marks.findEndOfMark()); }
+void CDomDvInstance::endMarkedContent() {
+    const std::optional<size_t> mark = m_marks.findEndOfMark();
+    // The structure tree names it, so it gets its group even when nothing was drawn.
+    if (mark && m_marks.isOwnedAndUnused(*mark))
+        getTarget();
+    endMarksFrom(mark);
+}
 
 void CDomDvInstance::beginFormContent(const rip::pdf_stream& stream, bool hasNode) {
     if (m_states.empty())

@@ -38,6 +38,7 @@ public:
     // How many marks stay open after EMC, or after the end of that form. Empty: it ends none.
     std::optional<size_t> findEndOfMark();
     std::optional<size_t> findEndOfForm(const rip::pdf_stream& stream) const;
+    bool isOwnedAndUnused(size_t mark) const;
     // The lowest level on which a later mark has a group: what the levels above hold lies inside it.
     std::optional<size_t> findLevelInUse(size_t first) const;
     void endFrom(size_t first);

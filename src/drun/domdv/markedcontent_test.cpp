@@ -96,6 +96,7 @@ TEST_F(MarkedContent, eachMarkIsOneGroupHoweverClipsCrossIt) {
         {"/Half gs BT /F 9 Tf /A BMC (a) Tj 0 9 Td (b) Tj EMC ET", "group{A{text text}}"},
         {"/Half gs BT /F 9 Tf /A BMC (a) Tj EMC ET", "A{text}"},
         {"/A BMC BT /F 9 Tf 7 Tr (a) Tj ET EMC @1", "A{group{text}} clip{1}"},
+        {"/P<</MCID 0>> BDC EMC /P<</MCID 1>> BDC EMC", "P#20{}"},
         {"/I Do", "form#12{0}"},
     };
     for (const auto& c : cases)

@@ -3,6 +3,7 @@
 #include "drunvexa/configutils.h"
 #include "drunvexa/distiller/distillerfonts.h"
 #include "drunvexa/distiller/distilleroptions.h"
+#include "drunvexa/distiller/thumbnails.h"
 #include "drunvexa/drunvexa.h"
 
 #include "controller/edlerror.h"
@@ -71,6 +72,10 @@ public:
             job = IInputStream::createUelFilter(root.get(), job);
         lock.unlock();
 
+        if (settings.thumbnails != eThumbnailsNone) {
+            job = IInputStream::createRandomAccess(root.get(), job);
+            settings.thumbnailSource = makeThumbnailSource(root, job, settings);
+        }
         try {
             beginDistillerJob(root, job, output, settings);
         } catch (const IEDLError&) {

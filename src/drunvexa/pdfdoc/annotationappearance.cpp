@@ -176,6 +176,11 @@ shared_ptr<IAnnotationAppearance> CAppearanceList::find(eType type, const CEDLSt
     return nullptr;
 }
 
+shared_ptr<IAnnotationAppearance> CAppearanceList::findShown(eType type, const CEDLString& state) const {
+    const shared_ptr<IAnnotationAppearance> own = find(type, state);
+    return own ? own : find(type, {});
+}
+
 void CAppearanceList::add(IEDLClassFactory* factory, IPDFObjectStore& store,
                           const shared_ptr<IAnnotationAppearance>& appearance) {
     if (!appearance)

@@ -16,6 +16,8 @@ public:
 
     const IAnnotation::Appearances& getAll() const { return m_appearances; }
     shared_ptr<IAnnotationAppearance> find(eType type, const CEDLString& state) const; // or null
+    // The same, but one without a state is shown in every state.
+    shared_ptr<IAnnotationAppearance> findShown(eType type, const CEDLString& state) const;
     void add(DIZ::IEDLClassFactory* factory, IPDFObjectStore& store,
              const shared_ptr<IAnnotationAppearance>& appearance);
     void clear() { m_appearances.clear(); }

@@ -87,7 +87,7 @@ public:
             DIZ::throwError(DIZ::errUndefined);
         DIZ::CEDLLock lock(this->m_lock);
         for (const eAppearanceType wanted : {type, IAnnotationAppearance::eAppearanceNormal})
-            if (const shared_ptr<IAnnotationAppearance> found = m_appearances.find(wanted, state))
+            if (const shared_ptr<IAnnotationAppearance> found = m_appearances.findShown(wanted, state))
                 return found;
         DIZ::throwError(DIZ::errAppearanceNotFound);
     }
@@ -104,7 +104,7 @@ public:
     void setAppearanceState(const CEDLString& state) override { this->setNameEntry("AS", state, {}); }
     bool hasNormalAppearance() override {
         DIZ::CEDLLock lock(this->m_lock);
-        return bool(m_appearances.find(IAnnotationAppearance::eAppearanceNormal, getAppearanceState()));
+        return bool(m_appearances.findShown(IAnnotationAppearance::eAppearanceNormal, getAppearanceState()));
     }
 
     shared_ptr<IPDFObjectStore> getObjectStore() override { return this->getStore(); }

@@ -3,7 +3,6 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/pagelabels.h"
-#include "drunvexa/structure.h"
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
@@ -204,25 +203,6 @@ void CMetadataPacker::endDocument() {
         m_objects->packStore(store, true);
     }
     m_objects->writeDeferredObjects();
-}
-
-void CMetadataPacker::packStructure() {
-    const shared_ptr<IStructure> structure = m_document->getStructure();
-    if (!structure)
-        return;
-    shared_ptr<IPDFObjectStore> store;
-    IStructure::Stores elementStores;
-    CEDLVector<shared_ptr<IPDFFarReference>> referencedObjects;
-    structure->writeToObjectStores(store, elementStores, referencedObjects);
-    std::vector<CPDFFarReference> references;
-    for (const shared_ptr<IPDFFarReference>& reference : referencedObjects) {
-        if (m_objects->keepsNumber(reference->getValue()))
-            references.push_back(reference->getValue());
-    }
-    registerStructureReferences(references);
-    m_storage->setCatalogEntry("StructTreeRoot", m_objects->packRootAnew(store));
-    for (const shared_ptr<IPDFObjectStore>& element : elementStores)
-        m_objects->packRootAnew(element);
 }
 
 void CMetadataPacker::packOptionalContent() {

@@ -74,7 +74,6 @@ private:
     void packForm();
     void packOptionalContentGroups();
     void packOptionalContent();
-    void packStructure();
     void packXmp(DIZ::IXmp& xmp);
     shared_ptr<IPDFDictionary> getNamesForWriting();
 
@@ -87,6 +86,10 @@ private:
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
     void registerAppearances(IAnnotation& annotation, IPDFObjectStore& store);
+
+    // metadatapackerstructure.cpp
+    void packStructure();
+    void removeMissingContent(IPDFObjectStore& elementStore) const;
 
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
@@ -109,6 +112,7 @@ private:
     shared_ptr<IPageLabels> m_pageLabels;                                     // null until a page has a label
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents; // their fields
     std::set<CPDFFarReference> m_placed; // pages and annotations that are in the output
+    std::set<uint32_t> m_writtenPages;   // whose content is written anew
 
     ILinkScannerTransform::Links m_links;
     ILinkScannerTransform::Targets m_linkTargets;

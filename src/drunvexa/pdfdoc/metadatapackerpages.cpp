@@ -192,39 +192,4 @@ void CMetadataPacker::registerAppearances(IAnnotation& annotation, IPDFObjectSto
     }
 }
 
-// ----- logical structure
-
-void CMetadataPacker::setStructParents(uint32_t pageIndex, int32_t value) {
-    requireDocument();
-    const auto page = asDictionary(m_storage->lookupReference(m_storage->getPageReference(int32_t(pageIndex) + 1)));
-    if (!page)
-        throwError(errUndefined);
-    if (value < 0)
-        page->remove("StructParents");
-    else
-        page->put("StructParents", IPDFInteger::create(value));
-}
-
-void CMetadataPacker::registerStructureReferences(const std::vector<CPDFFarReference>& references) {
-    for (const CPDFFarReference& identity : references) {
-        const CPDFReference reference = mapReference(identity);
-        if (m_storage->structureReferences.try_emplace(identity, reference).second)
-            m_storage->structureIdentities[reference] = identity;
-    }
-}
-
-void CMetadataPacker::packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
-                                               const std::vector<CPDFFarReference>& objects) {
-    requireDocument();
-    if (!pageStore)
-        throwError(errBadArguments);
-    for (const CPDFFarReference& identity : objects) {
-        const shared_ptr<IPDFObject> reference = IPDFFarReference::create(identity);
-        const shared_ptr<IPDFObjectStore>& store =
-            pageStore->hasObject(reference) ? pageStore : m_document->objectStore;
-        if (store && store->hasObject(reference))
-            m_storage->structureObjects[identity] = m_objects->packObject(reference, store);
-    }
-}
-
 } // namespace DrunVexa

@@ -76,7 +76,7 @@ shared_ptr<IPDFObject> CStructureUnpacker::unpackStructureKid(const shared_ptr<I
     if (object && object->getType() == ePDFInteger)
         return object;
     const auto dictionary = dynamicCast<IPDFDictionary>(object);
-    if (!dictionary)
+    if (!dictionary || object->getType() == ePDFStream)
         return nullptr;
 
     CEDLString type = "StructElem";

@@ -52,6 +52,12 @@ CEDLString outline(const shared_ptr<IStructure>& structure) {
     return text;
 }
 
+CEDLVector<shared_ptr<IDOMNode>> squaresOf(const shared_ptr<IDOMFixedPage>& page) {
+    CEDLVector<shared_ptr<IDOMNode>> paths;
+    page->findNodesOfType(eNodePath, paths, false);
+    return paths;
+}
+
 class TaggedPDF : public PDFFileTest {
 protected:
     shared_ptr<IStructure> writeAndRead(const shared_ptr<IStructure>& structure) {
@@ -71,7 +77,8 @@ TEST_F(TaggedPDF, contentAndTreeNameEachOther) {
     EXPECT_EQ(outline(structure), "Sect(H1(0) P(3 obj))");
     EXPECT_EQ(structure->getChildren()[0]->getTitle(), "Start");
 
-    const auto group = dynamicCast<IDOMGroup>(document->getPage(0)->getContent()->firstChild()->getFirstChild());
+    const shared_ptr<IDOMFixedPage> page = document->getPage(0)->getContent();
+    const auto group = dynamicCast<IDOMGroup>(squaresOf(page)[0]->getParentNode());
     const auto details = dynamicCast<IMarkedContentStructureDetails>(group->getMarkedContentDetails());
     const shared_ptr<IStructureElement> heading = structure->findElement(details->getElementReference());
     EXPECT_TRUE(
@@ -92,7 +99,8 @@ TEST_F(TaggedPDF, editsSurviveWritingAndLeaveCopiesAlone) {
     const shared_ptr<IStructureElement> section = structure->getChildren()[0];
     const shared_ptr<IStructureElement> figure = IStructureElement::create(root.get(), "Figure");
     const shared_ptr<IPage> page = document->getPage(0);
-    const shared_ptr<IDOMNode> square = page->editContent()->firstChild()->getLastChild();
+    const shared_ptr<IDOMNode> square = squaresOf(page->editContent())[2];
+    const shared_ptr<IDOMNode> parent = square->getParentNode();
     EXPECT_EQ(errorOf([&] { structure->tagNode(figure, page, square); }), errBadArguments);
     EXPECT_EQ(errorOf([&] { section->insertChildElement(structure, figure, 3); }), errIndex);
 
@@ -101,7 +109,7 @@ TEST_F(TaggedPDF, editsSurviveWritingAndLeaveCopiesAlone) {
     figure->setAlternateDescription("Quadrat \xC3\xA4");
     const shared_ptr<IDOMNode> group = structure->tagNode(figure, page, square);
     EXPECT_EQ(square->getParentNode(), group);
-    EXPECT_EQ(page->getContent()->firstChild()->getLastChild(), group);
+    EXPECT_EQ(parent->getLastChild(), group);
 
     // A form's content counts its MCIDs apart from the page's.
     const shared_ptr<IDOMForm> form = IDOMForm::create(root.get(), Matrix(), emptyRect);

@@ -129,6 +129,13 @@ std::optional<CXPSJobTree::Page> CXPSJobTree::getPage(uint32_t document, uint32_
     return pages[found->kept[page]];
 }
 
+std::optional<uint32_t> CXPSJobTree::findKeptPage(uint32_t document, uint32_t indexInPart) {
+    getPage(document, indexInPart);
+    const std::vector<uint32_t>& kept = m_documents.at(document).kept;
+    const auto found = std::ranges::lower_bound(kept, indexInPart);
+    return found != kept.end() && *found == indexInPart ? std::optional(uint32_t(found - kept.begin())) : std::nullopt;
+}
+
 uint32_t CXPSJobTree::countDocuments() {
     findDocument(UINT32_MAX);
     return uint32_t(m_sequence->getReferences().size());

@@ -41,6 +41,8 @@ public:
     // Nothing beyond the last. Pages outside the range aren't counted.
     std::optional<CEDLString> getDocumentName(uint32_t document);
     std::optional<Page> getPage(uint32_t document, uint32_t page);
+    // The index for getPage of the page that has this one in the document's part.
+    std::optional<uint32_t> findKeptPage(uint32_t document, uint32_t indexInPart);
     uint32_t countDocuments();
     uint32_t countPages(uint32_t document);
 

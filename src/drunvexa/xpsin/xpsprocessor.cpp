@@ -14,11 +14,12 @@ constexpr CLossKind lossElement{"element is faulty and was left out", "elements 
 
 struct Vocabulary {
     CNameSpaceTbl elements;
-    std::vector<DizName> understoodNamespaces; // ends with null
+    std::vector<DizName> understoodNamespaces, understoodInAnnotations; // they end with null
 };
 
 Vocabulary makeVocabulary(const XPSFlavour& flavour) {
     const DizName compatibility = dizInternName(xpsnamespace::markupCompatibility);
+    const DizName annotations = dizInternName(xpsnamespace::annotations);
     Vocabulary vocabulary;
     const auto add = [&](DizName namespaceUri, XPSElements elements) {
         elements.emplace_back();
@@ -28,11 +29,14 @@ Vocabulary makeVocabulary(const XPSFlavour& flavour) {
                               geometryElements, brushElements, gradientElements, visualBrushElements})
         add(flavour.documentNamespace, family());
     add(flavour.documentStructure, documentStructureElements());
+    add(annotations, annotationElements());
     add(compatibility, versioningElements());
     vocabulary.understoodNamespaces = {flavour.documentNamespace,    xmlNamespace(),
                                        flavour.resourceKeyNamespace, compatibility,
                                        flavour.documentStructure,    flavour.signatureDefinitions,
                                        flavour.storyFragments,       nullptr};
+    vocabulary.understoodInAnnotations = vocabulary.understoodNamespaces;
+    vocabulary.understoodInAnnotations.insert(vocabulary.understoodInAnnotations.begin(), annotations);
     return vocabulary;
 }
 
@@ -74,8 +78,11 @@ void CXPSProcessor::processPart(const CXPSInputPart& part, CXPSProcContext& root
     if (root.scope)
         m_scopes = {&root};
     // What a document's structure says in other namespaces changes no picture.
-    if (part.type != ePartDocumentStructure)
-        m_parser.m_understoodNamespaces = vocabularyOf(job.openXps).understoodNamespaces.data();
+    const Vocabulary& vocabulary = vocabularyOf(job.openXps);
+    if (part.contentType == xpscontenttype::ownAnnotations)
+        m_parser.m_understoodNamespaces = vocabulary.understoodInAnnotations.data();
+    else if (part.type != ePartDocumentStructure)
+        m_parser.m_understoodNamespaces = vocabulary.understoodNamespaces.data();
     m_parser.parse_document(part.stream, part.name);
 }
 

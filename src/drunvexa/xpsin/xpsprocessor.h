@@ -144,6 +144,7 @@ XPSElements brushElements();
 XPSElements gradientElements();
 XPSElements visualBrushElements();
 XPSElements documentStructureElements();
+XPSElements annotationElements();
 XPSElements versioningElements();
 
 } // namespace DIZ

@@ -1,5 +1,7 @@
 #include "drunvexa/xpsin/xpsreader.h"
 
+#include "drunvexa/pdfdoc/attempt.h"
+#include "drunvexa/xpsin/annotations.h"
 #include "drunvexa/xpsin/documentparts.h"
 #include "drunvexa/xpsin/fixedpage.h"
 #include "drunvexa/xpsin/xpsinfilter.h"
@@ -19,6 +21,9 @@
 namespace DIZ {
 
 namespace {
+
+constexpr CLossKind lossAnnotations{"document has faulty annotations, which were left out",
+                                    "documents have faulty annotations, which were left out"};
 
 // A page blends in sRGB unless its ticket, or one above it, asks for scRGB.
 shared_ptr<IDOMTransparencyGroup> makePageGroup(IEDLClassFactory* factory, const IDOMJobTk& ticket,
@@ -109,7 +114,31 @@ shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool w
     }
     if (const CXPSInputPart part = getOptionalPart(withAnnotationsPart ? related.annotations : ""))
         result->setProperty("MSAnnotation", PValue(shared_ptr<IEDLObject>(part.stream)));
+    const bool sound = DrunVexa::attempt([&] {
+        if (const CXPSInputPart part = getOptionalPart(related.ownAnnotations))
+            result->setProperty("PDFMETADATA", PValue(readOwnAnnotations(document, part)));
+    });
+    if (!sound)
+        reportLoss(lossAnnotations);
     return result;
+}
+
+shared_ptr<IEDLObject> CXPSReader::readOwnAnnotations(uint32_t document, const CXPSInputPart& part) {
+    const CEDLString documentName = m_tree.getDocumentName(document).value();
+    CXPSProcessor processor(getServices(), documentName);
+    XPSAnnotations annotations = readAnnotationsPart(processor, *m_provider, part);
+    linkAnnotations(annotations, [&](int32_t number) {
+        std::optional<XPSPagePlace> place;
+        if (const std::optional<uint32_t> index = m_tree.findKeptPage(document, uint32_t(number - 1)))
+            DrunVexa::attempt([&] {
+                CXPSProcessor pageProcessor(getServices(), documentName);
+                const shared_ptr<IDOMFixedPage> header =
+                    readFixedPage(pageProcessor, getPagePart(document, *index), true);
+                place = {*index, header->getWidth(), header->getHeight()};
+            });
+        return place;
+    });
+    return annotations.storage;
 }
 
 CEDLVector<DOMid> CXPSReader::getLinkTargets(uint32_t document, uint32_t page) {

@@ -19,7 +19,8 @@ public:
 
     // With core properties, thumbnail and ticket. The count is what the sequence announces.
     shared_ptr<IDOMDocumentSequence> readSequence(uint32_t documentCount);
-    // With ticket and outline. The stream of an annotations part becomes the property "MSAnnotation" on request.
+    // With ticket and outline. The stream of an annotations part becomes the property "MSAnnotation" on request, and
+    // our own annotations the storage in "PDFMETADATA".
     shared_ptr<IDOMFixedDocument> readDocument(uint32_t document, bool withAnnotationsPart);
     // The identifiers of the names on a page that links from elsewhere may lead to.
     CEDLVector<DOMid> getLinkTargets(uint32_t document, uint32_t page);
@@ -34,6 +35,7 @@ private:
     XPSJobServices getServices() { return {m_factory, m_tree.isOpenXps(), m_resources, m_links}; }
     CXPSInputPart getPagePart(uint32_t document, uint32_t page);
     CXPSInputPart getOptionalPart(const CEDLString& name);
+    shared_ptr<IEDLObject> readOwnAnnotations(uint32_t document, const CXPSInputPart& part);
     shared_ptr<IDOMJobTkContent> getTicketContent(const CEDLString& partName, int32_t level);
     void processJobTicket(const CEDLString& partName, int32_t level, IDOMJobTkOwner& owner);
 

@@ -5,6 +5,7 @@
 #include "drunvexa/document.h"
 #include "drunvexa/output.h"
 #include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/metadatapacker.h"
 #include "drunvexa/xpsout/geometry.h"
 #include "drunvexa/xpsout/resources.h"
@@ -55,6 +56,16 @@ CPagePlacement getPlacement(IEDLClassFactory* factory, CPage& page) {
     return {
         *(page.hasContent() ? page.getContent() : IDOMFixedPage::create(factory, page.getWidth(), page.getHeight())),
         page.getRotate()};
+}
+
+// Or null. Markup that has none is given one, as viewers do, where its kind allows that.
+shared_ptr<IAnnotationAppearance> findVisibleAppearance(const shared_ptr<IAnnotation>& annotation) {
+    if (annotation->hasNormalAppearance())
+        return annotation->getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation->getAppearanceState());
+    shared_ptr<IAnnotationAppearance> generated;
+    if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && markup->getAppearances().empty())
+        attempt([&] { generated = markup->generateAppearance(); });
+    return generated;
 }
 
 // Where an annotation lies on its page of XPS.
@@ -219,12 +230,11 @@ private:
 
 void drawAnnotations(IEDLClassFactory* factory, CPage& page, IOptionalContent* layers, IDOMFixedPage& content) {
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
-        if (annotation->getType() == IAnnotation::ePopup || annotation->getFlags() & IAnnotation::eFlagHidden ||
-            !annotation->hasNormalAppearance())
+        if (annotation->getType() == IAnnotation::ePopup || annotation->getFlags() & IAnnotation::eFlagHidden)
             continue;
+        const shared_ptr<IAnnotationAppearance> appearance = findVisibleAppearance(annotation);
         const shared_ptr<IDOMGroup> placed =
-            annotation->getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation->getAppearanceState())
-                ->createPlacedGroup(annotation->getRect());
+            appearance ? appearance->createPlacedGroup(annotation->getRect()) : nullptr;
         if (!placed)
             continue;
         const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory);

@@ -116,6 +116,8 @@ void CXPSOutputLinks::beginPage(CPage& page, const CPlace& place, CXPSFixedPageP
     m_catalog = page.getCatalog();
     m_place = place;
     m_part = &part;
+    const auto& ids = page.getDOMids();
+    m_linkTargets.assign(ids.begin(), ids.end());
 }
 
 CEDLString CXPSOutputLinks::takeElementName(DOMid id) {
@@ -124,6 +126,14 @@ CEDLString CXPSOutputLinks::takeElementName(DOMid id) {
         return {};
     m_part->linkTargets.push_back(element->name);
     return element->name;
+}
+
+std::vector<CEDLString> CXPSOutputLinks::takeRemainingNames() {
+    std::vector<CEDLString> names;
+    for (const DOMid id : m_linkTargets)
+        if (CEDLString name = takeElementName(id); !name.empty())
+            names.push_back(std::move(name));
+    return names;
 }
 
 // ----- markers

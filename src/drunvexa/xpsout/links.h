@@ -47,6 +47,8 @@ public:
     void beginPage(CPage& page, const CPlace& place, CXPSFixedPagePart& part);
     // Empty for an element without a name, and for one that has been written before.
     CEDLString takeElementName(DIZ::DOMid id);
+    // Those of the page's link targets that haven't been written: their elements drew nothing, or were rendered.
+    std::vector<CEDLString> takeRemainingNames();
 
     // Both are empty for a link that leads nowhere.
     CEDLString getLinkUri(const DIZ::IDOMTarget& target);
@@ -86,6 +88,7 @@ private:
     // Of the page that is being written.
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     CPlace m_place;
+    std::vector<DIZ::DOMid> m_linkTargets;
     CXPSFixedPagePart* m_part = nullptr;
 };
 

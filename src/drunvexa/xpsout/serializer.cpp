@@ -282,6 +282,11 @@ void CXPSDOMNodeSerializer::serializeFixedPage(IDOMFixedPage& page, const CPageP
         ++content.canvases;
     }
     serializeNodes(content);
+    for (const CEDLString& name : m_context.links ? m_context.links->takeRemainingNames() : std::vector<CEDLString>()) {
+        m_xml.startElement("Canvas");
+        m_xml.attribute("Name", name);
+        m_xml.endElement();
+    }
     m_xml.endElement();
 }
 

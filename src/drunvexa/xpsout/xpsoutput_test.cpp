@@ -1,0 +1,290 @@
+// Whatever is written here is read again by our own reader, which is strict.
+#include "drunvexa/xpsout/xpsoutput.h"
+
+#include "drunvexa/annotation.h"
+#include "drunvexa/form.h"
+#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfin/pdftest.h"
+#include "drunvexa/xpsin/xpstest.h"
+
+#include "common/pdfobjects/pdfobjectstore.h"
+#include "controller/filespec.h"
+#include "dom/domgroup.h"
+#include "dom/domoutline.h"
+#include "dom/dompath.h"
+#include "dom/domsearch.h"
+#include "dom/domtarget.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Assembly = shared_ptr<IDocumentAssembly>;
+using Settings = std::vector<std::pair<const char*, const char*>>;
+using pdftest::stream;
+
+class XPSOutput : public XPSTest {
+protected:
+    CEDLString write(const Assembly& assembly, const Settings& settings = {}, int32_t format = eFormatXPS) {
+        const shared_ptr<IOutput> output = IOutput::create(root, format);
+        for (const auto& [key, value] : settings)
+            output->setParameter(key, value);
+        CIORAMemoryStreamClassParams params;
+        const auto file = makeStream<IRAInputOutputStream>(root.get(), params);
+        file->open();
+        output->writeAssembly(assembly, shared_ptr<IOutputStream>(file));
+        CEDLString bytes;
+        IInputStream::readAllToString(file, bytes);
+        return bytes;
+    }
+    Assembly read(const CEDLString& bytes, int32_t format = eFormatXPS) {
+        return IInput::create(root, format)->open(shared_ptr<IInputStream>(memory(bytes)));
+    }
+    // Its page is 72 by 144 points, and object 3.
+    Assembly openPDF(const pdftest::Objects& changes) {
+        return read(pdftest::makePDF(pdftest::with(pdftest::onePage, changes)), eFormatPDF);
+    }
+    static shared_ptr<IPage> pageOf(const Assembly& assembly, uint32_t page = 0, uint32_t document = 0) {
+        return assembly->getDocument(document)->getPage(page);
+    }
+    // Empty when there is no such part.
+    CEDLString getPart(const CEDLString& package, const CEDLString& name) {
+        const shared_ptr<IZip> zip = IZip::open(root, memory(package), nullptr);
+        CEDLString text;
+        if (uint32_t pieces; zip->partExists(name, pieces))
+            IInputStream::readAllToString(zip->getPartStream(name), text);
+        return text;
+    }
+    uint32_t countDifferences(const Assembly& a, const Assembly& b, int tolerance) {
+        const Picture first = draw(pageOf(a)->getContent()), second = draw(pageOf(b)->getContent());
+        EXPECT_EQ(first.samples.size(), second.samples.size());
+        uint32_t count = 0;
+        for (size_t i = 0; i < std::min(first.samples.size(), second.samples.size()); ++i)
+            count += std::abs(first.samples[i] - second.samples[i]) > tolerance;
+        return count;
+    }
+    static std::vector<long> rounded(const Rect& rect) {
+        return {std::lround(rect.x), std::lround(rect.y), std::lround(rect.width), std::lround(rect.height)};
+    }
+};
+
+} // namespace
+
+TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
+    const CEDLString ramp = "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/N 2/C0[1 0 0]/C1[0 0 1]>>";
+    const CEDLString resources =
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>/Pattern<</P 10 0 R>>/XObject<</I 12 0 R>>"
+        "/ExtGState<</Half<</ca 0.5>>/Times<</BM/Multiply>>/Mask<</SMask<</S/Luminosity/G 11 0 R>>>>>>"
+        "/Shading<</Axial<</ShadingType 2/Coords[9 0 63 0]" +
+        ramp + ">>/Cone<</ShadingType 3/Coords[60 72 0 24 72 18]" + ramp + ">>>>";
+    const char* const drawings[] = {
+        "1 0 0 rg 9 9 36 36 re f 6 w [9 3] 0 d 18 18 36 90 re S",
+        "BT /F 36 Tf 3 30 Td (a&<\") Tj 0 45 Td 1 Tr (bc) Tj 0 36 Td 7 Tr (de) Tj ET 0 1 0 rg 0 0 72 144 re f",
+        "/Pattern cs /P scn 0 0 72 72 re f",
+        "1 1 0 rg 0 0 36 144 re f /Half gs 0 0 1 rg 18 18 36 36 re f /Times gs 18 72 36 36 re f",
+        "/Mask gs 0 0 72 144 re f",
+        "/Axial sh",
+        "/Cone sh",
+        "36 0 0 72 18 18 cm /I Do",
+    };
+    for (const char* drawing : drawings) {
+        const Assembly source = openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + resources + ">>>>"},
+             {4, stream(drawing)},
+             {10, stream("0 1 0 rg 0 0 6 6 re f",
+                         "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]/XStep 12/YStep 12/Resources<<>>")},
+             {11,
+              stream("0.5 g 9 9 45 45 re f", "/Subtype/Form/BBox[0 0 72 144]/Group<</S/Transparency/CS/DeviceGray>>")},
+             {12, stream("z000z0", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB")}});
+        for (const int32_t format : {eFormatXPS, eFormatOpenXPS})
+            EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
+    }
+}
+
+TEST_F(XPSOutput, aTurnedPageIsWrittenAsItIsSeen) {
+    const Assembly written = read(write(openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Rotate 90>>"}})));
+    const Picture picture = draw(pageOf(written)->getContent());
+    ASSERT_EQ(picture.width, 192u);
+    EXPECT_EQ(picture.at(5, 5), 0u);
+    EXPECT_EQ(picture.at(5, 90), 0xffffffu);
+}
+
+TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
+    TestPackage package(
+        {{"<Path Data='M 0,0 H 9 V 9 Z' FixedPage.NavigateUri='/2/doc.fdoc#There'/>",
+          "<Path Data='M 0,0 H 9 V 9 Z' Fill='#00000000' FixedPage.NavigateUri='http://host/?a&amp;b'/>"},
+         {"", "<Path Name='There'/>"}});
+    CEDLString& second = package.parts["/2/doc.fdoc"];
+    second.replace(second.rfind("/>"), 2,
+                   "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+    for (const CEDLString owner : {"/seq.fdseq", "/1/doc.fdoc", "/1/2.fpage"}) {
+        package.relate(owner, package.flavour.printTicket->text, owner + ".ticket");
+        package.parts[owner + ".ticket"] = CEDLString("<PrintTicket xmlns='") + printSchemaFramework +
+                                           "' xmlns:k='uri'><ParameterInit name='k:N'><Value>&lt;" + owner +
+                                           "</Value></ParameterInit></PrintTicket>";
+    }
+    package.relate("/", xpsrelationship::coreProperties, "p.core");
+    package.parts["/p.core"] = CEDLString("<coreProperties xmlns='") + xpsnamespace::coreProperties +
+                               "'><title xmlns='" + xpsnamespace::dublinCoreElements +
+                               "'>&amp;&lt;\"</title></coreProperties>";
+    package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
+    package.parts["/1/doc.struct"] = "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
+                                     "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
+                                     "<OutlineEntry Description='&amp;&lt;\"' OutlineTarget='/2/doc.fdoc#There'/>"
+                                     "</DocumentOutline></DocumentStructure.Outline></DocumentStructure>";
+
+    for (const bool copy : {true, false}) {
+        SCOPED_TRACE(copy);
+        const Assembly source = open(package);
+        const shared_ptr<IPage> moved = pageOf(source);
+        source->getDocument(0)->removePageAt(0);
+        source->getDocument(0)->appendPage(moved);
+        const CEDLString bytes = write(source, {{"copyexistingxpspartswherepossible", copy ? "true" : "false"}});
+        EXPECT_EQ(getPart(bytes, "/1/1.fpage") == package.parts["/1/1.fpage"], copy);
+
+        const Assembly result = read(bytes);
+        const auto valueIn = [](const shared_ptr<IDOMJobTk>& ticket) -> CEDLWString {
+            const auto parameter = ticket->findNodeByName(IDOMJobTkNode::eKindParameterInit, u"N", "uri");
+            return parameter ? parameter->getValue()->getValue().getWideString() : u"none";
+        };
+        EXPECT_EQ(valueIn(result->getJobTicket()), u"</seq.fdseq");
+        EXPECT_EQ(valueIn(result->getDocument(0)->getJobTicket()), u"</1/doc.fdoc");
+        EXPECT_EQ(valueIn(pageOf(result, 0)->getJobTicket()), u"</1/2.fpage");
+        EXPECT_EQ(valueIn(pageOf(result, 1)->getJobTicket()), u"none");
+        PValue title;
+        result->getCoreProperties()->getValue(IDOMMetadata::eCoreProperties, "title", title);
+        EXPECT_EQ(title.getWideString(), u"&<\"");
+
+        const auto linkOf = [&](uint32_t page) {
+            shared_ptr<IDOMTarget> target;
+            containsNode(*pageOf(result, page)->getContent(), [&](IDOMNode& node) {
+                const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+                return path && (target = path->getTarget());
+            });
+            return target;
+        };
+        const auto placeOf = [&](const shared_ptr<IDOMTarget>& target) {
+            uint32_t document = 9, page = 9;
+            if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+                result->findPageByDOMid(internal->getTargetID(), document, page);
+            return std::pair(document, page);
+        };
+        const auto external = dynamicCast<IDOMExternalTarget>(linkOf(0));
+        ASSERT_TRUE(external);
+        EXPECT_EQ(external->getURI(), "http://host/?a&b");
+        EXPECT_EQ(placeOf(linkOf(1)), std::pair(1u, 1u));
+        const auto entry = result->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
+        EXPECT_EQ(entry->getTitle(), u"&<\"");
+        EXPECT_EQ(placeOf(entry->getTarget()), std::pair(1u, 1u));
+    }
+}
+
+TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
+    const Assembly source = openPDF({
+        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[15 0 R]>>>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R 11 0 R 12 0 R 13 0 R 14 0 R]>>"},
+        {10, "<</Subtype/Link/Rect[9 9 36 18]/QuadPoints[9 9 36 9 36 18 9 18]/Dest[3 0 R/Fit]>>"},
+        {11, "<</Subtype/Text/Rect[36 72 72 144]/Contents(&<\"\\351)/Popup 12 0 R/AP<</N 20 0 R>>>>"},
+        {12, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 11 0 R>>"},
+        {13, "<</Subtype/FileAttachment/Rect[0 36 9 45]/FS<</Type/Filespec/F(a b&c.txt)/EF<</F 21 0 R>>>>>>"},
+        {14, "<</Subtype/Widget/Rect[0 108 18 144]/Parent 15 0 R/F 2/AP<</N 20 0 R>>>>"},
+        {15, "<</FT/Tx/T(name)/V(value)/Kids[14 0 R]>>"},
+        {20, stream("1 0 0 rg 0 0 1 1 re f", "/Subtype/Form/BBox[0 0 1 2]")},
+        {21, stream("attached")},
+    });
+    const Picture flattened = draw(pageOf(read(write(source)))->getContent());
+    EXPECT_EQ(flattened.at(70, 70), 0xff0000u);
+    EXPECT_EQ(flattened.at(70, 20), 0xffffffu);
+    EXPECT_EQ(flattened.at(10, 40), 0xffffffu); // hidden
+
+    // From PDF, then from XPS with its parts copied, and then without.
+    Assembly result = source;
+    for (const char* copy : {"true", "true", "false"}) {
+        result = read(write(result, {{"generateannotations", "true"}, {"copyexistingxpspartswherepossible", copy}}));
+        const std::vector<shared_ptr<IAnnotation>> annotations = pageOf(result)->getAnnotations();
+        ASSERT_EQ(annotations.size(), 5u);
+        const auto link = dynamicCast<ILinkAnnotation>(annotations[0]);
+        EXPECT_EQ(rounded(link->getRect()), rounded({12, 168, 36, 12}));
+        const auto entryOf = [](IAnnotation& annotation, const char* key) {
+            return dynamicCast<IPDFDictionary>(annotation.getObjectStore()->getRoot())->get(key);
+        };
+        CEDLVector<double> corners;
+        dynamicCast<IPDFArray>(entryOf(*link, "QuadPoints"))->getNumbers(corners);
+        EXPECT_EQ(rounded({corners[0], corners[1], corners[4], corners[5]}), rounded({9, 9, 36, 18}));
+        const auto page = dynamicCast<IPDFFarReference>(dynamicCast<IPDFArray>(entryOf(*link, "Dest"))->get(0));
+        ASSERT_TRUE(page);
+        EXPECT_EQ(page->getValue(), pageOf(result)->getObjectStore()->getRootReference()->getValue());
+
+        const auto note = dynamicCast<ITextAnnotation>(annotations[1]);
+        EXPECT_EQ(note->getContents(), "&<\"é");
+        EXPECT_TRUE(annotations[2]->matchesReference(note->getPopup()));
+        const auto content = dynamicCast<IDOMFixedPage>(pageOf(result)->getContent()->cloneTree(root.get()));
+        EXPECT_EQ(draw(content).at(70, 70), 0xffffffu);
+        content->appendChild(note->getAppearances().at(0)->createPlacedGroup(note->getRect()));
+        EXPECT_EQ(draw(content).samples, flattened.samples);
+
+        const auto resolve = [&](const shared_ptr<IPDFObject>& value) {
+            return annotations[3]->getObjectStore()->resolve(value);
+        };
+        const auto file = readEmbeddedFile(root.get(), entryOf(*annotations[3], "FS"), resolve);
+        CEDLString attached;
+        IInputStream::readAllToString(dynamicCast<IInputStream>(file->getStream()), attached);
+        EXPECT_EQ(attached, "attached");
+        EXPECT_EQ(file->getFileName(), "a b&c.txt");
+
+        const shared_ptr<IForm> form = result->getDocument(0)->getForm();
+        ASSERT_TRUE(form);
+        const auto widget = dynamicCast<IWidgetAnnotation>(annotations[4]);
+        EXPECT_EQ(form->getParentFields(widget->getReference()).size(), 1u);
+        EXPECT_EQ(form->getValue(widget).at(0), "value");
+    }
+}
+
+TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
+    TestPackage package = TestPackage::ofPage("");
+    package.relate("/1/doc.fdoc", xpsrelationship::ownAnnotations, "/a.xml");
+    CEDLString& types = package.parts[xpsContentTypesPartName];
+    types.insert(types.rfind('<'),
+                 CEDLString("<Default Extension='xml' ContentType='") + xpscontenttype::ownAnnotations + "'/>");
+    const auto countWith = [&](const CEDLString& markup) {
+        package.parts["/a.xml"] =
+            CEDLString("<Annotations xmlns='") + xpsnamespace::annotations + "'>" + markup + "</Annotations>";
+        return pageOf(open(package))->getAnnotations().size();
+    };
+    const CEDLString square = "<Annotation Type='Square' PageNumber='1' BBox='1,2'/>";
+    EXPECT_EQ(countWith(square + "<Annotation Type='Square' PageNumber='2000000000'/>"
+                                 "<Annotation Type='FileAttachment' PageNumber='1'/>"),
+              1u);
+    EXPECT_EQ(countWith("<DocumentForms><Field name='Fields' type='array'><Field type='string' value='w'/></Field>"
+                        "</DocumentForms><Annotation Type='Widget' PageNumber='1'>"
+                        "<Field name='NM' type='b64string' value='d'>w\n==</Field>"
+                        "<Field name='Kids' type='array'><Field type='string' value='w'/></Field></Annotation>"),
+              1u);
+    CEDLString deep;
+    for (int i = 0; i < 10'000; ++i)
+        deep += "<Field type='array'>";
+    EXPECT_EQ(countWith(square + "<Annotation>" + deep), 0u);
+}
+
+TEST_F(XPSOutput, endlessNestingIsCopiedOrRefused) {
+    CEDLString markup;
+    for (int i = 0; i < 100'000; ++i)
+        markup += "<Canvas>";
+    markup += "<Path Fill='#ff0000' Data='M 0,0 H 9 V 9 H 0 Z'/>";
+    for (int i = 0; i < 100'000; ++i)
+        markup += "</Canvas>";
+    const Assembly source = open(TestPackage::ofPage(markup));
+    EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(4, 4), 0xff0000u);
+    EXPECT_NE(errorOf([&] { write(source, {{"copyexistingxpspartswherepossible", "false"}}); }), 0);
+}
+
+TEST_F(XPSOutput, badSettingsAreRefused) {
+    const shared_ptr<IOutput> output = IOutput::create(root, eFormatXPS);
+    for (const auto& [key, value] :
+         Settings{{"jpegquality", "257"}, {"allowedpermissions", "-1"}, {"subsetfonts", "2x"}})
+        EXPECT_NE(errorOf([&] { output->setParameter(key, value); }), 0) << key;
+}
+
+} // namespace DrunVexa

@@ -3,6 +3,7 @@
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
 #include "rip/distiller/document/document.h"
+#include "rip/distiller/document/thumbnails.h"
 #include "rip/distiller/images/images.h"
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/text/text.h"
@@ -20,6 +21,7 @@ std::span<const dist_area* const> dist_areas() {
         &dist_colour_area,
         &dist_images_area,
         &dist_text_area,
+        &dist_thumbnails_area,
     };
     // clang-format on
     return areas;

@@ -26,6 +26,7 @@ rip_folder(distiller
     document/interactive.cpp
     document/labels.cpp
     document/pdfmark.cpp
+    document/thumbnails.cpp
     images/capture.cpp
     images/compression.cpp
     images/encoded.cpp

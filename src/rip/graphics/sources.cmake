@@ -38,6 +38,7 @@ rip_folder(graphics
     device_test.cpp
     page_test.cpp
     path_test.cpp
+    rtree_test.cpp
     stroke_test.cpp
   LIBS
 )

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace rip {
 namespace {
@@ -173,7 +174,11 @@ std::string dash_operands(dist_state& state, const dash_record* dash, float scal
         text += ' ';
     }
     text.back() = ']';
-    dist_format_number(state, text, dash->offset * scale, 2);
+    // Only PDF 2.0 says what a negative phase means, and readers differ.
+    double phase = dash->offset;
+    if (const double period = 2 * std::accumulate(dash->all().begin(), dash->all().end(), 0.0); phase < 0 && period > 0)
+        phase = std::fmod(phase, period) + period;
+    dist_format_number(state, text, phase * scale, 4);
     return text;
 }
 

@@ -1,0 +1,80 @@
+#include "drunvexa/distiller/thumbnails.h"
+
+#include "drunvexa/drunrender.h"
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfin/pdfinput.h"
+
+#include "controller/edlerror.h"
+#include "controller/tempstore.h"
+#include "dom/domcolorspace.h"
+#include "dom/dompage.h"
+#include "drun/distillerjob.h"
+
+#include <future>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Null when the job has no pages. Whatever is wrong with it is told by the run that counts.
+shared_ptr<IDocument> distillDraft(const shared_ptr<CDrunVexa>& root, const shared_ptr<IInputStream>& job,
+                                   const DistillerSettings& settings) {
+    const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+    const shared_ptr<IOutputStream> output = file->createWriter();
+    try {
+        beginDistillerJob(root, job, output, settings);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errRIP && error.getErrorCode() != errGeneral)
+            throw;
+    }
+    if (!output->isOpen())
+        return nullptr;
+    output->close();
+    const shared_ptr<IPDFInput> input = IPDFInput::create(root, nullptr);
+    input->setPassword(settings.userPassword);
+    return input->open(shared_ptr<IInputStream>(file->createReader(false)))->getDocument(0);
+}
+
+std::vector<uint8_t> drawPage(IEDLClassFactory* factory, IDrunRenderer& renderer, IPage& page, int32_t width,
+                              int32_t height, int32_t components) {
+    CRenderParameters parameters;
+    parameters.rectangle = {0, 0, page.getWidth(), page.getHeight()};
+    parameters.width = uint32_t(width);
+    parameters.height = uint32_t(height);
+    parameters.antiAliasing = 4;
+    if (components == 1)
+        parameters.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+    std::vector<uint8_t> samples(size_t(width * height * components));
+    renderer.renderToBuffer(page.getContent(), parameters, samples.data(), width * components);
+    page.releaseContent();
+    return samples;
+}
+
+} // namespace
+
+ThumbnailSource makeThumbnailSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IInputStream>& job,
+                                    DistillerSettings settings) {
+    settings.thumbnails = eThumbnailsNone;
+    settings.commentHandler = nullptr;
+    if (settings.progressMonitor)
+        settings.progressMonitor = IProgressMonitor::create(settings.progressMonitor->getAbort());
+    const shared_ptr<IDocument> draft = distillDraft(root, job, settings);
+    if (!draft)
+        return nullptr;
+    const shared_ptr<IDrunRenderer> renderer = IDrunRenderer::create(root);
+    return [=](int32_t page, int32_t width, int32_t height, int32_t components) {
+        // The caller is in the middle of its own engine's work, and a thread runs one engine at a time.
+        const auto draw = [&] {
+            return drawPage(root.get(), *renderer, *draft->getPage(uint32_t(page)), width, height, components);
+        };
+        try {
+            return std::async(std::launch::async, draw).get();
+        } catch (const std::exception&) {
+            return std::vector<uint8_t>(); // A page is whole without its thumbnail.
+        }
+    };
+}
+
+} // namespace DrunVexa

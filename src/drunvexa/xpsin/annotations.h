@@ -1,0 +1,42 @@
+// Our own annotations part: PDF dictionaries as markup, with appearances as pieces of a page. It is read into a
+// storage, and then made what a PDF file would have had.
+#pragma once
+
+#include "drunvexa/xpsin/xpsprocessor.h"
+
+#include "drunvexa/pdfmetadatastorage.h"
+
+#include <functional>
+#include <optional>
+
+namespace DIZ {
+
+class IXPSDocProvider;
+
+// As it was written: in the units of XPS, with names where annotations refer to each other and numbers for pages.
+struct XPSAnnotations {
+    struct Annotation {
+        shared_ptr<DrunVexa::IPDFDictionary> dictionary;
+        int32_t pageNumber = 0;
+        Rect box{0, 0, 0, 0};
+    };
+
+    // Has the dictionaries and streams inside the annotations. Its catalogue has the forms of the appearances.
+    shared_ptr<CPDFDocumentStorage> storage;
+    std::vector<Annotation> annotations;
+    shared_ptr<DrunVexa::IPDFDictionary> form; // or null
+};
+
+XPSAnnotations readAnnotationsPart(CXPSProcessor& processor, IXPSDocProvider& provider, const CXPSInputPart& part);
+
+struct XPSPagePlace {
+    uint32_t index; // among the pages that are read
+    double width, height;
+};
+// By the number in the fixed document, from 1. Nothing for a page that isn't there, or isn't read.
+using XPSFindPage = std::function<std::optional<XPSPagePlace>(int32_t number)>;
+
+// Enters the annotations and the form into the storage, with those pages that have annotations or are led to.
+void linkAnnotations(XPSAnnotations& annotations, const XPSFindPage& findPage);
+
+} // namespace DIZ

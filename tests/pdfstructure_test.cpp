@@ -1,0 +1,166 @@
+// Tags, layers and XMP through the PDF output, as other programs see them.
+#include "distilled.h"
+#include "pdftext.h"
+
+#include "controller/edlstream.h"
+#include "controller/tempstore.h"
+#include "dom/dompage.h"
+#include "drunvexa/assembly.h"
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/output.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+// The elements in one line: each with its type and its text, or "Object" for what it owns as a whole.
+constexpr const char* listElements =
+    R"(pdfinfo -struct-text $F 2>&1 | tr -d '\n' | sed -E 's/ \((block|inline)\)//g; s/Object [0-9]+ 0/Object/g; s/ +/ /g')";
+
+// For each reference to content in the tree, whether the content's key leads back to the element.
+constexpr const char* checkParentTree = R"(qpdf --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    if not (isinstance(value, str) and value.endswith(" R")):
+        return value
+    stored = objects["obj:" + value]
+    return stored["stream"]["dict"] if "stream" in stored else stored["value"]
+def pairs(node):
+    numbers = get(node.get("/Nums", []))
+    return [*zip(numbers[::2], numbers[1::2])] + [p for kid in get(node.get("/Kids", [])) for p in pairs(get(kid))]
+root = get(get(objects["trailer"]["value"]["/Root"])["/StructTreeRoot"])
+owners = dict(pairs(get(root["/ParentTree"])))
+def walk(name, element):
+    kids = get(element.get("/K", []))
+    for kid in kids if isinstance(kids, list) else [element["/K"]]:
+        child = {"/MCID": kid} if isinstance(kid, int) else get(kid)
+        if "/MCID" in child:
+            content = get(child.get("/Stm") or child.get("/Pg") or element["/Pg"])
+            print(int(get(owners[content["/StructParents"]])[child["/MCID"]] == name), end="")
+        elif "/S" not in child:
+            print(int(owners[get(child["/Obj"])["/StructParent"]] == name), end="")
+        else:
+            walk(kid, child)
+walk(None, root)
+')";
+
+std::string text(const std::string& words, int y) {
+    return " BT /F 9 Tf 9 " + std::to_string(y) + " Td (" + words + ") Tj ET ";
+}
+
+class PDFStructure : public testing::Test {
+protected:
+    shared_ptr<IDocumentAssembly> open() const {
+        const std::string resources = "/Resources << /Font << /F 5 0 R >> /XObject << /X 11 0 R /I 12 0 R >> "
+                                      "/Properties << /Off 14 0 R >> /ExtGState << /Half << /ca 0.5 >> >> >>";
+        const std::string page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] " + resources;
+        const std::string file =
+            PdfText(
+                {
+                    "<< /Type /Catalog /Pages 2 0 R /MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 20 0 "
+                    "R "
+                    "/OCProperties << /OCGs [14 0 R] /D << /OFF [14 0 R] >> >> >>",
+                    "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>",
+                    page + "/Contents 9 0 R /StructParents 0 /Annots [13 0 R] >>",
+                    page + "/Contents 10 0 R /StructParents 1 >>",
+                    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+                    "<< /Type /StructTreeRoot /K 7 0 R /ParentTree << /Nums [0 [8 0 R 19 0 R] 1 [15 0 R] 2 [16 0 R] 3 "
+                    "17 0 R "
+                    "4 18 0 R] >> >>",
+                    "<< /S /Document /P 6 0 R /K [8 0 R 19 0 R 16 0 R 17 0 R 18 0 R 15 0 R] >>",
+                    "<< /S /H1 /P 7 0 R /Pg 3 0 R /K 0 >>",
+                    stream("", "q 0 0 190 190 re W n /H1 << /MCID 0 >> BDC" + text("He", 180) + "Q" + text("ad", 170) +
+                                   "EMC /Span << /MCID 1 >> BDC EMC /OC /Off BDC" + text("hidden", 150) + "EMC" +
+                                   text("Loose", 130) + "q /Half gs /X Do Q 9 0 0 9 99 0 cm /I Do"),
+                    stream("", "/P << /MCID 0 >> BDC" + text("Second", 180) + "EMC" + text("Untagged", 99)),
+                    stream("/Subtype /Form /BBox [0 0 99 99] /Group << /S /Transparency >> /StructParents 2 " +
+                               resources,
+                           "/Note << /MCID 0 >> BDC" + text("Form", 50) + "EMC"),
+                    stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray "
+                           "/StructParent 3",
+                           "x"),
+                    "<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] /F 4 /StructParent 4 /Dest [3 0 R /Fit] >>",
+                    "<< /Type /OCG /Name (Draft) >>",
+                    "<< /S /P /P 7 0 R /Pg 4 0 R /K 0 >>",
+                    "<< /S /Note /P 7 0 R /K << /Type /MCR /Pg 3 0 R /Stm 11 0 R /MCID 0 >> >>",
+                    "<< /S /Figure /P 7 0 R /K << /Type /OBJR /Pg 3 0 R /Obj 12 0 R >> >>",
+                    "<< /S /Link /P 7 0 R /K << /Type /OBJR /Pg 3 0 R /Obj 13 0 R >> >>",
+                    "<< /S /Span /P 7 0 R /Pg 3 0 R /K 1 >>",
+                    stream("/Type /Metadata /Subtype /XML",
+                           "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+                           "rdf:about='' "
+                           "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:source='Archive' dc:title='Q &amp; "
+                           "A'/></rdf:RDF>"),
+                })
+                .withTable();
+        return IInput::create(root, eFormatPDF)
+            ->open(IInputStream::createFromMemory(root.get(), file.data(), std::ssize(file), true, false));
+    }
+    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const char* key = "incrementaloutput",
+                  const char* value = "false") const {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
+        output->setParameter(key, value);
+        output->writeAssembly(assembly, file->createWriter());
+        CEDLString bytes;
+        IInputStream::readAllToString(file->createReader(false), bytes);
+        return PDFFile(bytes);
+    }
+
+    const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+};
+
+TEST_F(PDFStructure, tagsLayersAndMetadataAreKept) {
+    const PDFFile file = write(open());
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listElements), R"(Document H1 "Head" Span "" Note "Form" Figure Object Link Object P "Second")");
+    EXPECT_EQ(file.run(checkParentTree), "111111");
+    EXPECT_EQ(countOf(file.content(), "/MCID"), 2);
+
+    EXPECT_EQ(countOf(file.content(), "hidden"), 1);
+    EXPECT_EQ(countOf(file.run("pdftotext $F -"), "hidden"), 0);
+
+    EXPECT_EQ(file.run("pdfinfo $F | sed -n 's/^Title: *//p'"), "Q & A\n");
+    const std::string packet = file.run("pdfinfo -meta $F");
+    EXPECT_EQ(countOf(packet, ">Q &amp; A<"), 1);
+    EXPECT_EQ(countOf(packet, "<dc:source>Archive<"), 1);
+}
+
+TEST_F(PDFStructure, aNewElementOwnsWhatWasTaggedWithIt) {
+    for (const char* incremental : {"false", "true"}) {
+        const shared_ptr<IDocumentAssembly> assembly = open();
+        const shared_ptr<IDocument> document = assembly->getDocument(0);
+        const shared_ptr<IStructure> structure = document->getStructure();
+        const shared_ptr<IStructureElement> caption = IStructureElement::create(root.get(), "Caption");
+        structure->getChildren()[0]->appendChildElement(structure, caption);
+        const shared_ptr<IPage> page = document->getPage(1);
+        CEDLVector<shared_ptr<IDOMNode>> runs;
+        page->editContent()->findNodesOfType(eNodeGlyphs, runs, false);
+        structure->tagNode(caption, page, runs[1]);
+
+        const PDFFile file = write(assembly, "incrementaloutput", incremental);
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_EQ(file.run(listElements),
+                  R"(Document H1 "Head" Span "" Note "Form" Figure Object Link Object P "Second" Caption "Untagged")");
+        EXPECT_EQ(file.run(checkParentTree), "1111111") << incremental;
+    }
+}
+
+TEST_F(PDFStructure, elementsLetGoOfContentThatIsNotWritten) {
+    const shared_ptr<IDocumentAssembly> assembly = open();
+    assembly->getDocument(0)->removePage(assembly->getDocument(0)->getPage(0));
+    const PDFFile shorter = write(assembly);
+    EXPECT_EQ(shorter.run(listElements), R"(Document H1 Span Note Figure Link P "Second")");
+    EXPECT_EQ(shorter.run(checkParentTree), "1");
+
+    // Flattening turns the transparent form into an image.
+    const PDFFile flat = write(open(), "preset", "PDF/A-1b");
+    EXPECT_EQ(flat.run(listElements), R"(Document H1 "Head" Span "" Note Figure Object Link Object P "Second")");
+    EXPECT_EQ(flat.run(checkParentTree), "11111");
+}
+
+} // namespace
