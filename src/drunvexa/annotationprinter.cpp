@@ -1,4 +1,4 @@
-#include "app/annotationprinter.h"
+#include "drunvexa/annotationprinter.h"
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
@@ -16,7 +16,8 @@
 #include <algorithm>
 
 using namespace DIZ;
-using namespace DrunVexa;
+
+namespace DrunVexa {
 
 namespace {
 
@@ -164,3 +165,5 @@ shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceNa
         reportLoss(lossFieldText);
     return font;
 }
+
+} // namespace DrunVexa
