@@ -351,7 +351,7 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     const std::string spaces = "/ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 0 <363636>] /S [/Separation /Ash "
                                "[/ICCBased 7 0 R] << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 1] "
                                "/C1 [.21 .21 .21] >>] >>";
-    const std::string form = stream("/Subtype /Form /BBox [0 0 8 8] /Resources << " + spaces + " >>",
+    const std::string form = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << " + spaces + " >>",
                                     "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2));
     check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
 }

@@ -233,7 +233,7 @@ rip_status dist_paint_colour_sync(dist_content& content, dist_side side) {
     return dist_colour_sync(content, side, colour);
 }
 
-void dist_line_style_sync(dist_content& content, float scale) {
+void dist_line_style_sync(dist_content& content, float scale, std::optional<float> width) {
     const gstate& gs = *content.ctx->gs;
     dist_line_style& line = content.emitted.line;
     std::string text;
@@ -252,7 +252,7 @@ void dist_line_style_sync(dist_content& content, float scale) {
         text += dash + " d ";
         line.dash = std::move(dash);
     }
-    change(line.width, std::fabs(2 * gs.half_line_width * scale), " w ");
+    change(line.width, std::fabs(width.value_or(2 * gs.half_line_width * scale)), " w ");
     if (!text.empty()) {
         text.back() = '\n';
         dist_emit(content, text);
