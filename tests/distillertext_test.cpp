@@ -62,6 +62,9 @@ TEST(DistillerText, showsJoinOnALine) {
         {"(a) show (b) show", "(ab)Tj"},
         {"(a) show 2 0 rmoveto (b) show 10 8 moveto (c) show", "[(a)-200(b)]TJ 0 -1.2 Td (c)Tj"},
         {"(abc) [5 6 7] xshow", "[(a)100(bc)]TJ"},
+        {"1 0 (abcd) ashow 2 0 rmoveto (e) show 0.5 setgray (f) show",
+         "0.1 Tc [(abcd)-200(e)]TJ 0.5 g 3.6 0 Td (f)Tj 0 Tc"},
+        {"2 0 32 (a b c d) widthshow", "0.2 Tw (a b c d)Tj 0 Tw"},
         {"{ pop pop 0.5 setgray } (ab) kshow", "(a)Tj 0.5 g (b)Tj"},
         {"(ab) false charpath fill", "(ab)Tj"},
         {"(a) show -99 -99 moveto (outside) show 10 20 moveto (  ) show", "(a)Tj"},
@@ -166,11 +169,73 @@ TEST(DistillerText, theHostNamesTheFontsOfDrivers) {
     EXPECT_EQ(wordsOf(file), "Ж B ");
 }
 
-TEST(DistillerText, strokedFontsStayPaths) {
-    const PDFFile file = distil(R"(/Helvetica findfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 9 put
-        /Hollow exch definefont 20 scalefont setfont 9 9 moveto (l) show)");
-    EXPECT_PRED_FORMAT2(IsNotSubstring, "BT", file.content());
-    EXPECT_PRED_FORMAT2(IsSubstring, " re S", file.content());
+TEST(DistillerText, piecesOfAHostsFontForEastAsiaBecomeOneCIDFont) {
+    const std::string job = R"(
+        true setglobal /HostFontInfo /Generic /Category findresource dup length dict copy /Category defineresource pop
+        false setglobal
+        /FontNameToSignature << /fontname_6 << /Mincho /m >> >> /HostFontInfo defineresource pop
+        /m << /psfontname (MS-Mincho) /cidcharset /Adobe-Japan1-2 /os2_familyclass 261 /os2_panose <02020609040205080304>
+              /gidtounicode 1024 string dup 97 2 mul <3042> putinterval dup 256 97 add 2 mul <3044> putinterval
+           >> /HostFontInfo defineresource pop
+        /piece { findfont dup length dict copy dup begin exch /FontName exch def /Embedded true def
+                 /OrigFontName (Mincho,Bold) def /OrigFontType /TrueType def end /P exch definefont 10 scalefont setfont } def
+        9 9 moveto /MSTT31c5ab00 /Courier piece (a) show /MSTT31c5ab01 /Courier-Bold piece (a) show)";
+    const PDFFile file = distil(job);
+    EXPECT_EQ(file.messages + fontsOf(file), "MS-Mincho,Bold CID TrueType no no;");
+    EXPECT_EQ(wordsOf(file), "あい ");
+    for (const char* part :
+         {"/Ordering (Japan1)", "/W [ 843 [ 600 ] 845 [ 600 ] ]", "/Flags 262151", "/Panose <0105020206"})
+        EXPECT_PRED_FORMAT2(IsSubstring, part, file.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "FontFile3", distil(job, "/AlwaysEmbed [/MS-Mincho]").text());
+}
+
+TEST(DistillerText, collectionsThatAReaderMayNotKnowGetTheirCharacters) {
+    const auto job = [](int supplement) {
+        return trueTypeFont() +
+               "/J << common /CIDFontType 2 /CIDFontName /J /CIDCount 99 /GDBytes 2 /CIDMap 2 /Embedded false " +
+               "/CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement " + std::to_string(supplement) +
+               " >> >> /CIDFont defineresource 10 scalefont setfont 9 9 moveto 34 glyphshow";
+    };
+    const PDFFile known = distil(job(2), "/DefaultPanoseStyle <000102030405060708090a0b>"), later = distil(job(6));
+    EXPECT_EQ(known.messages + fontsOf(known), "J CID TrueType no no;");
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "ToUnicode", known.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Panose <000102030405060708090a0b>", known.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "<0022><0041>", later.text());
+}
+
+TEST(DistillerText, outlinesOfTextStayText) {
+    const struct {
+        const char *job, *content;
+    } cases[] = {
+        {"(ab) false charpath 2 setlinewidth stroke", "2 w 1 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm (ab)Tj ET"},
+        {"(ab) false charpath 2 1 scale stroke",
+         "cm 1 Tr BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm (ab)Tj ET Q"},
+        {"(ab) false charpath clip 0 0 50 50 rectfill",
+         "q 7 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm (ab)Tj ET 0 0 50 50 re f Q"},
+        {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
+         "show",
+         "0.5 w 1 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm (a)Tj ET"},
+        {"3 dist_settextrendermode ( ) show 2 dist_settextrendermode (a) show",
+         "3 Tr BT /F0 1 Tf 20 0 0 20 9 9 Tm ( )Tj 2 Tr (a)Tj ET"},
+        {"(l) false charpath 5 5 lineto stroke", " l S"},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(std::string("false setstrokeadjust /Helvetica 20 selectfont 9 9 moveto ") + c.job);
+        EXPECT_PRED_FORMAT2(IsSubstring, c.content, file.content() + file.messages) << c.job;
+    }
+}
+
+TEST(DistillerText, wholeTrueTypeFonts) {
+    const PDFFile file = distil(trueTypeFont() + "/Serif 10 selectfont 9 9 moveto (AB) show", "/SubsetFonts false");
+    EXPECT_EQ(fontsOf(file) + wordsOf(file), "Serif TrueType yes no;AB ");
+    EXPECT_GT(file.bytes.size(), 100000U);
+}
+
+TEST(DistillerText, codesOfAReversedMap) {
+    EXPECT_EQ(
+        distil("[ 256 { /x } repeat ] dup 7 /a put << 2 /a >> distreversecmap dup 2 get = 3 get = 0 0 1 1 rectfill")
+            .messages,
+        "7\n0\n");
 }
 
 } // namespace

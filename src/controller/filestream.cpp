@@ -9,6 +9,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <memory>
 
 namespace DIZ {
 
@@ -55,8 +56,12 @@ public:
             throwError(errOpenForRead, "The size of the file is unknown");
         }
         m_position = m_bufferStart = m_bufferEnd = 0;
+        m_buffer = std::make_unique_for_overwrite<uint8_t[]>(bufferSize);
     }
-    void close() override { m_file.close(); }
+    void close() override {
+        m_file.close();
+        m_buffer.reset();
+    }
     int64_t tell() override { return m_file.is_open() ? m_position : -1; }
 
     uint8_t getByte() override {
@@ -75,9 +80,9 @@ public:
             int64_t got;
             if (m_position >= m_bufferStart && m_position < m_bufferEnd) {
                 got = std::min<int64_t>(m_bufferEnd - m_position, count - done);
-                std::memcpy(to + done, m_buffer + (m_position - m_bufferStart), size_t(got));
+                std::memcpy(to + done, m_buffer.get() + (m_position - m_bufferStart), size_t(got));
             } else if (count - done < directRead) {
-                got = m_file.read_at(m_position, m_buffer, sizeof m_buffer);
+                got = m_file.read_at(m_position, m_buffer.get(), bufferSize);
                 m_bufferStart = m_position;
                 m_bufferEnd = m_position + std::max<int64_t>(got, 0);
                 if (got > 0)
@@ -116,6 +121,7 @@ public:
 private:
     // Reads of at least this size go around the buffer.
     static constexpr int32_t directRead = 512;
+    static constexpr size_t bufferSize = 4096;
 
     const shared_ptr<CFileStreamFileName> m_name;
     platform::file m_file;
@@ -124,7 +130,7 @@ private:
     // The file's bytes from m_bufferStart to m_bufferEnd.
     int64_t m_bufferStart = 0;
     int64_t m_bufferEnd = 0;
-    uint8_t m_buffer[4096];
+    std::unique_ptr<uint8_t[]> m_buffer; // only while it is open: a document has a closed stream for each of its own
 };
 
 class CFileStreamWithCallback : public CFileStream {

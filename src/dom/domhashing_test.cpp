@@ -111,8 +111,8 @@ TEST_F(HashingTest, aCopyLooksTheSameUntilOneOfItsNodesIsEdited) {
 
 // Nothing may be cached for a page whose look the hash can't tell.
 TEST_F(HashingTest, otherNodesAreCopiedButNotHashed) {
-    for (const CClassID& id : {classid::CDOMGlyph, classid::CDOMRefNode, classid::CDOMTile,
-                               classid::CDOMFragment, classid::CDOMAnnotationAppearance}) {
+    for (const CClassID& id : {classid::CDOMGlyph, classid::CDOMRefNode, classid::CDOMTile, classid::CDOMFragment,
+                               classid::CDOMAnnotationAppearance}) {
         Node page = IDOMFixedPage::create(factory, 100, 100), node = createInstance<IDOMNode>(factory, id);
         if (auto appearance = dynamicCast<IDOMAnnotationAppearance>(node))
             appearance->getForm(); // makes it

@@ -114,7 +114,8 @@ constexpr Complaints complaints[] = {
      "Type 3 shading brush uses indexed color space"},
 };
 
-// Samples at equal distances, each of that many values. Leaves out those that the line between the others stays close to.
+// Samples at equal distances, each of that many values. Leaves out those that the line between the others stays close
+// to.
 std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t outputs) {
     constexpr float tolerance = 0.5f / 255;
     const size_t count = samples.size() / outputs;

@@ -82,7 +82,9 @@ std::optional<CXMPNode> createProperty(const CInfoRule& rule, const PValue& valu
         const auto time = dynamicCast<IEDLTime>(value.getObject());
         if (!time)
             throwError(errUndefined);
-        return CXMPNode{rule.property, time->toISOString()};
+        // The information dictionary tells midnight too, and PDF/A wants the two to agree.
+        const CEDLString text = time->toISOString();
+        return CXMPNode{rule.property, text.size() == std::size("2000-01-01") - 1 ? text + "T00:00:00Z" : text};
     }
     case PValue::text: {
         if (rule.container != eSimple)

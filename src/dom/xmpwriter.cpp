@@ -116,6 +116,13 @@ private:
         };
         for (const CXMPNode& child : node.children) {
             declare(child.name.namespaceUri);
+            // Some validators of PDF/A look for the namespaces of extension schemas on the description alone.
+            if (child.name.namespaceUri == xmpns::pdfaExtension) {
+                for (const std::string_view uri : {xmpns::pdfaSchema, xmpns::pdfaProperty}) {
+                    assignPrefix(uri);
+                    declare(uri);
+                }
+            }
             if (child.children.empty()) {
                 for (const CXMPAttribute& attribute : child.attributes)
                     declare(attribute.name.namespaceUri);

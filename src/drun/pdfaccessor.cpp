@@ -320,11 +320,13 @@ shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value) const {
 shared_ptr<IInputStream> CPdfObjectAccessor::getRawStream(pdf_stream* stream) {
     if (!stream)
         throwError(errBadArguments);
+    if (const shared_ptr<IInputStream> view = openInFile(stream))
+        return view;
     const CPDFReference number{uint32_t(stream->number), uint32_t(stream->generation)};
     shared_ptr<IInputStream> data;
     shared_ptr<IInputStream>& known =
         stream->number < 0 ? data : m_streams[{keyOf(number), static_cast<ps_word>(ps_null)}];
-    if (!known && !(known = openInFile(stream))) {
+    if (!known) {
         const CReadingMode mode(m_context);
         known = copyFile(pdf_stream_open_raw(m_context, m_document, stream));
     }
@@ -337,19 +339,17 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getDecodedStream(pdf_stream* stream
     const std::vector<ps_value> filters = getFilters(stream);
     if (filters.empty() || filters.front() == stopFilter)
         return getRawStream(stream);
-    const CPDFReference number{uint32_t(stream->number), uint32_t(stream->generation)};
-    shared_ptr<IInputStream> data;
-    shared_ptr<IInputStream>& known = stream->number < 0 ? data : m_streams[{keyOf(number), stopFilter}];
-    if (known)
-        return cloneStream(known);
     // The most common kind is decoded when somebody reads it.
     const auto has = [stream](ps_value key) {
         const ps_value value = ps_dict_get(stream->dictionary, key);
         return value != ps_no_value && !value.is_null();
     };
-    if (filters.size() == 1 && filters[0] == "FlateDecode"_n && !has("DecodeParms"_n) && !has("DP"_n)) {
-        known = IInputStream::createFlateDecoder(m_factory, getRawStream(stream), false);
-    } else {
+    if (filters.size() == 1 && filters[0] == "FlateDecode"_n && !has("DecodeParms"_n) && !has("DP"_n))
+        return IInputStream::createFlateDecoder(m_factory, getRawStream(stream), false);
+    const CPDFReference number{uint32_t(stream->number), uint32_t(stream->generation)};
+    shared_ptr<IInputStream> data;
+    shared_ptr<IInputStream>& known = stream->number < 0 ? data : m_streams[{keyOf(number), stopFilter}];
+    if (!known) {
         const CReadingMode mode(m_context);
         known = copyFile(stopFilter ? pdf_stream_open_decoded_until(m_context, m_document, stream, stopFilter)
                                     : pdf_stream_open_decoded(m_context, m_document, stream));

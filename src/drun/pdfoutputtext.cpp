@@ -4,6 +4,7 @@
 #include "drun/druninstance.h"
 
 #include "controller/edlerror.h"
+#include "rip/distiller/text/fonts.h"
 #include "rip/kernel/domjob.h"
 
 namespace DIZ {
@@ -12,15 +13,14 @@ using namespace DrunVexa;
 
 namespace {
 
-// Bits of the distiller's OffDrunOptimizations.
-constexpr uint32_t usualOptimizationsOff = 0x2004, noSymbolicCmap = 0x10000, noBase14Exception = 0x4000000;
+// Of the distiller's OffDrunOptimizations.
+constexpr uint32_t usualOptimizationsOff = 0x2004;
 
 uint32_t getOptimizationsOff(const CPDFOutputSettings& settings) {
     const ePDFVersion version = settings.version;
     const bool keepsCmap =
         isStandard(version) ? version == ePDFX1a : settings.emit30CmapSubtableForSymbolicTrueTypeFonts;
-    return usualOptimizationsOff | (keepsCmap ? 0 : noSymbolicCmap) |
-           (settings.embedBase14Fonts && isStandard(version) ? noBase14Exception : 0);
+    return usualOptimizationsOff | (keepsCmap ? 0 : rip::font_no_symbol_cmap);
 }
 
 bool showsTrueTypeNotdef(const CPDFOutputSettings& settings) {

@@ -132,7 +132,8 @@ shared_ptr<CTSCGetMessage> CPageModeSource::requestLocked(int32_t kind, uint32_t
     return message->status == CTSCGetMessage::done ? message : nullptr;
 }
 
-shared_ptr<CDocumentLevelMetadata> CPageModeSource::makeDocumentMetadata(const IDOMFixedDocument& document, int64_t serial) {
+shared_ptr<CDocumentLevelMetadata> CPageModeSource::makeDocumentMetadata(const IDOMFixedDocument& document,
+                                                                         int64_t serial) {
     const shared_ptr<CDocumentLevelMetadata> metadata = CDocumentLevelMetadata::create(m_root);
     if (const shared_ptr<CPDFDocumentStorage> storage = findStorage(document)) {
         const shared_ptr<IPdfObjectSource> source = createStoreObjectSource(storage);

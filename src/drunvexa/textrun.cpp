@@ -3,11 +3,12 @@
 #include "drunvexa/stringconversion.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "controller/edlerror.h"
 #include "controller/edllock.h"
 #include "dom/domcharpathgroup.h"
 #include "dom/domcolor.h"
-#include "dom/domfont.h"
+#include "dom/domfonttype3.h"
 #include "dom/domform.h"
 #include "dom/domfunction.h"
 #include "dom/domimage.h"
@@ -34,11 +35,14 @@ struct CFontMeasures {
 
 CFontMeasures measureFont(IFontLibrary& library, const shared_ptr<IDOMFont>& font, uint32_t face) {
     CFontMeasures measures;
-    const double unitsPerEm = library.getUnitsPerEm(font, face);
     double height = 0;
-    if (font->getFontType() == eFontType3) {
-        height = library.getLineHeight(font, face) / unitsPerEm;
+    if (const auto drawn = dynamicCast<IDOMType3Font>(font)) {
+        const auto matrix = dynamicCast<IPDFArray>(drawn->getDictionary()->get("FontMatrix"));
+        CEDLVector<double> m;
+        const double scale = matrix && matrix->getNumbers(m) && m.size() == 6 ? std::hypot(m[2], m[3]) : 0.001;
+        height = std::max(drawn->getBBox().height, 0.0) * scale;
     } else {
+        const double unitsPerEm = library.getUnitsPerEm(font, face);
         int32_t ascender = 0, descender = 0;
         library.getAscenderDescender(font, face, ascender, descender);
         measures = {0, true, ascender / unitsPerEm, descender / unitsPerEm};

@@ -72,12 +72,11 @@ TEST_F(AnnotationTransforms, flatteningBlendsAnAppearanceWithItsPage) {
 }
 
 TEST_F(AnnotationTransforms, thoseOfHiddenLayersGoWithTheirPopups) {
-    const shared_ptr<IDocument> document =
-        openPDF({""}, "",
-                {"<</Type/OCG/Name(on)>>", "<</Type/OCG/Name(off)>>", "<</Subtype/Square/Rect[0 0 9 9]/OC 10 0 R>>",
-                 "<</Subtype/Text/Rect[0 0 9 9]/OC 11 0 R/Popup 14 0 R>>",
-                 "<</Subtype/Popup/Rect[0 0 9 9]/Parent 13 0 R>>"},
-                "/Annots[12 0 R 13 0 R 14 0 R]", "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[11 0 R]>>>>");
+    const shared_ptr<IDocument> document = openPDF(
+        {""}, "",
+        {"<</Type/OCG/Name(on)>>", "<</Type/OCG/Name(off)>>", "<</Subtype/Square/Rect[0 0 9 9]/OC 10 0 R>>",
+         "<</Subtype/Text/Rect[0 0 9 9]/OC 11 0 R/Popup 14 0 R>>", "<</Subtype/Popup/Rect[0 0 9 9]/Parent 13 0 R>>"},
+        "/Annots[12 0 R 13 0 R 14 0 R]", "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[11 0 R]>>>>");
     const auto fixer = IOptionalContentFixerTransform::create(root);
     fixer->setOptionalContent(document->getOptionalContent());
     const shared_ptr<IPage> page = document->getPage(0);

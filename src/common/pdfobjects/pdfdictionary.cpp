@@ -224,8 +224,10 @@ class CPDFStream : public CPDFDictionaryCommon<IPDFStream> {
 public:
     CPDFStream(IEDLClassFactory* factory, const shared_ptr<IInputStream>& data, uint32_t capacity)
         : CPDFDictionaryCommon(factory, capacity), m_data(data) {}
-    CPDFStream(const CPDFStream& other, bool deep)
-        : CPDFDictionaryCommon(other, deep), m_data(other.cloneData("IPDFStream has missing stream")) {}
+    CPDFStream(const CPDFStream& other, bool deep) : CPDFDictionaryCommon(other, deep), m_data(other.m_data) {
+        if (!m_data)
+            throwError(errInvalidPDFObject, "IPDFStream has missing stream");
+    }
 
     ePDFObjectType getType() const override { return ePDFStream; }
     shared_ptr<IPDFObject> clone() override { return new CRCObjectSingle<CPDFStream>(*this, false); }
@@ -243,12 +245,9 @@ public:
     shared_ptr<IRAInputStream> getRAInputStream() override {
         return IInputStream::createRandomAccess(m_factory, getInputStream());
     }
-    shared_ptr<IInputStream> getInputStream() override { return cloneData("Stream missing from IPDFStream object"); }
-
-private:
-    shared_ptr<IInputStream> cloneData(const char* missing) const {
+    shared_ptr<IInputStream> getInputStream() override {
         if (!m_data)
-            throwError(errInvalidPDFObject, missing);
+            throwError(errInvalidPDFObject, "Stream missing from IPDFStream object");
         shared_ptr<IEDLObject> copy;
         shared_ptr<IInputStream> stream;
         if (m_data->clone(copy, m_factory))
@@ -258,7 +257,8 @@ private:
         return stream;
     }
 
-    const shared_ptr<IInputStream> m_data;
+private:
+    const shared_ptr<IInputStream> m_data; // never read itself, so that copies can share it
 };
 
 } // namespace

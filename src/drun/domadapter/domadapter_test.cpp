@@ -8,9 +8,11 @@
 #include "dom/domcolorspace.h"
 #include "dom/domdevicen.h"
 #include "dom/domfontopentype.h"
+#include "dom/domfonttype3.h"
 #include "dom/domform.h"
 #include "dom/domfunction.h"
 #include "dom/domgeometry.h"
+#include "dom/domglyph.h"
 #include "dom/domglyphs.h"
 #include "dom/domgradient.h"
 #include "dom/domgroup.h"
@@ -23,6 +25,7 @@
 #include "dom/domtilingbrush.h"
 #include "dom/domvisualbrush.h"
 #include "dom/domtest.h"
+#include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "dom/contentdetails.h"
@@ -410,6 +413,35 @@ TEST_F(DOMAdapterTest, repeatsMasksWithTheirPattern) {
                           "r.r.r.r.\n"
                           "........\n");
     EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
+    const auto fontOf = [&](uint16_t index, uint8_t dots, double left) {
+        IDOMTrivialImage::Data image;
+        image.space = IDOMColorSpaceDeviceGray::create(factory);
+        image.width = 8;
+        image.height = image.bitsPerComponent = image.rowBytes = 1;
+        image.samples = {dots};
+        const Rect area{left, 0, 8, 1};
+        const auto mask = createInstance<IDOMImage>(factory, classid::CDOMTrivialImage, &image);
+        IDOMGlyph::Data data;
+        data.glyphIndex = index;
+        const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(factory, data);
+        glyph->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area),
+                                                IDOMMaskedBrush::create(factory, mask, rgb(0, 0, 0), emptyRect, area)));
+        IDOMType3Font::Data record;
+        const auto font = createInstance<IDOMType3Font>(factory, classid::CDOMType3Font, &record);
+        font->addGlyph(glyph);
+        return font;
+    };
+    domadapter::CMaskGlyphs glyphs(factory);
+    const std::optional<uint32_t> first = glyphs.findNumber(*fontOf(5, 0xC4, 0), 5);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(glyphs.getOutline(*first).size(), 10u); // two rectangles
+    EXPECT_EQ(glyphs.findNumber(*fontOf(9, 0xC4, 0), 9), first);
+    EXPECT_NE(glyphs.findNumber(*fontOf(5, 0xC6, 0), 5), first);
+    EXPECT_NE(glyphs.findNumber(*fontOf(5, 0xC4, 1), 5), first);
+    EXPECT_FALSE(glyphs.findNumber(*fontOf(5, 0xC4, 0), 6));
 }
 
 // Neither the machine's stack nor the interpreter's sets a limit.

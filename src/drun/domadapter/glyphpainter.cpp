@@ -73,33 +73,18 @@ private:
     const uint32_t m_face;
 };
 
-// The glyphs of a Type 3 font that are bitmaps.
-class CMaskGlyphProgram final : public glyph_program {
+// The glyphs of all Type 3 fonts that are bitmaps.
+class CMaskGlyphProgram final : public glyph_program, public CMaskGlyphs {
 public:
-    CMaskGlyphProgram(IEDLClassFactory* factory, shared_ptr<IDOMType3Font> font)
-        : m_factory(factory), m_font(std::move(font)) {}
+    using CMaskGlyphs::CMaskGlyphs;
 
-    bool canDraw(uint16_t glyph) { return findOutline(glyph).has_value(); }
     bool draw(rip_context*, uint32_t glyph, outline_builder& out, device_point&) override {
-        const auto traced = m_outlines.find(static_cast<uint16_t>(glyph));
-        if (traced == m_outlines.end() || !traced->second)
-            return false;
-        drawElements(*traced->second, out);
+        drawElements(getOutline(glyph), out);
         return true;
     }
-
-private:
-    const std::optional<CDOMPointsList>& findOutline(uint16_t glyph) {
-        const auto [entry, isNew] = m_outlines.try_emplace(glyph);
-        if (isNew && m_font->hasGlyphForID(glyph))
-            entry->second = traceMaskGlyph(m_factory, *m_font->getGlyphForID(glyph));
-        return entry->second;
-    }
-
-    IEDLClassFactory* const m_factory;
-    const shared_ptr<IDOMType3Font> m_font;
-    std::unordered_map<uint16_t, std::optional<CDOMPointsList>> m_outlines;
 };
+
+CMaskGlyphs& masksOf(font_record* record) { return *static_cast<CMaskGlyphProgram*>(record->program); }
 
 bool isTrueType(const shared_ptr<IDOMFont>& font) {
     constexpr int32_t trueTypeFile = 1, collectionFile = 3;
@@ -108,7 +93,7 @@ bool isTrueType(const shared_ptr<IDOMFont>& font) {
     return kind == trueTypeFile || kind == collectionFile;
 }
 
-shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint16_t glyph, const Matrix& toDevice) {
+shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint32_t glyph, const Matrix& toDevice) {
     font_instance* scaled = font_scaled(ctx, font, engineMatrix(toDevice));
     if (!scaled)
         throw CEngineFailure{rip_status::VMerror};
@@ -117,24 +102,24 @@ shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint16_t glyph, cons
 
 } // namespace
 
-// The engine's font for a face, kept for the job.
+// The engine's font for a face, kept for the job. Without a face: the one for all bitmap glyphs.
 font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
-    // Bitmap fonts keep their traced outlines, and jobs that go on downloading make new ones on every page.
-    constexpr size_t mostFonts = 1000, mostBitmapFonts = 64;
+    constexpr size_t mostFonts = 1000, mostMaskBytes = 8 << 20;
     auto& fonts = m_page.fonts;
-    if (const auto known = fonts.find({font.get(), face}); known != fonts.end())
+    const auto known = fonts.find({font.get(), face});
+    const bool isKnown = known != fonts.end();
+    if (isKnown && (font || masksOf(known->second.record).getByteCount() < mostMaskBytes))
         return known->second.record;
-    const auto isBitmapFont = [](const auto& entry) { return bool(dynamicCast<IDOMType3Font>(entry.second.font)); };
-    if (fonts.size() > mostFonts || size_t(std::ranges::count_if(fonts, isBitmapFont)) > mostBitmapFonts)
+    if (isKnown || fonts.size() > mostFonts)
         releaseFonts(m_ctx);
     font_record* record = font_record_new(m_ctx, font_type::truetype);
     if (!record)
         throw CEngineFailure{rip_status::VMerror};
     fonts.emplace(std::pair{static_cast<const IDOMFont*>(font.get()), face}, CEngineFont{font, record});
-    if (const shared_ptr<IDOMType3Font> drawn = dynamicCast<IDOMType3Font>(font))
-        record->program = new CMaskGlyphProgram(m_page.factory, drawn);
-    else
+    if (font)
         record->program = new CDOMGlyphProgram(m_page.factory, font, face);
+    else
+        record->program = new CMaskGlyphProgram(m_page.factory);
     return record;
 }
 
@@ -219,7 +204,7 @@ void CPainter::setBoldPen(double emSize) {
 // Glyphs that are content of their own. What has no colours takes the text's.
 CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
-    font_record* masks = findFont(font, 0);
+    font_record* masks = findFont(nullptr, 0);
     font_make_room(m_ctx);
     struct CPlaced {
         shared_ptr<IDOMGlyph> glyph;
@@ -229,8 +214,8 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run) {
     std::vector<shown_glyph> cached;
     placeGlyphs(run, state().ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
         // Glyphs stay in their order where they might differ in colour.
-        if (glyphs.empty() && static_cast<CMaskGlyphProgram*>(masks->program)->canDraw(glyph.glyphIndex))
-            cached.push_back(scaleGlyph(m_ctx, masks, glyph.glyphIndex, m));
+        if (const auto number = glyphs.empty() ? masksOf(masks).findNumber(*font, glyph.glyphIndex) : std::nullopt)
+            cached.push_back(scaleGlyph(m_ctx, masks, *number, m));
         else if (font->hasGlyphForID(glyph.glyphIndex))
             glyphs.push_back({font->getGlyphForID(glyph.glyphIndex), engineMatrix(m)});
     });

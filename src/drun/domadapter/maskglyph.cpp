@@ -3,13 +3,12 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "dom/contentdetails.h"
+#include "dom/domfonttype3.h"
 #include "dom/domglyph.h"
 #include "dom/domgroup.h"
 #include "dom/domimage.h"
 #include "dom/dommaskedbrush.h"
 #include "dom/dompath.h"
-
-#include <vector>
 
 namespace DIZ::domadapter {
 namespace {
@@ -18,17 +17,27 @@ namespace {
 constexpr uint64_t mostDots = 1 << 20;
 constexpr uint32_t mostCorners = 1 << 14;
 
+struct CMask {
+    int32_t width, height;
+    Matrix toGlyph;   // from columns and rows
+    std::string rows; // each whole bytes
+
+    size_t getRowBytes() const { return size_t(width + 7) / 8; }
+    std::string makeKey() const {
+        const double head[] = {double(width), toGlyph.a, toGlyph.b, toGlyph.c, toGlyph.d, toGlyph.e, toGlyph.f};
+        return std::string(reinterpret_cast<const char*>(head), sizeof head) + rows;
+    }
+};
+
 // A bitmap with a blank border of one dot around it.
 class CDots {
 public:
-    explicit CDots(IImageFrame& frame)
-        : m_width(int32_t(frame.getWidth())), m_height(int32_t(frame.getHeight())),
-          m_dots(size_t(m_width + 2) * size_t(m_height + 2), blank) {
-        std::vector<uint8_t> row(frame.getRowBytes());
+    explicit CDots(const CMask& mask)
+        : m_width(mask.width), m_height(mask.height), m_dots(size_t(m_width + 2) * size_t(m_height + 2), blank) {
         for (int32_t y = 0; y < m_height; ++y) {
-            frame.readScanLine(row.data(), row.size());
+            const char* row = &mask.rows[size_t(y) * mask.getRowBytes()];
             for (int32_t x = 0; x < m_width; ++x)
-                at(x, y) = row[size_t(x / 8)] & 0x80 >> x % 8 ? ink : blank;
+                at(x, y) = row[x / 8] & 0x80 >> x % 8 ? ink : blank;
         }
     }
 
@@ -105,7 +114,7 @@ bool areAlike(const Rect& a, const Rect& b) {
                      std::abs(a.height - b.height)}) <= tolerance;
 }
 
-std::optional<CDOMPointsList> traceMask(IEDLClassFactory* factory, const IDOMPathNode& path, const Matrix& toGlyph) {
+std::optional<CMask> readMask(IEDLClassFactory* factory, const IDOMPathNode& path, const Matrix& toGlyph) {
     const auto brush = dynamicCast<IDOMMaskedBrush>(path.getFill());
     if (!brush || brush->getOpacity() != 1 || brush->getOptionalContent() || !path.getGeometry())
         return std::nullopt;
@@ -125,28 +134,59 @@ std::optional<CDOMPointsList> traceMask(IEDLClassFactory* factory, const IDOMPat
         !(brush->getViewbox().isEmpty() || areAlike(brush->getViewbox(), whole)))
         return std::nullopt;
     const Matrix toViewport{viewport.width / width, 0, 0, viewport.height / height, viewport.x, viewport.y};
-    CDOMPointsList outline;
-    if (!CDots(*frame).trace(concat(concat(toViewport, brush->getTransform()), toGlyph), outline))
-        return std::nullopt;
-    return outline;
+    CMask mask{int32_t(width), int32_t(height), concat(concat(toViewport, brush->getTransform()), toGlyph), {}};
+    std::vector<uint8_t> row(frame->getRowBytes());
+    for (int32_t y = 0; y < mask.height; ++y) {
+        frame->readScanLine(row.data(), row.size());
+        mask.rows.append(reinterpret_cast<const char*>(row.data()), mask.getRowBytes());
+    }
+    return mask;
 }
 
-} // namespace
-
-std::optional<CDOMPointsList> traceMaskGlyph(IEDLClassFactory* factory, const IDOMGlyph& glyph) {
-    if (!glyph.hasChildren())
-        return CDOMPointsList();
+std::optional<CMask> findMask(IEDLClassFactory* factory, const IDOMGlyph& glyph) {
     Matrix toGlyph;
     const IDOMPathNode* path = glyph.isColored() ? nullptr : findOnlyPath(glyph, toGlyph);
     if (!path)
         return std::nullopt;
     try {
-        return traceMask(factory, *path, toGlyph);
+        return readMask(factory, *path, toGlyph);
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
             throw;
         return std::nullopt; // Drawing it as an image tells of the damage.
     }
+}
+
+} // namespace
+
+std::optional<uint32_t> CMaskGlyphs::findNumber(const IDOMType3Font& font, uint16_t glyph) {
+    constexpr size_t mostPlaces = 1 << 14;
+    const uint64_t place = font.getIdentity() << 16 | glyph;
+    if (const auto known = m_byPlace.find(place); known != m_byPlace.end())
+        return known->second;
+    if (!font.hasGlyphForID(glyph))
+        return std::nullopt;
+    if (m_byPlace.size() == mostPlaces)
+        m_byPlace.clear();
+    return m_byPlace[place] = numberByContent(*font.getGlyphForID(glyph));
+}
+
+std::optional<uint32_t> CMaskGlyphs::numberByContent(const IDOMGlyph& glyph) {
+    if (!glyph.hasChildren())
+        return 0;
+    const std::optional<CMask> mask = findMask(m_factory, glyph);
+    if (!mask)
+        return std::nullopt;
+    const auto [entry, isNew] = m_byContent.try_emplace(mask->makeKey());
+    if (!isNew)
+        return entry->second;
+    m_byteCount += entry->first.size();
+    if (CDOMPointsList outline; CDots(*mask).trace(mask->toGlyph, outline)) {
+        m_byteCount += outline.size() * sizeof(Point);
+        entry->second = uint32_t(m_outlines.size());
+        m_outlines.push_back(std::move(outline));
+    }
+    return entry->second;
 }
 
 } // namespace DIZ::domadapter

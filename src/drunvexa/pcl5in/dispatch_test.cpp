@@ -47,7 +47,7 @@ TEST_F(Pcl5Layout, cursorMoves) {
         {"\033&k1GA\rB\nC", "A@0,900 B@0,2100 C@720,3300"},
         {"\033&k2GA\nB\fC", "A@0,900 B@0,2100 | C@0,900"},
         {"A\033&f0S\033&a9c9R\033&f1S\033&f1SB", "A@0,900 B@720,900"},
-        {"\033&k6H\033&l12DA B\nC", "A@0,900 B@720,900 C@1080,1500"},
+        {"\033&k6H\033&l12DA B\nC", "A@0,450 B@720,450 C@1080,1050"},
     });
 }
 
@@ -58,6 +58,7 @@ TEST_F(Pcl5Layout, marginsWrapAndEndPages) {
         {"\033&a1l2M\033&s0CABC", "A@720,900 B@1440,900 C@720,2100"},
         {"\033&a1l2M\0339\rABCD", "A@0,900 B@720,900 C@1440,900 D@2160,900"},
         {"\033&l1EA", "A@0,-1500"},
+        {"\033&l8DA\033&l4D\nB", "A@0,675 B@720,2475"},
         {"A\033&l1EB", "A@0,900 B@720,900"},
         {"\033&l2FA\nB\nC", "A@0,900 B@720,2100 | C@1440,900"},
         {"\033&l0L\033&a8000VA\nB", "A@0,80000 | B@720,-2989"},
@@ -67,11 +68,11 @@ TEST_F(Pcl5Layout, marginsWrapAndEndPages) {
 }
 
 TEST_F(Pcl5Layout, theLogicalPageTurnsAndMoves) {
-    // The sheet is 59528 by 84189, and its logical page 1704 from each side.
+    // The sheet is 59528 by 84189, and its logical page 1704 from each side, or 1416 in landscape.
     check({
-        {"\033&l1OAB", "A@2796,78885 B@2796,78165"},
+        {"\033&l1OAB", "A@2796,79173 B@2796,78453"},
         {"\033&l2OAB", "A@56120,76089 B@55400,76089"},
-        {"\033&l3OAB", "A@53324,-1896 B@53324,-1176"},
+        {"\033&l3OAB", "A@53324,-2184 B@53324,-1464"},
         {"\033*p300x300Y\033&a90PAB\033&a180PCD\033&a0PE",
          "A@7200,7200 B@7200,6480 C@7200,5760 D@6480,5760 E@5760,5760"},
         {"\033&l2AA", "A@96,900"},
@@ -99,6 +100,7 @@ TEST_F(Pcl5Layout, macrosRunInPlaceAsCallsAndAsOverlays) {
         {spaced + "\033&f3XAB", "M@0,900 A@1440,900 B@2160,900"},
         {spaced + "\033&f4X\nA\fB", "A@0,2100 M@0,900 | B@720,900 M@0,900"},
         {spaced + "\033&f4X\033&l2AA", "A@96,900"},
+        {spaced + "\033&f4X\033&l10u20ZA", "A@100,1100 M@100,1100"},
         {spaced + "\033&f8x2XA", "A@0,900"},
         {spaced + "\033E\033&f5y2XA", "A@0,900"},
         {spaced + "\033&f10X\033E\033&f5y2X", "M@0,900"},

@@ -24,6 +24,14 @@ int32_t toMotionIndex(const PCL5ParamValue& value, int32_t stepsPerInch) {
     return int32_t(pcl5_truncate_to_ndp(std::abs(value.getLimitedReal()), 4) * unitsPerInch / stepsPerInch + 0.5);
 }
 
+void setVmi(PCL5Context& context, int32_t vmi) {
+    if (vmi > context.page().getLength())
+        return;
+    context.page().vmi = vmi;
+    if (!context.state.cursor.isExplicit)
+        pcl5_cursor_to_first_line(context);
+}
+
 } // namespace
 
 void pcl5_set_default_margins(PCL5Context& context) {
@@ -110,19 +118,12 @@ void pcl5_set_perforation_skip(PCL5Context& context, const PCL5ParamValue& value
         context.page().perforationSkip = value.integer == 1;
 }
 
-void pcl5_set_vmi(PCL5Context& context, const PCL5ParamValue& value) {
-    const int32_t vmi = toMotionIndex(value, 48);
-    if (vmi > context.page().getLength())
-        return;
-    context.page().vmi = vmi;
-    if (!context.state.cursor.isExplicit)
-        pcl5_cursor_to_first_line(context);
-}
+void pcl5_set_vmi(PCL5Context& context, const PCL5ParamValue& value) { setVmi(context, toMotionIndex(value, 48)); }
 
 void pcl5_set_lines_per_inch(PCL5Context& context, const PCL5ParamValue& value) {
     const int32_t lines = value.integer == 0 ? 12 : value.getMagnitude();
-    if (48 % lines == 0 && unitsPerInch / lines <= context.page().getLength())
-        context.page().vmi = unitsPerInch / lines;
+    if (48 % lines == 0)
+        setVmi(context, unitsPerInch / lines);
 }
 
 void pcl5_set_hmi(PCL5Context& context, const PCL5ParamValue& value) {

@@ -93,7 +93,8 @@ void set_MPE_from_device(PCL5Context& context) {
     const Pcl5Sheet& sheet = context.device.getSheet();
     PageFormat format{setup.pageSize,  setup.orientation,          setup.paperSource,
                       setup.mediaType, pointsToUnits(sheet.width), pointsToUnits(sheet.height)};
-    format.offset = std::min(pointsToUnits(sheet.offset), format.getLogicalWidth() / 2);
+    const double offset = isLandscape(setup.orientation) ? sheet.offsets.landscape : sheet.offsets.portrait;
+    format.offset = std::min(pointsToUnits(offset), format.getLogicalWidth() / 2);
     const bool keepsLayout = format.hasLayoutOf(context.page().format);
     context.page().format = format;
     if (!keepsLayout) {

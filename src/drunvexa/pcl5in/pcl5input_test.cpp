@@ -48,6 +48,9 @@ TEST_F(Pcl5Input, commandsAndHeadersChooseTheSheet) {
             std::tuple(c.width, c.height, c.rotate))
             << testing::PrintToString(c.job);
     }
+    input->setMediaSizeResolver(nullptr);
+    for (const char* envelope : {"\033&l80Ax", "@PJL SET PAPER=MONARCH\n\033Ex"})
+        EXPECT_EQ(open(envelope)->getDocument(0)->getPage(0)->getWidth(), 372) << envelope;
 }
 
 TEST_F(Pcl5Input, ticketsTellHowEachPageIsPrinted) {

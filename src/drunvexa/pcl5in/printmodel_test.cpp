@@ -98,6 +98,15 @@ TEST_F(Pcl5Painting, opaqueTextClearsTheBoxOfEachGlyph) {
     EXPECT_EQ(centreOfO("\033*v1N"), (std::vector{255, 255, 255}));
 }
 
+TEST_F(Pcl5Painting, whiteInAnOpaquePatternPaintsInTextToo) {
+    const auto blockIn = [&](const std::string& modes) {
+        const std::string job = smallPage + "\033*r3U\033*v1S\033*c99a99b0P\033*v0S\033*p50Y\033(10U\033*c1G\033*v2T";
+        return render(pagesOf(job + modes + "\xDB").at(0), 300.0 / 96).at(13, 37);
+    };
+    EXPECT_EQ(blockIn(""), (std::vector{255, 0, 0}));
+    EXPECT_EQ(blockIn("\033*v1O"), (std::vector{255, 255, 255}));
+}
+
 // An image with a white and a black half, through a pattern of white and green stripes, over a red ground.
 TEST_F(Pcl5Painting, logicalOperationsEqualAModelOfEachPixel) {
     constexpr int black = 0, red = 1, green = 2, white = 7;

@@ -16,6 +16,7 @@ PCL5PrintEnvironment createOverlayEnvironment(const PCL5PrintEnvironment& defaul
     overlay.page_info.printDirection = current.page_info.printDirection;
     overlay.job_info.duplex = current.job_info.duplex;
     overlay.job_info.tumble = current.job_info.tumble;
+    overlay.job_info.registration = current.job_info.registration;
     overlay.font_management.fontId = current.font_management.fontId;
     overlay.macro_info = current.macro_info;
     overlay.rast_info.sizes = current.rast_info.sizes;

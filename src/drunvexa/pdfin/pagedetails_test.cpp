@@ -19,6 +19,10 @@ using namespace DrunVexa::pdftest;
 namespace {
 
 const CEDLString helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>";
+const CEDLString type3Font =
+    "<< /Subtype /Type3 /Name /T /FontMatrix [1 0 0 1 0 0] /FontBBox [0 0 1 1] /FirstChar 65 /LastChar 65 "
+    "/Widths [1] /Encoding << /Differences [65 /A] >> /CharProcs << /A 26 0 R >> >>";
+const CEDLString type3Glyph = stream("1 0 0 0 1 1 d1 0 0 1 1 re f"); // object 26
 
 class PageDetails : public PDFFileTest {
 protected:
@@ -155,6 +159,20 @@ TEST_F(PageDetails, textComesInDrawingOrderWithItsPlace) {
     EXPECT_GT(letters[2]->getBounds(true).width, 0);
 }
 
+TEST_F(PageDetails, textInAType3FontHasInkBoundsOnly) {
+    const std::vector<shared_ptr<ITextRun>> runs =
+        open(
+            with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>"},
+                           {4, stream("BT /F 9 Tf (A) Tj ET")},
+                           {5, type3Font},
+                           {26, type3Glyph}}))
+            ->getPage(0)
+            ->getTextRuns();
+    ASSERT_EQ(textOf(runs), "A|");
+    EXPECT_EQ(runs[0]->getBounds(false), runs[0]->getBounds(true));
+    EXPECT_EQ(runs[0]->getSpaceWidth(), 0.25);
+}
+
 TEST_F(PageDetails, fontsAreFoundWhereverResourcesListThem) {
     const CEDLString file = makePDF(threePages(
         {{6, stream("", "/Resources << /Font << /F << /Subtype /Type1 /BaseFont /Symbol >> >> >>")},
@@ -167,10 +185,9 @@ TEST_F(PageDetails, fontsAreFoundWhereverResourcesListThem) {
           "<< /Subtype /TrueType /BaseFont /ABCDEF+X /FontDescriptor << /FontName /X /Flags 4 /FontFile2 6 0 R >> >>"},
          {22, "<< /Subtype /Type0 /BaseFont /Y-H /Encoding /Identity-H /DescendantFonts [25 0 R] >>"},
          {23, "<< /Subtype /Type0 /DescendantFonts [] >>"},
-         {24, "<< /Subtype /Type3 /Name /T /FontMatrix [1 0 0 1 0 0] /FontBBox [0 0 1 1] /FirstChar 65 /LastChar 65 "
-              "/Widths [1] /Encoding << /Differences [65 /A] >> /CharProcs << /A 26 0 R >> >>"},
+         {24, type3Font},
          {25, "<< /Subtype /CIDFontType2 /BaseFont /Y >>"},
-         {26, stream("1 0 d0 0 0 1 1 re f")}}));
+         {26, type3Glyph}}));
     for (const bool makeDOMFonts : {false, true}) {
         CEDLString text;
         for (const IPDFInput::CPdfFontInfo& font : input->scanFonts(streamOf(file), nullptr, makeDOMFonts)) {

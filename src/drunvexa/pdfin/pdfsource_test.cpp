@@ -103,6 +103,13 @@ TEST_F(PDFSource, contentKnowsItsLayers) {
     EXPECT_EQ(countLayers(document->getPage(0)->getContent()), std::pair(2, 2));
 }
 
+TEST_F(PDFSource, damagedLayersDoNotCostTheDocument) {
+    for (const CEDLString properties : {"[]", "<< /OCGs [] /D 7 >>"}) {
+        const auto document = open(with(onePage, {{1, "<< /Pages 2 0 R /OCProperties " + properties + " >>"}}));
+        EXPECT_TRUE(document->getPage(0)->getContent()->hasChildren()) << properties;
+    }
+}
+
 TEST_F(PDFSource, filesThatLieAreBounded) {
     struct {
         Objects changes;

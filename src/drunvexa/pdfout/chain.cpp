@@ -168,7 +168,9 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
                                                 const shared_ptr<IProgressMonitor>& monitor,
                                                 const CPDFOutputOptions& options) {
     const shared_ptr<ITransformChain> chain = ITransformChain::create(root, monitor);
-    chain->append(ITrueTypeGlyphNamerTransform::create(root));
+    const shared_ptr<ITrueTypeGlyphNamerTransform> namer = ITrueTypeGlyphNamerTransform::create(root);
+    namer->setKeepDocumentFonts(true);
+    chain->append(namer);
     if (options.ttfInvalidHints != eTTFInvalidHints::allow)
         chain->append(ITrueTypeHintProcessorTransform::create(
             root, ITrueTypeHintProcessorTransform::eMode(options.ttfInvalidHints)));
@@ -182,9 +184,8 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     return chain;
 }
 
-shared_ptr<IFontProcessorDeferredTransform> createFontMerger(const shared_ptr<IDrunVexa>& root,
-                                                             const shared_ptr<IAbort>& abort,
-                                                             const CPDFOutputOptions& options) {
+shared_ptr<IFontProcessorDeferredTransform>
+createFontMerger(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, const CPDFOutputOptions& options) {
     const shared_ptr<IFontProcessorDeferredTransform> merger = IFontProcessorDeferredTransform::create(root, abort);
     merger->setSubsetFonts(false);
     merger->setMergeFonts(true);

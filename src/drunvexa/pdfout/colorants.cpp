@@ -47,7 +47,8 @@ shared_ptr<IDOMFunction> sampleTints(IEDLClassFactory* factory, IDOMColorSpaceDe
         space.getTintTransform()->evaluate(tints.data(), color.data());
         for (uint32_t k = 0; k < data.numOutputs; ++k) {
             const float min = data.range[2 * k], length = data.range[2 * k + 1] - min;
-            data.samples.push_back(length > 0 ? uint8_t(std::clamp((color[k] - min) / length, 0.F, 1.F) * last + .5F) : 0);
+            data.samples.push_back(length > 0 ? uint8_t(std::clamp((color[k] - min) / length, 0.F, 1.F) * last + .5F)
+                                              : 0);
         }
     }
     return IDOMSampledFunction::create(factory, data);
@@ -187,16 +188,25 @@ Scanner::CStandardColorantInfo Scanner::describe(IDOMColorSpaceDeviceN& space, u
         data.tintTransform = space.getTintTransform();
         return {isNative ? eKind::separationNative : eKind::separation, createColorant(m_factory, data)};
     }
-    if (!space.isNChannel()) {
+    const auto sample = [&]() -> CStandardColorantInfo {
         data.tintTransform = sampleTints(m_factory, space, index);
         return {isNative ? eKind::sampledNative : eKind::sampled, createColorant(m_factory, data)};
+    };
+    if (!space.isNChannel())
+        return sample();
+    if (!refuses(eDeviceNRuleUndescribed)) {
+        if (const shared_ptr<IDOMFunction> tint = makeProcessTint(data.name)) {
+            data.alternateSpace = m_options.targetColorSpace;
+            data.tintTransform = tint;
+            return {eKind::process, createColorant(m_factory, data)};
+        }
+        // A process colour of the space that is none of the output intent's.
+        const CEDLVector<CEDLString>& processNames = space.getProcessComponentNames();
+        if (std::find(processNames.begin(), processNames.end(), data.name) != processNames.end())
+            return sample();
     }
-    data.alternateSpace = m_options.targetColorSpace;
-    data.tintTransform = makeProcessTint(data.name);
-    if (!data.tintTransform || refuses(eDeviceNRuleUndescribed))
-        throwIncompatible(m_options.version,
-                          "Required colorant information for NChannel component " + data.name + " not found");
-    return {eKind::process, createColorant(m_factory, data)};
+    throwIncompatible(m_options.version,
+                      "Required colorant information for NChannel component " + data.name + " not found");
 }
 
 void Scanner::checkConsistency(const CStandardColorantInfo& known, const CStandardColorantInfo& found) const {

@@ -15,6 +15,23 @@ using namespace DIZ;
 
 namespace DrunVexa {
 
+namespace {
+
+// Dates are written in full, so one that tells only its year or month stands for their first day. No value: no date.
+std::optional<PValue> withDay(IEDLClassFactory* factory, const PValue& date) {
+    const auto given =
+        date.getObject() ? dynamicCast<IEDLTime>(date.getObject()) : dynamicCast<IEDLTime>(date.getCounted());
+    if (!given)
+        return std::nullopt;
+    IEDLTime::Data data = given->getData();
+    data.month = std::max<uint16_t>(data.month, 1);
+    data.day = std::max<uint16_t>(data.day, 1);
+    data.millisecond = 0;
+    return PValue(createFromRecord<IEDLObject>(factory, IEDLTime::classID, data));
+}
+
+} // namespace
+
 shared_ptr<IDOMMetadata> makeDocumentInfo(IEDLClassFactory* factory, IDocumentAssembly& assembly,
                                           const CEDLString& producer) {
     const shared_ptr<IDOMMetadata> given = assembly.getCoreProperties();
@@ -27,16 +44,13 @@ shared_ptr<IDOMMetadata> makeDocumentInfo(IEDLClassFactory* factory, IDocumentAs
     const PValue program(U8StringToU16String(producer.empty() ? producerName : producer));
 
     constexpr uint32_t category = IDOMMetadata::ePDFInformation;
-    const auto has = [&](const char* key, PValue::Kind kind) {
-        PValue value;
-        return information->getValue(category, key, value) && value.kind() == kind;
-    };
+    PValue created, creator;
+    information->getValue(category, "CreationDate", created);
+    information->getValue(category, "Creator", creator);
     information->setValue(category, "ModDate", now);
-    if (!has("CreationDate", PValue::object) && !has("CreationDate", PValue::counted))
-        information->setValue(category, "CreationDate", now);
+    information->setValue(category, "CreationDate", withDay(factory, created).value_or(now));
     information->setValue(category, "Producer", program);
-    if (!has("Creator", PValue::text))
-        information->setValue(category, "Creator", program);
+    information->setValue(category, "Creator", creator.kind() == PValue::text ? creator : program);
     information->removeValue(category, "GTS_PDFXVersion");
     information->removeValue(category, "GTS_PDFXConformance");
     return information;
@@ -45,8 +59,8 @@ shared_ptr<IDOMMetadata> makeDocumentInfo(IEDLClassFactory* factory, IDocumentAs
 shared_ptr<IXmp> makeDocumentXmp(const shared_ptr<IDrunVexa>& root, IDocumentAssembly& assembly,
                                  const shared_ptr<IDOMMetadata>& information, const CPDFOutputOptions& options) {
     const shared_ptr<IInputStream> packet = options.ignoreXMP ? nullptr : assembly.getMetadataStream();
-    const shared_ptr<IXmp> xmp =
-        IXmp::create(root, packet ? cloneInputStream(packet, root.get()) : nullptr, options.version, options.validateXMP);
+    const shared_ptr<IXmp> xmp = IXmp::create(root, packet ? cloneInputStream(packet, root.get()) : nullptr,
+                                              options.version, options.validateXMP);
     xmp->syncFromInfo(information);
     xmp->removePdfAIdentification();
     xmp->removePdfUaIdentification();

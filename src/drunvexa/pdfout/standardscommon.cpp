@@ -30,7 +30,9 @@ void removeFormFieldActions(IFieldHolder& holder) {
     }
 }
 
-void cleanFormFields(const CPDFDocumentStorage& storage, ePDFVersion version, const shared_ptr<IPDFArray>& top) {
+// The form has copies of its own of the widgets that have left their pages.
+void cleanFormFields(const CPDFDocumentStorage& storage, ePDFVersion version, const shared_ptr<IPDFArray>& top,
+                     const std::set<const IPDFDictionary*>& annotations) {
     std::set<const IPDFArray*> visited;
     for (std::vector waiting{top}; !waiting.empty();) {
         const shared_ptr<IPDFArray> fields = std::move(waiting.back());
@@ -38,13 +40,14 @@ void cleanFormFields(const CPDFDocumentStorage& storage, ePDFVersion version, co
         if (!fields || !visited.insert(fields.get()).second)
             continue;
         for (uint32_t i = fields->getLength(); i-- > 0;) {
-            const shared_ptr<IPDFObject> field = storage.resolve(fields->get(i));
-            if (!field)
-                fields->remove(i);
-            else if (const shared_ptr<IPDFDictionary> entries = asDictionary(field))
-                waiting.push_back(storage.get<IPDFArray>(*entries, "Kids"));
-            else
+            const shared_ptr<IPDFObject> entry = storage.resolve(fields->get(i));
+            const shared_ptr<IPDFDictionary> field = asDictionary(entry);
+            if (entry && !field)
                 throwIncompatible(version, "Form field that is not a dictionary found when cleaning AcroForms");
+            if (!field || (field->get("Subtype") && !annotations.contains(field.get())))
+                fields->remove(i);
+            else
+                waiting.push_back(storage.get<IPDFArray>(*field, "Kids"));
         }
     }
 }
@@ -127,7 +130,9 @@ void CStandardRules::applyCommonDocumentRules(CDocumentLevelMetadata& metadata, 
     else if (pdfAPart(m_version) == 3)
         m_files->collectAssociatedFiles(metadata);
     if (const shared_ptr<IPDFDictionary> names = asDictionary(resolveIn(*metadata.objectStore, catalog.get("Names")))) {
-        names->remove("JavaScript");
+        // Only scripts show the named appearances and templates, whose content no rule has looked at.
+        for (const char* key : {"JavaScript", "AP", "Templates"})
+            names->remove(key);
         if (!m_options.retainEmbeddedFiles)
             names->remove("EmbeddedFiles");
         if (pdfAPart(m_version) > 1)
@@ -165,8 +170,13 @@ void CStandardRules::endPages(CMetadataPacker& packer) {
 }
 
 void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const {
-    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm"))
-        cleanFormFields(storage, m_version, storage.get<IPDFArray>(*form, "Fields"));
+    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm")) {
+        std::set<const IPDFDictionary*> annotations;
+        for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage))
+            annotations.insert(annotation.get());
+        cleanFormFields(storage, m_version, storage.get<IPDFArray>(*form, "Fields"), annotations);
+        form->remove("CO"); // the order of calculations, which were actions
+    }
     storage.setCatalogEntry("Version", nullptr);
 }
 

@@ -191,7 +191,7 @@ private:
     CPDFDocumentStorage& m_storage;
     IEDLClassFactory* const m_factory;
     const XPSFindPage& m_findPage;
-    std::map<int32_t, Reference> m_pages;     // null: there is none of that number
+    std::map<int32_t, Reference> m_pages;    // null: there is none of that number
     std::map<CEDLString, Reference> m_names; // the last annotation of each
 };
 

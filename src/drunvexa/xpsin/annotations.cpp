@@ -68,7 +68,8 @@ CEDLString decodeBase64(const CEDLString& text) {
 CEDLString findFileName(std::string_view partName) {
     constexpr std::string_view prefix = "attachment";
     const size_t start = partName.find(prefix);
-    const size_t dash = start == partName.npos ? start : partName.find_first_not_of("0123456789", start + prefix.size());
+    const size_t dash =
+        start == partName.npos ? start : partName.find_first_not_of("0123456789", start + prefix.size());
     return dash != partName.npos && partName[dash] == '-' ? xpsDecodePercents(partName.substr(dash + 1)) : CEDLString();
 }
 
@@ -92,7 +93,8 @@ struct Reading {
         stream->put("Length", IPDFObject::createNumber(double(part.size)));
         stream->put("Type", makeName("EmbeddedFile"));
         stream->put("Subtype", makeName(part.contentType));
-        const shared_ptr<IPDFDictionary> files = IPDFDictionary::create(factory), file = IPDFDictionary::create(factory);
+        const shared_ptr<IPDFDictionary> files = IPDFDictionary::create(factory),
+                                         file = IPDFDictionary::create(factory);
         files->put("F", storage().addObject(stream));
         file->put("Type", makeName("Filespec"));
         file->put("F", IPDFString::create(findFileName(name)));
@@ -184,7 +186,8 @@ private:
         if (m_type == "uri")
             return reading.embedPart(m_text, processor.getPartName());
         if (m_type == "null")
-            return dynamicCast<IPDFArray>(m_holder.object) ? IPDFNull::create() : nullptr; // those behind keep their places
+            return dynamicCast<IPDFArray>(m_holder.object) ? IPDFNull::create()
+                                                           : nullptr; // those behind keep their places
         if (m_type == "numarray") {
             const shared_ptr<IPDFArray> array = IPDFArray::create(0);
             for (const double number : toNumbers(m_text.c_str()))
@@ -198,8 +201,9 @@ private:
 
     Object makeStream() const {
         const CEDLString bytes = getBytes();
-        const shared_ptr<IPDFStream> stream = IPDFStream::create(
-            reading.factory, IInputStream::createFromMemory(reading.factory, bytes.data(), int64_t(bytes.size()), true, false));
+        const shared_ptr<IPDFStream> stream =
+            IPDFStream::create(reading.factory, IInputStream::createFromMemory(reading.factory, bytes.data(),
+                                                                               int64_t(bytes.size()), true, false));
         const auto entries = dynamicCast<IPDFDictionary>(object);
         for (uint32_t i = 0; i < entries->getLength(); ++i)
             stream->copyEntry(entries, i);

@@ -245,8 +245,9 @@ private:
         ps_holder properties(ctx, get(doc, root, "OCProperties"_n));
         if (properties.get() == ps_no_value || properties.get().is_null())
             return rip_status::ok;
+        const bool repairs = ctx->params.repair_broken_pdf; // the pages can be shown without their layers
         if (!ps_is_dict(properties.get()))
-            return rip_status::ioerror;
+            return repairs ? rip_status::ok : rip_status::ioerror;
         const ps_value configuration = get(doc, properties.get(), "D"_n);
         if (ps_is_dict(configuration)) {
             doc.optional_content = properties.release();
@@ -254,7 +255,7 @@ private:
             return rip_status::ok;
         }
         const ps_holder held(ctx, configuration);
-        if (configuration != ps_no_value)
+        if (configuration != ps_no_value && !repairs)
             return rip_status::typecheck;
         say(ctx, "%%[ Missing required Optional Content key (/D) ]%%\n"
                  "%%[ Optional Content processing will be disabled. ]%%\n");

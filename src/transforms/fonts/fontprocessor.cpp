@@ -92,7 +92,8 @@ private:
 
 bool CFontProcessorDeferred::isIgnored(const CFontFace& face) const {
     IDOMFontOpenType& font = *face.font;
-    return (m_ignoreNonEmbeddable && !font.isEmbedded()) ||
+    // The substitutes for two missing fonts are equal, but each has the widths of its own.
+    return ((m_ignoreNonEmbeddable || (face.isOfDocument() && !m_subset)) && !font.isEmbedded()) ||
            (m_ignoreRestricted && font.isEmbeddingRestricted(face.index)) ||
            (!m_ignoredNames.empty() &&
             std::ranges::count(m_ignoredNames, font.getPostScriptName(getFactory(), face.index)) > 0) ||

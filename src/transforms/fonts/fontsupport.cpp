@@ -5,6 +5,7 @@
 #include "dom/dombrush.h"
 #include "dom/domcharpathgroup.h"
 #include "dom/domclone.h"
+#include "dom/domfontprogram.h"
 #include "dom/domgeometry.h"
 
 using namespace DIZ;
@@ -17,6 +18,8 @@ CFontFace CFontFace::of(const IDOMGlyphs& run) {
         return {};
     return {staticCast<IDOMFontOpenType>(font), run.getFontFaceIndex()};
 }
+
+bool CFontFace::isOfDocument() const { return font && dynamicCast<IDOMFontSourceFromProgram>(font->getFontSource()); }
 
 std::optional<uint64_t> CFontFace::getKey() const {
     uint64_t key = 0;

@@ -22,6 +22,8 @@ struct CFontFace {
     static CFontFace of(const DIZ::IDOMGlyphs& run);
     // Equal for equal fonts. Nothing for a font that has no data yet.
     std::optional<uint64_t> getKey() const;
+    // The font was a bare program in a PDF document. Its runs give every glyph by its number.
+    bool isOfDocument() const;
     shared_ptr<DIZ::COTFFont> load(const shared_ptr<IDrunVexa>& root) const;
     // The glyph that an entry of a cluster shows: its own, or the font's for the character.
     uint16_t findGlyph(DIZ::IFontLibrary& library, const DIZ::CGlyphsCluster& cluster,

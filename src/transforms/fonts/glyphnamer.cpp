@@ -65,6 +65,11 @@ public:
         : CTransform(root, abort, {.openTypeFonts = true, .type3Fonts = true}),
           m_library(IFontLibrary::create(getFactory())) {}
 
+    void setKeepDocumentFonts(bool keep) override {
+        m_keepDocumentFonts = keep;
+        settingsChanged();
+    }
+
     Font transformOpenTypeFont(Ref<IDOMFontOpenType> font, uint32_t& faceIndex, const State&) override {
         const CFontFace face{font, faceIndex};
         const Font named = unlessDamaged([&] { return needsNames(face) ? rebuild(face) : nullptr; });
@@ -76,6 +81,8 @@ public:
 
 private:
     bool needsNames(const CFontFace& face) const {
+        if (m_keepDocumentFonts && face.isOfDocument())
+            return false;
         const Accessor accessor = face.font->getFontOpenTypeTableAccessor(face.index);
         if (!accessor->hasTable(tagOf("glyf")) || m_library->hasGlyphNames(face.font, face.index) ||
             isSymbolOrCJK(readTable<DIZ::Font::TTOS2Table>(accessor)) ||
@@ -115,6 +122,7 @@ private:
     }
 
     const shared_ptr<IFontLibrary> m_library;
+    bool m_keepDocumentFonts = false;
 };
 
 } // namespace

@@ -10,6 +10,8 @@ class ITrueTypeGlyphNamerTransform : public ITransform {
 public:
     static shared_ptr<ITrueTypeGlyphNamerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                            const shared_ptr<IAbort>& abort = nullptr);
+    // Leaves the fonts of PDF documents alone, so that they keep their kind and their descriptors when written.
+    virtual void setKeepDocumentFonts(bool keep) = 0;
 };
 
 } // namespace DrunVexa

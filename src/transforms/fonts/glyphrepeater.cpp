@@ -14,9 +14,9 @@ public:
     using CTransform::CTransform;
 
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State&) override {
-        if (!glyphs->isInvisible())
-            return glyphs;
         const CFontFace face = CFontFace::of(*glyphs);
+        if (!glyphs->isInvisible() || face.isOfDocument())
+            return glyphs;
         if (const auto replacement = m_replacements.get(face, [&] { return repeatSharedGlyphs(face); })) {
             setRunFont(*glyphs, replacement->font);
             changed = true;

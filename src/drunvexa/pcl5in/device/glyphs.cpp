@@ -116,8 +116,8 @@ shared_ptr<IDOMNode> CGlyphsAccumulator::putOnWhiteCell(const shared_ptr<IDOMNod
 // The node for the pending run; null when it leaves the page as it is.
 shared_ptr<IDOMNode> CGlyphsAccumulator::paint(const shared_ptr<IDOMGlyphs>& glyphs) {
     CPcl5Brushes& brushes = m_canvas.getBrushes();
-    const shared_ptr<IDOMBrush> brush =
-        brushes.getBrush(m_paint.color, m_paint.pattern, m_run->toDevice, ePatternGround::transparent);
+    const ePatternGround ground = m_paint.mode.paintTransparent ? ePatternGround::transparent : ePatternGround::white;
+    const shared_ptr<IDOMBrush> brush = brushes.getBrush(m_paint.color, m_paint.pattern, m_run->toDevice, ground);
     glyphs->setFill(brush);
     glyphs->setRenderTransform(concat(m_run->toDevice, deviceToPage));
 

@@ -9,8 +9,8 @@ namespace DrunVexa::pcl5 {
 
 namespace {
 
-// The logical page is 75, 71 or 59 dots of 1/300 inch away from the sheet's edges.
-constexpr double inchOffset = 18, metricOffset = 17.04, narrowOffset = 14.16;
+// In dots of 1/300 inch these are 75 and 60, 71 and 59, and 59.
+constexpr Pcl5Offsets inchOffset{18, 14.4}, metricOffset{17.04, 14.16}, narrowOffset{14.16, 14.16};
 
 struct PageSizeEntry {
     int32_t code;
@@ -36,6 +36,19 @@ constexpr PageSizeEntry pageSizes[] = {
     {46, "jisb4", {727.2, 1029.6, narrowOffset}},
     {45, "jisb5", {518.4, 727.2, narrowOffset}},
 };
+
+// Printers differ in these, so they count only where there is no resolver; no page length chooses them.
+constexpr PageSizeEntry specialSizes[] = {
+    {80, "monarch", {279, 540, inchOffset}},
+    {81, "com10", {297, 684, inchOffset}},
+    {100, "b5", {498.9, 708.66, metricOffset}},
+    {71, "jpost", {283.46, 419.53, metricOffset}},
+};
+
+template<class T, class Field> const PageSizeEntry* findSize(std::span<const PageSizeEntry> table, T key, Field field) {
+    const auto entry = std::ranges::find(table, key, field);
+    return entry == table.end() ? nullptr : &*entry;
+}
 
 // By number. The number behind the last stands for every other name.
 constexpr std::string_view mediaTypeNames[] = {"plain",    "bond",       "special",   "glossy",   "transparency",
@@ -121,8 +134,10 @@ Pcl5PageSetup Pcl5PageSetup::fromPjl(const CPjlParser& pjl) {
     takeNumber(outputBins, setting("OUTBIN"), setup.outputBin);
 
     const CEDLString paper = setting("PAPER");
-    if (const auto entry = std::ranges::find(pageSizes, paper, &PageSizeEntry::pjlName); entry != std::end(pageSizes))
+    if (const PageSizeEntry* entry = findSize(pageSizes, paper, &PageSizeEntry::pjlName))
         setup.pageSize = entry->code;
+    else if (const PageSizeEntry* special = findSize(specialSizes, paper, &PageSizeEntry::pjlName))
+        setup.pageSize = special->code;
     else if (paper == "custom")
         setup.pageSize = pageSizeCustom;
     return setup;
@@ -133,17 +148,18 @@ Pcl5Sheet selectSheet(const Pcl5PageSetup& setup, const Pcl5Sheet& current, IMed
         return setup.pageLength > 0 ? selectSheetByLength(setup.pageLength, setup.orientation) : current;
     if (setup.pageSize == pageSizeCustom)
         return {setup.customWidth / 10.0, setup.customHeight / 10.0, inchOffset};
-    if (const auto entry = std::ranges::find(pageSizes, setup.pageSize, &PageSizeEntry::code);
-        entry != std::end(pageSizes))
+    if (const PageSizeEntry* entry = findSize(pageSizes, setup.pageSize, &PageSizeEntry::code))
         return entry->sheet;
-    if (!resolver)
-        return current;
+    if (!resolver) {
+        const PageSizeEntry* special = findSize(specialSizes, setup.pageSize, &PageSizeEntry::code);
+        return special ? special->sheet : current;
+    }
     double width = current.width * pointsToPageUnits, height = current.height * pointsToPageUnits;
     resolver->resolve(PValue(setup.pageSize), width, height);
     constexpr double largestSide = 96 * 10000; // its internal units fit 32 bits with room to spare
     if (!(width > 0 && height > 0 && width <= largestSide && height <= largestSide))
         return current;
-    return {width / pointsToPageUnits, height / pointsToPageUnits, current.offset};
+    return {width / pointsToPageUnits, height / pointsToPageUnits, current.offsets};
 }
 
 shared_ptr<CPageLevelMetadata> buildPageMetadata(const shared_ptr<IDrunVexa>& root, const Pcl5PageSetup& setup,

@@ -52,11 +52,17 @@ struct Pcl5PageSetup {
     int32_t outputBin = 1;
 };
 
+// Of the logical page's left and right edges from those of the sheet, in points.
+struct Pcl5Offsets {
+    double portrait = 0;
+    double landscape = 0;
+};
+
 // In points, upright.
 struct Pcl5Sheet {
     double width = 0;
     double height = 0;
-    double offset = 0; // of the logical page from the sheet's left and right edges
+    Pcl5Offsets offsets;
 };
 
 // A size that neither the table nor the resolver knows leaves the sheet as it is. The resolver may be null.

@@ -80,7 +80,8 @@ void dist_emit_length(dist_content& content, double length) {
         const double scale = std::pow(10.0, content.point_digits);
         length = std::round(length * scale) / scale;
     }
-    dist_emit_real(content, length, content.point_digits);
+    // From 1000 on, the last of them is little more than the noise of a float.
+    dist_emit_real(content, length, content.point_digits - (content.ctx->dom && std::fabs(length) >= 1000));
 }
 
 void dist_emit_point(dist_content& content, device_point point) {

@@ -147,7 +147,16 @@ bool dist_clipped_away(const dist_content& content, const device_box& box);
 // The current colour becomes that of this side.
 rip_status dist_paint_colour_sync(dist_content& content, dist_side side);
 // Writes what differs of the line's width, ends, joins and dash. `scale`: units of the stream for one of user space.
-void dist_line_style_sync(dist_content& content, float scale);
+// `width` is in units of the stream, and takes the place of the graphics state's.
+void dist_line_style_sync(dist_content& content, float scale, std::optional<float> width = {});
+
+// The pen in the stream's coordinates: a size, and a shape that changes no area.
+struct dist_pen {
+    explicit dist_pen(const dist_content& content);
+
+    float scale = 0;
+    rip_matrix shape; // the identity for a round one
+};
 
 // Writes what is held back, and ends the text object.
 void dist_flush_marks(dist_content& content);

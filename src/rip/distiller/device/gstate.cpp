@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace rip {
 namespace {
@@ -173,7 +174,11 @@ std::string dash_operands(dist_state& state, const dash_record* dash, float scal
         text += ' ';
     }
     text.back() = ']';
-    dist_format_number(state, text, dash->offset * scale, 2);
+    // Only PDF 2.0 says what a negative phase means, and readers differ.
+    double phase = dash->offset;
+    if (const double period = 2 * std::accumulate(dash->all().begin(), dash->all().end(), 0.0); phase < 0 && period > 0)
+        phase = std::fmod(phase, period) + period;
+    dist_format_number(state, text, phase * scale, 4);
     return text;
 }
 
@@ -228,7 +233,7 @@ rip_status dist_paint_colour_sync(dist_content& content, dist_side side) {
     return dist_colour_sync(content, side, colour);
 }
 
-void dist_line_style_sync(dist_content& content, float scale) {
+void dist_line_style_sync(dist_content& content, float scale, std::optional<float> width) {
     const gstate& gs = *content.ctx->gs;
     dist_line_style& line = content.emitted.line;
     std::string text;
@@ -247,7 +252,7 @@ void dist_line_style_sync(dist_content& content, float scale) {
         text += dash + " d ";
         line.dash = std::move(dash);
     }
-    change(line.width, std::fabs(2 * gs.half_line_width * scale), " w ");
+    change(line.width, std::fabs(width.value_or(2 * gs.half_line_width * scale)), " w ");
     if (!text.empty()) {
         text.back() = '\n';
         dist_emit(content, text);

@@ -151,21 +151,6 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
     return dist_clipped_away(content, {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y});
 }
 
-// The pen in the stream's coordinates: a size, and a shape that changes no area.
-struct pen {
-    float scale = 0;
-    rip_matrix shape; // the identity for a round one
-
-    explicit pen(const dist_content& content) {
-        const rip_matrix m = dist_to_stream(content, content.ctx->gs->ctm);
-        scale = static_cast<float>(std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c)));
-        const auto alike = [this](float x, float y) { return std::fabs(x - y) <= 1e-4F * scale; };
-        const bool round = (alike(m.a, m.d) && alike(m.b, -m.c)) || (alike(m.a, -m.d) && alike(m.b, m.c));
-        if (!round && scale > 0)
-            shape = {m.a / scale, m.b / scale, m.c / scale, m.d / scale, 0, 0};
-    }
-};
-
 // One operator paints both as one object, which shows where either is not opaque or overprints.
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
     const tr_params& t = content.transparency;
@@ -176,6 +161,15 @@ bool joins_pending_fill(dist_content& content, const rip_path* path) {
 }
 
 } // namespace
+
+dist_pen::dist_pen(const dist_content& content) {
+    const rip_matrix m = dist_to_stream(content, content.ctx->gs->ctm);
+    scale = static_cast<float>(std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c)));
+    const auto alike = [this](float x, float y) { return std::fabs(x - y) <= 1e-4F * scale; };
+    const bool round = (alike(m.a, m.d) && alike(m.b, -m.c)) || (alike(m.a, -m.d) && alike(m.b, m.c));
+    if (!round && scale > 0)
+        shape = {m.a / scale, m.b / scale, m.c / scale, m.d / scale, 0, 0};
+}
 
 void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill) {
     if (path_writer(content, for_fill ? path_use::fill : stroke_use(*content.ctx->gs)).write(path))
@@ -215,7 +209,7 @@ rip_status dist_stroke(dist_content& content, rip_path* path) {
         ps_unref(content.ctx, std::exchange(content.pending_fill, nullptr));
     RETURN_IF_FAILED(dist_mark_begin(content));
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
-    const pen pen(content);
+    const dist_pen pen(content);
     dist_line_style_sync(content, pen.scale);
 
     const bool shaped = !mtx_is_identity(pen.shape);

@@ -6,6 +6,7 @@
 #include "rip/kernel/domjob.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace rip {
 namespace {
@@ -60,6 +61,12 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
         return false;
     const bool from_job = font_is_embedded(shown.font);
     const std::string_view name = dist_font_name(ctx, shown.font);
+    // A driver's piece of a font for East Asia can go without its outlines where its glyph has a CID.
+    if (const dist_host_font* host = dist_host_font_of(state, shown); host && host->cid_of(ctx, shown)) {
+        if (is_listed(params.never_embed, host->name))
+            return false;
+        return !host->by_collection || params.always_embed_all || is_listed(params.always_embed, host->name);
+    }
 
     // No reader can make up what has no standard name or number, unless the document has always relied on that.
     const bool resident = ctx->dom && !from_job;
@@ -84,14 +91,18 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
     return (wanted || is_listed(params.always_embed, name)) && !is_listed(params.never_embed, name);
 }
 
-std::string dist_font_base_name(dist_state& state, std::string_view name, dist_face_kind kind) {
+std::string dist_font_base_name(dist_state& state, std::string_view name, const dist_face& face) {
     // With a tag and a CMap's name it must still be a name that every reader takes.
     constexpr size_t longest = 100;
     std::string result(name.substr(font_name_has_subset_tag(name) ? 7 : 0, longest));
     std::erase(result, '\0');
-    if (kind == dist_face_kind::truetype)
-        std::erase(result, ' ');
-    std::ranges::replace(result, ' ', '-');
+    // A reader looks for a missing font under the name that the source has given it.
+    const char* edits_always = std::getenv("VEXA_DONT_USE_RAW_REQUESTED_FONT_NAME");
+    if (!state.ctx->dom || face.embedded || edits_always) {
+        if (face.kind == dist_face_kind::truetype)
+            std::erase(result, ' ');
+        std::ranges::replace(result, ' ', '-');
+    }
     if (state.params.replace_underscores_in_fontnames)
         std::ranges::replace(result, '_', '.');
     return result.empty() ? "Anonymous-" + std::to_string(++state.part<dist_font_table>().anonymous) : result;

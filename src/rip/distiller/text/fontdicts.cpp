@@ -9,16 +9,6 @@
 namespace rip {
 namespace {
 
-enum descriptor_flag : int {
-    flag_fixed_pitch = 0x1,
-    flag_serif = 0x2,
-    flag_symbolic = 0x4,
-    flag_nonsymbolic = 0x20,
-    flag_italic = 0x40,
-    flag_force_bold = 0x40000,
-    flags_of_style = 0x7004B, // that a font's own Flags may set
-};
-
 constexpr double default_cid_width = 1000;
 
 // ----- names
@@ -59,14 +49,14 @@ int descriptor_flags(dist_state& state, const dist_face& face) {
                        std::ranges::all_of(face.glyphs, [&state](const auto& entry) {
                            return dist_is_latin_name(state, entry.second.name);
                        });
-    int style = 0;
+    int style = face.host ? face.host->style_flags() : 0;
     if (d.font.top.fixed_pitch)
         style |= flag_fixed_pitch;
     if (latin && !d.straight_letters)
         style |= flag_serif;
-    if (d.font.top.italic_angle != 0 || named("Italic") || named("Oblique") || (face.host && face.host->italic))
+    if (d.font.top.italic_angle != 0 || named("Italic") || named("Oblique"))
         style |= flag_italic;
-    if (d.bold || d.stem_v > 120 || named("Bold") || (face.host && face.host->bold))
+    if (d.bold || d.stem_v > 120 || named("Bold"))
         style |= flag_force_bold;
     return (latin ? flag_nonsymbolic : flag_symbolic) | (face.flags.value_or(style) & flags_of_style);
 }

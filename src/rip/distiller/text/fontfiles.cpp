@@ -15,14 +15,31 @@ rip_status write_stream(dist_state& state, dist_dict entries, font_bytes bytes, 
     return dist_obj_write(state, object);
 }
 
+using glyph_names = std::map<std::string, uint32_t>;
+
+// Where a face has grown beyond one font, each subset holds the glyphs of its own font alone.
+bool holds_part_of_face(const dist_face& face, const dist_font* font) {
+    return font && face.subset && face.fonts.size() > 1;
+}
+
+glyph_names names_in_program(const dist_face& face, const dist_font* font) {
+    if (!holds_part_of_face(face, font))
+        return face.numbers;
+    glyph_names names;
+    for (const dist_glyph* glyph : font->codes)
+        if (glyph)
+            names.emplace(glyph->name, glyph->number);
+    return names;
+}
+
 // ----- CFF
 
 cff_build::glyph blank_glyph(const cff_record& dict) { return {".notdef", 0, 0, t2_writer().finish(0, dict.priv)}; }
 
-void add_named_glyphs(const dist_face& face, cff_build& font) {
+void add_named_glyphs(const dist_face& face, const glyph_names& names, cff_build& font) {
     font.top.cid_keyed = false;
     font.glyphs.push_back(blank_glyph(font.top));
-    for (const auto& [name, number] : face.numbers)
+    for (const auto& [name, number] : names)
         font.glyphs.push_back({name, 0, 0, face.outlines.glyphs.at(number).data});
 }
 
@@ -44,7 +61,23 @@ void add_cid_glyphs(const dist_face& face, cff_build& font) {
     font.top.cid_count = font.glyphs.back().cid + 1;
 }
 
-byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const std::string& name) {
+// Some readers refuse a font that has an alignment zone upside down.
+void drop_inverted_zones(cff_private& values) {
+    const auto is_inverted = [](const auto& zones) {
+        for (int i = 0; i + 1 < zones.count; i += 2)
+            if (zones[i + 1] < zones[i])
+                return true;
+        return false;
+    };
+    if (is_inverted(values.blue_values) || is_inverted(values.other_blues) || is_inverted(values.family_blues) ||
+        is_inverted(values.family_other_blues)) {
+        values.blue_values = values.family_blues = {};
+        values.other_blues = values.family_other_blues = {};
+    }
+}
+
+byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const glyph_names& names,
+                           const std::string& name) {
     cff_build font = face.description.font;
     font.name = name;
     font.own_encoding = false;
@@ -57,23 +90,41 @@ byte_buffer dist_cff_build(const dist_state& state, const dist_face& face, const
         font.top.has_unique_id = false;
         font.top.xuid.clear();
     }
+    if (!(options & font_keeps_inverted_zones)) {
+        drop_inverted_zones(font.top.priv);
+        for (cff_record& dict : font.dicts)
+            drop_inverted_zones(dict.priv);
+    }
     if (face.by_cid)
         add_cid_glyphs(face, font);
     else
-        add_named_glyphs(face, font);
+        add_named_glyphs(face, names, font);
     return cff_assemble(font);
 }
 
 // ----- TrueType
 
-byte_buffer dist_truetype_build(dist_face& face, const dist_font* font, const std::string& name) {
+byte_buffer dist_truetype_build(const dist_state& state, dist_face& face, const dist_font* font,
+                                const std::string& name) {
     tt_build& build = face.outlines;
     build.name = name;
+    build.has_symbol_map = !(state.params.off_drun_optimizations & font_no_symbol_cmap);
+    build.keeps_style = state.params.off_drun_optimizations & font_keeps_mac_style;
     build.codes.clear();
     if (font)
         for (const dist_glyph* glyph : font->codes)
             build.codes.push_back(glyph ? glyph->number : 0);
-    return tt_assemble(build);
+    if (!holds_part_of_face(face, font))
+        return tt_assemble(build);
+    tt_build part{name, build.tables, {}, build.codes, build.has_symbol_map, build.keeps_style};
+    std::vector<uint32_t> wanted = build.codes;
+    for (wanted.push_back(0); !wanted.empty();) {
+        const auto [glyph, added] = part.glyphs.insert(*build.glyphs.find(wanted.back()));
+        wanted.pop_back();
+        if (added)
+            wanted.insert(wanted.end(), glyph->second.components.begin(), glyph->second.components.end());
+    }
+    return tt_assemble(part);
 }
 
 byte_buffer cid_to_glyph_map(const dist_face& face) {
@@ -135,7 +186,8 @@ rip_status dist_font_metadata_stream(dist_state& state, const dist_face& face, d
 rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_font* font, const std::string& name,
                                 dist_dict& descriptor, dist_dict& dictionary) {
     const bool truetype = face.kind == dist_face_kind::truetype;
-    const byte_buffer program = truetype ? dist_truetype_build(face, font, name) : dist_cff_build(state, face, name);
+    const byte_buffer program = truetype ? dist_truetype_build(state, face, font, name)
+                                         : dist_cff_build(state, face, names_in_program(face, font), name);
     if (program.empty())
         return rip_status::invalidfont;
     dist_dict entries;
@@ -150,11 +202,11 @@ rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_f
 
     if (face.by_cid && truetype)
         RETURN_IF_FAILED(write_stream(state, {}, cid_to_glyph_map(face), dictionary["CIDToGIDMap"]));
-    if (face.by_cid && dist_pdfa_part(state) != 2)
+    if (face.by_cid && dist_pdfa_part(state) < 2)
         RETURN_IF_FAILED(write_stream(state, {}, cid_set(face), descriptor["CIDSet"]));
     if (!face.by_cid && !truetype && dist_pdfa_part(state) == 1) {
         std::string names;
-        for (const auto& [glyph_name, number] : face.numbers)
+        for (const auto& [glyph_name, number] : names_in_program(face, font))
             names += '/' + glyph_name;
         descriptor["CharSet"] = dist_string{names};
     }

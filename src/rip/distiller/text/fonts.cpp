@@ -158,7 +158,7 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     face.host = dist_host_font_of(state, shown);
     if (face.host && !face.host->name.empty() && !(state.params.off_drun_optimizations & font_keeps_driver_name))
         name = face.host->name;
-    face.name = dist_font_base_name(state, name.empty() ? face.description.font.name : name, face.kind);
+    face.name = dist_font_base_name(state, name.empty() ? face.description.font.name : name, face);
     take_descriptor_entries(ctx, shown.font, face);
     if (face.embedded && !face.subset)
         copy_whole_font(ctx, face, shown.font);
@@ -187,6 +187,21 @@ dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, b
     face.by_cid = by_cid;
     face.collection = collection;
     return dist_font_entry_create(state, shown, std::move(face));
+}
+
+// All pieces of one of the host's fonts become one CIDFont without a program. The first piece describes it.
+dist_face* dist_cid_font_wrap(dist_state& state, const text_code& shown, const dist_host_font& host) {
+    dist_face*& known = state.part<dist_font_table>().by_host_name[host.styled_name()];
+    if (known)
+        return known;
+    dist_face face;
+    face.embedded = false;
+    face.by_cid = true;
+    face.collection = *host.collection;
+    known = dist_font_entry_create(state, shown, std::move(face));
+    known->kind = dist_face_kind::truetype;
+    known->name = dist_font_base_name(state, host.styled_name(), *known);
+    return known;
 }
 
 // ----- codes
@@ -267,14 +282,18 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
     rip_context* ctx = state.ctx;
     const font_record& record = *shown.record();
     glyph_program& program = *record.program;
-    if (program.kind() == program_kind::outlines || record.paint_type == 2)
+    if (program.kind() == program_kind::outlines)
         return {};
+    const dist_host_font* host = dist_host_font_of(state, shown);
+    const uint32_t host_cid = host && !dist_glyph_is_embedded(state, shown) ? host->cid_of(ctx, shown) : 0;
     // A program with several font dictionaries can only be a CIDFont.
-    const bool by_cid = record.by_cid() || !program.describe(ctx)->font.dicts.empty();
-    const int64_t cid = record.by_cid() && shown.selector.is_int() ? shown.selector.integer() : shown.glyph;
+    const bool by_cid = host_cid || record.by_cid() || !program.describe(ctx)->font.dicts.empty();
+    const int64_t own_cid = record.by_cid() && shown.selector.is_int() ? shown.selector.integer() : shown.glyph;
+    const int64_t cid = host_cid ? host_cid : own_cid;
     if (by_cid && (cid < 0 || cid > 0xFFFF || dist_compat_level(state) < 13))
         return {};
-    dist_face* face = dist_font_find_or_create(state, shown, by_cid, static_cast<uint32_t>(cid));
+    dist_face* face = host_cid ? dist_cid_font_wrap(state, shown, *host)
+                               : dist_font_find_or_create(state, shown, by_cid, static_cast<uint32_t>(cid));
     if (!face || (face->embedded ? dist_font_is_restricted(state, shown.font) : shown.notdef))
         return {};
 

@@ -16,9 +16,22 @@ enum dist_font_option : int32_t {
     font_keeps_driver_name = 1 << 8,
     font_no_truetype_unicode = 1 << 10, // GlyphNames2Unicode is not read
     font_keeps_unique_id = 1 << 12,
+    font_no_symbol_cmap = 1 << 16, // PDF/A-1 allows a symbolic TrueType font only one subtable
+    font_keeps_mac_style = 1 << 18,
+    font_keeps_inverted_zones = 1 << 20,
     font_no_unicode_from_names = 1 << 23,
     font_no_charstring_unicode = 1 << 24,
     font_type0_name_keeps_tag = 1 << 27,
+};
+
+enum dist_descriptor_flag : int {
+    flag_fixed_pitch = 0x1,
+    flag_serif = 0x2,
+    flag_symbolic = 0x4,
+    flag_nonsymbolic = 0x20,
+    flag_italic = 0x40,
+    flag_force_bold = 0x40000,
+    flags_of_style = 0x7004B, // that a font's own Flags may set
 };
 
 enum class dist_face_kind : uint8_t { charstrings, truetype, procedures };
@@ -70,8 +83,13 @@ struct dist_host_font {
     std::string panose;     // twelve bytes, or none
     uint32_t first_glyph = 0;
     bool bold = false, italic = false;
+    std::optional<dist_collection> collection; // of a font for East Asia
+    bool by_collection = false;                // readers are to have the host's font, so the piece is not embedded
 
-    char16_t character_of(const text_code& shown) const; // 0: unknown
+    char16_t character_of(const text_code& shown) const;             // 0: unknown
+    uint32_t cid_of(rip_context* ctx, const text_code& shown) const; // in `collection`; 0: it has none
+    std::string styled_name() const;                                 // with ",Bold" and the like
+    int style_flags() const;                                         // of a descriptor, as Panose tells them
 };
 
 // What is kept of one font program, or of one font whose glyphs are procedures.
@@ -103,8 +121,9 @@ struct dist_face {
 struct dist_font_table {
     std::deque<dist_face> faces;
     std::multimap<const glyph_program*, dist_face*> by_program;
-    std::map<uint64_t, dist_face*> by_serial; // of the fonts whose glyphs are procedures
-    std::map<uint64_t, dist_host_font> hosts; // by the serial of the downloaded font
+    std::map<uint64_t, dist_face*> by_serial;       // of the fonts whose glyphs are procedures
+    std::map<std::string, dist_face*> by_host_name; // of the host's fonts that are shown by their collections
+    std::map<uint64_t, dist_host_font> hosts;       // by the serial of the downloaded font
     std::set<std::string, std::less<>> latin_names;
     std::set<std::string> base_names; // that were written with a subset tag
     int32_t anonymous = 0;
@@ -131,7 +150,7 @@ std::string_view dist_font_name(rip_context* ctx, const ps_dict* font);
 bool dist_font_is_restricted(const dist_state& state, const ps_dict* font);
 bool dist_glyph_is_embedded(dist_state& state, const text_code& shown);
 // The name as a PDF font may have it.
-std::string dist_font_base_name(dist_state& state, std::string_view name, dist_face_kind kind);
+std::string dist_font_base_name(dist_state& state, std::string_view name, const dist_face& face);
 
 // ----- hostfonts.cpp
 

@@ -4,6 +4,7 @@
 #include "rip/distiller/text/fonts.h"
 
 #include "rip/distiller/areas.h"
+#include "rip/fonts/cmap.h"
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/vm.h"
@@ -67,6 +68,7 @@ font_match dist_mstt_signature(rip_context* ctx, const ps_dict* font, const ps_d
         return {};
     font_match match{dist_signature_lookup(ctx, signatures, original), {}};
     match.host.first_glyph = piece * 256;
+    match.host.by_collection = font_of_dict(font)->record->type == font_type::type1 && !original.starts_with('@');
     for (std::string_view style : {",Italic", ",Bold", ",BoldItalic"})
         if (match.signature.empty() && original.ends_with(style)) {
             match.signature =
@@ -96,9 +98,26 @@ font_match match_font(dist_state& state, ps_value font, ps_value signatures) {
     return {};
 }
 
+// Registry, ordering and supplement are joined by hyphens.
+std::optional<dist_collection> dist_parse_ros(std::string_view text) {
+    const size_t first = text.find('-'), second = text.find('-', first + 1);
+    if (first == 0 || first == text.npos || second == text.npos || second == first + 1)
+        return std::nullopt;
+    dist_collection collection{std::string(text.substr(0, first)),
+                               std::string(text.substr(first + 1, second - first - 1))};
+    if (std::from_chars(text.data() + second + 1, text.data() + text.size(), collection.supplement).ec != std::errc())
+        return std::nullopt;
+    return collection;
+}
+
+// Where the digits of Panose lie behind the two bytes of the family class, and what they may say.
+enum panose_place : size_t { panose_family = 2, panose_serif = 3, panose_proportion = 5, panose_letterform = 9 };
+constexpr char panose_text_face = 2, panose_monospaced = 9;
+
 void dist_host_font_read(rip_context* ctx, const ps_dict* info, dist_host_font& host) {
     host.name = text_entry(ctx, info, "psfontname");
     host.characters = text_entry(ctx, info, "gidtounicode");
+    host.collection = dist_parse_ros(text_entry(ctx, info, "cidcharset"));
     const ps_value family = dist_ps_get(ctx, info, "os2_familyclass");
     if (const std::string_view panose = text_entry(ctx, info, "os2_panose"); family.is_int() && panose.size() >= 10) {
         host.panose = {static_cast<char>(family.integer() >> 8), static_cast<char>(family.integer())};
@@ -165,6 +184,42 @@ const dist_host_font* dist_host_font_of(dist_state& state, const text_code& show
     const auto& hosts = state.part<dist_font_table>().hosts;
     const auto found = hosts.find(shown.record()->serial);
     return found == hosts.end() ? nullptr : &found->second;
+}
+
+std::string dist_host_font::styled_name() const {
+    static constexpr const char* suffixes[2][2] = {{"", ",Italic"}, {",Bold", ",BoldItalic"}};
+    return (name.empty() ? "unnamed" : name) + suffixes[bold][italic];
+}
+
+int dist_host_font::style_flags() const {
+    int flags = (bold ? flag_force_bold : 0) | (italic ? flag_italic : 0);
+    if (panose.empty() || panose[panose_family] != panose_text_face)
+        return flags;
+    constexpr char first_serif = 2, last_serif = 10, last_upright = 8;
+    if (panose[panose_serif] >= first_serif && panose[panose_serif] <= last_serif)
+        flags |= flag_serif;
+    if (panose[panose_proportion] == panose_monospaced)
+        flags |= flag_fixed_pitch;
+    if (panose[panose_letterform] > last_upright)
+        flags |= flag_italic;
+    return flags;
+}
+
+uint32_t dist_host_font::cid_of(rip_context* ctx, const text_code& shown) const {
+    static constexpr std::pair<std::string_view, std::string_view> maps[] = {
+        {"Japan1", "UniJIS-UCS2-"}, {"Korea1", "UniKS-UCS2-"}, {"CNS1", "UniCNS-UCS2-"}, {"GB1", "UniGB-UCS2-"}};
+    const char16_t character = collection && collection->registry == "Adobe" ? character_of(shown) : u'\0';
+    for (const auto& [ordering, prefix] : maps) {
+        if (!character || ordering != collection->ordering)
+            continue;
+        const bool half_width =
+            ordering == "Japan1" && !panose.empty() && panose[panose_proportion] == panose_monospaced;
+        const auto map =
+            code_map_named(ctx, std::string(prefix) + (half_width ? "HW-" : "") + (shown.vertical ? "V" : "H"));
+        const uint8_t code[] = {static_cast<uint8_t>(character >> 8), static_cast<uint8_t>(character)};
+        return map ? map->next(code).cid : 0;
+    }
+    return 0;
 }
 
 char16_t dist_host_font::character_of(const text_code& shown) const {

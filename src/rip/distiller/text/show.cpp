@@ -31,8 +31,7 @@ rip_status begin_text_mark(dist_content& content, bool strokes) {
     if (mode == mode_fill || mode == mode_fill_and_stroke)
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
     if (mode == mode_stroke || mode == mode_fill_and_stroke) {
-        const rip_matrix m = dist_to_stream(content, content.ctx->gs->ctm);
-        dist_line_style_sync(content, std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
+        dist_line_style_sync(content, dist_pen(content).scale);
         strokes = true;
     }
     if (strokes)
@@ -81,7 +80,7 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
     dist_state& state = content.state;
     bool visible = !culls;
     for (const text_glyph& g : run) {
-        if (!is_usable(g.em_to_device()) || g.record()->paint_type == 2)
+        if (!is_usable(g.em_to_device()))
             return rip_status::ok;
         glyph_box box;
         const bool marks = g.device_bounds(content.ctx, box) &&
@@ -100,6 +99,28 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
         if (!coded.codes.emplace_back(dist_glyph_capture(state, *g)).font)
             return rip_status::ok;
     return rip_status::handled;
+}
+
+// The glyphs of a font with PaintType 2 are stroked with the font's own line width.
+rip_status show_stroked_font(dist_content& content, std::span<const text_glyph> run) {
+    const dist_pen pen(content);
+    const auto same_width = [&](const text_glyph& g) {
+        return g.record() == run[0].record() && g.matrix == run[0].matrix;
+    };
+    if (!mtx_is_identity(pen.shape) || content.text_render_mode != mode_fill || !std::ranges::all_of(run, same_width))
+        return rip_status::ok;
+    coded_run coded;
+    if (const rip_status status = code_glyphs(content, run, false, coded);
+        status != rip_status::handled || coded.glyphs.empty())
+        return status;
+    RETURN_IF_FAILED(dist_text_mark_begin(content));
+    RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
+    const rip_matrix m = dist_to_stream(content, run[0].matrix);
+    dist_line_style_sync(content, pen.scale,
+                         run[0].record()->stroke_width * std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
+    set_render_mode(content, mode_stroke);
+    coded.show(content);
+    return finish(content);
 }
 
 rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph> run) {
@@ -148,8 +169,10 @@ rip_status take_text(rip_context*, const text_frame& frame, dev_node* node) {
     if (!frame.run || content.kind == dist_content_kind::glyph)
         return rip_status::ok;
     const text_run& run = *frame.run;
-    return run.kept_width ? show_kept_procedure(content, run.glyphs[0], *run.kept_width)
-                          : show_program_glyphs(content, run.glyphs);
+    if (run.kept_width)
+        return show_kept_procedure(content, run.glyphs[0], *run.kept_width);
+    return run.glyphs[0].record()->paint_type == 2 ? show_stroked_font(content, run.glyphs)
+                                                   : show_program_glyphs(content, run.glyphs);
 }
 
 std::optional<rip_status> text_control(dist_content& content, control code, void* data, int64_t) {

@@ -4,6 +4,7 @@
 
 #include "rip/distiller/writer/serialise.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace rip {
@@ -11,6 +12,7 @@ namespace {
 
 constexpr double largest_kern = 32000;       // that every reader takes
 constexpr double tolerance = 0.02;           // in points: how far a glyph may lie from its place
+constexpr double largest_slack = 0.002;      // in points: a correction that can wait for a later glyph
 constexpr size_t most_glyphs_in_show = 2000; // Old readers bound the length of strings and arrays.
 
 struct text_point {
@@ -18,6 +20,24 @@ struct text_point {
 };
 
 double rounded(double value, double scale) { return std::round(value * scale) / scale; }
+
+// Distances between glyphs are in the unit and the sense of a TJ array.
+struct held_glyph {
+    uint32_t code;
+    double kern_before;
+};
+
+// The value that stands for most of the kerns, or the one in force where there are too few to pay for a change.
+double usual_kern(std::vector<double>& kerns, double in_force, double slack) {
+    if (kerns.empty())
+        return in_force;
+    const auto middle = kerns.begin() + std::ssize(kerns) / 2;
+    std::ranges::nth_element(kerns, middle);
+    const auto count_near = [&](double value) {
+        return std::ranges::count_if(kerns, [=](double kern) { return std::fabs(kern - value) <= slack / 4; });
+    };
+    return count_near(*middle) > count_near(in_force) + 2 ? *middle : in_force;
+}
 
 class text_object final : public dist_open_text {
 public:
@@ -32,21 +52,20 @@ public:
         }
         if (content.emitted.text.font != &font.object)
             select(font);
+        shown = &font;
         const rip_matrix m = dist_to_stream(content, text_to_device);
         text_point place{m.tx, m.ty};
         if (font.vertical) {
             const double x = glyph.vertical_origin.x / 1000, y = glyph.vertical_origin.y / 1000;
             place = {place.x + x * m.a + y * m.c, place.y + x * m.b + y * m.d};
         }
+        double kern = 0;
         if (!has_matrix || !is_in_force(m))
             set_matrix(m, place);
         else
-            go_to(to_text_space(place), font.vertical);
+            kern = go_to(to_text_space(place), font.vertical);
 
-        if (font.face.by_cid)
-            codes += static_cast<char>(glyph.code >> 8);
-        codes += static_cast<char>(glyph.code);
-        ++held;
+        held.push_back({static_cast<uint32_t>(glyph.code), kern});
         content.text_waits = true;
         if (font.vertical)
             pen.y += glyph.vertical_advance / 1000;
@@ -54,17 +73,65 @@ public:
             pen.x += glyph.width / 1000;
     }
 
+    // Tc and Tw take what the glyphs' distances have in common, and the array the rest.
     void flush(dist_content&) override {
+        choose_spacing();
+        std::string array, codes;
+        double owed = 0;
+        for (const held_glyph& glyph : held) {
+            owed += glyph.kern_before;
+            const double kern = std::fabs(owed - std::round(owed)) <= slack() ? std::round(owed) : owed;
+            if (kern != 0) {
+                dist_pdf_string(content.state, array, std::exchange(codes, {}));
+                dist_format_number(content.state, array, kern, content.state.kerning.digits);
+            }
+            if (shown->face.by_cid)
+                codes += static_cast<char>(glyph.code >> 8);
+            codes += static_cast<char>(glyph.code);
+            owed -= kern + char_kern + (is_space(glyph) ? word_kern : 0);
+        }
+        (shown->vertical ? pen.y : pen.x) += owed / 1000;
+        held.clear();
         const bool kerned = !array.empty();
-        end_string();
+        dist_pdf_string(content.state, array, codes);
         dist_emit(content, kerned ? '[' + array + "]TJ\n" : array + "Tj\n");
-        array.clear();
-        held = 0;
     }
 
-    void end(dist_content&) override { dist_emit(content, "ET\n"); }
+    // The spacing outlasts a text object, and forms would inherit it.
+    void end(dist_content&) override {
+        set_spacing(0, 0);
+        dist_emit(content, "ET\n");
+    }
 
 private:
+    double slack() const { return std::min(20 * content.state.kerning.half_unit, largest_slack * 1000 / size); }
+
+    bool is_space(const held_glyph& glyph) const { return glyph.code == ' ' && !shown->face.by_cid; }
+
+    void choose_spacing() {
+        // Readers differ on vertical spacing, and the glyphs of a Type 3 font may show text themselves.
+        if (shown->vertical || shown->face.kind == dist_face_kind::procedures)
+            return set_spacing(0, 0);
+        std::vector<double> after_letters, after_spaces;
+        for (size_t i = 1; i < held.size(); ++i)
+            (is_space(held[i - 1]) ? after_spaces : after_letters).push_back(held[i].kern_before);
+        const double letters = usual_kern(after_letters, char_kern, slack());
+        for (double& kern : after_spaces)
+            kern = rounded(kern - letters, content.state.kerning.scale);
+        set_spacing(letters, usual_kern(after_spaces, word_kern, slack()));
+    }
+
+    void set_spacing(double letters, double words) {
+        const auto set = [this](double& in_force, double kern, std::string_view name) {
+            if (std::exchange(in_force, kern) == kern)
+                return;
+            dist_emit_real(content, -kern / 1000, content.state.kerning.digits + 3);
+            dist_emit(content, name);
+        };
+        set(char_kern, letters, "Tc\n");
+        set(word_kern, words, "Tw\n");
+    }
+
     void select(dist_font& font) {
         dist_emit_resource(content, dist_resource::font, font.object, "F");
         dist_emit(content, " 1 Tf\n");
@@ -86,6 +153,7 @@ private:
     }
 
     void set_matrix(const rip_matrix& m, text_point place) {
+        dist_emit(content, {}); // The glyphs that wait belong to the old matrix.
         wanted = m;
         has_matrix = true;
         size = std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d));
@@ -104,19 +172,22 @@ private:
         return {(x * up.y - y * up.x) / determinant, (y * across.x - x * across.y) / determinant};
     }
 
-    void go_to(text_point target, bool vertical) {
+    // Returns the kern before the next glyph.
+    double go_to(text_point target, bool vertical) {
         const double along = vertical ? target.y - pen.y : target.x - pen.x;
         const double aside = vertical ? target.x - pen.x : target.y - pen.y;
         const dist_kerning& kerning = content.state.kerning;
         const double kern = std::fabs(along * 1000) < kerning.half_unit ? 0 : rounded(-along * 1000, kerning.scale);
         const double miss = std::max(std::fabs(aside), std::fabs(along + kern / 1000)) * size;
-        if (miss > tolerance || std::fabs(kern) > largest_kern || held >= most_glyphs_in_show || (kern != 0 && !held)) {
+        const bool needs_array = held.empty() && std::fabs(kern) > slack();
+        if (miss > tolerance || std::fabs(kern) > largest_kern || held.size() >= most_glyphs_in_show || needs_array) {
             new_line(target);
-        } else if (kern != 0) {
-            end_string();
-            dist_format_number(content.state, array, kern, kerning.digits);
-            (vertical ? pen.y : pen.x) -= kern / 1000;
+            return 0;
         }
+        if (held.empty())
+            return 0;
+        (vertical ? pen.y : pen.x) -= kern / 1000;
+        return kern;
     }
 
     void new_line(text_point target) {
@@ -124,11 +195,6 @@ private:
         const text_point by{rounded(target.x - line.x, scale), rounded(target.y - line.y, scale)};
         emit_numbers({by.x, by.y}, "Td\n");
         line = pen = {line.x + by.x, line.y + by.y};
-    }
-
-    void end_string() {
-        dist_pdf_string(content.state, array, codes);
-        codes.clear();
     }
 
     dist_content& content;
@@ -141,9 +207,9 @@ private:
 
     text_point line, pen; // in text space: the start of the line, and the place of the next glyph
 
-    // What is held back: the strings and numbers of a TJ array, and the codes of its last string.
-    std::string array, codes;
-    size_t held = 0;
+    const dist_font* shown = nullptr;
+    std::vector<held_glyph> held;
+    double char_kern = 0, word_kern = 0; // Tc and Tw
 };
 
 } // namespace

@@ -1,6 +1,9 @@
 // The CMaps that tell which characters a font's codes stand for.
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/fonts/cmap.h"
+
+#include <algorithm>
 #include <cstdio>
 
 namespace rip {
@@ -37,9 +40,37 @@ void write_blocks(dist_spool& out, const std::vector<std::string>& lines, const 
     }
 }
 
+// Whether every reader of the file's version knows the characters of the collection's CIDs.
+bool is_known_collection(dist_state& state, const dist_collection& collection) {
+    static constexpr struct {
+        std::string_view ordering;
+        int32_t supplements[3]; // at levels 1.3, 1.4, and from 1.5 on
+    } known[] = {{"GB1", {2, 4, 4}}, {"CNS1", {0, 3, 4}}, {"Japan1", {2, 4, 5}}, {"Korea1", {1, 2, 2}}};
+    const int level = std::clamp(dist_compat_level(state), 13, 15) - 13;
+    return collection.registry == "Adobe" && std::ranges::any_of(known, [&](const auto& row) {
+               return row.ordering == collection.ordering && collection.supplement <= row.supplements[level];
+           });
+}
+
+// A later supplement's characters come from the engine's table of the collection, for the CIDs that were shown.
+void take_collection_characters(dist_state& state, dist_face& face) {
+    if (face.collection.registry != "Adobe" || is_known_collection(state, face.collection))
+        return;
+    const std::shared_ptr<const code_map> map = code_map_of_collection(state.ctx, face.collection.ordering);
+    for (auto& [key, glyph] : face.glyphs) {
+        const uint8_t cid[] = {static_cast<uint8_t>(glyph.code >> 8), static_cast<uint8_t>(glyph.code)};
+        if (map && glyph.code && glyph.unicode.empty())
+            for (const uint32_t units = map->next(cid).cid; const uint32_t unit : {units >> 16, units & 0xFFFF})
+                if (unit)
+                    glyph.unicode += static_cast<char16_t>(unit);
+    }
+}
+
 } // namespace
 
 rip_status dist_tounicode_write(dist_state& state, dist_font& font) {
+    if (font.face.by_cid)
+        take_collection_characters(state, font.face);
     std::vector<const dist_glyph*> glyphs = dist_glyphs_of(font);
     std::erase_if(glyphs, [](const dist_glyph* glyph) { return glyph->unicode.empty(); });
     if (glyphs.empty())

@@ -12,7 +12,8 @@ using table_set = std::map<uint32_t, byte_buffer>;
 using glyph_numbers = std::map<uint32_t, uint16_t>;
 
 // Where the fields lie that a subset changes.
-constexpr size_t head_adjustment = 8, head_loca_format = 50, hhea_metrics_count = 34, maxp_glyph_count = 4;
+constexpr size_t head_adjustment = 8, head_style = 44, head_loca_format = 50, hhea_metrics_count = 34,
+                 maxp_glyph_count = 4;
 
 void put_words(byte_buffer& out, std::initializer_list<size_t> words) {
     for (size_t word : words)
@@ -79,7 +80,7 @@ void add_glyph_tables(const tt_build& font, const glyph_numbers& numbers, table_
 
 // A Macintosh subtable by the codes themselves, and a Windows symbol subtable that has them from 0xF000 on.
 byte_buffer character_map(const tt_build& font, const glyph_numbers& numbers) {
-    constexpr size_t first_symbol = 0xF000, last_code = 0xFFFF, header_size = 20;
+    constexpr size_t first_symbol = 0xF000, last_code = 0xFFFF, header_size = 20, record_size = 8;
     const size_t count = font.codes.size();
     byte_buffer glyphs;
     for (uint32_t glyph : font.codes)
@@ -87,9 +88,14 @@ byte_buffer character_map(const tt_build& font, const glyph_numbers& numbers) {
 
     byte_buffer out;
     const size_t macintosh_size = 10 + glyphs.size(), windows_size = 32 + glyphs.size();
-    put_words(out, {0, 2, 1, 0, 0, header_size, 3, 0, 0, header_size + macintosh_size});
+    if (font.has_symbol_map)
+        put_words(out, {0, 2, 1, 0, 0, header_size, 3, 0, 0, header_size + macintosh_size});
+    else
+        put_words(out, {0, 1, 1, 0, 0, header_size - record_size});
     put_words(out, {6, macintosh_size, 0, 0, count});
     out.insert(out.end(), glyphs.begin(), glyphs.end());
+    if (!font.has_symbol_map)
+        return out;
 
     // Format 4 with two segments: the codes, which lead into the list of glyphs, and the closing one.
     put_words(out, {4, windows_size, 0, 4});
@@ -184,6 +190,8 @@ byte_buffer tt_assemble(const tt_build& font) {
     const glyph_numbers numbers = tt_new_numbers(font);
     table_set tables = font.tables;
     add_glyph_tables(font, numbers, tables);
+    if (!font.keeps_style)
+        set_field(tables[sfnt_tag("head")], head_style, 2, 0);
     if (!font.codes.empty())
         tables[sfnt_tag("cmap")] = character_map(font, numbers);
     tables[sfnt_tag("name")] = naming_table(font.name);

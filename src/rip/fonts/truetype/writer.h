@@ -13,6 +13,8 @@ struct tt_build {
     std::map<uint32_t, byte_buffer> tables;    // by tag; see tt_copy_tables
     std::map<uint32_t, exported_glyph> glyphs; // with glyph 0 and all components
     std::vector<uint32_t> codes;               // the glyphs of up to 256 codes; empty: no character map is written
+    bool has_symbol_map = true;                // for Windows, beside the Macintosh one
+    bool keeps_style = true;                   // else it is regular, so that nobody makes it bolder still
 };
 
 // Takes the tables that don't depend on the choice of glyphs. False: one that every font needs is missing.

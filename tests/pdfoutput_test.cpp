@@ -1,0 +1,308 @@
+// The PDF output, as callers of the SDK use it.
+#include "pdftext.h"
+#include "writtenpdf.h"
+
+#include "controller/edlerror.h"
+#include "dom/dompage.h"
+
+#include <filesystem>
+#include <unistd.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+using PDFOutput = WrittenPDF;
+
+constexpr const char* redCorner = "1 0 0 rg 0 0 2 2 re f ";
+constexpr const char* redCornerPicture = "..../..../RR../RR..";
+constexpr const char* hello = "BT /F 2 Tf (Hello) Tj ET ";
+
+// Red in a layer that is on, blue in one that is off.
+const Source layered{
+    .content = "/OC /A BDC 1 0 0 rg 0 0 2 2 re f EMC /OC /B BDC 0 0 1 rg 2 2 2 2 re f EMC",
+    .resources = "/Properties << /A 6 0 R /B 7 0 R >>",
+    .catalog = "/OCProperties << /OCGs [6 0 R 7 0 R] /D << /OFF [7 0 R] >> >>",
+    .objects = {"<< /Type /OCG /Name (Shown) >>", "<< /Type /OCG /Name (Hidden) >>"},
+};
+
+const Source annotated{
+    .page = "/Annots [6 0 R]",
+    .objects = {"<< /Type /Annot /Subtype /Square /Rect [0 0 2 2] /F 4 /Contents (Note) /AP << /N 7 0 R >> >>",
+                stream("/Subtype /Form /BBox [0 0 10 10]", "1 0 0 rg 0 0 10 10 re f")},
+};
+
+std::string noise(size_t bytes) {
+    std::string samples;
+    for (uint32_t state = 1; samples.size() < bytes; state = state * 1664525 + 1013904223)
+        samples += char(100 + (state >> 28));
+    return samples;
+}
+
+const Source photograph{
+    .content = "72 0 0 72 0 0 cm /I Do",
+    .resources = "/XObject << /I 6 0 R >>",
+    .page = "/MediaBox [0 0 72 72]",
+    .objects = {stream("/Subtype /Image /Width 200 /Height 200 /BitsPerComponent 8 /ColorSpace /DeviceRGB",
+                       noise(200 * 200 * 3))},
+};
+
+TEST_F(PDFOutput, optionsReachTheFile) {
+    const Source text{hello}, red{redCorner};
+    const Source offset{.content = redCorner, .page = "/MediaBox [10 20 14 24]"};
+    const struct {
+        const Source& source;
+        Options options;
+        const char *command, *expected;
+    } cases[] = {
+        {red, {}, "pdfinfo $F", "Vexa V8.0.0"},
+        {red, {{"Producer", "Ünïcode"}}, "pdfinfo -meta $F", "Ünïcode"},
+        {red, {{"pdfversion", "2.0"}}, "head -1 $F", "%PDF-2.0"},
+        {red, {{"preset", "Web"}}, "qpdf --check-linearization $F", "no linearization errors"},
+        {red, {{"compresspages", "false"}}, "cat $F", "1 0 0 rg"},
+        {red, {{"compressobjects", "false"}}, "cat $F", "\ntrailer"},
+        {red, {{"targetcolorspace", "DeviceCMYK"}, {"convertallcolors", "true"}}, "qpdf --qdf $F -", " k\n"},
+        {offset, {}, "pdfinfo -box $F", "10.00    20.00    14.00    24.00"},
+        {offset, {{"forcemediaboxoriginzero", "true"}}, "pdfinfo -box $F", "0.00     0.00     4.00     4.00"},
+        {text, {}, "pdffonts $F", " no  no "},
+        {text, {{"embedfonts", "true"}, {"embedbase14fonts", "true"}}, "pdffonts $F", " yes yes "},
+        {text, {{"alwaysembed", "Other;Helvetica"}}, "pdffonts $F", " yes yes "},
+        {text, {{"maxaccumulatedpages", "0"}}, "pdftotext $F -", "Hell"},
+        {photograph, {{"reencodeimages", "true"}, {"colorimagecompression", "DCT"}}, "pdfimages -list $F", "jpeg"},
+        {photograph, {{"colorimagedownsamplingresolution", "50"}}, "pdfimages -list $F", " 50    50  rgb"},
+    };
+    for (const auto& c : cases) {
+        resetOutput();
+        const PDFFile file = write(c.source, c.options);
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.expected;
+        EXPECT_HAS(file.run(c.command), c.expected);
+    }
+}
+
+TEST_F(PDFOutput, refusesWhatMeansNothing) {
+    const Options cases[] = {
+        {{"colour", "true"}},
+        {{"preset", "print"}},
+        {{"pdfversion", "pdf/a-1b"}},
+        {{"linearize", "True"}},
+        {{"jpegquality", "256"}},
+        {{"jpegquality", "0"}},
+        {{"maxaccumulatedpages", "-0"}},
+        {{"renderresolution", "0.5"}},
+        {{"grayimagedownsamplingresolution", "nan"}},
+        {{"grayimagedownsamplingthreshold", "-1"}},
+        {{"colorimagecompression", "ccitt"}},
+        {{"keylength", "64"}},
+        {{"keylength", "128"}}, // without a password
+        {{"keylength", "40"}, {"userpassword", "a"}},
+        {{"preset", "PDF/A-2b"}, {"keylength", "128"}, {"userpassword", "a"}},
+    };
+    for (const Options& options : cases) {
+        resetOutput();
+        EXPECT_TRUE(write(Source{}, options).messages.starts_with("110 ")) << options.back().first;
+    }
+}
+
+TEST_F(PDFOutput, presetsKeepWhatTellsOfTheCaller) {
+    output->setProducer("Mine");
+    output->setParameter("neverembed", "a\\;b;;c\\\\;");
+    EXPECT_EQ(output->getOptions().neverEmbed, (std::vector<CEDLString>{"a;b", "", "c\\"}));
+    output->setPreset("General");
+    const CPDFOutputOptions options = output->getOptions();
+    EXPECT_EQ(options.producer, "Mine");
+    EXPECT_TRUE(options.neverEmbed.empty() && options.jpegChromaSubsampling);
+    EXPECT_EQ(options.monoImages.threshold, 1000);
+}
+
+TEST_F(PDFOutput, pagesKeepTheirGeometry) {
+    const PDFFile turned = write({redCorner, "", "/MediaBox [0 0 4 6] /Rotate 90 /TrimBox [1 1 3 3] /Dur 7"});
+    EXPECT_EQ(turned.picture(), "RR..../RR..../....../......");
+    EXPECT_HAS(turned.text(), "/Dur 7");
+    EXPECT_HAS(turned.text(), "/TrimBox [ 1 1 3 3 ]");
+
+    // Poppler draws a unit as a point.
+    const Source large{redCorner, "", "/UserUnit 2"};
+    EXPECT_HAS(write(large).text(), "/UserUnit 2");
+    EXPECT_EQ(write(large).picture(), redCornerPicture);
+    EXPECT_HAS(write(large, {{"pdfversion", "1.5"}}).text(), "/MediaBox [ 0 0 8 8 ]");
+}
+
+TEST_F(PDFOutput, layersStayOrAreSettled) {
+    const PDFFile file = write(layered);
+    EXPECT_EQ(file.picture(), redCornerPicture);
+    EXPECT_EQ(countOf(file.text(), "/Type /OCG"), 2);
+    EXPECT_EQ(countOf(file.content(), "BDC"), 2);
+
+    // The layers of a second document are not in the file, and what they hide must not appear.
+    const shared_ptr<IDocumentAssembly> two = open(Source{}.bytes());
+    two->appendDocument(open(layered.bytes())->getDocument(0));
+    EXPECT_EQ(write(two).picture(2), redCornerPicture);
+
+    const PDFFile early = write(layered, {{"pdfversion", "1.4"}});
+    EXPECT_EQ(early.picture(), redCornerPicture);
+    EXPECT_LACKS(early.text(), "/OC");
+}
+
+TEST_F(PDFOutput, membershipsKeepTheirRule) {
+    Source source = layered;
+    source.resources = "/Properties << /A 8 0 R /B 9 0 R >>";
+    source.objects.push_back("<< /Type /OCMD /VE [/And 6 0 R [/Not 7 0 R]] >>");
+    source.objects.push_back("<< /Type /OCMD /OCGs [6 0 R 7 0 R] /P /AllOn >>");
+    const PDFFile file = write(source);
+    EXPECT_EQ(file.picture(), redCornerPicture);
+    EXPECT_HAS(file.text(), "/VE [ /And");
+    EXPECT_HAS(file.text(), "/P /AllOn");
+}
+
+TEST_F(PDFOutput, annotationsStandOnceAndAreTransformed) {
+    const PDFFile file = write(annotated);
+    EXPECT_EQ(file.picture(), redCornerPicture);
+    EXPECT_EQ(countOf(file.text(), "/Subtype /Square"), 1);
+    EXPECT_EQ(countOf(file.text(), "1 0 0 rg"), 1);
+    EXPECT_LACKS(file.content(), "rg");
+    EXPECT_LACKS(write(annotated, {{"targetcolorspace", "DeviceGray"}, {"convertallcolors", "true"}}).text(), " rg");
+}
+
+TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
+    const PDFFile file = write({
+        .content = "/P << /MCID 0 >> BDC " + std::string(hello) + "EMC",
+        .page = "/MediaBox [0 0 20 20] /StructParents 0",
+        .catalog = "/Lang (de) /Outlines 6 0 R /StructTreeRoot 8 0 R /MarkInfo << /Marked true >> /Loop 11 0 R "
+                   "/PageLabels << /Nums [0 << /S /r /St 4 >>] >> /Dests << /Top [3 0 R /Fit] >> "
+                   "/Names << /EmbeddedFiles << /Names [(a) << /Type /Filespec /F (a) /EF << /F 10 0 R >> >>] >> >>",
+        .objects = {"<< /First 7 0 R /Last 7 0 R >>", "<< /Title (Start) /Parent 6 0 R /Dest [3 0 R /Fit] >>",
+                    "<< /Type /StructTreeRoot /K 9 0 R /ParentTree << /Nums [0 [9 0 R]] >> >>",
+                    "<< /S /P /P 8 0 R /Pg 3 0 R /K 0 >>", stream("/Filter /ASCIIHexDecode", "616263>"),
+                    "<< /Self 11 0 R /Nothing 99 0 R >>"},
+    });
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_HAS(file.run("pdfinfo -struct-text $F"), "\"Hello\"");
+    EXPECT_HAS(file.run("pdfinfo -dests $F"), "1 [ Fit");
+    EXPECT_HAS(file.run("qpdf --json --json-key=outlines $F"), "\"destpageposfrom1\": 1");
+    EXPECT_EQ(file.run("qpdf --show-attachment=a $F"), "abc");
+    for (const char* part : {"/Lang (de)", "/St 4", "/Self"})
+        EXPECT_HAS(file.text(), part);
+}
+
+TEST_F(PDFOutput, passwordsProtectTheFile) {
+    const struct {
+        const char *version, *bits, *expected;
+    } cases[] = {{"1.3", "40", "R = 2"}, {"1.4", "128", "R = 3"}, {"1.7", "128", "AESv2"}, {"2.0", "256", "AESv3"}};
+    for (const auto& c : cases) {
+        const PDFFile file = write(annotated, {{"pdfversion", c.version},
+                                               {"keylength", c.bits},
+                                               {"encryptmetadata", c.bits == std::string("40") ? "true" : "false"},
+                                               {"userpassword", "é"},
+                                               {"ownerpassword", "o"},
+                                               {"permissions", "4"}});
+        EXPECT_HAS(file.run("qpdf --check $F"), "invalid password");
+        EXPECT_EQ(file.complaints("--password=é"), "");
+        EXPECT_HAS(file.text("--password=é --decrypt"), "(Note)");
+        const std::string encryption = file.run("qpdf --password=é --show-encryption $F");
+        EXPECT_HAS(encryption, c.expected);
+        EXPECT_HAS(encryption, "print low resolution: allowed");
+        EXPECT_HAS(encryption, "modify anything: not allowed");
+    }
+}
+
+TEST_F(PDFOutput, fileForRecipientsHasNoPassword) {
+    const std::string certificate =
+        runCommand("openssl req -x509 -newkey rsa:1024 -nodes -keyout /dev/null -subj /CN=a "
+                   "-outform DER 2>/dev/null");
+    output->setRecipientsEncryption(128, {{{streamOf(certificate)}, ePermissionPrint}}, true);
+    const PDFFile file = write(annotated);
+    EXPECT_HAS(file.bytes, "adbe.pkcs7.s5");
+    EXPECT_LACKS(file.bytes, "/Standard");
+    output->setRecipientsEncryption(128, {{}}, true);
+    EXPECT_TRUE(write(annotated).messages.starts_with("16 "));
+}
+
+TEST_F(PDFOutput, updateAppendsWhatHasChanged) {
+    Source source = annotated;
+    source.content = std::string(hello) + "0 0 1 rg 2 2 2 2 re f";
+    const std::string withTable = source.bytes();
+    const std::string withStreams = PDFFile(withTable).run("qpdf --object-streams=generate $F -");
+    output->setIncrementalOutput(true);
+    for (const std::string& original : {withTable, withStreams}) {
+        const shared_ptr<IDocumentAssembly> assembly = open(original);
+        const shared_ptr<IDocument> document = assembly->getDocument(0);
+        document->getPage(0)->getAnnotations()[0]->setContents("Changed");
+        document->insertPage(open(layered.bytes())->getDocument(0)->getPage(0), 0);
+        const PDFFile file = write(assembly);
+        ASSERT_EQ(file.messages + file.complaints(), "");
+        ASSERT_TRUE(file.bytes.starts_with(original));
+        EXPECT_EQ(countOf(file.bytes.substr(original.size()), "/XRef"), original == withStreams);
+        EXPECT_HAS(file.picture(1), "RR../RR..");
+        EXPECT_EQ(file.picture(2), PDFFile(original).picture());
+        EXPECT_EQ(file.content(2), PDFFile(original).content());
+        EXPECT_HAS(file.text(), "(Changed)");
+        EXPECT_HAS(file.run("pdffonts -f 2 $F"), "Helvetica");
+    }
+}
+
+TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
+    const std::string original = layered.bytes();
+    const shared_ptr<IDocumentAssembly> assembly = open(original);
+    assembly->getDocument(0)->getPage(0)->editContent();
+    const PDFFile file = write(assembly, {{"incrementaloutput", "true"}, {"pdfversion", "2.0"}});
+    ASSERT_TRUE(file.bytes.starts_with(original)) << file.messages;
+    EXPECT_NE(file.content(), PDFFile(original).content());
+    EXPECT_EQ(file.picture(), redCornerPicture);
+    EXPECT_HAS(file.text(), "/Version /2.0");
+}
+
+TEST_F(PDFOutput, fileThatCannotBeUpdatedIsWrittenAnew) {
+    const std::string sound = Source{redCorner}.bytes();
+    for (const std::string& original : {"junk\n" + sound, sound.substr(0, sound.find("startxref"))}) {
+        const PDFFile file = write(open(original), {{"incrementaloutput", "true"}});
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_LACKS(file.bytes, "/Prev");
+        EXPECT_EQ(file.picture(), redCornerPicture);
+    }
+}
+
+TEST_F(PDFOutput, unfinishedFileNeverGetsItsName) {
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("pdfoutput" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder);
+    const shared_ptr<IDocumentAssembly> assembly = open(Source{redCorner}.bytes());
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    for (const bool finishes : {false, true}) {
+        shared_ptr<IOutputWriter> writer = output->openWriter(assembly, (folder / "out.pdf").string());
+        EXPECT_THROW(writer->writePage(document->getPage(0)), IEDLError);
+        writer->beginDocument(document);
+        writer->writePage(document->getPage(0));
+        EXPECT_THROW(writer->finish(), IEDLError);
+        writer->endDocument();
+        if (finishes)
+            writer->finish();
+        writer.reset();
+        EXPECT_EQ(runCommand("ls -A " + folder.string()), finishes ? "out.pdf\n" : "");
+    }
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(PDFOutput, monitorCountsAndAborts) {
+    struct CWatcher : IProgressTick {
+        void tick() override {}
+        void setPageCount(uint32_t count) override { pages = count; }
+        uint32_t pages = 0;
+    };
+    struct CLateAbort : IAbort {
+        bool isAborted() override { return ++questions > 3; }
+        int questions = 0;
+    };
+    const shared_ptr<CWatcher> watcher(new CRCObjectSingle<CWatcher>);
+    output = IPDFOutput::create(root, IProgressMonitor::create(watcher, new CRCObjectSingle<CLateAbort>));
+    EXPECT_TRUE(write(Source{redCorner}).messages.starts_with("15 "));
+    EXPECT_EQ(watcher->pages, 1U);
+}
+
+TEST_F(PDFOutput, documentWithoutPagesIsAFile) {
+    const PDFFile file = write(IDocumentAssembly::create(root));
+    EXPECT_EQ(file.messages, "");
+    EXPECT_HAS(file.run("qpdf --show-npages $F"), "0");
+}
+
+} // namespace

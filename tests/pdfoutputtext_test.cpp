@@ -1,0 +1,253 @@
+// Text that goes from a page of the model into a written PDF, as Poppler reads and draws it.
+#include "distilled.h"
+#include "pdftext.h"
+
+#include "controller/edlerror.h"
+#include "controller/edlstream.h"
+#include "controller/tempstore.h"
+#include "dom/dombrush.h"
+#include "dom/domcolorspace.h"
+#include "dom/domfontopentype.h"
+#include "dom/domgeometry.h"
+#include "dom/domglyphs.h"
+#include "dom/dompage.h"
+#include "drunvexa/assembly.h"
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/output.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+using namespace DIZ;
+using namespace DrunVexa;
+using testing::IsNotSubstring;
+using testing::IsSubstring;
+
+namespace {
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+std::string readFile(const std::string& path) {
+    std::stringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    return bytes.str();
+}
+
+const std::string trueType = readFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+
+// With another number at this place of its OS/2 table.
+std::string trueTypeWith(size_t place, std::string_view bytes) {
+    std::string font = trueType;
+    const size_t entry = font.find("OS/2");
+    size_t table = 0;
+    for (size_t i = 8; i < 12; ++i)
+        table = table << 8 | uint8_t(font[entry + i]);
+    return font.replace(table + place, bytes.size(), bytes);
+}
+
+// Fonts: T is a Type 1 font, S a simple TrueType font and C the same by CIDs, whose CIDs 1 and 2 are one glyph; M and V
+// are missing; D has a plain glyph a and a coloured glyph b.
+std::string documentOf(const std::vector<std::string>& contents, const std::string& program = trueType) {
+    const std::string collection = "/CIDSystemInfo << /Registry (Adobe) /Supplement 2 /Ordering ";
+    std::vector<std::string> objects = {
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "",
+        "<< /ExtGState << /G << /ca 0.5 >> >> /Font << /T 4 0 R /S 6 0 R /C 8 0 R /M 11 0 R /V 12 0 R /D 13 0 R >> >>",
+        "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
+        "/FontDescriptor << /Flags 34 /FontFile 5 0 R >> >>",
+        stream("", readFile("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")),
+        "<< /Type /Font /Subtype /TrueType /BaseFont /Mono /Encoding /WinAnsiEncoding /FirstChar 97 /LastChar 99 "
+        "/Widths [602 602 602] /FontDescriptor << /Flags 33 /FontFile2 7 0 R >> >>",
+        stream("", program),
+        "<< /Type /Font /Subtype /Type0 /BaseFont /Mono /Encoding /Identity-H /ToUnicode 9 0 R /DescendantFonts [<< "
+        "/Type /Font /Subtype /CIDFontType2 /BaseFont /Mono /DW 602 /CIDToGIDMap 10 0 R " +
+            collection + "(Identity) >> /FontDescriptor << /Flags 4 /FontFile2 7 0 R >> >>] >>",
+        stream("", "1 begincodespacerange <0000> <ffff> endcodespacerange 2 beginbfchar <0001> <0078> <0002> "
+                   "<00790079> endbfchar"),
+        stream("", std::string("\0\0\0\x44\0\x44\0\x45", 8)),
+        "<< /Type /Font /Subtype /TrueType /BaseFont /Odd#20Face /Encoding /WinAnsiEncoding /FirstChar 97 /LastChar 99 "
+        "/Widths [450 500 650] /FontDescriptor << /FontName /Odd#20Face /Flags 34 /StemV 77 >> >>",
+        "<< /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encoding /Identity-V /DescendantFonts [<< /Type /Font "
+        "/Subtype /CIDFontType0 /BaseFont /Mincho " +
+            collection + "(Japan1) >> /FontDescriptor << /Flags 6 >> >>] >>",
+        "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [0.1 0 0 0.1 0 0] /Resources << >> /FirstChar "
+        "97 "
+        "/LastChar 98 /Widths [10 10] /Encoding << /Differences [97 /a /b] >> /CharProcs << /a 14 0 R /b 15 0 R >> >>",
+        stream("", "10 0 0 0 10 10 d1 0 0 5 10 re f 5 0 5 5 re f"),
+        stream("", "10 0 d0 1 0 0 rg 0 0 10 10 re f")};
+    std::string kids;
+    for (const std::string& content : contents) {
+        objects.push_back(stream("", content));
+        objects.push_back("<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 60] /Resources 3 0 R /Contents " +
+                          std::to_string(objects.size()) + " 0 R >>");
+        kids += std::to_string(objects.size()) + " 0 R ";
+    }
+    objects[1] = "<< /Type /Pages /Count " + std::to_string(contents.size()) + " /Kids [" + kids + "] >>";
+    return PdfText(objects).withTable();
+}
+
+// "name type embedded" for each font, without subset tags.
+std::string fontsOf(const PDFFile& file) {
+    return file.run("pdffonts $F | tail -n +3 | sed -E 's/^[A-Z]{6}[+]//; s/ +(Custom|WinAnsi|Identity-[HV]) / /; "
+                    "s/( +(yes|no)){2} +[0-9]+ +0$//; s/ +/ /g' | tr '\\n' ';'");
+}
+
+std::string wordsOf(const PDFFile& file) { return file.run("pdftotext -q $F - | tr -s '\\n\\f' '  '"); }
+
+int countDifferences(const std::string& a, const std::string& b) {
+    int count = 0;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        count += a[i] != b[i] && a[i] != '?' && b[i] != '?';
+    return a.size() == b.size() ? count : -1;
+}
+
+class PDFOutputText : public testing::Test {
+protected:
+    shared_ptr<IRAInputStream> streamOf(const std::string& bytes) const {
+        return IInputStream::createFromMemory(root.get(), bytes.data(), std::ssize(bytes), true, false);
+    }
+    shared_ptr<IDocumentAssembly> open(const std::string& file) const {
+        return IInput::create(root, eFormatPDF)->open(streamOf(file));
+    }
+    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {}) const {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
+        for (const auto& [key, value] : settings)
+            key == "preset" ? output->setPreset(value) : output->setParameter(key, value);
+        output->writeAssembly(assembly, file->createWriter());
+        CEDLString bytes;
+        IInputStream::readAllToString(file->createReader(false), bytes);
+        return PDFFile(bytes);
+    }
+    // Empty when the document is written.
+    std::string failureOf(const std::string& file, const Settings& settings) const {
+        try {
+            write(open(file), settings);
+            return {};
+        } catch (const IEDLError& error) {
+            return error.what();
+        }
+    }
+    // A page with one run in a font that came as a file.
+    PDFFile writeRun(const std::string& program, const std::function<void(IDOMGlyphs&)>& edit) const {
+        IDOMFontOpenType::Data font;
+        font.fontSource = IDOMFontSourceFromStream::create(root.get(), streamOf(program));
+        font.embedded = true;
+        const float black = 0;
+        const auto brush =
+            IDOMSolidColorBrush::createFromValues(root.get(), IDOMColorSpaceDeviceGray::create(root.get()), 1, &black);
+        const auto run = IDOMGlyphs::create(root.get(), u"ab", 0.25, {1, 20}, brush,
+                                            IDOMFontOpenType::createFromData(root.get(), font));
+        edit(*run);
+        const shared_ptr<IDocumentAssembly> assembly = open(documentOf({""}));
+        const shared_ptr<IPage> page = assembly->getDocument(0)->getPage(0);
+        page->editContent()->appendChild(run);
+        return write(assembly);
+    }
+
+    const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+};
+
+TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
+    const struct {
+        const char *content, *words, *fonts, *written;
+    } cases[] = {
+        {"/T 20 Tf (abc) Tj", "abc ", "Century Type 1C yes;", "(abc)Tj"},
+        {"/S 20 Tf (abc) Tj", "abc ", "Mono TrueType yes;", "(abc)Tj"},
+        {"/C 20 Tf <000100020001> Tj", "xyyx ", "Mono CID TrueType yes;", "Tj"},
+        {"/M 20 Tf (abc) Tj", "abc ", "Odd Face Type 1 no;", "20 0 0 20 10 30 Tm (abc)Tj"},
+        {"/V 10 Tf <034b034d> Tj", "あい ", "Mincho-Identity-V CID Type 0 no;", "10 0 0 10 10 30 Tm"},
+        {"/D 10 Tf (aa) Tj", "aa ", "[none] Type 3 yes;", "(aa)Tj"},
+        {"/D 10 Tf (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
+        {"/D 10 Tf 3 Tr (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
+        {"/T 20 Tf 3 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
+        {"/T 20 Tf 1 0 0 RG 1 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "1 Tr"},
+        {"/T 40 Tf 7 Tr (abc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;", "7 Tr"},
+        // The first showing of a glyph is cut by the clip.
+        {"ET q 0 0 12 60 re W n BT /D 10 Tf 10 10 Td (a) Tj ET Q BT /D 10 Tf 40 30 Td (a) Tj", "a a ",
+         "[none] Type 3 yes;", "Tj"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.content);
+        const std::string source = documentOf({std::string("BT 10 30 Td ") + c.content + " ET"});
+        const PDFFile file = write(open(source));
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_EQ(wordsOf(file), c.words);
+        EXPECT_EQ(fontsOf(file), c.fonts);
+        EXPECT_PRED_FORMAT2(IsSubstring, c.written, file.content());
+        EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0);
+    }
+}
+
+TEST_F(PDFOutputText, aFontOfManyPagesStandsOnce) {
+    const PDFFile file = write(open(documentOf(std::vector<std::string>(150, "BT /T 9 Tf (a) Tj /D 9 Tf (a) Tj ET"))));
+    EXPECT_EQ(fontsOf(file), "Century Type 1C yes;[none] Type 3 yes;");
+}
+
+TEST_F(PDFOutputText, aSubstituteHasTheDocumentsWidths) {
+    const std::string source = documentOf({"BT /M 20 Tf 10 30 Td (abc) Tj ET"});
+    const std::string named = write(open(source)).text();
+    for (const char* part : {"/Widths [ 450 500 650 ]", "/StemV 77", "/Flags 34"})
+        EXPECT_PRED_FORMAT2(IsSubstring, part, named);
+    const PDFFile embedded = write(open(source), {{"embedfonts", "true"}});
+    EXPECT_EQ(fontsOf(embedded), "Odd-Face Type 1C yes;");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Widths [ 450 500 650 ]", embedded.text());
+}
+
+TEST_F(PDFOutputText, archivesHaveWhatTheirFontsNeed) {
+    const std::string source = documentOf({"BT /T 9 Tf (ab) Tj /C 9 Tf <0001> Tj /S 9 Tf (a) Tj /M 9 Tf (a) Tj ET"});
+    const PDFFile file = write(open(source), {{"preset", "PDF/A-1b"}});
+    EXPECT_PRED_FORMAT2(IsNotSubstring, " no;", fontsOf(file));
+    for (const char* part : {"/CharSet (/a/b)", "/CIDSet", "xmpRights:Marked"})
+        EXPECT_PRED_FORMAT2(IsSubstring, part, file.text());
+}
+
+TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
+    const std::string restricted = trueTypeWith(8, std::string("\0\2", 2));
+    const Settings blocking{{"blocknotdefglyphs", "true"}};
+    const struct {
+        std::string content, program;
+        Settings settings;
+        const char* failure;
+    } cases[] = {
+        {"/C 9 Tf <0000> Tj", trueType, blocking, "CID text references marking Glyph ID 0"},
+        {"/S 9 Tf <01> Tj", trueType, blocking, "Regular text references marking notdef glyph"},
+        {"/C 9 Tf <0003> Tj", trueType, {{"preset", "PDF/A-2u"}}, "Unable to generate Unicode information"},
+        {"/C 9 Tf <0001> Tj", restricted, {{"preset", "PDF/A-2b"}}, "Restricted font"},
+    };
+    for (const auto& c : cases)
+        EXPECT_PRED_FORMAT2(IsSubstring, c.failure,
+                            failureOf(documentOf({"BT " + c.content + " ET"}, c.program), c.settings));
+    const std::string simple = documentOf({"BT /S 9 Tf (a) Tj ET"}, restricted);
+    EXPECT_EQ(fontsOf(write(open(simple))), ""); // The text has become a picture.
+    EXPECT_EQ(fontsOf(write(open(simple), {{"allowrestrictedfonts", "true"}})), "Mono TrueType yes;");
+}
+
+TEST_F(PDFOutputText, runsOfOtherSources) {
+    // More glyphs than one font has codes for
+    CEDLWString text;
+    for (char16_t character = 0x100; character < 0x250; ++character)
+        text += character;
+    const PDFFile many = writeRun(trueType, [&](IDOMGlyphs& run) { run.setUnicodeString(text); });
+    EXPECT_EQ(fontsOf(many), "DejaVuSansMono TrueType yes;DejaVuSansMono TrueType yes;");
+    EXPECT_PRED_FORMAT2(IsSubstring, "ȆȇȈȉ", wordsOf(many));
+
+    const PDFFile bold = writeRun(trueType, [](IDOMGlyphs& run) {
+        run.setFontRenderingEmSize(20);
+        run.setStyleSimulations(IDOMGlyphs::eStyleBold);
+    });
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.3 w 2 Tr", bold.content());
+
+    // A font for Japanese without glyph names
+    constexpr size_t codePagesAt = 78;
+    std::string japanese = trueTypeWith(codePagesAt, std::string("\0\2\0\0", 4));
+    japanese[japanese.find("post") + 3] = '_';
+    const PDFFile cids = writeRun(japanese, [](IDOMGlyphs& run) { run.setUnicodeString(u"aփ"); });
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (Japan1)", cids.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/W [ 66 [ 602.1 ] ]", cids.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Ordering (Identity)", cids.text());
+}
+
+} // namespace

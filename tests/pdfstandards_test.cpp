@@ -1,0 +1,261 @@
+// PDF/A and PDF/X: what is mended, and what is refused. The script `pdfstandard` judges the files.
+#include "pdftext.h"
+#include "writtenpdf.h"
+
+#include "common/libcmm/colormanager.h"
+#include "dom/domiccprofile.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class PDFStandards : public WrittenPDF {
+protected:
+    static std::string faultsOf(const PDFFile& file, const std::string& level) {
+        return file.messages + file.run(TESTS "/pdfstandard " + level + " $F");
+    }
+    shared_ptr<IOutputIntent> makeIntent(const char* subtype, const shared_ptr<IDOMICCProfile>& profile) const {
+        IOutputIntent::Data data;
+        data.subtype = subtype;
+        data.outputConditionIdentifier = "Our press";
+        data.destOutputProfile = profile;
+        return IOutputIntent::create(root, data);
+    }
+
+    const shared_ptr<IColorManager> colors = IColorManager::create(root.get());
+};
+
+std::string separation(const std::string& name, const std::string& color) {
+    return "[/Separation /" + name + " /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0 0 0 0] /C1 [" + color +
+           "] >>]";
+}
+
+std::string image(const std::string& more, const std::string& pixel) {
+    return stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB " + more, pixel);
+}
+
+Source withInks(const std::string& first, const std::string& second) {
+    return {"/A cs 1 scn 0 0 2 2 re f /B cs 1 scn 2 2 2 2 re f",
+            "/ColorSpace << /A " + first + " /B " + second + " >>"};
+}
+
+const Source withAlternate{
+    .content = "4 0 0 4 0 0 cm /I Do",
+    .resources = "/XObject << /I 6 0 R >>",
+    .objects = {image("/Alternates [<< /Image 7 0 R /DefaultForPrinting true >>]", std::string("\xff\0\0", 3)),
+                stream("/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "ab")},
+};
+
+const Source withTransfer{"/G gs 0 0 2 2 re f",
+                          "/ExtGState << /G << /TR << /FunctionType 2 /Domain [0 1] /N 2 >> >> >>"};
+
+const Source withLayers{
+    .catalog = "/OCProperties << /OCGs [6 0 R 7 0 R] /D << /Order [6 0 R] >> /Configs [<< /Name (A) >> << /Name (A) "
+               "/AS [<< /Event /Print /OCGs [6 0 R] /Category [/Print] >>] >>] >>",
+    .objects = {"<< /Type /OCG /Name (One) >>", "<< /Type /OCG /Name (Two) >>"},
+};
+
+// Something against nearly every rule.
+const Source unruly{
+    .content = "q /G gs 1 0 0 rg 0 0 20 20 re f Q 0 1 0 0 k 20 0 20 20 re f /S cs 1 scn 40 0 20 20 re f "
+               "/N cs 1 1 scn 60 0 20 20 re f /OC /L BDC 0 g BT /F 9 Tf 0 50 Td (Hello) Tj ET EMC "
+               "q /T gs .5 g 0 70 9 9 re f Q 20 0 0 20 0 25 cm /I Do",
+    .resources = "/ExtGState << /G << /ca .5 /BM /Multiply >> /T << /TR << /FunctionType 2 /Domain [0 1] /N 2 >> >> >> "
+                 "/Properties << /L 6 0 R >> /XObject << /I 7 0 R >> /ColorSpace << /S " +
+                 separation("Gold", "0 .2 1 0") + " /N [/DeviceN [/Gold /Moss] /DeviceCMYK 8 0 R] >>",
+    .page = "/MediaBox [0 0 100 100] /ArtBox [5 5 200 90] /AA << /O 9 0 R >> /Annots [10 0 R 11 0 R 12 0 R 13 0 R]",
+    .catalog = "/OCProperties << /OCGs [6 0 R] /D << >> >> /OpenAction 9 0 R /AA << /WC 9 0 R >> "
+               "/AcroForm << /Fields [13 0 R] /NeedAppearances true >> /Names << /JavaScript << /Names [(a) 9 0 R] >> "
+               "/EmbeddedFiles << /Names [(a) << /Type /Filespec /F (a) /EF << /F 15 0 R >> >>] >> >>",
+    .objects = {"<< /Type /OCG /Name (Layer) >>", image("/Interpolate true /OPI << /2.0 << /F (a) >> >>", "abc"),
+                stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1 0 1]", "{ 0 0 }"),
+                "<< /S /JavaScript /JS (1) >>",
+                "<< /Subtype /Link /Rect [0 0 9 9] /A << /S /URI /URI (a) /Next [9 0 R] >> >>",
+                "<< /Subtype /Square /Rect [50 50 70 70] /C [1 0 0] /CA .5 >>",
+                "<< /Subtype /Sound /Rect [80 80 90 90] /AP << /N 14 0 R >> >>",
+                "<< /Subtype /Widget /FT /Tx /T (a) /Rect [0 90 9 99] /A 9 0 R /AP << /N 14 0 R /D 14 0 R >> >>",
+                stream("/Subtype /Form /BBox [0 0 9 9] /Resources << /Font << /F 5 0 R >> >>",
+                       "0 1 0 0 k BT /F 9 Tf (x) Tj ET"),
+                stream("", "attached")},
+};
+
+TEST_F(PDFStandards, everyLevelIsMet) {
+    for (const char* level : {"PDF/A-2b", "PDF/X-1a"})
+        EXPECT_GE(countOf(faultsOf(PDFFile(unruly.bytes()), level), "\n"), 10) << level;
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b", "PDF/A-2u", "PDF/A-3b", "PDF/UA", "PDF/X-1a", "PDF/X-4"}) {
+        const PDFFile file = write(unruly, {{"preset", level}, {"renderresolution", "72"}});
+        EXPECT_EQ(faultsOf(file, level) + file.complaints(), "") << level;
+        EXPECT_HAS(file.run("pdftotext $F -"), "Hello");
+    }
+}
+
+TEST_F(PDFStandards, rulesMendOrRefuse) {
+    const Source twoGolds = withInks(separation("Gold", "0 0 1 0"), separation("Gold", "1 0 0 0"));
+    const Source latinInk = withInks(separation("Gr#fcn", "1 0 1 0"), separation("Gr#c3#bcn", "1 0 0 0"));
+    const struct {
+        const Source& source;
+        const char *option, *mask, *mended, *refusal;
+    } cases[] = {
+        {withLayers, "optionalcontenterrorhandling", "1", "(A Clash 2)", "Configuration found with empty name"},
+        {withLayers, "optionalcontenterrorhandling", "2", "(Additional Layers)", "has groups missing from its Order"},
+        {withLayers, "optionalcontenterrorhandling", "4", "/Configs", "Configuration A Clash 2 has Auto State(s)"},
+        {twoGolds, "devicenerrorhandling", "2", "/Gold", "Inconsistent tint transform found for colorant Gold"},
+        {latinInk, "devicenerrorhandling", "32", "/Gr#c3#bcn1", "Colorant names must be UTF8"},
+        {withTransfer, "extendedgraphicsstateerrorhandling", "1", " re", "Transfer function found"},
+        {withAlternate, "alternateimageerrorhandling", "1", "/Image", "Alternate images encountered"},
+        {withAlternate, "alternateimageerrorhandling", "2", "/Image", "Alternate image with DefaultForPrinting found"},
+    };
+    for (const auto& c : cases) {
+        // The inks of waiting pages are gathered beforehand, and those of a single one as well.
+        const PDFFile file = write(c.source, {{"preset", "PDF/A-2b"}, {"maxaccumulatedpages", "0"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "") << c.refusal;
+        EXPECT_HAS(file.text(), c.mended);
+        for (const auto& [level, code] : {std::pair{"PDF/A-2b", "2403 "}, {"PDF/X-4", "2404 "}}) {
+            const std::string error = write(c.source, {{"preset", level}, {c.option, c.mask}}).messages;
+            EXPECT_TRUE(error.starts_with(code)) << error;
+            EXPECT_HAS(error, c.refusal);
+        }
+    }
+}
+
+TEST_F(PDFStandards, limitsOfArchivesAreKept) {
+    const std::pair<Source, const char*> cases[] = {
+        {{.page = "/MediaBox [0 0 20000 2.9]"}, "Page size too small"},
+        {{.page = "/MediaBox [0 0 14401 3]"}, "Page size too large"},
+        {{.page = "/TrimBox [0 0 2 4]"}, "Page boundaries cannot be less than 3 units"},
+        {{.catalog = "/" + std::string(128, 'a') + " 1"}, "name object would be too long"},
+        {withInks(separation(std::string(128, 'a'), "0 0 0 1"), "/DeviceGray"), "colorant name would be too long"},
+    };
+    for (const auto& [source, refusal] : cases) {
+        const std::string error = write(source, {{"preset", "PDF/A-2b"}}).messages;
+        EXPECT_TRUE(error.starts_with("2403 ")) << error;
+        EXPECT_HAS(error, refusal);
+    }
+}
+
+TEST_F(PDFStandards, printersTakeTheAlternateForPrinting) {
+    EXPECT_EQ(write(withAlternate, {{"preset", "PDF/X-4"}}).run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"),
+              "2\n");
+    EXPECT_HAS(write(withAlternate, {{"preset", "PDF/A-2b"}}).picture(), "RRRR");
+}
+
+TEST_F(PDFStandards, annotationsOfArchivesLookAsBefore) {
+    const auto annotation = [](const std::string& entries, const std::string& rect) {
+        return "<< " + entries + " /Rect [" + rect + "] /AP << /N 6 0 R >> >> ";
+    };
+    const PDFFile file =
+        write({.page = "/Annots [" + annotation("/Subtype /Sound", "0 0 2 2") +
+                       annotation("/Subtype /Square /F 2", "2 0 4 2") + annotation("/Subtype /Stamp", "2 2 4 4") +
+                       "<< /Subtype /Link /Rect [0 0 0 0] /A 7 0 R >>]",
+               .objects = {stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f"),
+                           "<< /S /Named /N /NextPage >>"}},
+              {{"preset", "PDF/A-1b"}});
+    EXPECT_EQ(file.picture(), "..RR/..RR/RR../RR..");
+    EXPECT_LACKS(file.text(), "/Sound");
+    EXPECT_LACKS(file.text(), "/Square");
+    EXPECT_HAS(file.text(), "/NextPage");
+
+    const Source endless{.catalog = "/OpenAction 6 0 R", .objects = {"<< /S /URI /URI (a) /Next [6 0 R] >>"}};
+    EXPECT_HAS(write(endless).text(), "/OpenAction");
+}
+
+TEST_F(PDFStandards, pagesForPrintersTellWhereTheyAreCut) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "/TrimBox [ 0 0 4 4 ]"},
+        {"/ArtBox [1 1 3 3]", "/TrimBox [ 1 1 3 3 ]"},
+        {"/BleedBox [1 1 9 9] /TrimBox [0 0 3 3]", "/TrimBox [ 1 1 3 3 ]"},
+        {"/CropBox [0 0 2 2] /TrimBox [3 3 4 4]", "/TrimBox [ 0 0 2 2 ]"},
+        {"/TrimBox [0 0 2 2] /Annots [<< /Subtype /Text /Rect [3 3 4 4] >> << /Subtype /Link /Rect [2 2 4 4] >>]",
+         "/Subtype /Text"},
+    };
+    for (const auto& [page, expected] : cases) {
+        const PDFFile file = write(Source{.page = page}, {{"preset", "PDF/X-1a"}});
+        EXPECT_EQ(faultsOf(file, "PDF/X-1a"), "") << page;
+        EXPECT_HAS(file.text(), expected);
+    }
+}
+
+TEST_F(PDFStandards, intentDecidesWhichColoursGetProfiles) {
+    const Source source{"/G gs 0 1 0 0 k 0 0 2 2 re f 0 0 1 rg 2 2 2 2 re f",
+                        "/ExtGState << /G << /op true /OP true /OPM 1 /ca .5 >> >>"};
+    const PDFFile screen = write(source, {{"preset", "PDF/A-2b"}});
+    EXPECT_HAS(screen.text(), "(sRGB IEC61966-2.1)");
+    EXPECT_HAS(screen.content(), " rg");
+    EXPECT_LACKS(screen.content(), " k ");
+    EXPECT_LACKS(write({"/G gs 0 1 0 0 k 0 0 2 2 re f", source.resources}).text(), "/OPM 1");
+
+    output->setOutputIntents({makeIntent("GTS_PDFX", colors->getDefaultCMYKProfile()),
+                              makeIntent("GTS_PDFA1", colors->getDefaultCMYKProfile())});
+    for (const char* level : {"PDF/A-2b", "PDF/X-1a", "PDF/X-4"}) {
+        const PDFFile press = write(source, {{"preset", level}, {"renderresolution", "72"}});
+        EXPECT_EQ(faultsOf(press, level), "");
+        EXPECT_EQ(countOf(press.text(), "(Our press)"), 2);
+        EXPECT_EQ(countOf(press.text(), "/N 4"), 1);
+    }
+
+    output->setOutputIntent(nullptr);
+    const PDFFile without = write(source, {{"preset", "PDF/A-2b"}});
+    EXPECT_EQ(faultsOf(without, "PDF/A-2b"), "");
+    EXPECT_LACKS(without.text(), "/OutputIntents");
+    EXPECT_HAS(without.text(), "/Group << /CS");
+
+    output->setOutputIntent(makeIntent("GTS_PDFA1", nullptr));
+    EXPECT_HAS(write(source).messages, "Provided Output Intent does not specify a profile");
+    output->setOutputIntents(
+        {makeIntent("GTS_PDFA1", colors->getSRGBProfile()), makeIntent("GTS_PDFX", colors->getDefaultCMYKProfile())});
+    EXPECT_HAS(write(source).messages, "all output intents must specify the same profile");
+}
+
+TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
+    const Source source{
+        .content = "/X Do",
+        .resources = "/XObject << /X 9 0 R >>",
+        .page = "/AF [6 0 R]",
+        .catalog = "/Names << /EmbeddedFiles << /Names [(a) 6 0 R (b) 7 0 R] >> >>",
+        .objects = {"<< /Type /Filespec /F (a) /EF << /F 8 0 R >> >>",
+                    "<< /Type /Filespec /F (b) /EF << /F 8 0 R >> >>", stream("", "attached"),
+                    stream("/Subtype /Form /BBox [0 0 4 4] /AF [6 0 R]", "0 0 1 1 re f")},
+    };
+    const std::string stripped = write(source, {{"preset", "PDF/A-2b"}}).text();
+    EXPECT_LACKS(stripped, "/AF");
+    EXPECT_LACKS(stripped, "attached");
+
+    // The file that nothing names becomes the document's.
+    const PDFFile kept = write(source, {{"preset", "PDF/A-3b"}});
+    EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
+    EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
+    EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+}
+
+TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
+    const std::string packet = R"(<x:xmpmeta xmlns:x="adobe:ns:meta/">
+        <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about=""
+        xmlns:pdf="http://ns.adobe.com/pdf/1.3/" pdf:Trapped="True" pdf:Keywords="kept"/></rdf:RDF></x:xmpmeta>)";
+    const Source source{
+        .content = "/Span /P BDC /I Do EMC",
+        .resources = "/Properties << /P << /Metadata 6 0 R >> >> /XObject << /I 7 0 R >>",
+        .objects = {stream("/Type /Metadata /Subtype /XML", packet), image("/Metadata 6 0 R", "abc")},
+    };
+    EXPECT_HAS(write(source).text(), "Trapped");
+    const std::string text = write(source, {{"preset", "PDF/A-2b"}}).text();
+    EXPECT_LACKS(text, "Trapped");
+    EXPECT_HAS(text, "kept");
+}
+
+TEST_F(PDFStandards, drawnGlyphsForPrintersHaveReadableNames) {
+    const Source source{
+        .content = "BT /T 2 Tf (ab) Tj ET",
+        .resources = "/Font << /T 6 0 R >>",
+        .objects = {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
+                    "/LastChar 98 /Widths [1 1] /Encoding << /Differences [97 /a /x#fc] >> "
+                    "/CharProcs << /a 7 0 R /x#fc 8 0 R >> >>",
+                    stream("", "1 0 0 0 1 1 d1 0 0 1 1 re f"), stream("", "1 0 0 0 1 1 d1 0 0 1 .5 re f")},
+    };
+    const PDFFile file = write(source, {{"preset", "PDF/X-4"}});
+    EXPECT_HAS(file.text(), "/a ");
+    EXPECT_LACKS(file.text(), "/x#");
+    EXPECT_EQ(file.picture().size(), 19U);
+}
+
+} // namespace
