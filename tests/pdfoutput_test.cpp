@@ -128,6 +128,19 @@ TEST_F(PDFOutput, pagesKeepTheirGeometry) {
     EXPECT_HAS(write(large, {{"pdfversion", "1.5"}}).text(), "/MediaBox [ 0 0 8 8 ]");
 }
 
+TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {
+    const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
+    std::string expected;
+    for (const char letter : std::string("abcdefgh")) {
+        assembly->appendDocument(
+            open(Source{std::string("BT /F 2 Tf (") + letter + ") Tj ET"}.bytes())->getDocument(0));
+        expected += {letter, '\f'};
+    }
+    for (const char* group : {"0", "1", "3", "30"})
+        EXPECT_EQ(write(assembly, {{"maxaccumulatedpages", group}}).run("pdftotext $F - | tr -d '\\n'"), expected)
+            << group;
+}
+
 TEST_F(PDFOutput, layersStayOrAreSettled) {
     const PDFFile file = write(layered);
     EXPECT_EQ(file.picture(), redCornerPicture);

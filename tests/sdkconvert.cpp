@@ -2,6 +2,7 @@
 #include "app/messages.h"
 #include "app/renderoptions.h"
 
+#include "controller/losses.h"
 #include "drunvexa/output.h"
 
 #include <stdexcept>
@@ -39,6 +40,8 @@ int main(int argc, char** argv) {
         return 1;
     }
     try {
+        DIZ::CLossReport losses;
+        const DIZ::CLossScope scope(&losses);
         const std::string source = argv[1], target = argv[2];
         const shared_ptr<IDrunVexa> root = IDrunVexa::create();
         const shared_ptr<IInput> input = IInput::create(root, int32_t(inputFormatForPath(source)));
@@ -46,6 +49,7 @@ int main(int argc, char** argv) {
         const shared_ptr<IOutput> output = IOutput::create(root, outputFormatForPath(target));
         configure(*output, {argv + 3, argv + argc});
         output->writeAssembly(assembly, target);
+        printLosses("", losses);
         assembly->throwInputError();
         return 0;
     } catch (...) {

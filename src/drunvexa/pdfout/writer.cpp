@@ -10,6 +10,7 @@
 
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
 #include "dom/dommetadata.h"
@@ -18,6 +19,8 @@
 #include "drun/pdfoutputjob.h"
 #include "transforms/markedcontentscanner.h"
 #include "transforms/optionalcontentfixer.h"
+
+#include <future>
 
 using namespace DIZ;
 
@@ -87,6 +90,10 @@ private:
     template<class F> void closeOnError(F&& action);
     void setUpDocument(const shared_ptr<IDocument>& document);
     void prepareCatalog(CDocumentLevelMetadata& metadata) const;
+    void takePage(const CPendingPage& page);
+    void gatherPage(const CPendingPage& page);
+    void finishGroup();
+    void emitNextPage();
     void flushPages();
     void emitPage(const shared_ptr<CPage>& page);
     void skipPage(const shared_ptr<CPage>& page);
@@ -113,13 +120,17 @@ private:
 
     CMetadataPacker m_packer;
     std::unique_ptr<CPDFOutputJob> m_job; // null: closed
-    std::deque<CPendingPage> m_pendingPages;
+    std::future<CPendingPage> m_pageBeingRead;
+    std::deque<CPendingPage> m_gatheredPages; // the group whose fonts are being merged
+    std::deque<CPendingPage> m_readyPages;    // what is left of the group before
     bool m_inDocument = false;
+    bool m_readsAhead = false; // no thread of ours may run while a caller who gives single pages has the turn
 };
 
 void CPDFOutputWriter::open(const shared_ptr<IDocumentAssembly>& assembly, bool wholeAssembly) {
     checkOutputPermissions(assembly, m_options.allowedPermissions);
     checkSecurity(m_options);
+    m_readsAhead = wholeAssembly;
     if (isStandard(m_options.version))
         m_standard = IStandardRules::create(m_root, m_abort, m_options);
     m_information = makeDocumentInfo(m_root.get(), *assembly, m_options.producer);
@@ -155,7 +166,9 @@ template<class F> void CPDFOutputWriter::closeOnError(F&& action) {
         action();
     } catch (...) {
         m_job.reset();
-        m_pendingPages.clear();
+        m_pageBeingRead = {};
+        m_gatheredPages.clear();
+        m_readyPages.clear();
         throw;
     }
 }
@@ -271,33 +284,63 @@ void CPDFOutputWriter::writePage(const shared_ptr<IPage>& page) {
     const auto copy = dynamicCast<CPage>(page->clone());
     if (!copy)
         throwError(errUndefined);
-    m_pendingPages.push_back({copy, !m_update || m_update->pageNeedsWriting(*copy)});
-    if (m_pendingPages.size() >= m_options.maxAccumulatedPages)
-        closeOnError([this] { flushPages(); });
+    closeOnError([&] { takePage({copy, !m_update || m_update->pageNeedsWriting(*copy)}); });
     throwIfAborted(m_monitor);
 }
 
-// The fonts and the inks of all waiting pages are known before the first of them is written.
+// Pages come in groups, whose fonts and inks are known before the first of their pages is written. While a page of one
+// group is being read on another thread, a page of the group before is written, so no more are held than one group has.
+void CPDFOutputWriter::takePage(const CPendingPage& page) {
+    const auto read = [page, losses = CLossScope::getCurrent()] {
+        const CLossScope scope(losses);
+        if (page.needsWriting)
+            page.page->editContent(); // the copy is ours, so the transforms need make no other
+        return page;
+    };
+    if (m_options.maxAccumulatedPages <= 1) {
+        gatherPage(read());
+        return flushPages();
+    }
+    const std::optional<CPendingPage> before =
+        m_pageBeingRead.valid() ? std::optional(m_pageBeingRead.get()) : std::nullopt;
+    m_pageBeingRead = std::async(m_readsAhead ? std::launch::async : std::launch::deferred, read);
+    if (before)
+        gatherPage(*before);
+    if (m_gatheredPages.size() >= m_options.maxAccumulatedPages)
+        finishGroup();
+    emitNextPage();
+}
+
+void CPDFOutputWriter::gatherPage(const CPendingPage& page) {
+    m_gatheredPages.push_back(page);
+    if (page.needsWriting && m_standard)
+        m_standard->scanPage(page.page);
+    if (page.needsWriting && m_options.maxAccumulatedPages > 0)
+        m_fontMerger->transformPage(page.page, true, false);
+}
+
+void CPDFOutputWriter::finishGroup() {
+    m_fontMerger->finaliseFonts();
+    std::ranges::move(std::exchange(m_gatheredPages, {}), std::back_inserter(m_readyPages));
+}
+
+void CPDFOutputWriter::emitNextPage() {
+    if (m_readyPages.empty())
+        return;
+    const CPendingPage next = std::move(m_readyPages.front());
+    m_readyPages.pop_front();
+    if (next.needsWriting)
+        emitPage(next.page);
+    else
+        skipPage(next.page);
+}
+
 void CPDFOutputWriter::flushPages() {
-    const bool mergesFonts = m_options.maxAccumulatedPages > 0;
-    for (const auto& [page, needsWriting] : m_pendingPages) {
-        if (!needsWriting)
-            continue;
-        page->editContent(); // the copy is ours, so the transforms need make no other
-        if (m_standard)
-            m_standard->scanPage(page);
-        if (mergesFonts)
-            m_fontMerger->transformPage(page, true, false);
-    }
-    if (mergesFonts)
-        m_fontMerger->finaliseFonts();
-    for (; !m_pendingPages.empty(); m_pendingPages.pop_front()) {
-        const auto& [page, needsWriting] = m_pendingPages.front();
-        if (needsWriting)
-            emitPage(page);
-        else
-            skipPage(page);
-    }
+    if (m_pageBeingRead.valid())
+        gatherPage(m_pageBeingRead.get());
+    finishGroup();
+    while (!m_readyPages.empty())
+        emitNextPage();
 }
 
 void CPDFOutputWriter::skipPage(const shared_ptr<CPage>& page) {
