@@ -242,6 +242,16 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     }
 }
 
+TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
+    const Assembly written = read(write(openPDF({
+        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 12 Tf)>>>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Widget/Rect[0 0 72 36]/F 4/FT/Tx/T(name)/V(value)>>"},
+    })));
+    EXPECT_TRUE(
+        containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
+}
+
 TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
     TestPackage package = TestPackage::ofPage("");
     package.relate("/1/doc.fdoc", xpsrelationship::ownAnnotations, "/a.xml");
