@@ -150,6 +150,13 @@ TEST(Translator, transparentPDFPagesBecomePictures) {
     EXPECT_PRED_FORMAT2(IsSubstring, "(ab)T", program);
 }
 
+TEST(Translator, runsOfAMaskedImageAreOneImageForOurOwnInterpreter) {
+    const PDFFile pdf =
+        distil(translate("level3;usebmask", R"(100 100 scale << /ImageType 4 /MaskColor [0] /Width 2 /Height 2
+        /BitsPerComponent 8 /Decode [0 1] /ImageMatrix [2 0 0 2 0 0] /DataSource <00808000> >> image showpage)"));
+    EXPECT_EQ(pdf.run("pdfimages -list $F | awk '$3 == \"image\" {print $4, $5}'"), "2 2\n");
+}
+
 // ----- fonts
 
 TEST(TranslatorFonts, textCanBeFoundAndFontsGrowWithThePages) {

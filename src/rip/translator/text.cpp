@@ -123,12 +123,16 @@ private:
     }
 
     spacing guess_spacing() const {
-        std::optional<double> every, at_spaces;
+        std::vector<double> every, at_spaces;
         for (size_t i = 0; i + 1 < glyphs.size(); ++i)
-            if (std::optional<double>& extra = is_space(i) ? at_spaces : every; !extra)
-                extra = glyphs[i + 1].x - glyphs[i].x - glyphs[i].dx;
-        const double common = std::fabs(every.value_or(0)) < tolerance ? 0 : rounded(*every);
-        return {common, at_spaces ? rounded(*at_spaces - common) : 0};
+            (is_space(i) ? at_spaces : every).push_back(glyphs[i + 1].x - glyphs[i].x - glyphs[i].dx);
+        const auto median = [](std::vector<double>& extras) {
+            const auto middle = extras.begin() + std::ssize(extras) / 2;
+            std::ranges::nth_element(extras, middle);
+            return *middle;
+        };
+        const double common = every.empty() ? 0 : rounded(median(every));
+        return {common, at_spaces.empty() ? 0 : rounded(median(at_spaces) - common)};
     }
 
     // Calls `jump` with each glyph that the ones before it don't lead to, and the thousandths that are missing.
