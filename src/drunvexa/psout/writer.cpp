@@ -1,10 +1,13 @@
 #include "drunvexa/psout/writer.h"
 
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/outputtransforms.h"
 
 #include "controller/edlerror.h"
 #include "dom/domimagebrush.h"
+#include "dom/domgeometry.h"
+#include "dom/domgroup.h"
 #include "dom/dompage.h"
 #include "dom/dompath.h"
 #include "drun/postscriptjob.h"
@@ -64,6 +67,20 @@ shared_ptr<ITransform> createColorConverter(const shared_ptr<IDrunVexa>& root, c
         converter->setConvertColorSpaceKind(eColorSpaceDeviceGray, false);
     }
     return converter;
+}
+
+// PostScript has no pages that are turned only for the reader.
+void turnPage(IEDLClassFactory* factory, IDOMFixedPage& page, int32_t degrees) {
+    const int32_t quarters = (degrees / 90 % 4 + 4) % 4;
+    if (quarters == 0)
+        return;
+    const double width = page.getWidth(), height = page.getHeight();
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, getQuarterTurns(quarters, width, height));
+    while (page.hasChildren())
+        group->appendChild(page.extractChild(nullptr));
+    page.appendChild(group);
+    page.setWidth(quarters % 2 ? height : width);
+    page.setHeight(quarters % 2 ? width : height);
 }
 
 // ----- the job
@@ -126,8 +143,8 @@ public:
 
 private:
     struct CPendingPage {
-        shared_ptr<IPage> page;              // a copy
-        shared_ptr<IOptionalContent> layers; // of its document
+        shared_ptr<IPage> page; // a copy
+        shared_ptr<IDocument> document;
     };
 
     void requireState(bool inDocument) const;
@@ -143,6 +160,7 @@ private:
 
     std::mutex m_lock;                           // held by each public call from its start to its end
     std::unique_ptr<CPostScriptOutputJob> m_job; // null: closed
+    CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocument> m_document;
     std::deque<CPendingPage> m_pendingPages;
 };
@@ -187,7 +205,7 @@ void CPSOutputWriter::writePage(const shared_ptr<IPage>& page) {
         throwError(errBadArguments);
     const std::lock_guard lock(m_lock);
     requireState(true);
-    m_pendingPages.push_back({page->clone(), m_document->getOptionalContent()});
+    m_pendingPages.push_back({page->clone(), m_document});
     if (m_pendingPages.size() < m_options.maxAccumulatedPages)
         return;
     // An error takes the job with it: a program that has lost a page must never be finished.
@@ -208,10 +226,12 @@ void CPSOutputWriter::finish() {
 }
 
 shared_ptr<IDOMFixedPage> CPSOutputWriter::preparePage(const CPendingPage& pending, CPostScriptOutputJob& job) {
-    m_layerFixer->setOptionalContent(pending.layers);
     pending.page->editContent(); // The copy is ours, so the transforms need make no other.
+    m_annotationPrinter.print(*pending.document, *pending.page);
+    m_layerFixer->setOptionalContent(pending.document->getOptionalContent());
     m_chain->transformPage(pending.page, true, false);
     const shared_ptr<IDOMFixedPage> content = pending.page->editContent();
+    turnPage(m_root.get(), *content, pending.page->getRotate());
     const auto countImage = [&job](const shared_ptr<IDOMNode>& node) {
         const auto path = dynamicCast<IDOMPathNode>(node);
         if (const auto image = path ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr)

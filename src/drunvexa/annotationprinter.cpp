@@ -1,4 +1,4 @@
-#include "app/annotationprinter.h"
+#include "drunvexa/annotationprinter.h"
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
@@ -16,7 +16,8 @@
 #include <algorithm>
 
 using namespace DIZ;
-using namespace DrunVexa;
+
+namespace DrunVexa {
 
 namespace {
 
@@ -38,13 +39,9 @@ CEDLString findStandardFontName(const CEDLString& resourceName) {
 }
 
 shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) {
-    const CEDLString state = annotation.getAppearanceState();
-    for (const shared_ptr<IAnnotationAppearance>& appearance : annotation.getAppearances()) {
-        if (appearance->getAppearanceType() == IAnnotationAppearance::eAppearanceNormal &&
-            (appearance->getStateName().empty() || appearance->getStateName() == state))
-            return appearance;
-    }
-    return nullptr;
+    if (!annotation.hasNormalAppearance())
+        return nullptr;
+    return annotation.getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation.getAppearanceState());
 }
 
 // For a field that leaves the size of its text open. In whole points.
@@ -89,29 +86,33 @@ CAnnotationPrinter::~CAnnotationPrinter() = default;
 void CAnnotationPrinter::print(IDocument& document, IPage& page) {
     shared_ptr<IDOMFixedPage> content;
     for (const shared_ptr<IAnnotation>& annotation : page.getPrintingAnnotations()) {
-        shared_ptr<IDOMGroup> group;
-        try {
-            if (const Appearance appearance = findAppearance(annotation))
-                group = appearance->createPlacedGroup(annotation->getRect());
-        } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errUnsupported)
-                reportLoss(lossUndrawn);
-            else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
-                reportLoss(lossAnnotation);
-            else
-                throw;
-        }
+        const shared_ptr<IDOMGroup> group = draw(document, annotation);
         if (!group)
             continue;
-        if (annotation->getOptionalContentDetails(nullptr))
-            group->setOptionalContentDetails(
-                annotation->getOptionalContentDetails(document.getOptionalContent().get()));
         if (!content)
             content = page.editContent();
         content->appendChild(group);
     }
     if (content)
         content->markTreeComplete();
+}
+
+shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, const shared_ptr<IAnnotation>& annotation) {
+    shared_ptr<IDOMGroup> group;
+    try {
+        if (const Appearance appearance = findAppearance(annotation))
+            group = appearance->createPlacedGroup(annotation->getRect());
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errUnsupported)
+            reportLoss(lossUndrawn);
+        else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
+            reportLoss(lossAnnotation);
+        else
+            throw;
+    }
+    if (group && annotation->getOptionalContentDetails(nullptr))
+        group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));
+    return group;
 }
 
 CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation) {
@@ -164,3 +165,5 @@ shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceNa
         reportLoss(lossFieldText);
     return font;
 }
+
+} // namespace DrunVexa
