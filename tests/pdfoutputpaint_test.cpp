@@ -73,8 +73,9 @@ protected:
     }
 
     // The file's messages are the text of the error, if one was thrown.
-    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {}) const {
-        const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
+    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {},
+                  eFormat format = eFormatPDF) const {
+        const shared_ptr<IOutput> output = IOutput::create(root, format);
         for (const auto& [key, value] : settings)
             key == "preset" ? output->setPreset(value) : output->setParameter(key, value);
         const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
@@ -287,6 +288,14 @@ TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
     const std::string text = write(open(source)).text();
     EXPECT_PRED_FORMAT2(IsSubstring, "0.1 0.2 0.3 0.4 scn", text);
     EXPECT_PRED_FORMAT2(IsSubstring, "/Alternate /DeviceCMYK /N 4", text);
+}
+
+TEST_F(PDFOutputPaint, aLinearProfileBecomesASpaceOfPostScript) {
+    const CSource source{"/C cs .5 .5 .5 scn 0 0 8 2 re f",
+                         "/ColorSpace << /C [/ICCBased 5 0 R] >>",
+                         {stream("/N 3", runCommand("cat " PROFILES "/scrgb.icc"))}};
+    const PDFFile written = write(open(source), {{"convertallobjectstotargetcolorspace", "false"}}, eFormatPostScript);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/CIEBasedABC", written.bytes) << written.messages;
 }
 
 TEST_F(PDFOutputPaint, palettesAndSpotsKeepTheirLabProfile) {

@@ -126,7 +126,6 @@ void finishUpdate(CDistillerHost& host) {
         host.fill(object, source, source == metadata);
         check(rip::dist_obj_write(state, object));
     }
-    state.update->size = storage.getNextFreeNumber();
 }
 
 } // namespace
