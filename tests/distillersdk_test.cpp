@@ -216,6 +216,7 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     EXPECT_EQ(broken->getDocument(0)->getNumPages(), 2U);
     EXPECT_THROW(broken->throwInputError(), IEDLError);
     EXPECT_THROW(input->open(streamOf("oops two")), IEDLError);
+    EXPECT_NO_THROW(input->open(streamOf("\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\ntwo")));
 
     input->setUELHandling(true);
     const shared_ptr<IInputStream> jobs = streamOf("two\x1b%-12345Xnext");
