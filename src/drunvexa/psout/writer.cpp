@@ -12,6 +12,7 @@
 #include "dom/dompath.h"
 #include "drun/postscriptjob.h"
 #include "transforms/colour/colourconverter.h"
+#include "transforms/imagedownsampler.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/pagecropper.h"
 #include "transforms/renderer/renderertransform.h"

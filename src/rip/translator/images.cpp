@@ -276,9 +276,8 @@ public:
         if (rows_taken == 0)
             return rip_status::ok;
         write_early_rows(grid.height);
-        const bool lights = given->family == xlat_family::device && given->components() < 4;
-        for (const std::vector<uint8_t> paper(grid.row_bytes(), lights ? 255 : 0); rows_written < grid.height;)
-            write_row(paper.data());
+        for (const std::vector<uint8_t> blank(grid.row_bytes(), paper()); rows_written < grid.height;)
+            write_row(blank.data());
         for (plate_stream& stream : streams)
             RETURN_IF_FAILED(write_call(stream));
         return rip_status::ok;
@@ -293,6 +292,7 @@ private:
     };
 
     bool is_indexed() const { return given->family == xlat_family::indexed; }
+    bool is_level1_spot() const { return options.level == 1 && written->is_named(); } // Its 0 is full ink.
     bool is_two_level() const { return placed.source_bits == 1 && placed.ncomps == 1; }
 
     const xlat_image_options& class_options() const {
@@ -368,10 +368,11 @@ private:
             return;
         }
         conversion(values);
-        if (plate)
-            *out = byte_of(1 - xlat_ink_on(*plate, *written, values));
-        for (size_t i = 0; i < written->components() && !plate; ++i)
-            out[i] = byte_of(written->ranges[i].share_of(values[i]));
+        if (plate || is_level1_spot())
+            *out = byte_of(1 - (plate ? xlat_ink_on(*plate, *written, values) : values[0]));
+        else
+            for (size_t i = 0; i < written->components(); ++i)
+                out[i] = byte_of(written->ranges[i].share_of(values[i]));
     }
 
     void add_stream(xlat_writer& writer) {
@@ -385,7 +386,7 @@ private:
         stream.samples = std::make_unique<xlat_samples>(
             job, format,
             xlat_choose_filter(job, format, wanted_compression(), class_options(), !keeps_palette && !mask));
-        if (plate || conversion.changes())
+        if (plate || conversion.changes() || is_level1_spot())
             stream.convert.emplace(grid.width, decode.size(), format.components,
                                    [this, plate](const uint8_t* in, uint8_t* out) { convert_pixel(plate, in, out); });
         if (format.bits == 1 && !keeps_palette)
@@ -404,7 +405,24 @@ private:
         return narrowed.data();
     }
 
+    uint8_t paper() const { return given->family == xlat_family::device && given->components() < 4 ? 255 : 0; }
+
+    // A clip lets through a fringe of what the mask hides, which had better not be dark.
+    const uint8_t* without_hidden(const uint8_t* row) {
+        if (treatment != mask_treatment::clip || given->family != xlat_family::device || placed.decode ||
+            is_two_level() || mask->grid.width != grid.width || mask->grid.height != grid.height ||
+            mask->rows() <= rows_written)
+            return row;
+        const size_t size = given->components();
+        visible.assign(grid.row_bytes(), paper());
+        xlat_for_each_run(mask->row(rows_written), static_cast<size_t>(grid.width), [&](size_t start, size_t end) {
+            std::copy(row + start * size, row + end * size, &visible[start * size]);
+        });
+        return visible.data();
+    }
+
     void write_row(const uint8_t* row) {
+        row = without_hidden(row);
         for (plate_stream& stream : streams) {
             if (!stream.samples)
                 continue;
@@ -531,7 +549,7 @@ private:
 
     std::unique_ptr<row_resampler> resampler;
     std::deque<plate_stream> streams;
-    std::vector<uint8_t> narrowed;
+    std::vector<uint8_t> narrowed, visible;
     std::deque<std::vector<uint8_t>> early_rows; // wait for the mask's
     int32_t rows_taken = 0, rows_written = 0;
 };
