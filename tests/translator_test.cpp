@@ -39,6 +39,11 @@ std::string translate(const std::string& options, const std::string& job) {
 
 std::string runOn(const std::string& program, const std::string& command) { return PDFFile(program).run(command); }
 
+std::string jobOfPDF(const std::string& pdf) {
+    return "currentfile " + std::to_string(pdf.size()) + " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
+           pdf + "\nPDFrun";
+}
+
 // ----- pictures
 
 using Pages = std::vector<std::string>; // of RGB samples
@@ -142,9 +147,7 @@ TEST(Translator, transparentPDFPagesBecomePictures) {
                "[/ca 1 /SetTransparency pdfmark /Courier 40 selectfont 9 9 moveto (ab) show showpage",
                "/AllowTransparency true /CompatibilityLevel 1.4")
             .bytes;
-    const std::string job = "currentfile " + std::to_string(pdf.size()) +
-                            " () /SubFileDecode filter /ReusableStreamDecode filter\n" + pdf + "\nPDFrun";
-    const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", job);
+    const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", jobOfPDF(pdf));
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "Ghostscript");
     EXPECT_PRED_FORMAT2(IsSubstring, " 200 200 3\n", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "(ab)T", program);
@@ -168,6 +171,13 @@ TEST(TranslatorFonts, textCanBeFoundAndFontsGrowWithThePages) {
         EXPECT_EQ(pdf.run("pdftotext -raw $F - | tr -s '\\n\\f' '  '"), "one A two B ") << options;
         EXPECT_EQ(pdf.run("pdffonts $F | grep -c 'yes yes'"), "2\n") << options;
     }
+}
+
+TEST(TranslatorFonts, tellTheirCharactersWhenAsked) {
+    const std::string job = trueTypeFont() + "/C /Identity-H [/SerifCID] composefont 9 scalefont setfont 9 9 moveto "
+                                             "<00020001> show showpage";
+    for (const std::string& source : {job, jobOfPDF(distil(job).bytes)})
+        EXPECT_EQ(runOn(translate("level3;type42;tounicode", source), "ps2pdf $F - | pdftotext - - | head -1"), "ÄB\n");
 }
 
 TEST(TranslatorFonts, haveOnlyTheGlyphsThatAreUsed) {

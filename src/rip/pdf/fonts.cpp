@@ -201,6 +201,11 @@ class font_loader {
 public:
     font_loader(rip_context* c, pdf_document* d, ps_dict* f, ps_value from) : ctx(c), doc(d), font(f), source(from) {}
 
+    std::shared_ptr<const code_map> load_to_unicode() {
+        const ps_holder given(ctx, get(font, "ToUnicode"_n));
+        return read_unicode_map(stream_bytes(given.get()));
+    }
+
     ps_value load() {
         const ps_holder subtype(ctx, get(font, "Subtype"_n));
         const bool composite = subtype.get() == "Type0"_n, procedures = subtype.get() == "Type3"_n;
@@ -674,6 +679,12 @@ private:
 };
 
 } // namespace
+
+const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run) {
+    if (!run.font->to_unicode && ps_is_dict(run.font_dict))
+        run.font->to_unicode = font_loader(ctx, run.document, run.font_dict.as<ps_dict>(), ps_null).load_to_unicode();
+    return run.font->to_unicode.value_or(nullptr).get();
+}
 
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     const int32_t number = pdf_is_ref(font) ? pdf_ref_number(font) : -1;
