@@ -525,6 +525,11 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
+    EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));
+    setenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT", "1", 1);
+    EXPECT_TRUE(show("Unknown-XB", "/StemV 84") == plain);
+    unsetenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT");
+    EXPECT_FALSE(show("Unknown-XB", "/StemV 84") == plain);
     EXPECT_TRUE(show("Unknown", "/Flags 65568") == show("Unknown", "/Flags 65568", "(HAMN)"));
 
     input->setBase35FontReplacement("Helvetica", "DejaVuSerif");

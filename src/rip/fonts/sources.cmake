@@ -27,6 +27,7 @@ rip_folder(fonts
     glyphs.cpp
     emulation.cpp
     installed.cpp
+    interpreted.cpp
     layout.cpp
     masters.cpp
     outline.cpp
