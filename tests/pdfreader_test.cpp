@@ -268,6 +268,13 @@ TEST_F(PdfReader, drawsAnnotationsThatPrint) {
     }
 }
 
+TEST_F(PdfReader, operatorsKnowThatContentRuns) {
+    auto objects = onePage("0.5 M /X Do", "/XObject << /X 5 0 R >>");
+    objects.push_back(stream("/Subtype /PS", "inPDFjob = currentmiterlimit = << /File (%ttfont%n019002g_V8_1.ttf) "
+                                             "/BaseFont /Mine >> PDFdefinesfntfontset FontDirectory /Mine known ="));
+    EXPECT_EQ(run(PdfText(objects).withTable(), "mark pdf 1 PDFpage cleartomark inPDFjob ="), "true\n1\ntrue\nfalse\n");
+}
+
 // A Type 1 program whose glyph a fills the em. With its charstrings in hexadecimal, only an interpreter can read it.
 std::string boxProgram(bool hexadecimal, const std::string& before = "") {
     const std::string box("\x8B\xFA\x7C\x0D\x8B\x16\xFA\x7C\x06\xFA\x7C\x07\xFE\x7C\x06\x09\x0E");
