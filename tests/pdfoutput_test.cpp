@@ -296,6 +296,17 @@ TEST_F(PDFOutput, unfinishedFileNeverGetsItsName) {
     std::filesystem::remove_all(folder);
 }
 
+TEST_F(PDFOutput, pageThatFailsEndsTheFile) {
+    Source damaged = photograph;
+    damaged.objects = {stream("/Subtype /Image /Width 9 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceRGB", "abc")};
+    for (const char* option : {"linearize", "incrementaloutput"}) {
+        resetOutput();
+        const shared_ptr<IDocumentAssembly> assembly = open(damaged.bytes());
+        assembly->getDocument(0)->getPage(0)->editContent();
+        EXPECT_HAS(write(assembly, {{option, "true"}}).messages, "image is damaged");
+    }
+}
+
 TEST_F(PDFOutput, monitorCountsAndAborts) {
     struct CWatcher : IProgressTick {
         void tick() override {}
@@ -313,7 +324,7 @@ TEST_F(PDFOutput, monitorCountsAndAborts) {
 }
 
 TEST_F(PDFOutput, documentWithoutPagesIsAFile) {
-    const PDFFile file = write(IDocumentAssembly::create(root));
+    const PDFFile file = write(IDocumentAssembly::create(root), {{"linearize", "true"}});
     EXPECT_EQ(file.messages, "");
     EXPECT_HAS(file.run("qpdf --show-npages $F"), "0");
 }

@@ -23,6 +23,7 @@
 #include "drunvexa/pdfin/pdfinput.h"
 
 #include <gtest/gtest.h>
+#include <lcms2.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -72,8 +73,9 @@ protected:
     }
 
     // The file's messages are the text of the error, if one was thrown.
-    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {}) const {
-        const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
+    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {},
+                  eFormat format = eFormatPDF) const {
+        const shared_ptr<IOutput> output = IOutput::create(root, format);
         for (const auto& [key, value] : settings)
             key == "preset" ? output->setPreset(value) : output->setParameter(key, value);
         const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
@@ -286,6 +288,33 @@ TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
     const std::string text = write(open(source)).text();
     EXPECT_PRED_FORMAT2(IsSubstring, "0.1 0.2 0.3 0.4 scn", text);
     EXPECT_PRED_FORMAT2(IsSubstring, "/Alternate /DeviceCMYK /N 4", text);
+}
+
+TEST_F(PDFOutputPaint, aLinearProfileBecomesASpaceOfPostScript) {
+    const CSource source{"/C cs .5 .5 .5 scn 0 0 8 2 re f",
+                         "/ColorSpace << /C [/ICCBased 5 0 R] >>",
+                         {stream("/N 3", runCommand("cat " PROFILES "/scrgb.icc"))}};
+    const PDFFile written = write(open(source), {{"convertallobjectstotargetcolorspace", "false"}}, eFormatPostScript);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/CIEBasedABC", written.bytes) << written.messages;
+}
+
+TEST_F(PDFOutputPaint, palettesAndSpotsKeepTheirLabProfile) {
+    const cmsHPROFILE lab = cmsCreateLab2Profile(nullptr);
+    cmsSetDeviceClass(lab, cmsSigColorSpaceClass);
+    std::string profile(4096, '\0');
+    auto length = cmsUInt32Number(profile.size());
+    ASSERT_TRUE(cmsSaveProfileToMem(lab, profile.data(), &length));
+    cmsCloseProfile(lab);
+    const CSource source{
+        .content = "/C cs 54 81 70 scn 0 0 2 4 re f /X cs 0 scn 2 0 3 4 re f /S cs 5 0 3 4 re f",
+        .resources = "/ColorSpace << /C 5 0 R /X [/Indexed 5 0 R 0 <8ad1c6>] /S [/Separation /Ruby 5 0 R "
+                     "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [100 0 0] /C1 [54 81 70] >>] >>",
+        .objects = {"[/ICCBased 6 0 R]", stream("/N 3 /Range [0 100 -128 127 -128 127]", profile.substr(0, length))},
+        .height = 4};
+    const std::string text = write(open(source)).text();
+    EXPECT_PRED_FORMAT2(IsSubstring, "\x8a\xd1\xc6", text);
+    EXPECT_EQ(countOf(text, "/Ruby /DeviceRGB"), 0);
+    EXPECT_EQ(write(open(source), {{"convertallcolors", "true"}}).picture(), "RRRRRRRR/RRRRRRRR/RRRRRRRR/RRRRRRRR");
 }
 
 TEST_F(PDFOutputPaint, clippedContentIsRetainedOnRequest) {

@@ -64,8 +64,9 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "<< /Type /Font /Subtype /Type0 /BaseFont /Mono /Encoding /Identity-H /ToUnicode 9 0 R /DescendantFonts [<< "
         "/Type /Font /Subtype /CIDFontType2 /BaseFont /Mono /DW 602 /CIDToGIDMap 10 0 R " +
             collection + "(Identity) >> /FontDescriptor << /Flags 4 /FontFile2 7 0 R >> >>] >>",
-        stream("", "1 begincodespacerange <0000> <ffff> endcodespacerange 2 beginbfchar <0001> <0078> <0002> "
-                   "<00790079> endbfchar"),
+        stream("",
+               "1 begincodespacerange <0000> <ffff> endcodespacerange 3 beginbfchar <0001> <0078> <0002> <0000> <0002> "
+               "<00790079> endbfchar"),
         stream("", std::string("\0\0\0\x44\0\x44\0\x45", 8)),
         "<< /Type /Font /Subtype /TrueType /BaseFont /Odd#20Face /Encoding /WinAnsiEncoding /FirstChar 97 /LastChar 99 "
         "/Widths [450 500 650] /FontDescriptor << /FontName /Odd#20Face /Flags 34 /StemV 77 >> >>",
@@ -233,6 +234,10 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
     const PDFFile many = writeRun(trueType, [&](IDOMGlyphs& run) { run.setUnicodeString(text); });
     EXPECT_EQ(fontsOf(many), "DejaVuSansMono TrueType yes;DejaVuSansMono TrueType yes;");
     EXPECT_PRED_FORMAT2(IsSubstring, "ȆȇȈȉ", wordsOf(many));
+    const auto lengthAt = [text = many.text()](bool last) {
+        return std::stoi(text.substr((last ? text.rfind("/Length1 ") : text.find("/Length1 ")) + 9, 9));
+    };
+    EXPECT_NE(lengthAt(false), lengthAt(true)) << "Each holds its own glyphs.";
 
     const PDFFile bold = writeRun(trueType, [](IDOMGlyphs& run) {
         run.setFontRenderingEmSize(20);

@@ -18,6 +18,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <numeric>
 
 using namespace DIZ;
@@ -341,6 +342,18 @@ TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
         // Half of the red stays beneath the black.
         {"shape doesn't", "/A Do", {group(knockingOut, "/K true"), "<< /ca .5 /AIS true >>"}, "RR??kk.."},
     });
+}
+
+TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
+    // The profile is linear, so that its 0.21 is a middle gray.
+    std::ifstream file(PROFILES "/scrgb.icc", std::ios::binary);
+    const std::string profile{std::istreambuf_iterator<char>(file), {}};
+    const std::string spaces = "/ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 0 <363636>] /S [/Separation /Ash "
+                               "[/ICCBased 7 0 R] << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 1] "
+                               "/C1 [.21 .21 .21] >>] >>";
+    const std::string form = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << " + spaces + " >>",
+                                    "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2));
+    check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {

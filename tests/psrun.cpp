@@ -1,6 +1,7 @@
-// psrun [-l FOLDER | -r | -d OUT.pdf] FILE...: runs PostScript files as jobs of one engine instance and prints what it
-// writes. The folder holds the start file, kernel.ps; with -r the instance starts as those that render do, with -d as a
-// distiller. Ends with 1 when a job ends the job server.
+// psrun [-l FOLDER | -r | -d OUT.pdf | -x OUT.ps] FILE...: runs PostScript files as jobs of one engine instance and
+// prints what it writes. The folder holds the start file, kernel.ps; with -r the instance starts as those that render
+// do, with -d as a distiller, with -x as a translator, whose file is %diz%out.ps. Ends with 1 when a job ends the job
+// server.
 #include "psinstance.h"
 
 #include <cstdio>
@@ -11,7 +12,7 @@
 
 int main(int argc, char** argv) {
     std::string library = PS_LIBRARY;
-    const char* pdfName = nullptr;
+    const char *startFile = nullptr, *written = nullptr, *outputName = nullptr;
     int i = 1;
     if (i + 1 < argc && strcmp(argv[i], "-l") == 0) {
         library = argv[i + 1];
@@ -19,16 +20,18 @@ int main(int argc, char** argv) {
     } else if (i < argc && strcmp(argv[i], "-r") == 0) {
         library.clear();
         ++i;
-    } else if (i + 1 < argc && strcmp(argv[i], "-d") == 0) {
+    } else if (i + 1 < argc && (strcmp(argv[i], "-d") == 0 || strcmp(argv[i], "-x") == 0)) {
         library.clear();
-        pdfName = argv[i + 1];
+        startFile = argv[i][1] == 'd' ? "%lib%distinit.ps" : "%lib%xlatinit.ps";
+        written = argv[i][1] == 'd' ? "%diz%out.pdf" : "%diz%out.ps";
+        outputName = argv[i + 1];
         i += 2;
     }
     if (i >= argc) {
-        fputs("usage: psrun [-l FOLDER | -r | -d OUT.pdf] FILE...\n", stderr);
+        fputs("usage: psrun [-l FOLDER | -r | -d OUT.pdf | -x OUT.ps] FILE...\n", stderr);
         return 2;
     }
-    PsInstance instance(library, pdfName ? "%lib%distinit.ps" : nullptr);
+    PsInstance instance(library, startFile);
     instance.echo = true;
     if (!instance.context) {
         fputs("psrun: the instance doesn't start\n", stderr);
@@ -45,7 +48,7 @@ int main(int argc, char** argv) {
         if (!instance.runJob(text))
             return 1;
     }
-    if (pdfName)
-        std::ofstream(pdfName, std::ios::binary) << instance.readFile("%diz%out.pdf");
+    if (outputName)
+        std::ofstream(outputName, std::ios::binary) << instance.readFile(written);
     return 0;
 }

@@ -1,6 +1,5 @@
 #include "app/renderdocument.h"
 
-#include "app/annotationprinter.h"
 #include "app/encoder.h"
 #include "app/messages.h"
 #include "app/pdfencoder.h"
@@ -14,6 +13,7 @@
 #include "dom/domgeometry.h"
 #include "dom/domgroup.h"
 #include "dom/dompage.h"
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/input.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/spotinks.h"

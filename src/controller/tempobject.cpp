@@ -149,7 +149,10 @@ public:
         m_position = 0;
         m_buffered = 0;
     }
-    void close() override { open(); }
+    void close() override {
+        open();
+        m_buffer.resize(0);
+    }
 
     uint8_t getByte() override {
         int64_t offset = m_position - m_bufferStart;

@@ -136,8 +136,13 @@ public:
         hashBytes(m_data.name.data(), uint32_t(m_data.name.size()), state);
         int32_t values[] = {m_data.typeCode, m_data.descriptorFlags, m_data.obfuscated, m_data.subset, m_data.notdef};
         hashBytes(values, sizeof values, state);
-        if (const CCIDMap* map = m_data.cidMap.get())
-            hashBytes(map->glyphs.data(), map->glyphs.size() * 2, state);
+        if (m_hashedMap != m_data.cidMap) {
+            m_hashedMap = m_data.cidMap;
+            m_mapHash = 0;
+            if (m_hashedMap)
+                hashBytes(m_hashedMap->glyphs.data(), m_hashedMap->glyphs.size() * 2, m_mapHash);
+        }
+        hashBytes(&m_mapHash, sizeof m_mapHash, state);
         return true;
     }
 
@@ -309,6 +314,8 @@ private:
     shared_ptr<IDOMFontSource> m_plainSource; // of data that isn't obfuscated
     shared_ptr<IFontOpenTypeTableAccessor> m_accessor;
     uint32_t m_accessorFace = 0;
+    shared_ptr<CCIDMap> m_hashedMap; // a font is hashed for every run, and its map may be long
+    uint64_t m_mapHash = 0;
 };
 
 // The kinds of font that differ in their class ID alone: all of them hold an OpenType file.

@@ -75,8 +75,10 @@ protected:
 private:
     // The image placed as the mask is.
     shared_ptr<IDOMImageBrush> makeImageBrush(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) const {
-        return IDOMImageBrush::create(factory, image, m_data.viewbox, m_data.viewport, m_data.transform,
-                                      m_data.opacity);
+        const shared_ptr<IDOMImageBrush> brush =
+            IDOMImageBrush::create(factory, image, m_data.viewbox, m_data.viewport, m_data.transform, m_data.opacity);
+        brush->setInterpolate(m_data.interpolate);
+        return brush;
     }
     // The colour where the mask is on.
     shared_ptr<IDOMImageBrush> makeColoredBrush(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {

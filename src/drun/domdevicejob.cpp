@@ -1,5 +1,6 @@
 #include "drun/domdevicejob.h"
 
+#include "drun/domdv/domdvopentype.h"
 #include "drun/domdv/hostrecord.h"
 #include "drun/pdfaccessor.h"
 
@@ -63,8 +64,14 @@ shared_ptr<IDOMFontOpenType> CDOMDeviceJob::takeFont(const CEDLString& procedure
         throwError(errFontProcessing);
     const std::span<const uint8_t> bytes = program->data();
     IDOMFontOpenType::Data data;
-    data.fontSource = IDOMFontSourceFromStream::create(
+    const shared_ptr<IDOMFontSource> bare = IDOMFontSourceFromStream::create(
         m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));
+    // This source makes a whole OpenType file for the outputs that need one.
+    DrunVexa::CFontDescription description;
+    description.name = program->name() ? program->name() : name;
+    description.trueType = program->truetype();
+    data.fontSource = new CRCObjectSingle<DrunVexa::CDocumentFontSource>(m_factory, bare, description,
+                                                                         [] { return std::map<uint32_t, uint32_t>(); });
     data.name = name;
     return IDOMFontOpenType::createFromData(m_factory, data);
 }

@@ -70,6 +70,7 @@ template<class F> void CPDFOutputJob::callDistiller(F&& action) {
         action();
     } catch (const domadapter::CEngineFailure& failure) {
         m_host->getState().fail(failure.status);
+        m_host->getState().host_finished = true;
         run(nullptr, "distendjob\n");
         throwError(errPDFOut);
     }

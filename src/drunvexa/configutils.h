@@ -16,6 +16,12 @@ namespace DrunVexa {
 
 enum class eDownsampleMethod : int32_t { subsample, average, bicubic };
 
+struct CDownsampling {
+    float resolution = 0; // pixels per inch; 0: images stay as they are
+    float threshold = 0;  // images up to this resolution stay, too
+    eDownsampleMethod method = eDownsampleMethod::bicubic;
+};
+
 bool configStringToBool(const DIZ::CEDLString& value); // exactly "true" or "false"
 // White space may lead. Reals are finite; an integer beyond its type gives the nearest one that fits.
 double configStringToDouble(const DIZ::CEDLString& value);

@@ -2,6 +2,7 @@
 
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfout/pdfoutput.h"
+#include "drunvexa/psout/psoutput.h"
 #include "drunvexa/xpsout/xpsoutput.h"
 
 #include "controller/edlerror.h"
@@ -49,6 +50,8 @@ shared_ptr<IOutput> IOutput::create(const shared_ptr<IDrunVexa>& root, int32_t f
     switch (format) {
     case eFormatPDF:
         return IPDFOutput::create(root, monitor);
+    case eFormatPostScript:
+        return IPSOutput::create(root, monitor);
     case eFormatXPS:
     case eFormatOpenXPS:
         return IXPSOutput::create(root, format == eFormatOpenXPS, monitor);

@@ -18,6 +18,7 @@
 #include "rip/shading/blendops.h"
 #include "rip/shading/function.h"
 #include "rip/shading/shading.h"
+#include "rip/translator/translator.h"
 
 namespace rip {
 
@@ -125,6 +126,7 @@ const output_type* const output_type_tables[] = {
     dither_output_types,
     plates_output_types,
     distiller_output_types,
+    translator_output_types,
     nullptr,
 };
 

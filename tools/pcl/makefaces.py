@@ -70,6 +70,8 @@ FACES = (
 LOOKALIKES = dict(zip((0xEFBF, 0xEFEC, 0xEFE9, 0xEFEA, 0xEFE7, 0xEFE6, 0xEFE3, 0xEFE2, 0xEFE1, 0xEFD4, 0xEFE5, 0xEFE4,
                        0xEFE0, 0xEFDF, 0xEFDE, 0xEFDD, 0xEFDC, 0xEFCA, 0xEFD5, 0xEFE8, 0x2329, 0x232A, 0x301A, 0x301B),
                       map(ord, '√ε⇀‾⎡⎣⎧⎨⎩⎮⎤⎦⎫⎬⎭⎪⎷≜ϝ⎯⟨⟩⟦⟧')))
+# No source has round corners.
+LOOKALIKES |= dict(zip(map(ord, '╭╮╯╰'), map(ord, '┌┐┘└')))
 # These must meet their neighbours above and below, so they get the printer's height and depth.
 PIECES = {0xEFBF, 0x2223, 0x2225, 0xEFD4, *range(0xEFDC, 0xEFE8)}
 # Where a face's own source lacks these, they are set from its letters.
@@ -140,7 +142,8 @@ def text_glyphs(face):
     own = {each.unicode: each for each in groffmetrics.characters(face['groff'])}
     shared = {each.unicode: each for each in groffmetrics.characters('S')}
     fixed_pitch = own[ord('i')].width == own[ord('W')].width
-    sources = (face['source'], face['filler'], SERIF % 'Regular', MONO % 'Regular', MATH, SYMBOLS, SYMBOLS2)
+    sources = (face['source'], face['filler'], SERIF % 'Regular', MONO % 'Regular', MATH, SYMBOLS, SYMBOLS2,
+               LIBERTINE % 'Libertine_R')
 
     letters = {code: find_outline(code, sources) for code in map(ord, 'abcdehnopuxHNOTE')}
     usual_stretch = statistics.median(own[code].width * em / each.width for code, each in letters.items())

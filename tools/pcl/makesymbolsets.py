@@ -16,6 +16,7 @@ DATA = os.path.join(os.path.dirname(os.path.abspath(__file__)), '../../data/pcl/
 UNDEFINED = 0xFFFF
 SHADE = {127: 0x2592}
 CURLY_QUOTES = {0x27: 0x2019, 0x60: 0x2018}
+MINUS = {0xF6: 0x2212}  # the character maps have an em dash, but plots use it in their numbers
 
 
 def run(first, text):
@@ -60,8 +61,8 @@ def symbol_sets():
     sets |= {name: pc(codec(encoding)) for name, encoding in (
         ('10U', 'cp437'), ('12U', 'cp850'), ('13U', 'cp858'), ('17U', 'cp852'), ('26U', 'cp775'))}
     sets['0U'] = ascii_set | CURLY_QUOTES
-    sets['8U'] = charmap('HP-ROMAN8') | SHADE | CURLY_QUOTES
-    sets['4U'] = charmap('HP-ROMAN9') | SHADE | CURLY_QUOTES | {0xBA: 0x20AC}  # the map has the euro's forerunner
+    sets['8U'] = charmap('HP-ROMAN8') | SHADE | CURLY_QUOTES | MINUS
+    sets['4U'] = charmap('HP-ROMAN9') | SHADE | CURLY_QUOTES | MINUS | {0xBA: 0x20AC}  # the map has no euro
     sets['9J'] = charmap('IBM1004') | SHADE | run(4, 'ˉ˘˙ ˚ ˝˛ˇ')
     sets['10J'] = {code: ord(toUnicode(name)) for code, name in enumerate(StandardEncoding) if name != '.notdef'}
     sets['12N'] = codec('iso8859-7')
@@ -77,11 +78,13 @@ def symbol_sets():
     sets['9T'] = sets['10U'] | run(0x8D, 'ı') | run(0x98, 'İ     Şş') | run(0xA6, 'Ğğ')
     sets['11U'] = sets['10U'] | run(0x9B, 'ø ØĿŀ') | run(0xA6, 'õÕ ãÃℓŉ ³¤')
     sets['5M'] = sets['19M']
-    sets['6J'] = space | run(34, '²³')
+    sets['6J'] = space | run(33, '¹²³   ’') | run(0x4D, '—–    Š™     Ž    ‗‘  ℅        ℓ      š      ž') | run(
+        0xA9, 'ﬁﬂ') | run(0xB0, '•●○ ▪■ ▫□ ‰') | run(0xE6, 'Ĳ Ł') | run(0xF6, 'ĳ ł')
     sets['7J'] = ascii_set | CURLY_QUOTES | run(161, '¶§†‡©®™℅¢–—…ﬁﬂ “”µ‰•●◦○▪■▫□ \'¬‗−±×÷°′″¼½¾¹²³∕  ‹›«»‚„·¡¿₧ℓ£¥¤ƒß'
                                                      'ªºæÆðÐĳĲłŁœŒøØþÞ´`ˆ¨˜ˇ˘˝˚˙ˉ¸˛·ı')
     sets['8M'] = space | run(34, "″°   ′()  , ./0123456789  < >") | run(203, '•  †‡')
-    sets['15U'] = space | SHADE
+    sets['15U'] = space | SHADE | run(0x24, '“”‘’\u2329\u232A™ ®©®') | run(0x4D, 'ℓ   ℘℞∑') | run(0x5E, '<>') | run(
+        0x67, '║∪∩╓╙□◇') | run(0x78, '⊃⊂╖╜■')
     for name in ('5M', '6J', '7J', '8M', '15U'):
         sets[name] = sets[name] | groffmetrics.positions(name)
     return sets

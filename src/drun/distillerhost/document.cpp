@@ -78,6 +78,11 @@ void mergeCatalog(CDistillerHost& host) {
 
 void finishWholeFile(CDistillerHost& host) {
     const CPDFDocumentStorage& storage = host.getStorage();
+    // There is no first page to show early, and nothing has been written yet.
+    if (storage.getPageList().empty()) {
+        host.getState().latched_params.reset();
+        host.getState().params.file.optimize = false;
+    }
     for (const CPDFReference& page : storage.getPageList())
         mergePage(host, *storage.findPage(page)->dictionary, host.find(page)->dict());
     mergeCatalog(host);
@@ -126,7 +131,6 @@ void finishUpdate(CDistillerHost& host) {
         host.fill(object, source, source == metadata);
         check(rip::dist_obj_write(state, object));
     }
-    state.update->size = storage.getNextFreeNumber();
 }
 
 } // namespace
@@ -171,6 +175,7 @@ void finishDistilledDocument(CDistillerHost& host) {
         finishUpdate(host);
     else
         finishWholeFile(host);
+    host.getState().host_finished = true;
 }
 
 } // namespace DIZ

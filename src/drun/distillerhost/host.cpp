@@ -38,6 +38,16 @@ void copyData(IInputStream& source, rip::dist_spool& target) {
         reportLoss(lossStreamCutShort);
 }
 
+// Of a number tree's keys and values. Readers stumble over an entry for what has not been written.
+void dropEmptyPairs(dist_array& pairs) {
+    dist_array kept;
+    for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
+        if (!pairs[i + 1].is_null())
+            kept.insert(kept.end(), {std::move(pairs[i]), std::move(pairs[i + 1])});
+    }
+    pairs = std::move(kept);
+}
+
 bool holdsOthers(ePDFObjectType type) { return type == ePDFArray || type == ePDFDictionary || type == ePDFStream; }
 
 } // namespace
@@ -66,6 +76,8 @@ dist_value CDistillerHost::convert(const Object& object, std::string_view key, i
         dist_array elements;
         for (uint32_t i = 0; i < source.getLength(); ++i)
             elements.push_back(convert(source.get(i), {}, depth + 1));
+        if (key == "Nums")
+            dropEmptyPairs(elements);
         return elements;
     }
     case ePDFDictionary:
@@ -268,8 +280,10 @@ rip_status CDistillerHost::marked_content(const void* details, rip::dist_marked_
 }
 
 void CDistillerHost::object_replaced(const rip::dist_host_reference& identity, dist_object& form) {
-    const auto found = m_storage->structureReferences.find(
-        {int64_t(identity.document), int64_t(identity.allocator), {uint32_t(identity.number), uint32_t(identity.generation)}});
+    const auto found =
+        m_storage->structureReferences.find({int64_t(identity.document),
+                                             int64_t(identity.allocator),
+                                             {uint32_t(identity.number), uint32_t(identity.generation)}});
     if (found == m_storage->structureReferences.end() || !m_objects.try_emplace(found->second, &form).second)
         return;
     // An object of the old file stays what it is: pages that aren't written may show it.

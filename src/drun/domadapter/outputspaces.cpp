@@ -24,7 +24,9 @@ std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSp
     const int32_t intent =
         std::clamp<int32_t>(manager.getProfileRenderingIntent(space), eIntentPerceptual, eIntentAbsoluteColorimetric);
     const CEDLVector<uint8_t> text = manager.getPostScriptCSA(space, intent);
-    return {text.begin(), text.end()};
+    // Little CMS 2.14 uses these for the curves of a profile, but doesn't define those that are straight.
+    return "[/lcms2gammaproc /lcms2gammaproc0 /lcms2gammaproc1 /lcms2gammaproc2 /lcms2gammaproc3] { {} def } forall " +
+           std::string(text.begin(), text.end());
 }
 
 } // namespace

@@ -97,6 +97,15 @@ void describe(const rip::rip_context* ctx, ps_value value, std::string& text, in
     }
 }
 
+// The bytes of a palette span the ranges of its base, and those of a Lab profile are not 0 to 1.
+shared_ptr<IDOMColorSpace> replaceBase(IEDLClassFactory* factory, const IDOMColorSpaceIndexed& space,
+                                       const shared_ptr<IDOMColorSpace>& base) {
+    const auto table = dynamicCast<IDOMSampledFunction>(space.getLookupFunction());
+    if (float min, max; table && base->getComponentRange(0, min, max) && max > 1)
+        return IDOMColorSpaceIndexed::createFromTable(factory, base, table->getSamples());
+    return IDOMColorSpaceIndexed::create(factory, base, space.getLookupFunction());
+}
+
 } // namespace
 
 // Converts one array. Its parts go through the device again, which knows spaces it has met.
@@ -553,8 +562,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyICCProfile(const shared_ptr<IDOMColo
         return known->second;
     shared_ptr<IDOMColorSpace> result = space;
     if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-        result = IDOMColorSpaceIndexed::create(m_factory, applyICCProfile(indexed->getBaseSpace(), index),
-                                               indexed->getLookupFunction());
+        result = replaceBase(m_factory, *indexed, applyICCProfile(indexed->getBaseSpace(), index));
     else if (const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space))
         result = replaceAlternate(*deviceN, applyICCProfile(deviceN->getAlternateSpace(), index));
     else if (profiled)

@@ -123,6 +123,13 @@ bool CDomDvToUnicode::accepts(const CCode& code) {
     return !m_simpleFont;
 }
 
+// The first mapping of a code holds, unless it is U+0000: some writers put that in as a placeholder for ligatures.
+void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
+    CEDLU32String& known = m_mappings[code];
+    if (known.empty() || known[0] == 0)
+        known = text;
+}
+
 void CDomDvToUnicode::handleBfChar() {
     for (std::string_view token = requireToken(); token != "endbfchar"; token = requireToken()) {
         const CCode code = parseCode(token);

@@ -37,7 +37,7 @@ private:
     void handleBfRange();
     // Whether codes of this length belong to the font.
     bool accepts(const CCode& code);
-    void addMapping(uint32_t code, const CEDLU32String& text) { m_mappings.try_emplace(code, text); }
+    void addMapping(uint32_t code, const CEDLU32String& text);
 
     const bool m_identity = true;
     const bool m_simpleFont = false;

@@ -126,6 +126,8 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_
         return existing;
 
     const shared_ptr<IPDFObject> object = m_source->getObject(value);
+    if (object && staysOutside(*object))
+        return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
     const shared_ptr<IPDFObjectStore> chosen = selectTargetStore(object, store);
     // Noted before it is copied: what leads back here finds it.
     m_storeOfCopy[keyOf(value)] = chosen;

@@ -36,6 +36,8 @@ protected:
     // The reference that a copy holds instead of another copy of the object; null: it has to be copied.
     virtual shared_ptr<IPDFObject> findExistingCopy(const shared_ptr<IPDFReference>& reference,
                                                     const shared_ptr<IPDFObjectStore>& target);
+    // True: the object isn't copied, nor what it leads to. A far reference names it.
+    virtual bool staysOutside(const IPDFObject& /*object*/) { return false; }
     // The store that gets the object. Another one than the target will have it as its root.
     virtual shared_ptr<IPDFObjectStore> selectTargetStore(const shared_ptr<IPDFObject>& /*object*/,
                                                           const shared_ptr<IPDFObjectStore>& target) {

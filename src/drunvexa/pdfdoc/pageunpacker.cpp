@@ -68,6 +68,15 @@ shared_ptr<IPDFObject> CPageObjectUnpacker::findExistingCopy(const shared_ptr<IP
     return store ? store->getFarReference(reference) : shared_ptr<IPDFObject>();
 }
 
+// A link may lead to an element of the logical structure, and that to the whole tree, which the document has.
+bool CPageObjectUnpacker::staysOutside(const IPDFObject& object) {
+    const auto* dictionary = dynamic_cast<const IPDFDictionary*>(&object);
+    if (!dictionary || !dictionary->get("S") || !dynamicCast<IPDFReference>(dictionary->get("P")))
+        return false;
+    const auto type = m_source->get<IPDFName>(*dictionary, "Type");
+    return type ? type->getValue() == "StructElem" : bool(dictionary->get("K"));
+}
+
 void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata, const AppearanceLoader& loadForms) {
     const CPDFReference number = m_source->getPageReference(index);
     const auto reference = IPDFReference::create(number);

@@ -42,6 +42,7 @@ public:
 private:
     shared_ptr<IPDFObject> findExistingCopy(const shared_ptr<IPDFReference>& reference,
                                             const shared_ptr<IPDFObjectStore>& target) override;
+    bool staysOutside(const IPDFObject& object) override;
 
     void unpackAnnotations(IPDFDictionary& copy, const IPDFDictionary& page);
     void unpackResources(const shared_ptr<IPDFDictionary>& resources);

@@ -13,12 +13,14 @@ namespace {
 
 // Parents may lead round in a circle.
 constexpr int mostFieldLevels = 100;
+// A value may lead to all that the file has, as that of a signature does. Nothing that is drawn needs so many objects.
+constexpr int mostObjectsOfAnnotation = 200;
 
 // What places an appearance, and what one is generated from.
 constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L"};
 constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA", "I",
                                        "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
-constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "Opt", "Q", "V"};
+constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "Q", "V", "Opt"};
 
 } // namespace
 
@@ -41,15 +43,15 @@ CPrintingAnnotationUnpacker::CPrintingAnnotationUnpacker(const shared_ptr<IDrunV
                                                          int64_t documentIdentity)
     : CObjectStoreUnpackerCommon(root, abort, source, documentIdentity) {}
 
+bool CPrintingAnnotationUnpacker::staysOutside(const IPDFObject&) { return m_objectsLeft-- <= 0; }
+
 CObjectStoreList CPrintingAnnotationUnpacker::unpack(const IPDFArray& annotations) {
     CObjectStoreList stores;
     for (uint32_t i = 0; i < annotations.getLength(); ++i) {
         checkAbort();
-        bool sound = false;
-        attempt([&] {
+        const bool sound = attempt([&] {
             if (const shared_ptr<IPDFObjectStore> store = unpackAnnotation(annotations.get(i)))
                 stores.push_back(store);
-            sound = true;
         });
         if (!sound)
             reportLoss(lossAnnotation);
@@ -68,6 +70,7 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     if (stream ? !*stream : type == IAnnotation::eLink || type == IAnnotation::ePopup)
         return nullptr;
 
+    m_objectsLeft = mostObjectsOfAnnotation;
     const shared_ptr<IPDFObjectStore> store = createStore();
     const shared_ptr<IPDFDictionary> copy = createRoot(store, value);
     for (const char* key : placingKeys)
@@ -88,7 +91,8 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     for (const char* key : inheritedKeys)
         copyEntry(*copy, key, findInheritedFieldEntry(*m_source, *annotation, key), store);
     if (copy->get("V") && !copy->get("DA")) {
-        const shared_ptr<IPDFDictionary> catalog = m_source->getCatalogDictionary();
+        const shared_ptr<IPDFDictionary> trailer = m_source->getTrailer();
+        const auto catalog = trailer ? m_source->resolveCachedDictionary(trailer->get("Root")) : nullptr;
         if (const auto form = catalog ? m_source->resolveCachedDictionary(catalog->get("AcroForm")) : nullptr)
             copyEntry(*copy, "DA", form->get("DA"), store);
     }

@@ -19,11 +19,14 @@ public:
     CObjectStoreList unpack(const IPDFArray& annotations);
 
 private:
+    bool staysOutside(const IPDFObject& object) override;
     shared_ptr<IPDFObjectStore> unpackAnnotation(const shared_ptr<IPDFObject>& value);
     // Without a value: the annotation has no normal appearance. Null: it has none for its state.
     std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation);
     void copyEntry(IPDFDictionary& copy, const CEDLString& key, const shared_ptr<IPDFObject>& value,
                    const shared_ptr<IPDFObjectStore>& store);
+
+    int m_objectsLeft = 0; // that the current annotation may still copy
 };
 
 // The entry of a widget or of the nearest field above it that has one, as it stands there; or null.

@@ -85,6 +85,34 @@ TEST_F(PageDetails, appearancesAreFormsAndNoPartOfTheContent) {
     EXPECT_EQ(page->getPrintingAnnotations().size(), 2U);
 }
 
+TEST_F(PageDetails, anAppearanceThatEndsTheEngineCostsOnlyItself) {
+    CEDLString saves;
+    for (int i = 0; i < 70000; ++i)
+        saves += "q ";
+    const CEDLString stamp = "<< /Subtype /Stamp /Rect [0 0 1 1] /AP << /N ";
+    const std::vector<shared_ptr<IAnnotation>> annotations =
+        open(with(onePage,
+                  {{3, "<< /Type /Page /Parent 2 0 R /Annots [" + stamp + "5 0 R >> >>" + stamp + "4 0 R >> >>] >>"},
+                   {5, stream(saves)}}))
+            ->getPage(0)
+            ->getAnnotations();
+    EXPECT_FALSE(annotations.at(0)->hasNormalAppearance());
+    EXPECT_TRUE(annotations.at(1)->hasNormalAppearance());
+}
+
+TEST_F(PageDetails, aLinkLeavesTheStructureItLeadsToWithTheDocument) {
+    const shared_ptr<IPage> page =
+        open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Annots [<< /Subtype /Link /Rect [0 0 1 1] "
+                                "/A << /S /GoTo /SD [5 0 R /Fit] /Next 7 0 R >> >>] >>"},
+                            {5, "<< /S /H1 /P 6 0 R /K 0 >>"},
+                            {6, "<< /Type /StructTreeRoot /K 5 0 R >>"},
+                            {7, "<< /S /Named /N /Print >>"}}))
+            ->getPage(0);
+    const shared_ptr<IPDFObjectStore> store = page->getAnnotations().at(0)->getObjectStore();
+    EXPECT_FALSE(store->hasObject(IPDFReference::create({6, 0})));
+    EXPECT_TRUE(store->hasObject(IPDFReference::create({7, 0})));
+}
+
 TEST_F(PageDetails, theSourceKeepsFewPagesThatNobodyHolds) {
     CEDLString kids;
     Objects objects;

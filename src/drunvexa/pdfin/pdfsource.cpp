@@ -40,8 +40,10 @@ namespace {
 constexpr std::string_view header = "%PDF-";
 // So many pages' metadata is kept beside that which somebody holds.
 constexpr size_t sparePages = 16;
-// Each appearance that the engine gives up on costs a new engine.
-constexpr int mostFailedAppearances = 8;
+// Each run of appearance streams that the engine gives up costs a new engine.
+constexpr int mostFailedRuns = 30;
+constexpr CLossKind lossAppearance{"appearance of an annotation is damaged and was left out",
+                                   "appearances of annotations are damaged and were left out"};
 
 // From points, y up, to 1/96 inch from the media box's top left corner.
 Rect toPageUnits(const Rect& box, const Rect& media) {
@@ -306,7 +308,7 @@ std::vector<shared_ptr<IAnnotation>> CPDFSource::getPrintingAnnotations(uint32_t
                              std::bind_front(&CPDFSource::loadAppearanceForms, this, page));
 }
 
-// All streams in one run. When the engine gives that up, one by one, so that a damaged stream costs only itself.
+// All streams in one run. When the engine gives that up, each half alone, so that a damaged stream costs only itself.
 void CPDFSource::loadAppearanceForms(uint32_t page, const std::set<CPDFReference>& streams, IDOMCatalog& catalog) {
     const auto load = [&](const std::set<CPDFReference>& wanted) {
         return attempt([&] {
@@ -320,14 +322,20 @@ void CPDFSource::loadAppearanceForms(uint32_t page, const std::set<CPDFReference
             }
         });
     };
-    if (load(streams))
-        return;
     int failures = 0;
-    for (const CPDFReference& stream : streams) {
-        if (failures < mostFailedAppearances && streams.size() > 1 && load({stream}))
+    for (std::vector<std::set<CPDFReference>> waiting{streams}; !waiting.empty();) {
+        const std::set<CPDFReference> wanted = std::move(waiting.back());
+        waiting.pop_back();
+        if (load(wanted))
             continue;
-        ++failures;
-        reportLoss(lossAnnotation);
+        if (wanted.size() == 1 || ++failures > mostFailedRuns) {
+            for (size_t i = 0; i < wanted.size(); ++i)
+                reportLoss(lossAppearance);
+            continue;
+        }
+        const auto middle = std::next(wanted.begin(), ptrdiff_t(wanted.size() / 2));
+        waiting.emplace_back(wanted.begin(), middle);
+        waiting.emplace_back(middle, wanted.end());
     }
 }
 

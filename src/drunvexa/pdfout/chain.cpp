@@ -1,16 +1,12 @@
 #include "drunvexa/pdfout/chain.h"
 
-#include "dom/domfunction.h"
-#include "dom/domglyphs.h"
-#include "dom/domgradient.h"
-#include "dom/domgroup.h"
-#include "dom/dompath.h"
-#include "dom/domshading.h"
+#include "drunvexa/outputtransforms.h"
+
+#include "dom/domcolorspace.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/fonts/glyphnamer.h"
 #include "transforms/fonts/glyphrepeater.h"
 #include "transforms/fonts/hintprocessor.h"
-#include "transforms/imagedownsampler.h"
 #include "transforms/renderer/renderertransform.h"
 
 using namespace DIZ;
@@ -18,73 +14,6 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
-
-// Readers draw radial shadings of more pieces very slowly.
-constexpr uint32_t mostGradientPieces = 100;
-
-uint32_t countStitchedExponentials(const shared_ptr<IDOMFunction>& function) {
-    const auto stitching = dynamicCast<IDOMStitchingFunction>(function);
-    if (!stitching)
-        return dynamicCast<IDOMExponentialFunction>(function) ? 1 : 0;
-    uint32_t count = 0;
-    for (uint32_t i = 0; i < stitching->getNumFunctions(); ++i)
-        count += countStitchedExponentials(stitching->getFunction(i));
-    return count;
-}
-
-bool isIntricateRadialGradient(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush, IDOMNode& node) {
-    if (!brush || brush->getBrushType() != eRadialGradientBrush)
-        return false;
-    auto& gradient = static_cast<IDOMRadialGradientBrush&>(*brush);
-    if (gradient.getStops().size() > mostGradientPieces)
-        return true;
-    if (gradient.getSpreadMethod() == IDOMGradientBrush::ePad)
-        return false;
-    const auto shading = gradient.getAsShadingPatternBrush(factory, node.getBounds(false, true), true);
-    return shading && countStitchedExponentials(shading->getFunction()) >= mostGradientPieces;
-}
-
-bool renderSelectionCallback(void* factory, const shared_ptr<IDOMNode>& node) {
-    const auto isIntricate = [&](const shared_ptr<IDOMBrush>& brush) {
-        return isIntricateRadialGradient(static_cast<IEDLClassFactory*>(factory), brush, *node);
-    };
-    switch (node->getNodeType()) {
-    case eNodeTransparencyGroup:
-        return isIntricate(static_cast<IDOMTransparencyGroup&>(*node).getOpacityMask());
-    case eNodeGlyphs: {
-        auto& glyphs = static_cast<IDOMGlyphs&>(*node);
-        return isIntricate(glyphs.getFill()) || isIntricate(glyphs.getOpacityMask());
-    }
-    case eNodePath: {
-        auto& path = static_cast<IDOMPathNode&>(*node);
-        return isIntricate(path.getFill()) || isIntricate(path.getStroke()) || isIntricate(path.getOpacityMask());
-    }
-    default:
-        return false;
-    }
-}
-
-// Null when no kind of image is to be downsampled.
-shared_ptr<ITransform> createDownsampler(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
-    using Downsampler = IImageDownsamplerTransform;
-    shared_ptr<Downsampler> downsampler;
-    for (const auto& [kind, images] : {std::pair{Downsampler::eColor, options.colorImages},
-                                       {Downsampler::eGray, options.grayImages},
-                                       {Downsampler::eMono, options.monoImages}}) {
-        if (images.resolution <= 0)
-            continue;
-        if (!downsampler)
-            downsampler = Downsampler::create(root);
-        downsampler->setDownsamplingMethod(kind, uint32_t(images.method));
-        downsampler->setDownsamplingResolution(kind, images.resolution);
-        downsampler->setDownsamplingThreshold(kind, std::max(images.threshold, images.resolution));
-    }
-    if (downsampler) {
-        downsampler->setDownsampleMaskedImages(options.downsampleMaskedImages);
-        downsampler->setUseMaskResolutionForMaskedImages(options.useMaskResolutionForMaskedImages);
-    }
-    return downsampler;
-}
 
 shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
@@ -95,7 +24,7 @@ shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const C
     // The other standards would rather refuse text than turn it into a picture.
     const bool isForPlates = options.version == ePDFX1a;
     if (isForPlates || !isStandard(options.version)) {
-        renderer->setRenderNodeCallback(renderSelectionCallback, static_cast<IEDLClassFactory*>(root.get()));
+        renderer->setRenderNodeCallback(hasIntricateGradient, static_cast<IEDLClassFactory*>(root.get()));
         renderer->setRenderRestrictedFonts(isForPlates || !options.allowRestrictedFonts);
         renderer->setRenderNoSubsetFonts(isForPlates);
         renderer->setRenderNonEditableFonts(isForPlates);
@@ -174,8 +103,11 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     if (options.ttfInvalidHints != eTTFInvalidHints::allow)
         chain->append(ITrueTypeHintProcessorTransform::create(
             root, ITrueTypeHintProcessorTransform::eMode(options.ttfInvalidHints)));
-    if (const shared_ptr<ITransform> downsampler = createDownsampler(root, options))
+    if (const auto downsampler = createDownsampler(root, options.colorImages, options.grayImages, options.monoImages)) {
+        downsampler->setDownsampleMaskedImages(options.downsampleMaskedImages);
+        downsampler->setUseMaskResolutionForMaskedImages(options.useMaskResolutionForMaskedImages);
         chain->append(downsampler);
+    }
     chain->append(createRenderer(root, options));
     // The later standards keep their colours, and have rules of their own for them.
     if (!isLaterStandard(options.version))

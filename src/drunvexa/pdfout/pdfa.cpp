@@ -73,7 +73,7 @@ void CPDFARules::applyDocumentRules(CDocumentLevelMetadata& metadata) {
         metadata.embeddedFiles->normalizeFileSpecifications();
     applyCommonDocumentRules(metadata, *catalog);
     if (isLater) {
-        for (const char* key : {"Requirements", "Perms", "NeedsRendering"})
+        for (const char* key : {"Requirements", "NeedsRendering"})
             catalog->remove(key);
     }
     m_form = metadata.form;
@@ -102,7 +102,8 @@ void CPDFARules::addBlendingSpace(IPage& page) const {
 }
 
 void CPDFARules::applyPageRules(const shared_ptr<CPage>& page) {
-    const auto width = float(page->getWidth() / pointsToPageUnits), height = float(page->getHeight() / pointsToPageUnits);
+    const auto width = float(page->getWidth() / pointsToPageUnits),
+               height = float(page->getHeight() / pointsToPageUnits);
     if (std::min(width, height) < shortestSide)
         throwIncompatible(m_version, "Page size too small for PDF/A output");
     if (std::max(width, height) > longestSide)
@@ -142,7 +143,8 @@ void CPDFARules::cleanPDFAObjectTree(const CPDFDocumentStorage& storage, const s
 }
 
 // One forbidden action among those that follow it forbids the first.
-bool CPDFARules::isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const {
+bool CPDFARules::isPDFAActionAllowed(const CPDFDocumentStorage& storage,
+                                     const shared_ptr<IPDFDictionary>& first) const {
     std::set<const IPDFDictionary*> visited;
     for (std::vector waiting{first}; !waiting.empty();) {
         const shared_ptr<IPDFDictionary> action = std::move(waiting.back());

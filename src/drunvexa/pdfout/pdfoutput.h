@@ -14,12 +14,6 @@ enum class eInkNameEncoding : int32_t { automatic, macRoman, windows1252, pdfTex
 // Whose fonts fields get whose text doesn't tell.
 enum class eFormLanguage : int32_t { japanese, korean, simplifiedChinese, traditionalChinese };
 
-struct CDownsampling {
-    float resolution = 0; // pixels per inch; 0: images stay as they are
-    float threshold = 0;  // images up to this resolution stay, too
-    eDownsampleMethod method = eDownsampleMethod::bicubic;
-};
-
 // The start values are those of the preset "Preserve". The masks for error handling have a bit for each rule of the
 // standards that is to refuse a document instead of mending it.
 struct CPDFOutputOptions : CPDFOutputSettings {

@@ -146,6 +146,7 @@ void CStandardRules::applyCommonDocumentRules(CDocumentLevelMetadata& metadata, 
         catalog.remove("OCProperties");
     }
     catalog.remove("AA");
+    catalog.remove("Perms"); // its signatures are of another file
     if (metadata.form)
         removeFormFieldActions(*metadata.form);
     metadata.outputIntents.clear();
@@ -176,6 +177,9 @@ void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const
             annotations.insert(annotation.get());
         cleanFormFields(storage, m_version, storage.get<IPDFArray>(*form, "Fields"), annotations);
         form->remove("CO"); // the order of calculations, which were actions
+        // The appearances have been written with resources of their own.
+        if (const auto resources = storage.get<IPDFDictionary>(*form, "DR"))
+            resources->remove("XObject");
     }
     storage.setCatalogEntry("Version", nullptr);
 }

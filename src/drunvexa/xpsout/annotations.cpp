@@ -1,18 +1,17 @@
 #include "drunvexa/xpsout/annotations.h"
 
 #include "drunvexa/annotation.h"
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/document.h"
 #include "drunvexa/output.h"
 #include "drunvexa/pdfdoc/annotationvalues.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/metadatapacker.h"
 #include "drunvexa/xpsout/geometry.h"
 #include "drunvexa/xpsout/resources.h"
 #include "drunvexa/xpsout/serializemetadata.h"
 
 #include "common/xpspackage/xpsnames.h"
-#include "dom/contentdetails.h"
 #include "dom/domform.h"
 #include "dom/domgroup.h"
 #include "dom/dommetadata.h"
@@ -56,16 +55,6 @@ CPagePlacement getPlacement(IEDLClassFactory* factory, CPage& page) {
     return {
         *(page.hasContent() ? page.getContent() : IDOMFixedPage::create(factory, page.getWidth(), page.getHeight())),
         page.getRotate()};
-}
-
-// Or null. Markup that has none is given one, as viewers do, where its kind allows that.
-shared_ptr<IAnnotationAppearance> findVisibleAppearance(const shared_ptr<IAnnotation>& annotation) {
-    if (annotation->hasNormalAppearance())
-        return annotation->getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation->getAppearanceState());
-    shared_ptr<IAnnotationAppearance> generated;
-    if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && markup->getAppearances().empty())
-        attempt([&] { generated = markup->generateAppearance(); });
-    return generated;
 }
 
 // Where an annotation lies on its page of XPS.
@@ -116,7 +105,8 @@ public:
             std::vector<SkipRow> skipRows = writeGeometry(*dictionary, space, place);
             skipRows.insert(skipRows.end(), std::begin(annotationSkipRows), std::end(annotationSkipRows));
             // The appearances have what these say.
-            skipRows.insert(skipRows.end(), {{"Rotate"}, {"MK"}});
+            if (!annotation->getAppearances().empty())
+                skipRows.insert(skipRows.end(), {{"Rotate"}, {"MK"}});
             m_fields.serializeDictionary(dictionary, skipRows);
             m_xml.endElement();
             writeAppearances(*annotation, place);
@@ -228,19 +218,21 @@ private:
 
 } // namespace
 
-void drawAnnotations(IEDLClassFactory* factory, CPage& page, IOptionalContent* layers, IDOMFixedPage& content) {
-    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
+void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& page, IDOMFixedPage& content) {
+    std::optional<std::map<CPDFFarReference, shared_ptr<IAnnotation>>> printing;
+    for (shared_ptr<IAnnotation> annotation : page.getAnnotations()) {
         if (annotation->getType() == IAnnotation::ePopup || annotation->getFlags() & IAnnotation::eFlagHidden)
             continue;
-        const shared_ptr<IAnnotationAppearance> appearance = findVisibleAppearance(annotation);
-        const shared_ptr<IDOMGroup> placed =
-            appearance ? appearance->createPlacedGroup(annotation->getRect()) : nullptr;
-        if (!placed)
-            continue;
-        const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory);
-        group->setOptionalContentDetails(annotation->getOptionalContentDetails(layers));
-        group->appendChild(placed);
-        content.appendChild(group);
+        if (annotation->getType() == IAnnotation::eWidget && annotation->getAppearances().empty()) {
+            if (!printing) {
+                printing.emplace();
+                for (const shared_ptr<IAnnotation>& copy : page.getPrintingAnnotations())
+                    (*printing)[copy->getReference()->getIdentity()] = copy;
+            }
+            annotation = (*printing)[annotation->getReference()->getIdentity()];
+        }
+        if (const shared_ptr<IDOMGroup> group = annotation ? printer.draw(document, annotation) : nullptr)
+            content.appendChild(group);
     }
 }
 

@@ -6,19 +6,20 @@
 
 namespace DrunVexa {
 
+class CAnnotationPrinter;
+class IDocument;
+class IPage;
 class CDoc;
 class CPage;
 class CPageLevelMetadata;
 class CXPSPackage;
 class CXPSPart;
-class IOptionalContent;
 
 inline constexpr char xpsAnnotationsFolder[] = "/TesselPlatformSDKExtensions/Annotations/";
 
 // Appends the normal appearances of the page's annotations to the content, each in its layers. Pop-ups and hidden
 // annotations aren't drawn.
-void drawAnnotations(DIZ::IEDLClassFactory* factory, CPage& page, IOptionalContent* layers,
-                     DIZ::IDOMFixedPage& content);
+void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& page, DIZ::IDOMFixedPage& content);
 
 // What has to be kept of a page until its document's annotations are written.
 struct CAnnotatedPage {

@@ -1,5 +1,7 @@
 #include "drunvexa/xpsout/pageplacement.h"
 
+#include "drunvexa/outputtransforms.h"
+
 #include "controller/pvalue.h"
 #include "dom/dompage.h"
 
@@ -25,8 +27,7 @@ CPagePlacement::CPagePlacement(const IDOMFixedPage& page, int32_t degrees)
     : rotation(degrees % 90 ? 0 : (degrees % 360 + 360) % 360), width(std::max(page.getWidth(), 1.0)),
       height(std::max(page.getHeight(), 1.0)),
       originOffset(findPair(page, "AnnotOffsetX", "AnnotOffsetY").value_or(Point())) {
-    const Matrix turns[] = {{}, {0, 1, -1, 0, height, 0}, {-1, 0, 0, -1, width, height}, {0, -1, 1, 0, 0, width}};
-    rotationMatrix = turns[rotation / 90];
+    rotationMatrix = getQuarterTurns(rotation / 90, width, height);
     if (rotation % 180)
         std::swap(width, height);
 

@@ -139,9 +139,22 @@ void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGra
 }
 
 void CXPSDOMNodeSerializer::serializeLinearGradient(const IDOMLinearGradientBrush& brush) {
-    startBrush("LinearGradientBrush", brush);
-    m_xml.attribute("StartPoint", {brush.getStartPoint().x, brush.getStartPoint().y});
-    m_xml.attribute("EndPoint", {brush.getEndPoint().x, brush.getEndPoint().y});
+    Point start = brush.getStartPoint(), end = brush.getEndPoint();
+    const double dx = end.x - start.x, dy = end.y - start.y, squaredLength = dx * dx + dy * dy;
+    if (Matrix inverse; squaredLength > 0 && invertMatrix(brush.getTransform(), inverse)) {
+        // Two other points say the same without a transformation, which some readers get wrong.
+        const double slopeX = (inverse.a * dx + inverse.b * dy) / squaredLength;
+        const double slopeY = (inverse.c * dx + inverse.d * dy) / squaredLength;
+        const double squaredSlope = slopeX * slopeX + slopeY * slopeY;
+        start = brush.getTransform().map(start);
+        end = {start.x + slopeX / squaredSlope, start.y + slopeY / squaredSlope};
+        m_xml.startElement("LinearGradientBrush");
+        writeOpacity(brush.getOpacity());
+    } else {
+        startBrush("LinearGradientBrush", brush);
+    }
+    m_xml.attribute("StartPoint", {start.x, start.y});
+    m_xml.attribute("EndPoint", {end.x, end.y});
     finishGradient("LinearGradientBrush", brush);
 }
 

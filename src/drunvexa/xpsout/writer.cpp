@@ -1,6 +1,7 @@
 #include "drunvexa/xpsout/writer.h"
 
 #include "drunvexa/annotation.h"
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/xpsout/annotations.h"
@@ -70,7 +71,7 @@ private:
     void writeJobParts();
     void writePrintTicket(const shared_ptr<IDOMJobTk>& ticket, CXPSPart& owner);
     void writeDocument(const CPlannedDocument& plan, uint32_t index);
-    shared_ptr<CPage> preparePage(const CPlannedPage& plan, const shared_ptr<IOptionalContent>& layers);
+    shared_ptr<CPage> preparePage(CDoc& document, const CPlannedPage& plan);
     void writeFixedPage(CPage& page, const CXPSOutputLinks::CPlace& place, CXPSFixedPagePart& part);
     void keepPage(CPage& page, CXPSFixedPagePart& part);
 
@@ -85,6 +86,7 @@ private:
     shared_ptr<IFontProcessorDeferredTransform> m_fontProcessor; // or null
     CXPSResources m_pageResources, m_annotationResources;
     CXPSOutputLinks m_links;
+    CAnnotationPrinter m_annotationPrinter{m_root};
     std::vector<CPlannedDocument> m_documents;
 };
 
@@ -207,13 +209,13 @@ void CXPSOutputWriter::planLinks() {
 // ----- pages
 
 // A copy with all that is to be drawn; its fonts may be waiting for the end of the batch.
-shared_ptr<CPage> CXPSOutputWriter::preparePage(const CPlannedPage& plan, const shared_ptr<IOptionalContent>& layers) {
+shared_ptr<CPage> CXPSOutputWriter::preparePage(CDoc& document, const CPlannedPage& plan) {
     throwIfAborted(m_monitor);
     const shared_ptr<CPage> page = asOwn<CPage>(plan.page->clone());
     // The copy is ours alone, so the transforms needn't make another.
     const shared_ptr<IDOMFixedPage> content = page->editContent();
     if (!m_options.generateAnnotations)
-        drawAnnotations(m_root.get(), *page, layers.get(), *content);
+        drawAnnotations(m_annotationPrinter, document, *plan.page, *content);
     m_links.placeMarkers(page->getDOMid(), *content);
     if (m_fontProcessor)
         m_fontProcessor->transformPage(page, true, m_options.generateAnnotations);
@@ -257,8 +259,7 @@ void CXPSOutputWriter::writePrintTicket(const shared_ptr<IDOMJobTk>& ticket, CXP
 void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t index) {
     CXPSFixedDocumentPart& part = *plan.part;
     writePrintTicket(plan.document->getJobTicket(), part);
-    const shared_ptr<IOptionalContent> layers = plan.document->getOptionalContent();
-    m_options.layerFixer->setOptionalContent(layers);
+    m_options.layerFixer->setOptionalContent(plan.document->getOptionalContent());
     std::vector<CAnnotatedPage> annotatedPages;
 
     const size_t batchSize = m_fontProcessor ? pagesPerBatch : 1;
@@ -266,7 +267,7 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
         const auto batch = std::span(plan.pages).subspan(first, std::min(batchSize, plan.pages.size() - first));
         std::vector<shared_ptr<CPage>> pages;
         for (const CPlannedPage& planned : batch)
-            pages.push_back(planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(planned, layers));
+            pages.push_back(planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(*plan.document, planned));
         if (m_fontProcessor)
             m_fontProcessor->finaliseFonts();
 

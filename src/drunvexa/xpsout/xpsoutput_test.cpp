@@ -85,7 +85,7 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
         "/Pattern cs /P scn 0 0 72 72 re f",
         "1 1 0 rg 0 0 36 144 re f /Half gs 0 0 1 rg 18 18 36 36 re f /Times gs 18 72 36 36 re f",
         "/Mask gs 0 0 72 144 re f",
-        "/Axial sh",
+        "1 0.5 -0.3 2 9 0 cm /Axial sh",
         "/Cone sh",
         "36 0 0 72 18 18 cm /I Do",
     };
@@ -184,15 +184,17 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
 TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     const Assembly source = openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[15 0 R]>>>>"},
-        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R 11 0 R 12 0 R 13 0 R 14 0 R]>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R 11 0 R 12 0 R 13 0 R 14 0 R 16 0 R]>>"},
         {10, "<</Subtype/Link/Rect[9 9 36 18]/QuadPoints[9 9 36 9 36 18 9 18]/Dest[3 0 R/Fit]>>"},
         {11, "<</Subtype/Text/Rect[36 72 72 144]/Contents(&<\"\\351)/Popup 12 0 R/AP<</N 20 0 R>>>>"},
         {12, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 11 0 R>>"},
         {13, "<</Subtype/FileAttachment/Rect[0 36 9 45]/FS<</Type/Filespec/F(a b&c.txt)/EF<</F 21 0 R>>>>>>"},
         {14, "<</Subtype/Widget/Rect[0 108 18 144]/Parent 15 0 R/F 2/AP<</N 20 0 R>>>>"},
         {15, "<</FT/Tx/T(name)/V(value)/Kids[14 0 R]>>"},
+        {16, "<</Subtype/Sound/Rect[0 0 9 9]/F 2/Sound 22 0 R>>"},
         {20, stream("1 0 0 rg 0 0 1 1 re f", "/Subtype/Form/BBox[0 0 1 2]")},
         {21, stream("attached")},
+        {22, stream("abcd", "/R 8000/B 16/E/Signed")},
     });
     const Picture flattened = draw(pageOf(read(write(source)))->getContent());
     EXPECT_EQ(flattened.at(70, 70), 0xff0000u);
@@ -204,7 +206,7 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     for (const char* copy : {"true", "true", "false"}) {
         result = read(write(result, {{"generateannotations", "true"}, {"copyexistingxpspartswherepossible", copy}}));
         const std::vector<shared_ptr<IAnnotation>> annotations = pageOf(result)->getAnnotations();
-        ASSERT_EQ(annotations.size(), 5u);
+        ASSERT_EQ(annotations.size(), 6u);
         const auto link = dynamicCast<ILinkAnnotation>(annotations[0]);
         EXPECT_EQ(rounded(link->getRect()), rounded({12, 168, 36, 12}));
         const auto entryOf = [](IAnnotation& annotation, const char* key) {
@@ -234,12 +236,29 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         EXPECT_EQ(attached, "attached");
         EXPECT_EQ(file->getFileName(), "a b&c.txt");
 
+        const auto sound =
+            dynamicCast<IPDFStream>(annotations[5]->getObjectStore()->resolve(entryOf(*annotations[5], "Sound")));
+        CEDLString samples;
+        IInputStream::readAllToString(sound->getInputStream(), samples);
+        EXPECT_EQ(samples, "abcd");
+        EXPECT_EQ(dynamicCast<IPDFInteger>(sound->get("R"))->getValue(), 8000);
+
         const shared_ptr<IForm> form = result->getDocument(0)->getForm();
         ASSERT_TRUE(form);
         const auto widget = dynamicCast<IWidgetAnnotation>(annotations[4]);
         EXPECT_EQ(form->getParentFields(widget->getReference()).size(), 1u);
         EXPECT_EQ(form->getValue(widget).at(0), "value");
     }
+}
+
+TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
+    const Assembly written = read(write(openPDF({
+        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 12 Tf)>>>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Widget/Rect[0 0 72 36]/F 4/FT/Tx/T(name)/V(value)>>"},
+    })));
+    EXPECT_TRUE(
+        containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
 }
 
 TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {

@@ -121,7 +121,7 @@ void colour_manager::add_hook_plates(colorant_map& found) const {
 
 void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant_map& found) const {
     found = {};
-    if (!is_managed() || !(c.flags & cspace_code) || c.flags & (cspace_pattern | cspace_indexed))
+    if (!is_managed() || !(c.flags & cspace_code) || c.flags & cspace_pattern)
         return;
     // Process colorants by name are what the device's inks are called, unless the user wants them managed, too.
     const auto is_managed_colorant = [&](ps_value name) {
@@ -284,7 +284,11 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
 
 rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits) {
     image.open = false;
-    find_map(ctx, c, image.map);
+    // The current colour of an Indexed space has been looked up, but samples are still indices.
+    if (c.flags & cspace_indexed)
+        image.map = {};
+    else
+        find_map(ctx, c, image.map);
     if (image.map.way == colorant_map::as_is)
         return rip_status::ok;
     const int32_t output = output_family(ctx);

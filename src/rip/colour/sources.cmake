@@ -11,6 +11,7 @@ rip_folder(colour
     colourmanager.cpp
     colourops.cpp
     halftone.cpp
+    keptprocedures.cpp
     planes.cpp
     procedures.cpp
     profiles.cpp

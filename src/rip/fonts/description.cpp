@@ -98,4 +98,25 @@ bool export_truetype(const tt_font& font, uint32_t glyph, exported_glyph& out) {
     return fine;
 }
 
+bool export_with_components(rip_context* ctx, glyph_program& program, uint32_t number,
+                            std::map<uint32_t, exported_glyph>& kept) {
+    std::vector<uint32_t> wanted{number};
+    while (!wanted.empty()) {
+        const uint32_t next = wanted.back();
+        wanted.pop_back();
+        // A glyph that was blank may have been downloaded since.
+        if (const auto found = kept.find(next); found != kept.end() && !found->second.data.empty())
+            continue;
+        exported_glyph glyph;
+        if (!program.export_glyph(ctx, next, glyph)) {
+            if (next == number)
+                return false;
+            glyph = {};
+        }
+        wanted.insert(wanted.end(), glyph.components.begin(), glyph.components.end());
+        kept[next] = std::move(glyph);
+    }
+    return true;
+}
+
 } // namespace rip

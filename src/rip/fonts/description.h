@@ -4,6 +4,7 @@
 #include "rip/fonts/cff/writer.h"
 
 #include <functional>
+#include <map>
 
 namespace rip {
 
@@ -36,6 +37,10 @@ struct exported_glyph {
 
 // Whether the name begins with six capitals and a plus sign.
 bool font_name_has_subset_tag(std::string_view name);
+
+// Copies a glyph and the glyphs that it is made of into `kept`, by their numbers. False: it is damaged.
+bool export_with_components(rip_context* ctx, glyph_program& program, uint32_t glyph,
+                            std::map<uint32_t, exported_glyph>& kept);
 
 // ----- for the programs
 

@@ -8,6 +8,7 @@ rip_folder(fonts
     cff/reader.cpp
     cff/type1.cpp
     cff/type1file.cpp
+    cff/type1writer.cpp
     cff/type2.cpp
     cff/writer.cpp
     cffsets.cpp

@@ -203,6 +203,54 @@ private:
     }
 };
 
+// Averages to twice the output's resolution. An output pixel's centre then lies midway between two of those means in
+// each direction, where the cubic has the weights -1 9 9 -1, in sixteenths.
+class catmull_rom_downsampler final : public downsampler {
+public:
+    catmull_rom_downsampler(const sample_grid& from, int32_t width, int32_t height)
+        : downsampler(from, width, height), fine(from.resized(2 * width, 2 * height)), means(from, fine.width, fine.height) {}
+
+private:
+    const sample_grid fine;
+    averager means;
+    std::deque<std::vector<int32_t>> window; // the last four rows of means, filtered along their length
+    int32_t fine_rows = 0;
+
+    static int32_t midway(int32_t a, int32_t b, int32_t c, int32_t d) { return 9 * (b + c) - a - d; }
+
+    void add(const uint8_t* row) override {
+        for (means.take(row); means.ready();) {
+            narrow(means.next());
+            if (++fine_rows == 1) // The rows beyond the edges repeat those at the edges.
+                window.push_back(window.back());
+            if (fine_rows == fine.height)
+                window.push_back(window.back());
+            if (window.size() == 4)
+                make_row();
+        }
+    }
+
+    void narrow(const uint8_t* row) {
+        std::vector<int32_t>& out = window.emplace_back(target.row_samples());
+        for (size_t i = 0; i < out.size(); ++i) {
+            const auto at = [&](int32_t offset) {
+                const int32_t x = std::clamp(2 * static_cast<int32_t>(i / ncomps) + offset, 0, fine.width - 1);
+                return static_cast<int32_t>(sample(row, static_cast<size_t>(x) * ncomps + i % ncomps));
+            };
+            out[i] = midway(at(-1), at(0), at(1), at(2));
+        }
+    }
+
+    void make_row() {
+        uint8_t* out = new_row();
+        for (size_t i = 0; i < target.row_samples(); ++i) {
+            const int32_t value = (midway(window[0][i], window[1][i], window[2][i], window[3][i]) + 128) / 256;
+            put(out, i, static_cast<uint32_t>(std::clamp(value, 0, (1 << source.bits) - 1)));
+        }
+        window.erase(window.begin(), window.begin() + 2);
+    }
+};
+
 } // namespace
 
 std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const sample_grid& source, int32_t width,
@@ -211,8 +259,12 @@ std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const s
         return std::make_unique<copier>(source);
     if (method == downsample_method::subsample)
         return std::make_unique<subsampler>(source, width, height);
-    if (method == downsample_method::average || source.bits == 1)
+    const bool sharpens = method == downsample_method::catmull_rom;
+    const bool has_halves = source.width >= 2 * int64_t{width} && source.height >= 2 * int64_t{height};
+    if (method == downsample_method::average || source.bits == 1 || (sharpens && !has_halves))
         return std::make_unique<averager>(source, width, height);
+    if (sharpens)
+        return std::make_unique<catmull_rom_downsampler>(source, width, height);
     return std::make_unique<spline_downsampler>(source, width, height);
 }
 

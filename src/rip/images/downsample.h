@@ -12,6 +12,7 @@ enum class downsample_method : uint8_t {
     subsample, // the nearest source pixel
     average,   // the mean of the source pixels covered; of bits, the majority
     bicubic,   // a cubic B-spline through 4 x 4 source pixels; rows of bits are averaged
+    catmull_rom, // a Catmull-Rom cubic through 4 x 4 means of half an output pixel each; rows of bits are averaged
 };
 
 // `width` and `height` are at least 1, and at most the source's. After the last source row all output rows are ready.

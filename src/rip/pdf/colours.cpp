@@ -147,8 +147,9 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
         const int n = colour_ncomps(colour);
         if (rip_status status = ps_ostack_reserve(ctx, n); failed(status))
             return status;
+        const float first = colour.flags & (cspace_separation | cspace_devicen) ? 1 : 0;
         for (int i = 0; i < n; ++i)
-            *++ctx->op = colour.flags & cspace_indexed ? ps_value::of_int(0) : ps_value::of_real(0);
+            *++ctx->op = colour.flags & cspace_indexed ? ps_value::of_int(0) : ps_value::of_real(first);
         return colour_push_setcolor(ctx, colour, paint.overprint, state.gs->overprint_mode);
     }
     const uint32_t before = gs->paint_flags;

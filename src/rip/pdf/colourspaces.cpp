@@ -337,10 +337,8 @@ private:
             for (uint32_t i = 0; i < names.get().as<ps_array>()->length; ++i)
                 if (!pdf_array_resolve_in_place(ctx, doc, names.get().as<ps_array>(), i).is_name())
                     return rip_status::typecheck;
-        // The alternate's profile is not the space's.
-        const int32_t outer = profile;
+        // The alternate's profile becomes the space's: what the tint transform gives is read through it.
         ps_holder alternate(ctx, inner(array, 2));
-        profile = outer;
         if (alternate.get().is_error())
             return alternate.get();
         ps_holder transform(ctx, item(array, 3));

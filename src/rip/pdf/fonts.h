@@ -113,7 +113,8 @@ struct pdf_text_run {
     rip_matrix matrix;                     // from em space to device space, at the first glyph's origin
     float character_spacing, word_spacing; // in ems; word_spacing for code 32 of one byte
     bool invisible;
-    ps_value font_dict; // the font's dictionary, as the document has it now
+    ps_value font_dict;                  // the font's dictionary, as the document has it now
+    std::span<const shown_glyph> glyphs; // at their places; empty for Type 3 fonts and outlines
     // Not null: the string isn't shown now. Its outlines are a part of this path, which is stroked next or, with
     // `clips`, becomes the clip when the text object ends.
     rip_path* outlines = nullptr;

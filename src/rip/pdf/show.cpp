@@ -296,7 +296,7 @@ private:
 
     // Devices may take text as such. `ok`: it has to be drawn.
     rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible, ps_value dict,
-                        rip_path* path = nullptr, bool clips = false) const {
+                        std::span<const shown_glyph> glyphs = {}, rip_path* path = nullptr, bool clips = false) const {
         if (r.text.empty())
             return rip_status::handled;
         const pdf_text_state& own = job->state.gs->text;
@@ -309,6 +309,7 @@ private:
                                own.word_spacing * spacing,
                                invisible,
                                dict,
+                               glyphs,
                                path,
                                clips};
         text_frame frame{};
@@ -323,9 +324,10 @@ private:
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
         size_t begin = 0;
         for (const text_job::run& r : job->runs) {
-            rip_status status = send_run(ctx, r, invisible, dict.get());
+            const std::span<const shown_glyph> own = glyphs.subspan(begin, r.end - begin);
+            rip_status status = send_run(ctx, r, invisible, dict.get(), own);
             if (status == rip_status::ok && !invisible)
-                status = text_fill(ctx, glyphs.subspan(begin, r.end - begin));
+                status = text_fill(ctx, own);
             if (failed(status))
                 return status;
             begin = r.end;
@@ -341,7 +343,7 @@ private:
             return rip_status::ok;
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
         for (const text_job::run& r : job->runs)
-            RETURN_IF_FAILED(accepted(send_run(ctx, r, false, dict.get(), path, clips)));
+            RETURN_IF_FAILED(accepted(send_run(ctx, r, false, dict.get(), {}, path, clips)));
         return rip_status::ok;
     }
 

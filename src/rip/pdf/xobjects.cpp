@@ -86,7 +86,7 @@ struct form_frame {
     pdf_exec_state* state;
     ps_dict* form; // counted
     step next;
-    bool saved, ignore_dos_chars;
+    bool saved, ignore_dos_chars, is_proxy;
     uint8_t object_format;
 
     ps_value run(cont_frame& frame) {
@@ -108,6 +108,8 @@ private:
         switch (next) {
         case save:
             next = clip;
+            if (rip_status status = begin_proxy(ctx); failed(status))
+                return status;
             if (rip_status status = gs_push(ctx); failed(status))
                 return status;
             ctx->gs->saved->kind = saved_kind::replay;
@@ -123,7 +125,7 @@ private:
             return gs_restore_to(ctx, nullptr, saved_kind::replay);
         case tell:
             next = done;
-            return accepted(dev_control(ctx, control::opi_end));
+            return is_proxy ? accepted(dev_control(ctx, control::opi_end)) : rip_status::ok;
         case run_program: {
             next = end_program;
             ignore_dos_chars = ctx->params.ignore_dos_chars;
@@ -142,13 +144,15 @@ private:
             return rip_status::ok;
         case run_cached:
             next = end_cached;
+            if (rip_status status = begin_proxy(ctx); failed(status))
+                return status;
             state->gs->fill.colour.flags |= colour_marked;
             state->gs->stroke.colour.flags |= colour_marked;
             ps_ref(form);
             replace_operand(ctx, *ctx->op, form);
             return "execform"_xn;
         case end_cached:
-            next = done;
+            next = tell;
             state->gs->fill.colour.flags &= ~uint32_t{colour_marked};
             state->gs->stroke.colour.flags &= ~uint32_t{colour_marked};
             state->sent_any = false;
@@ -157,6 +161,18 @@ private:
             break;
         }
         return rip_status::ok;
+    }
+
+    // Devices are told which picture a form with an OPI dictionary stands for.
+    rip_status begin_proxy(rip_context* ctx) {
+        const ps_value given = ps_dict_get(form, "OPI"_n);
+        is_proxy = false;
+        if (given == ps_no_value)
+            return rip_status::ok;
+        const ps_holder opi(ctx, pdf_object_deep_resolve(ctx, state->document, given));
+        is_proxy = ps_is_dict(opi.get());
+        ps_value dicts[] = {form, opi.get()};
+        return is_proxy ? accepted(dev_control(ctx, control::opi_form, dicts, sizeof dicts)) : rip_status::ok;
     }
 
     static void set_syntax(rip_context* ctx, bool ignore, uint8_t format) {

@@ -1,6 +1,8 @@
 // What the transforms of fonts share.
 #pragma once
 
+#include "transforms/unlessdamaged.h"
+
 #include "common/font/otffont.h"
 #include "common/support/glyphsclusters.h"
 #include "controller/edlerror.h"
@@ -27,17 +29,6 @@ struct CFontFace {
     uint16_t findGlyph(DIZ::IFontLibrary& library, const DIZ::CGlyphsCluster& cluster,
                        const DIZ::CIndicesGlyph& entry) const;
 };
-
-// Gives what work gives, or an empty value of that type when the font is damaged.
-template<class F> auto unlessDamaged(F&& work) -> decltype(work()) {
-    try {
-        return work();
-    } catch (const DIZ::IEDLError& error) {
-        if (error.getErrorCode() == DIZ::errPanic || error.getErrorCode() == DIZ::errAborted)
-            throw;
-        return {};
-    }
-}
 
 // What a transform has made of each font that it has met. Callable from any thread; fonts are worked on one at a time.
 template<class T> class CFontMemo {

@@ -1,5 +1,7 @@
 #include "transforms/renderer/decisions.h"
 
+#include "transforms/unlessdamaged.h"
+
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
@@ -40,17 +42,6 @@ bool hasFocusOutside(const IDOMRadialGradientBrush& gradient) {
     const double x = (gradient.getGradientOrigin().x - gradient.getCenter().x) / gradient.getRadiusX();
     const double y = (gradient.getGradientOrigin().y - gradient.getCenter().y) / gradient.getRadiusY();
     return x * x + y * y > 1;
-}
-
-// What can't be read isn't rendered: the output tells what is wrong with it.
-template<class F> bool unlessDamaged(F&& test) {
-    try {
-        return test();
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
-            throw;
-        return false;
-    }
 }
 
 } // namespace

@@ -166,14 +166,18 @@ private:
 
     void joinAllIfMany(CAreaGrid& grid) const {
         CDOMIntRect all = noPixels;
-        double pixels = 0;
+        double pixels = 0, count = 0;
         for (const CDOMIntRect& area : grid.getAreas()) {
             if (area.isEmpty())
                 continue;
             all = all.isEmpty() ? area : unite(all, area);
             pixels += countPixels(area);
+            ++count;
         }
-        if (m_settings.workAreaRatio > 0 && pixels > m_settings.workAreaRatio * countPixels(m_page))
+        // Starting a picture takes as long as drawing so many pixels. A few pictures are worth that.
+        constexpr double pixelsPerStart = 10'000, fewPictures = 500;
+        if ((m_settings.workAreaRatio > 0 && pixels > m_settings.workAreaRatio * countPixels(m_page)) ||
+            (count > fewPictures && pixels + count * pixelsPerStart > countPixels(all)))
             grid.add(all);
     }
 

@@ -1,5 +1,6 @@
 #include "rip/distiller/colour/functions.h"
 
+#include "rip/colour/keptprocedures.h"
 #include "rip/distiller/writer/bitwriter.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/kernel/digest.h"
@@ -18,7 +19,6 @@ namespace {
 constexpr int deepest = 32; // functions within functions, and procedures within procedures
 
 struct function_store {
-    std::map<dist_digest, std::shared_ptr<const function>> sampled; // by the interpreter; null: it is at work
     std::map<dist_digest, dist_value> by_source;
 };
 
@@ -155,27 +155,9 @@ dist_digest dist_digest_of(rip_context* ctx, ps_value value) {
     return dist_digest_end(md5);
 }
 
-// The engine hands out what the interpreter has sampled just once. It is kept here by the procedure's text.
 rip_status dist_procedure_function(dist_state& state, const colour_procedure& wanted,
                                    std::shared_ptr<const function>& result) {
-    result = procedure_function(state.ctx, wanted);
-    auto& sampled = state.part<function_store>().sampled;
-    if (result && sampled.empty())
-        return rip_status::ok;
-
-    md5_ctx md5;
-    md5_init(&md5);
-    md5_update_object(state.ctx, &md5, wanted.procedure);
-    md5_update(&md5, wanted.domain.data(), wanted.domain.size() * sizeof(float_range));
-    md5_update(&md5, &wanted.outputs, sizeof wanted.outputs);
-    const dist_digest key = dist_digest_end(md5);
-    if (result) {
-        if (const auto waiting = sampled.find(key); waiting != sampled.end())
-            waiting->second = result;
-        return rip_status::ok;
-    }
-    result = sampled[key];
-    return result ? rip_status::ok : procedure_sample(state.ctx, wanted);
+    return state.part<kept_procedures>().find(state.ctx, wanted, result);
 }
 
 rip_status dist_function_capture_dict(dist_state& state, ps_value dictionary, dist_value& result) {

@@ -78,26 +78,8 @@ dist_collection collection_of(rip_context* ctx, const text_code& shown) {
             supplement.is_int() ? static_cast<int32_t>(supplement.integer()) : 0};
 }
 
-// Copies a glyph with the glyphs that it is made of. False: it is damaged.
 bool copy_outline(rip_context* ctx, dist_face& face, uint32_t number) {
-    std::map<uint32_t, exported_glyph>& kept = face.outlines.glyphs;
-    std::vector<uint32_t> wanted{number};
-    while (!wanted.empty()) {
-        const uint32_t next = wanted.back();
-        wanted.pop_back();
-        // A glyph that was blank may have been downloaded since.
-        if (const auto found = kept.find(next); found != kept.end() && !found->second.data.empty())
-            continue;
-        exported_glyph glyph;
-        if (!face.program->export_glyph(ctx, next, glyph)) {
-            if (next == number)
-                return false;
-            glyph = {};
-        }
-        wanted.insert(wanted.end(), glyph.components.begin(), glyph.components.end());
-        kept[next] = std::move(glyph);
-    }
-    return true;
+    return export_with_components(ctx, *face.program, number, face.outlines.glyphs);
 }
 
 void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {

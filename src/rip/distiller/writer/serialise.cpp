@@ -157,6 +157,8 @@ void dist_format_number(dist_state& state, std::string& text, double value, int 
         return;
     }
     digits = std::min(digits, 8) + (size < 0.1F ? 2 : 0);
+    if (size > 32767 && dist_pdfa_part(state) == 1) // It allows no real number that large.
+        digits = 0;
     // The engine's numbers have seven significant digits; what follows them is noise.
     while (digits > 0 && size * powers[digits] >= 1e7)
         --digits;

@@ -167,7 +167,7 @@ rip_status dist_file_finish(dist_state& state) {
         writer.xref.push_back({dist_obj_number(state, *stream), entry_type::in_file, start, 0});
     const std::vector<dist_xref_entry> entries =
         state.update ? entries_of_update(state) : entries_of_whole_file(writer);
-    trailer["Size"] = std::max(writer.last_number + 1, state.update ? state.update->size : 0);
+    trailer["Size"] = std::max(entries.back().number + 1, state.update ? state.update->size : 0);
 
     std::string text;
     if (stream) {

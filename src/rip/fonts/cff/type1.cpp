@@ -46,6 +46,10 @@ constexpr uint32_t bit_of(size_t stem) { return 0x80000000U >> stem; }
 
 } // namespace
 
+static uint16_t next_key(uint16_t key, uint8_t cipher) {
+    return static_cast<uint16_t>((cipher + key) * 52845U + 22719);
+}
+
 byte_buffer t1_decrypt(font_bytes text, int skip, uint16_t key) {
     if (skip < 0)
         return {text.begin(), text.end()};
@@ -54,9 +58,17 @@ byte_buffer t1_decrypt(font_bytes text, int skip, uint16_t key) {
     for (uint8_t cipher : text) {
         if (skip-- <= 0)
             plain.push_back(static_cast<uint8_t>(cipher ^ key >> 8));
-        key = static_cast<uint16_t>((cipher + key) * 52845 + 22719);
+        key = next_key(key, cipher);
     }
     return plain;
+}
+
+byte_buffer t1_encrypt(font_bytes plain, uint16_t key) {
+    byte_buffer text;
+    text.reserve(plain.size());
+    for (uint8_t byte : plain)
+        key = next_key(key, text.emplace_back(static_cast<uint8_t>(byte ^ key >> 8)));
+    return text;
 }
 
 // ----- runs of like operators

@@ -11,6 +11,8 @@ namespace rip {
 // Takes Type 1 encryption from charstrings and subroutines (key 4330) or the private part of a file (55665), and the
 // random bytes that it begins with. A negative `skip` means plain text.
 byte_buffer t1_decrypt(font_bytes text, int skip, uint16_t key = 4330);
+// The reverse. Random bytes at the start are the caller's business.
+byte_buffer t1_encrypt(font_bytes plain, uint16_t key = 4330);
 
 // What a charstring refers to, decrypted. Empty: there is none.
 class t1_font {

@@ -62,9 +62,7 @@ void renumber_components(byte_buffer& glyph, const glyph_numbers& numbers) {
 void add_glyph_tables(const tt_build& font, const glyph_numbers& numbers, table_set& tables) {
     byte_buffer &glyf = tables[sfnt_tag("glyf")], &loca = tables[sfnt_tag("loca")], &hmtx = tables[sfnt_tag("hmtx")];
     for (const auto& [source, glyph] : font.glyphs) {
-        byte_buffer data = glyph.data;
-        if (!glyph.components.empty())
-            renumber_components(data, numbers);
+        const byte_buffer data = tt_renumbered(glyph, numbers);
         put_long(loca, glyf.size());
         glyf.insert(glyf.end(), data.begin(), data.end());
         pad_to_long(glyf);
@@ -196,6 +194,23 @@ byte_buffer tt_assemble(const tt_build& font) {
         tables[sfnt_tag("cmap")] = character_map(font, numbers);
     tables[sfnt_tag("name")] = naming_table(font.name);
     return join_tables(tables);
+}
+
+byte_buffer tt_assemble_for_directory(const tt_build& font) {
+    table_set tables = font.tables;
+    if (!tables.contains(sfnt_tag("hmtx")))
+        add_glyph_tables(font, tt_new_numbers(font), tables);
+    for (uint32_t tag : {sfnt_tag("glyf"), sfnt_tag("loca"), sfnt_tag("OS/2"), sfnt_tag("post")})
+        tables.erase(tag);
+    tables[sfnt_tag("gdir")] = {};
+    return join_tables(tables);
+}
+
+byte_buffer tt_renumbered(const exported_glyph& glyph, const std::map<uint32_t, uint16_t>& numbers) {
+    byte_buffer data = glyph.data;
+    if (!glyph.components.empty())
+        renumber_components(data, numbers);
+    return data;
 }
 
 } // namespace rip

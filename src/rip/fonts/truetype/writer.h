@@ -24,4 +24,9 @@ std::map<uint32_t, uint16_t> tt_new_numbers(const tt_build& font);
 // Empty: there are too many glyphs.
 byte_buffer tt_assemble(const tt_build& font);
 
+// The same without the glyphs' data, for a PostScript font that has them in its GlyphDirectory. A font that brings its
+// own `hmtx` keeps the source's numbers; the glyphs of any other go through tt_renumbered.
+byte_buffer tt_assemble_for_directory(const tt_build& font);
+byte_buffer tt_renumbered(const exported_glyph& glyph, const std::map<uint32_t, uint16_t>& numbers);
+
 } // namespace rip

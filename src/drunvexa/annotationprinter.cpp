@@ -1,4 +1,4 @@
-#include "app/annotationprinter.h"
+#include "drunvexa/annotationprinter.h"
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
@@ -16,7 +16,8 @@
 #include <algorithm>
 
 using namespace DIZ;
-using namespace DrunVexa;
+
+namespace DrunVexa {
 
 namespace {
 
@@ -38,13 +39,28 @@ CEDLString findStandardFontName(const CEDLString& resourceName) {
 }
 
 shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) {
-    const CEDLString state = annotation.getAppearanceState();
-    for (const shared_ptr<IAnnotationAppearance>& appearance : annotation.getAppearances()) {
-        if (appearance->getAppearanceType() == IAnnotationAppearance::eAppearanceNormal &&
-            (appearance->getStateName().empty() || appearance->getStateName() == state))
-            return appearance;
-    }
-    return nullptr;
+    if (!annotation.hasNormalAppearance())
+        return nullptr;
+    return annotation.getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation.getAppearanceState());
+}
+
+// For a field that leaves the size of its text open. In whole points.
+int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
+                    const CEDLString& text) {
+    constexpr double smallest = 4, largest = 12, margins = 4, lineSpacing = 1.2;
+    const Rect rect = widget.getRect();
+    double width = rect.width / pointsToPageUnits, height = rect.height / pointsToPageUnits;
+    if (const auto look = widget.getAppearanceCharacteristics(); look && look->getRotation() % 180)
+        std::swap(width, height);
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
+    double ems = 0;
+    for (const char32_t character : U8StringToU32String(text))
+        ems += library->getGlyphMetrics(font, 0, library->getGlyphForUnicode(font, 0, character)).advance;
+    // Wrapped text fills its lines only in part.
+    const bool wraps = widget.getFieldFlags().value_or(0) & IFieldEntries::eFieldMultiline;
+    const double room = std::max(width - margins, 0.0) / std::max(ems, 1.0);
+    const double size = wraps ? std::sqrt(room * height / (1.5 * lineSpacing)) : room;
+    return int(std::clamp(std::min(size, height / lineSpacing), smallest, largest));
 }
 
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
@@ -70,29 +86,33 @@ CAnnotationPrinter::~CAnnotationPrinter() = default;
 void CAnnotationPrinter::print(IDocument& document, IPage& page) {
     shared_ptr<IDOMFixedPage> content;
     for (const shared_ptr<IAnnotation>& annotation : page.getPrintingAnnotations()) {
-        shared_ptr<IDOMGroup> group;
-        try {
-            if (const Appearance appearance = findAppearance(annotation))
-                group = appearance->createPlacedGroup(annotation->getRect());
-        } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errUnsupported)
-                reportLoss(lossUndrawn);
-            else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
-                reportLoss(lossAnnotation);
-            else
-                throw;
-        }
+        const shared_ptr<IDOMGroup> group = draw(document, annotation);
         if (!group)
             continue;
-        if (annotation->getOptionalContentDetails(nullptr))
-            group->setOptionalContentDetails(
-                annotation->getOptionalContentDetails(document.getOptionalContent().get()));
         if (!content)
             content = page.editContent();
         content->appendChild(group);
     }
     if (content)
         content->markTreeComplete();
+}
+
+shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, const shared_ptr<IAnnotation>& annotation) {
+    shared_ptr<IDOMGroup> group;
+    try {
+        if (const Appearance appearance = findAppearance(annotation))
+            group = appearance->createPlacedGroup(annotation->getRect());
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errUnsupported)
+            reportLoss(lossUndrawn);
+        else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
+            reportLoss(lossAnnotation);
+        else
+            throw;
+    }
+    if (group && annotation->getOptionalContentDetails(nullptr))
+        group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));
+    return group;
 }
 
 CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation) {
@@ -121,10 +141,12 @@ void CAnnotationPrinter::addFieldAppearance(const shared_ptr<IWidgetAnnotation>&
         return;
     }
     const CEDLString appearance = form->getDefaultAppearance(widget);
-    const std::optional<CDefaultAppearanceFont> font = parseDefaultAppearanceFont(appearance);
-    if (!font)
-        widget->setDefaultAppearance("/Helv 0 Tf " + appearance);
-    widget->createBasicAppearances(form, {}, chooseFont(font ? font->name : "", values.front()), 0, 0);
+    const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
+    const shared_ptr<IDOMFont> font = chooseFont(named.name, values.front());
+    if (named.size == 0) // of two fonts the first one counts
+        widget->setDefaultAppearance(
+            "/F " + std::to_string(findFittingSize(m_root.get(), *widget, font, values.front())) + " Tf " + appearance);
+    widget->createBasicAppearances(form, {}, font, 0, 0);
     addFrame(m_root.get(), *widget);
 }
 
@@ -143,3 +165,5 @@ shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceNa
         reportLoss(lossFieldText);
     return font;
 }
+
+} // namespace DrunVexa

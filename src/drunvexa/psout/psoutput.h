@@ -1,0 +1,108 @@
+// The PostScript output: its options, and the ways to set them.
+#pragma once
+
+#include "drunvexa/output.h"
+
+#include "dom/domcolorspace.h"
+
+#include <mutex>
+
+namespace DrunVexa {
+
+// What is written to the stream stands at that place of the program. Pages count from 0. An error that is thrown ends
+// the output.
+class IPSInjectionCallback {
+public:
+    using Stream = shared_ptr<DIZ::IOutputStream>;
+
+    virtual ~IPSInjectionCallback() = default;
+    virtual void beforeHeader(const Stream&) {}
+    virtual void beginHeader(const Stream&) {}
+    virtual void beginSetup(const Stream&) {}
+    virtual void endSetup(const Stream&) {}
+    virtual void beginPageSetup(uint32_t /*page*/, const Stream&) {}
+    virtual void endPageSetup(uint32_t /*page*/, const Stream&) {}
+    virtual void beforeShowpage(uint32_t /*page*/, const Stream&) {}
+    virtual void afterDocument(const Stream&) {}
+};
+
+enum class ePSCompression : int32_t { flate, dct, lzw, ccitt };
+
+// The start values are those of the preset "Preserve".
+struct CPSOutputOptions {
+    uint32_t allowedPermissions = ePermissionPrintWell;
+    bool streamingOutput = true;
+    IPSInjectionCallback* injectionCallback = nullptr;
+    uint32_t maxAccumulatedPages = 30; // whose images are counted before the first is written
+
+    shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
+    bool convertAllObjects = true, ignoreDeviceGray = true;
+
+    float resolution = 600;
+    ePSCompression colorImageCompression = ePSCompression::dct, grayImageCompression = ePSCompression::dct;
+    ePSCompression monoImageCompression = ePSCompression::ccitt, renderedImageCompression = ePSCompression::lzw;
+    uint8_t jpegQuality = 3;
+    CDownsampling colorImages, grayImages, monoImages;
+    bool allowReusableImageStreams = false;
+    uint32_t maxImageCacheMB = 150;
+};
+
+// Callable from any thread. A writer works with the options as they were when it was opened. A refused value is
+// errGeneralConfiguration and changes nothing.
+class IPSOutput : public IOutput {
+public:
+    using Options = CPSOutputOptions;
+
+    static shared_ptr<IPSOutput> create(const shared_ptr<IDrunVexa>& root,
+                                        const shared_ptr<IProgressMonitor>& monitor = nullptr);
+
+    Options getOptions() const;
+    void setPreset(const CEDLString& name) override;
+    void setParameter(const CEDLString& key, const CEDLString& value) override;
+    void setAllowedPermissions(uint32_t permissions) override { set(&Options::allowedPermissions, permissions); }
+
+    // Each page is written as soon as it is drawn. Otherwise all are at the end, behind a header that tells of them.
+    void setStreamingOutput(bool on) { set(&Options::streamingOutput, on); }
+    // It must outlive the writers. Null: none.
+    void setInjectionCallback(IPSInjectionCallback* callback) { set(&Options::injectionCallback, callback); }
+    // Of the pictures that stand for transparency; no image is written with more.
+    void setResolution(float resolution);
+
+    // Not scRGB, Indexed, DeviceN or Lab; profiles have 1, 3 or 4 components.
+    void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
+    void setTargetProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
+    void setConvertAllObjectsToTargetColorSpace(bool on) { set(&Options::convertAllObjects, on); }
+    void setIgnoreDeviceGrayDuringColorConversion(bool on) { set(&Options::ignoreDeviceGray, on); }
+
+    void setColorImageCompression(ePSCompression compression);    // not ccitt
+    void setGrayImageCompression(ePSCompression compression);     // not ccitt
+    void setMonoImageCompression(ePSCompression compression);     // not dct
+    void setRenderedImageCompression(ePSCompression compression); // flate or lzw
+    void setJpegQuality(uint32_t quality);                        // 1 to 5
+    void setColorImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
+    void setGrayImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
+    void setMonoImageDownsampling(float resolution, float threshold, eDownsampleMethod method);
+    // Images that come again are written once, and stay in the printer's memory.
+    void setAllowReusableImageStreams(bool on) { set(&Options::allowReusableImageStreams, on); }
+
+protected:
+    explicit IPSOutput(const shared_ptr<IDrunVexa>& root);
+
+    const shared_ptr<IDrunVexa> m_root;
+
+private:
+    template<class T> void set(T Options::*option, const std::type_identity_t<T>& value) {
+        const std::lock_guard lock(m_lock);
+        m_options.*option = value;
+    }
+    void setCompression(ePSCompression Options::*kind, ePSCompression compression,
+                        std::initializer_list<ePSCompression> allowed);
+    void setDownsampling(CDownsampling Options::*kind, const CDownsampling& downsampling);
+    // Whether the key is one of theirs.
+    bool setImageParameter(std::string_view key, const CEDLString& value);
+
+    mutable std::mutex m_lock; // guards the options
+    Options m_options;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,359 @@
+#include "rip/translator/fonttable.h"
+
+#include "rip/fonts/cff/type1.h"
+#include "rip/fonts/cff/type1writer.h"
+#include "rip/fonts/encodings.h"
+#include "rip/fonts/entries.h"
+#include "rip/fonts/font.h"
+#include "rip/fonts/truetype/sfnt.h"
+#include "rip/graphics/walk.h"
+#include "rip/kernel/names.h"
+#include "rip/translator/job.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+constexpr rip_matrix usual_font_matrix{0.001F, 0, 0, 0.001F, 0, 0};
+constexpr size_t longest_table = 65534; // that a string of `sfnts` can hold
+
+// ----- names
+
+bool has_subset_tag(std::string_view name) {
+    return name.size() >= 7 && name[6] == '+' &&
+           std::ranges::all_of(name.substr(0, 6), [](char c) { return c >= 'A' && c <= 'Z'; });
+}
+
+std::string plain_font_name(std::string_view given) {
+    constexpr size_t longest = 100; // Interpreters may limit names to 127 characters.
+    xlat_text name;
+    for (const char c : given) {
+        if (name.view().size() >= longest)
+            break;
+        if (c < ' ' || c > '~')
+            name.format("#%02X", static_cast<uint8_t>(c));
+        else
+            name << (std::string_view(" ()<>[]{}/%\\").find(c) == std::string_view::npos ? c : '-');
+    }
+    return std::string(name.view());
+}
+
+// A tag keeps the subset from being taken for the whole font, or for another subset.
+std::string downloaded_font_name(xlat_fonts& fonts, std::string_view given, std::string_view suffix) {
+    while (has_subset_tag(given))
+        given.remove_prefix(7);
+    const std::string stem = given.empty() ? "Anonymous-" + std::to_string(++fonts.anonymous) : plain_font_name(given);
+    for (size_t attempt = fonts.all.size();; ++attempt) {
+        xlat_text seed;
+        const xlat_digest digest = xlat_digest_of(seed << stem << ' ' << attempt);
+        std::string name;
+        for (const uint8_t byte : std::span(digest).first(6))
+            name += static_cast<char>('A' + byte % 26);
+        if (fonts.names.insert(name += '+' + stem + std::string(suffix)).second)
+            return name;
+    }
+}
+
+// Glyphs are defined while their dictionary is the current one, where a name such as `end` would hide the operator.
+bool is_harmless_glyph_name(std::string_view name) {
+    constexpr size_t longest = 100;
+    const auto is_plain = [](char c) { return std::isalnum(static_cast<uint8_t>(c)) || c == '.' || c == '_'; };
+    return !name.empty() && name.size() <= longest && name != "end" && name != ".notdef" &&
+           std::ranges::all_of(name, is_plain);
+}
+
+std::string_view name_of(rip_context* ctx, const xlat_glyph_source& source) {
+    return source.selector.is_name() ? ps_name_chars(ctx, source.selector) : std::string_view();
+}
+
+std::string new_glyph_name(rip_context* ctx, xlat_font& font, const xlat_glyph_source& source, uint16_t code) {
+    xlat_text stem;
+    if (is_harmless_glyph_name(name_of(ctx, source)))
+        stem << name_of(ctx, source);
+    else
+        stem.format("g%02x", code);
+    std::string name(stem.view());
+    for (int copy = 1; !font.names.insert(name).second; ++copy)
+        name = std::string(stem.view()) + '.' + std::to_string(copy);
+    return name;
+}
+
+// UTF-16, as the font's dictionary gives it.
+std::string unicode_of(rip_context* ctx, const xlat_glyph_source& source) {
+    const ps_value key = ps_name_find(ctx, "GlyphNames2Unicode");
+    const ps_dict* known = key.is_name() ? font_dict_entry(font_dict_entry(source.font, "FontInfo"_n), key) : nullptr;
+    return known && !source.selector.is_null() ? std::string(as_text(string_bytes(ps_dict_get(known, source.selector))))
+                                               : "";
+}
+
+// ----- which font a glyph goes into
+
+std::optional<xlat_collection> collection_of(rip_context* ctx, const xlat_glyph_source& source) {
+    const ps_dict* info = font_dict_entry(source.font, "CIDSystemInfo"_n);
+    xlat_collection collection;
+    if (const std::string_view ordering = font_text_entry(ctx, info, "Ordering"_n); !ordering.empty()) {
+        const std::string_view registry = font_text_entry(ctx, info, "Registry"_n);
+        collection.registry = std::string_view("Auto").starts_with(registry) ? "Adobe" : registry;
+        collection.ordering = ordering;
+        collection.supplement = font_int_entry(info, "Supplement"_n, 0);
+    }
+    return collection;
+}
+
+// A printer's own font has the standard characters, and perhaps no others.
+bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
+    const xlat_options& options = job.options;
+    if (source.embedded || options.all_fonts || source.font_name.empty())
+        return false;
+    if (source.record->by_cid()) {
+        const std::string ordering = collection_of(job.ctx, source)->ordering;
+        return options.cid_fonts && !options.embed_all_fonts && source.selector.is_int() &&
+               (ordering == "Japan1" || ordering == "GB1" || ordering == "CNS1" || ordering == "Korea1");
+    }
+    const int standard = ps_sysname_index(source.selector);
+    const bool has_own_set = source.font_name == "Symbol" || source.font_name == "ZapfDingbats";
+    return !source.record->cdevproc && (font_is_base35(source.font_name) || !options.embed_all_fonts) &&
+           source.number != 0 &&
+           (has_own_set ? is_harmless_glyph_name(name_of(job.ctx, source))
+                        : standard > first_glyph_name && standard < glyph_name_count);
+}
+
+// A streamed font gets its glyphs page by page, so it can't number them anew. False: the tables don't suit.
+bool copy_tables(const xlat_job& job, const glyph_program& program, bool by_cid, tt_build& build) {
+    if (!job.options.type42 || program.kind() != program_kind::truetype || !program.tables() ||
+        !tt_copy_tables(*program.tables(), build))
+        return false;
+    if (job.options.mode == xlat_mode::streamed) {
+        constexpr size_t metrics_count = 34, glyph_count = 4;
+        byte_buffer& metrics = build.tables[sfnt_tag("hmtx")];
+        byte_buffer& header = build.tables[sfnt_tag("hhea")];
+        if (by_cid) { // The metrics stand with each glyph's data.
+            metrics.resize(4);
+            store_be_n(1, &header[metrics_count], 2, 0);
+        } else {
+            const font_bytes own = program.tables()->table(sfnt_tag("hmtx"));
+            const size_t full = be16_at(header, metrics_count),
+                         all = be16_at(build.tables[sfnt_tag("maxp")], glyph_count);
+            if (full == 0 || full > all || own.size() < 4 * full)
+                return false;
+            metrics.assign(own.begin(), own.end());
+            metrics.resize(2 * (full + all));
+        }
+    }
+    return std::ranges::all_of(build.tables,
+                               [](const auto& table) { return table.second.size() <= longest_table - 2; });
+}
+
+void describe(rip_context* ctx, glyph_program& program, xlat_font& font) {
+    if (const program_description* described = program.describe(ctx))
+        font.description = described->font;
+    cff_build& description = font.description;
+    description.glyphs.clear();
+    if (program.kind() != program_kind::charstrings) {
+        const float scale = (font.kind == xlat_font_kind::type42 ? 1 : 1000) / program.units_per_em();
+        for (float& side : description.top.bbox)
+            side *= scale;
+        description.top.font_matrix = usual_font_matrix;
+        description.top.priv = {};
+        description.dicts.clear();
+    }
+    if (description.dicts.empty())
+        description.dicts.push_back(description.top);
+    for (cff_record& dict : description.dicts)
+        if (dict.font_matrix == rip_matrix{0, 0, 0, 0, 0, 0})
+            dict.font_matrix = usual_font_matrix;
+}
+
+// `dict`: a font that is not CID-keyed has only this one of the program's dictionaries.
+xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool resident, bool by_cid, uint8_t dict) {
+    xlat_fonts& fonts = job.fonts;
+    glyph_program& program = *source.record->program;
+    xlat_font& font = fonts.all.emplace_back();
+    font.number = fonts.all.size() - 1;
+    if (by_cid)
+        font.collection = collection_of(job.ctx, source);
+    if (resident) {
+        constexpr int serif_flag = 2;
+        font.kind = xlat_font_kind::resident;
+        font.name = plain_font_name(source.font_name);
+        font.has_serifs =
+            font_int_entry(font_dict_entry(source.font, "FontDescriptor"_n), "Flags"_n, serif_flag) & serif_flag;
+        return font;
+    }
+
+    if (copy_tables(job, program, by_cid, font.outlines)) {
+        font.kind = xlat_font_kind::type42;
+        if (!export_with_components(job.ctx, program, 0, font.outlines.glyphs))
+            font.outlines.glyphs[0] = {};
+    } else {
+        font.outlines = {};
+    }
+    describe(job.ctx, program, font);
+    if (std::vector<cff_record>& dicts = font.description.dicts; !by_cid && dicts.size() > 1)
+        dicts = {dicts[std::min<size_t>(dict, dicts.size() - 1)]};
+    const bool converted = program.kind() == program_kind::truetype && font.kind == xlat_font_kind::type1 && !by_cid;
+    font.name = downloaded_font_name(fonts, source.font_name.empty() ? font.description.name : source.font_name,
+                                     converted ? "+T42" : "");
+    return font;
+}
+
+// Control characters and the space come last, since programs guess at text by the codes.
+std::optional<uint16_t> free_code(const xlat_font& font, int64_t own) {
+    constexpr size_t most_glyphs = 8000; // Their metrics have to fit into one string, with those of their components.
+    if (font.collection) {
+        const bool is_free = own >= 0 && own < 0xFFFF && !font.codes.contains(static_cast<uint16_t>(own));
+        return is_free && font.outlines.glyphs.size() < most_glyphs ? std::optional(static_cast<uint16_t>(own))
+                                                                    : std::nullopt;
+    }
+    if (own >= 0 && own < 256 && !font.codes.contains(static_cast<uint16_t>(own)))
+        return static_cast<uint16_t>(own);
+    for (uint16_t code = 255; code > 0; --code)
+        if (!font.codes.contains(code))
+            return code;
+    return std::nullopt;
+}
+
+xlat_glyph& add_glyph(xlat_job& job, xlat_font& font, const xlat_glyph_source& source, uint16_t code) {
+    xlat_glyph& glyph = font.glyphs.emplace_back();
+    glyph.font = &font;
+    glyph.code = code;
+    glyph.number = source.number;
+    font.codes.insert(code);
+    if (font.kind == xlat_font_kind::resident)
+        glyph.name = name_of(job.ctx, source);
+    else if (!font.collection)
+        glyph.name = new_glyph_name(job.ctx, font, source, code);
+    if (job.options.to_unicode)
+        glyph.unicode = unicode_of(job.ctx, source);
+    return glyph;
+}
+
+// ----- outlines
+
+// Hands a path in glyph space to a charstring writer.
+struct outline_reader {
+    t1_writer& out;
+
+    static t2_point fixed(device_point p) {
+        const auto number = [](float v) {
+            return static_cast<int32_t>(std::lround(std::clamp(v, -32000.0F, 32000.0F) * 4) * 16384);
+        };
+        return {number(p.x), number(p.y)};
+    }
+    bool begin(device_point start) {
+        out.move(fixed(start));
+        return true;
+    }
+    bool line(device_point, device_point to) {
+        out.line(fixed(to));
+        return true;
+    }
+    bool curve(device_point, device_point first, device_point second, device_point to) {
+        out.curve(fixed(first), fixed(second), fixed(to));
+        return true;
+    }
+    bool close(device_point, device_point) {
+        out.close();
+        return true;
+    }
+    static bool end() { return true; }
+};
+
+// False: the glyph is damaged. `width` gets the advance in the charstring's units.
+bool trace_outline(rip_context* ctx, glyph_program& program, uint32_t number, t1_writer& writer, float& width) {
+    const float scale = 1000 / program.units_per_em();
+    const ps_holder path(ctx, path_new(ctx, 64));
+    outline_builder builder(ctx, path.get().as<rip_path>(), {scale, 0, 0, scale, 0, 0});
+    device_point advance;
+    if (!path.get() || !program.draw(ctx, number, builder, advance) || builder.out_of_memory())
+        return false;
+    builder.close();
+    outline_reader reader{writer};
+    path_walk(path.get().as<rip_path>(), open_subpaths::close, reader);
+    width = std::round(advance.x * scale);
+    return true;
+}
+
+bool convert_to_type1(rip_context* ctx, glyph_program& program, const exported_glyph& exported, xlat_glyph& glyph) {
+    const std::vector<cff_record>& dicts = glyph.font->description.dicts;
+    glyph.dict = glyph.font->collection && exported.dict < dicts.size() ? exported.dict : 0;
+    t1_writer writer;
+    float width = std::round(exported.advance * 100) / 100;
+    if (program.kind() == program_kind::charstrings ? !t2_walk(exported.data, cff_private{}, writer)
+                                                    : !trace_outline(ctx, program, glyph.number, writer, width))
+        return false;
+    glyph.charstring = t1_encrypt(writer.finish(width));
+    const rip_matrix& m = dicts[glyph.dict].font_matrix;
+    glyph.advance = {width * m.a, width * m.b};
+    return glyph.charstring.size() < longest_table;
+}
+
+// The font keeps a blank glyph in the place of one that turns out to be damaged.
+bool copy_outline(rip_context* ctx, glyph_program& program, const exported_glyph& exported, xlat_glyph& glyph) {
+    xlat_font& font = *glyph.font;
+    if (font.kind == xlat_font_kind::type1) {
+        if (convert_to_type1(ctx, program, exported, glyph))
+            return true;
+        glyph.charstring = t1_encrypt(t1_writer().finish(0));
+        return false;
+    }
+    glyph.advance = {program.metrics(ctx, glyph.number).advance.x / program.units_per_em(), 0};
+    if (font.kind == xlat_font_kind::resident)
+        return true;
+    glyph.advance.x = exported.advance / program.units_per_em();
+    return export_with_components(ctx, program, glyph.number, font.outlines.glyphs);
+}
+
+const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& source, bool resident) {
+    glyph_program& program = *source.record->program;
+    exported_glyph exported;
+    if (!resident && program.kind() != program_kind::outlines &&
+        (!program.export_glyph(job.ctx, source.number, exported) || exported.data.size() >= longest_table - 4))
+        return nullptr;
+    const bool by_cid = job.options.cid_fonts && source.record->by_cid() && source.selector.is_int();
+    const int64_t own_code = by_cid ? source.selector.integer() : source.code;
+
+    xlat_font*& font = job.fonts.open[{source.record->serial, by_cid ? 256U : exported.dict, resident}];
+    if (!font || !free_code(*font, own_code))
+        font = &add_font(job, source, resident, by_cid, exported.dict);
+    const std::optional<uint16_t> code = free_code(*font, own_code);
+    if (!code)
+        return nullptr;
+    xlat_glyph& glyph = add_glyph(job, *font, source, *code);
+    return copy_outline(job.ctx, program, exported, glyph) ? &glyph : nullptr;
+}
+
+} // namespace
+
+const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source) {
+    glyph_program* program = source.record->program;
+    if (!program || source.record->paint_type == 2)
+        return nullptr;
+    // A blank glyph of a font that is downloaded piece by piece may get its outline later.
+    if (exported_glyph now; program->grows && program->kind() == program_kind::truetype &&
+                            program->export_glyph(job.ctx, source.number, now) && now.data.empty())
+        return nullptr;
+    const bool resident = is_resident(job, source);
+    const xlat_fonts::key key{source.record->serial, source.number, resident ? source.selector.bits : 0};
+    const auto [entry, is_new] = job.fonts.glyphs.try_emplace(key);
+    if (is_new)
+        entry->second = add_program_glyph(job, source, resident);
+    return entry->second;
+}
+
+xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source, float unit) {
+    constexpr uint64_t by_procedures = 257;
+    xlat_font*& font = job.fonts.open[{source.record->serial, by_procedures, false}];
+    if (!font || !free_code(*font, source.code)) {
+        font = &job.fonts.all.emplace_back();
+        font->number = job.fonts.all.size() - 1;
+        font->kind = xlat_font_kind::type3;
+        font->name = downloaded_font_name(job.fonts, source.font_name, "");
+        font->unit = unit;
+    }
+    return add_glyph(job, *font, source, *free_code(*font, source.code));
+}
+
+} // namespace rip

@@ -1,0 +1,109 @@
+// The fonts of the output, and the glyphs that the job has shown of each.
+//
+// An output font holds glyphs of one of the engine's font programs. A glyph is copied when it is first shown, since
+// `restore` may take the program away before the font is written. It keeps the code that the job used if that is free.
+#pragma once
+
+#include "rip/fonts/description.h"
+#include "rip/fonts/program.h"
+#include "rip/fonts/truetype/writer.h"
+#include "rip/translator/resources.h"
+
+#include <memory>
+
+namespace rip {
+
+struct font_record;
+struct ps_dict;
+struct xlat_job;
+
+enum class xlat_font_kind : uint8_t {
+    resident, // The printer has it.
+    type1,    // or CIDFontType 0
+    type42,   // or CIDFontType 2
+    type3,
+};
+
+struct xlat_glyph {
+    xlat_font* font = nullptr;
+    uint16_t code = 0;    // or CID
+    std::string name;     // in fonts that are not CID-keyed
+    uint32_t number = 0;  // in the program
+    device_point advance; // in ems; of a Type 3 glyph, in its own space
+    std::string unicode;  // UTF-16; empty: it is not known, or not wanted
+
+    byte_buffer charstring; // Type 1, encrypted
+    uint8_t dict = 0;       // which of the font's dictionaries draws it
+    xlat_text procedure;    // Type 3
+    glyph_box box;          // Type 3
+};
+
+// What a CID-keyed font's CIDs stand for.
+struct xlat_collection {
+    std::string registry = "Adobe", ordering = "Identity";
+    int32_t supplement = 0;
+};
+
+struct xlat_font {
+    size_t number = 0; // in its key
+    xlat_font_kind kind = xlat_font_kind::type1;
+    std::string name;                          // only of regular characters
+    std::optional<xlat_collection> collection; // of a CID-keyed font
+    bool has_serifs = true;                    // of a resident one: its substitute should have them too
+
+    cff_build description; // without glyphs; every dictionary has its matrix
+    tt_build outlines;     // Type 42
+    float unit = 1;        // Type 3: the scale of its FontMatrix
+    xlat_uses uses;        // by a Type 3 font's procedures
+
+    std::deque<xlat_glyph> glyphs; // in the order of their first use
+    std::set<uint16_t> codes;
+    std::set<std::string, std::less<>> names;
+};
+
+// A glyph as the job shows it.
+struct xlat_glyph_source {
+    font_record* record = nullptr;
+    uint32_t number = 0;
+    const ps_dict* font = nullptr; // the dictionary; PDF's fonts have none
+    ps_value selector = ps_null;   // a name or a CID
+    int32_t code = -1;
+    std::string_view font_name;
+    bool embedded = true;
+};
+
+// A part of the job.
+struct xlat_fonts {
+    // The serial of the engine's font, and what tells its glyphs, or its output fonts, apart.
+    using key = std::array<uint64_t, 3>;
+
+    std::deque<xlat_font> all;
+    std::map<key, const xlat_glyph*> glyphs; // null: it can't be written in a font
+    std::map<key, xlat_font*> open;          // the fonts that take new glyphs
+    std::set<std::string> names;
+    int32_t anonymous = 0;
+
+    // The Type 3 glyph whose procedure is running
+    struct glyph_capture;
+    std::shared_ptr<glyph_capture> capture;
+};
+
+// Null: it has to be drawn as a path.
+const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source);
+// A place for a glyph that a procedure draws.
+xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source, float unit);
+
+// What a document has got of the fonts so far.
+struct xlat_written_fonts {
+    struct font {
+        size_t glyphs = 0;
+        std::set<uint32_t> outlines; // Type 42
+    };
+    bool has_dictionary = false;
+    std::map<size_t, font> fonts;
+};
+
+// Defines these fonts in Transfonts, or adds the glyphs that the document doesn't have yet.
+void xlat_write_fonts(xlat_job& job, const std::set<size_t>& numbers, xlat_written_fonts& written, xlat_text& out);
+
+} // namespace rip

@@ -1,0 +1,266 @@
+#include "rip/translator/functions.h"
+
+#include "rip/distiller/colour/functions.h"
+#include "rip/fonts/entries.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
+#include "rip/shading/calculator.h"
+#include "rip/translator/encoding.h"
+#include "rip/translator/job.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+constexpr int deepest = 32;               // functions within functions, and procedures within procedures
+constexpr int64_t longest_text = 1 << 20; // Shared parts could make it grow without end.
+
+// ----- procedures
+
+bool only_computes(rip_context* ctx, ps_value name) {
+    static constexpr std::string_view beyond_calculators[] = {"[",      "]",   "aload",  "exec",   "for",
+                                                              "forall", "get", "length", "repeat", "getinterval"};
+    return calculator_knows(name.literal()) ||
+           std::ranges::find(beyond_calculators, ps_name_chars(ctx, name)) != std::end(beyond_calculators);
+}
+
+// A name that the job has given another meaning would not have it in the output.
+bool has_usual_meaning(rip_context* ctx, ps_value name) {
+    return ps_load(ctx, name.literal()) == ps_dict_get(ctx->systemdict, name.literal());
+}
+
+bool put_element(xlat_job& job, ps_value element, xlat_text& out, int depth) {
+    const ps_value name = ps_is_operator(element) ? element.as<ps_operator>()->name.executable() : element;
+    if (element.is_int()) {
+        out << element.integer();
+    } else if (element.is_real()) {
+        const size_t start = out.view().size();
+        if ((out << xlat_real{element.real()}).view().find_first_of(".e", start) == std::string_view::npos)
+            out << ".0";
+    } else if (element.is_bool()) {
+        out << (element.is_true() ? "true" : "false");
+    } else if (name.is_exec_name()) {
+        out << ps_name_chars(job.ctx, name);
+        return only_computes(job.ctx, name) && (name != element || has_usual_meaning(job.ctx, name));
+    } else if (ps_is_string(element) && !ps_is_executable(element)) {
+        xlat_put_data_string(job.ctx, job.options, out, element.as<ps_string>()->text());
+    } else if (ps_is_array(element) && depth < deepest) {
+        // The braces keep a long table from being built on the stack at each call.
+        const bool executable = ps_is_executable(element);
+        out << '{';
+        for (const ps_value& inner : *element.as<ps_array>()) {
+            if (&inner != element.as<ps_array>()->begin())
+                out << (out.column() > 160 ? '\n' : ' ');
+            if (out.size() > longest_text || (!executable && ps_is_executable(inner)) ||
+                !put_element(job, inner, out, depth + 1))
+                return false;
+        }
+        out << (executable ? "}" : "}cvlit");
+    } else {
+        return false;
+    }
+    return !failed(out.status());
+}
+
+bool put_calculator(xlat_job& job, const ps_dict* dictionary, xlat_text& out) {
+    const ps_value source = font_entry(dictionary, "DataSource"_n);
+    if (ps_is_array(source))
+        return xlat_put_plain_procedure(job, source, out);
+    std::string text;
+    if (failed(dist_copy_data_source(job.ctx, source, text)))
+        return false;
+    const ps_holder file(job.ctx, ps_file_of_bytes(job.ctx, {text.begin(), text.end()}));
+    if (!ps_is_file(file.get()))
+        return false;
+    const ps_holder program(job.ctx, ps_scan_token(job.ctx, ps_as_file(file.get()), scan_mode::postscript));
+    return xlat_put_plain_procedure(job, program.get(), out);
+}
+
+// ----- dictionaries
+
+enum class reader : uint8_t {
+    shading,   // The interpreter evaluates it.
+    procedure, // execfunction does, which takes samples of whole bytes in a string.
+};
+
+int32_t points_along_each(size_t inputs, reader use) {
+    static constexpr int32_t of_procedures[] = {0, 255, 19, 11, 7, 5, 4, 3, 3};
+    if (use == reader::shading)
+        return inputs == 1 ? 1024 : 128;
+    return inputs < std::size(of_procedures) ? of_procedures[inputs] : 2;
+}
+
+void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, xlat_text& out) {
+    const size_t inputs = mapping.domain.size(), outputs = mapping.range.size();
+    const auto points = static_cast<size_t>(points_along_each(inputs, use));
+    std::vector<float> in(inputs), values(outputs * static_cast<size_t>(std::pow(points, inputs)));
+    for (size_t point = 0; point < values.size() / outputs && !failed(out.status()); ++point) {
+        for (size_t i = 0, rest = point; i < inputs; ++i, rest /= points)
+            in[i] = std::lerp(mapping.domain[i].lo, mapping.domain[i].hi,
+                              static_cast<float>(rest % points) / static_cast<float>(points - 1));
+        out.fail(mapping.evaluate(in.data(), &values[point * outputs]));
+    }
+
+    std::vector<float_range> range = mapping.range;
+    for (size_t i = 0; i < values.size(); ++i)
+        if (const float_range given = mapping.range[i % outputs]; !(given.lo < given.hi) && std::isfinite(values[i])) {
+            float_range& found = range[i % outputs];
+            found = {std::min(found.lo, values[i]), std::max({found.hi, values[i], 1.0F})};
+        }
+    std::string samples;
+    for (size_t i = 0; i < values.size(); ++i) {
+        const long sample = std::lround(range[i % outputs].share_of(values[i]) * 65535);
+        samples += {static_cast<char>(sample >> 8), static_cast<char>(sample)};
+    }
+    xlat_put_ranges(out << "<</FunctionType 0/Domain", mapping.domain);
+    xlat_put_ranges(out << "\n/Range", range);
+    out << "\n/Order 1 /BitsPerSample 16/Size" << xlat_reals{std::vector(inputs, static_cast<float>(points))};
+    xlat_put_data_source(job.ctx, job.options, out << " /DataSource\n", samples);
+    out << "\n>>\n";
+}
+
+xlat_mapping mapping_of(const function& meaning) {
+    std::vector<float_range> range = meaning.range;
+    range.resize(static_cast<size_t>(meaning.outputs));
+    return {meaning.domain, range, [&meaning](const float* in, float* out) { return meaning(in, out); }};
+}
+
+class dictionary_writer {
+public:
+    dictionary_writer(xlat_job& owner, ps_value given, reader wanted, int nesting)
+        : job(owner), source(ps_is_dict(given) ? given.as<ps_dict>() : nullptr), use(wanted), depth(nesting) {}
+
+    void write(const function& meaning, xlat_text& out) {
+        if (copy())
+            out.splice(text);
+        else
+            put_sampled(job, mapping_of(meaning), use, out);
+    }
+
+private:
+    bool copy() {
+        const int32_t type = font_int_entry(source, "FunctionType"_n, -1);
+        text << "<</FunctionType " << type;
+        bool complete = copy_numbers("Domain"_n, true) && copy_numbers("Range"_n, type == 0);
+        if (type == 0) {
+            complete = complete && copy_samples();
+        } else if (type == 2) {
+            text << "/N " << xlat_real{font_real_entry(source, "N"_n, 1)};
+            complete = complete && copy_numbers("C0"_n, false) && copy_numbers("C1"_n, false);
+        } else {
+            complete = complete && type == 3 && copy_numbers("Bounds"_n, true) && copy_numbers("Encode"_n, true) &&
+                       copy_parts();
+        }
+        return complete && !failed((text << ">>\n").status());
+    }
+
+    bool copy_numbers(ps_value key, bool required) {
+        const ps_value given = font_entry(source, key);
+        if (given == ps_no_value || given.is_null())
+            return !required;
+        std::vector<float> numbers(ps_is_array(given) ? given.as<ps_array>()->length : 0);
+        if (!ps_get_float_array(given, numbers.data(), static_cast<int>(numbers.size())))
+            return false;
+        text << xlat_name{ps_name_chars(job.ctx, key)} << xlat_reals{numbers} << '\n';
+        return true;
+    }
+
+    bool copy_samples() {
+        const int32_t bits = font_int_entry(source, "BitsPerSample"_n, 0);
+        const ps_value sizes = font_entry(source, "Size"_n);
+        std::string samples;
+        if (!ps_is_array(sizes) || failed(dist_copy_data_source(job.ctx, font_entry(source, "DataSource"_n), samples)))
+            return false;
+        // The engine puts up with too few samples, which other interpreters don't.
+        double wanted_bits = bits * (font_entry(source, "Range"_n).as<ps_array>()->length / 2.0);
+        for (const ps_value size : *sizes.as<ps_array>())
+            wanted_bits *= size.is_int() ? static_cast<double>(size.integer()) : HUGE_VAL;
+        const bool suits_procedures = (bits == 8 || bits == 16) && samples.size() <= xlat_longest_string;
+        if (!(wanted_bits <= 8.0 * static_cast<double>(samples.size())) ||
+            (use == reader::procedure && !suits_procedures))
+            return false;
+        text << "/Order 1 /BitsPerSample " << bits;
+        if (!copy_numbers("Size"_n, true) || !copy_numbers("Encode"_n, false) || !copy_numbers("Decode"_n, false))
+            return false;
+        xlat_put_data_source(job.ctx, job.options, text << "/DataSource\n", samples);
+        text << '\n';
+        return true;
+    }
+
+    bool copy_parts() {
+        const ps_value parts = font_entry(source, "Functions"_n);
+        if (!ps_is_array(parts) || depth > deepest)
+            return false;
+        text << "/Functions[";
+        for (const ps_value part : *parts.as<ps_array>()) {
+            std::shared_ptr<const function> meaning;
+            if (text.size() > longest_text || failed(function_create(job.ctx, part, meaning)))
+                return false;
+            dictionary_writer(job, part, use, depth + 1).write(*meaning, text);
+        }
+        text << ']';
+        return true;
+    }
+
+    xlat_job& job;
+    const ps_dict* source;
+    reader use;
+    int depth;
+    xlat_text text;
+};
+
+// The dictionary is made once, and not at each call.
+void end_function_procedure(xlat_text& out, xlat_uses& uses) {
+    out << "/execfunction load/exec load]cvx ";
+    uses.need(xlat_part::execfunction);
+    uses.need_level(2);
+}
+
+} // namespace
+
+void xlat_put_ranges(xlat_text& out, std::span<const float_range> ranges) {
+    std::vector<float> ends;
+    for (const auto [lo, hi] : ranges)
+        ends.insert(ends.end(), {lo, hi});
+    out << xlat_reals{ends};
+}
+
+bool xlat_put_plain_procedure(xlat_job& job, ps_value procedure, xlat_text& out) {
+    xlat_text text;
+    if (!ps_is_array(procedure) || !ps_is_executable(procedure) || !put_element(job, procedure, text, 0))
+        return false;
+    out << text << "bind ";
+    return true;
+}
+
+void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meaning, xlat_text& out, xlat_uses& uses) {
+    if (xlat_put_plain_procedure(job, procedure, out))
+        return;
+    const ps_value given = function_of_procedure(job.ctx, procedure) ? procedure.as<ps_array>()->items[0] : ps_null;
+    const ps_dict* dictionary = ps_is_dict(given) ? given.as<ps_dict>() : nullptr;
+    if (font_int_entry(dictionary, "FunctionType"_n, -1) == 4 && put_calculator(job, dictionary, out))
+        return;
+    dictionary_writer(job, given, reader::procedure, 0).write(meaning, out << '[');
+    end_function_procedure(out, uses);
+}
+
+void xlat_put_sampled_procedure(xlat_job& job, const xlat_mapping& mapping, xlat_text& out, xlat_uses& uses) {
+    put_sampled(job, mapping, reader::procedure, out << '[');
+    end_function_procedure(out, uses);
+}
+
+rip_status xlat_function_resource(xlat_job& job, ps_value dictionary, const function& meaning,
+                                  const xlat_resource*& resource) {
+    xlat_text text(job.spool);
+    dictionary_writer(job, dictionary, reader::shading, 0).write(meaning, text);
+    RETURN_IF_FAILED(text.status());
+    resource = &job.resources.define(xlat_kind::function, text, {});
+    return rip_status::ok;
+}
+
+} // namespace rip

@@ -1,0 +1,25 @@
+// An image whose data are complete, as a call of the prolog's image procedures.
+#pragma once
+
+#include "rip/translator/resources.h"
+#include "rip/translator/samples.h"
+
+namespace rip {
+
+class xlat_writer;
+
+struct xlat_image_call {
+    xlat_samples* samples = nullptr;
+    xlat_samples* mask = nullptr; // when it has another size than the image, and so data of its own
+    bool is_stencil = false, interpolate = false, mask_interpolate = false;
+    std::vector<float> decode; // empty: from 0 to 1
+    std::string spot;          // The samples are tints of this spot colour, which the procedure selects.
+};
+
+// The colour or the colour space is in force, and the unit square is the image's.
+void xlat_put_image(xlat_writer& writer, const xlat_image_call& call);
+
+// Puts the data into Transimages. `operands` gets what draws them.
+const xlat_resource& xlat_keep_image(xlat_job& job, const xlat_image_call& call, xlat_text& operands);
+
+} // namespace rip

@@ -1,0 +1,204 @@
+// What the start-up files ask of the translator, by executing names that no dictionary defines.
+#include "rip/fonts/entries.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/names.h"
+#include "rip/kernel/stackops.h"
+#include "rip/translator/device.h"
+#include "rip/translator/job.h"
+#include "rip/translator/opi.h"
+
+#include <algorithm>
+
+namespace rip {
+namespace {
+
+struct request {
+    rip_context* ctx;
+    xlat_job& job;
+    dev_node* node;
+
+    // Checks that the operands are there.
+    rip_status need(int count) const {
+        return ps_has_operands(ctx, count) ? rip_status::ok : rip_status::stackunderflow;
+    }
+    rip_status answer(bool value) const { return ps_push(ctx, ps_value::of_bool(value)); }
+    rip_status clear_to_mark() const { return psop_cleartomark(ctx, nullptr); }
+    bool reads_comments() const { return job.options.process_dsc && job.docinfo.depth == 0; }
+};
+
+// ----- the input's structuring comments
+
+void take_comment(xlat_job& job, std::string_view text) {
+    xlat_docinfo& info = job.docinfo;
+    text.remove_prefix(std::min(text.find_first_not_of('%'), text.size()));
+    const std::string_view key = text.substr(0, text.find_first_of(": "));
+    const std::string_view value = text.substr(std::min(text.find_first_not_of(": \t", key.size()), text.size()));
+    std::optional<std::string>& field = key == "Title" ? info.title : info.author;
+    if (key == "BeginDocument")
+        ++info.depth;
+    else if (key == "EndDocument")
+        info.depth = std::max(info.depth - 1, 0);
+    else if ((key == "Title" || key == "Author" || key == "For") && info.depth == 0 && !field)
+        field = value;
+}
+
+// mark text /DSC drundscmark -
+rip_status dsc_mark(const request& r) {
+    RETURN_IF_FAILED(r.need(1));
+    if (!r.ctx->op->is_name())
+        return rip_status::typecheck;
+    if (r.job.options.process_dsc && ps_name_chars(r.ctx, *r.ctx->op) == "DSC") {
+        RETURN_IF_FAILED(r.need(2));
+        if (!ps_is_string(r.ctx->op[-1]))
+            return rip_status::typecheck;
+        take_comment(r.job, r.ctx->op[-1].as<ps_string>()->text());
+    }
+    return r.clear_to_mark();
+}
+
+// mark [x0 y0 x1 y1] request -. The first one holds.
+template<std::optional<xlat_box> xlat_docinfo::*field> rip_status bounding_box(const request& r) {
+    if (r.reads_comments() && r.job.options.preserve_bbox) {
+        float box[4];
+        RETURN_IF_FAILED(r.need(1));
+        if (!ps_is_array(*r.ctx->op))
+            return rip_status::typecheck;
+        if (!ps_get_float_array(*r.ctx->op, box, 4))
+            return rip_status::rangecheck;
+        if (!(r.job.docinfo.*field))
+            r.job.docinfo.*field = xlat_box{box[0], box[1], box[2], box[3]};
+    }
+    return r.clear_to_mark();
+}
+
+// name [c m y k] drundefinecustomcolor -. The first definition holds.
+rip_status define_custom_colour(const request& r) {
+    RETURN_IF_FAILED(r.need(2));
+    const ps_holder values(r.ctx, *r.ctx->op--), given(r.ctx, *r.ctx->op--);
+    const ps_value name = ps_to_name(r.ctx, given.get());
+    xlat_inks inks;
+    if (!name.is_name() || !ps_is_array(values.get()))
+        return rip_status::typecheck;
+    if (values.get().as<ps_array>()->length != inks.size())
+        return rip_status::ok;
+    if (!ps_get_float_array(values.get(), inks.data(), 4))
+        return rip_status::typecheck;
+    r.job.spaces.declared_inks.emplace(ps_name_chars(r.ctx, name), inks);
+    return rip_status::ok;
+}
+
+// ----- OPI
+
+// dictionary xlat_opi_begin -. The picture's place is the unit square.
+rip_status opi_begin(const request& r) {
+    RETURN_IF_FAILED(r.need(1));
+    if (!ps_is_dict(*r.ctx->op))
+        return rip_status::typecheck;
+    RETURN_IF_FAILED(xlat_opi_begin(xlat_canvas_of(r.node), r.ctx->op->as<ps_dict>(), r.ctx->gs->ctm, false));
+    ps_pop(r.ctx);
+    return rip_status::ok;
+}
+
+rip_status opi_end(const request& r) {
+    xlat_opi_end(xlat_canvas_of(r.node));
+    return rip_status::ok;
+}
+
+// mark value /Key request -
+template<size_t per_cent_signs> rip_status key_comment(const request& r) {
+    RETURN_IF_FAILED(r.need(2));
+    if (!r.ctx->op->is_name())
+        return rip_status::typecheck;
+    xlat_opi_comment(xlat_canvas_of(r.node), std::string(per_cent_signs, '%'), ps_name_chars(r.ctx, *r.ctx->op),
+                     r.ctx->op[-1]);
+    return r.clear_to_mark();
+}
+
+// mark text drunemitascomment -
+rip_status plain_comment(const request& r) {
+    RETURN_IF_FAILED(r.need(1));
+    if (!ps_is_string(*r.ctx->op))
+        return rip_status::typecheck;
+    xlat_opi_comment(xlat_canvas_of(r.node), "%%", r.ctx->op->as<ps_string>()->text(), ps_no_value);
+    return r.clear_to_mark();
+}
+
+rip_status flush_output(const request& r) {
+    for (xlat_writer& writer : xlat_canvas_of(r.node).writers)
+        writer.flush();
+    return rip_status::ok;
+}
+
+// ----- the job
+
+// path xlatepsfile -
+rip_status begin_eps_file(const request& r) {
+    RETURN_IF_FAILED(r.need(1));
+    if (!ps_is_string(*r.ctx->op))
+        return rip_status::typecheck;
+    RETURN_IF_FAILED(xlat_begin_eps_file(r.job, r.ctx->op->as<ps_string>()->text()));
+    ps_pop(r.ctx);
+    return rip_status::ok;
+}
+
+rip_status end_job(const request& r) {
+    dev_node* page_device = r.node;
+    while (dev_node* next = xlat_chain_node(page_device->next))
+        page_device = next;
+    return xlat_end_job(page_device);
+}
+
+rip_status note_pdf(const request& r) {
+    r.job.from_pdf = true;
+    return rip_status::ok;
+}
+
+// bool xlat_rendered_images -. True: the images that follow stand for flattened marks.
+rip_status note_rendered_images(const request& r) {
+    RETURN_IF_FAILED(r.need(1));
+    xlat_canvas_of(r.node).image_notices.rendered = r.ctx->op->is_true();
+    ps_pop(r.ctx);
+    return rip_status::ok;
+}
+
+constexpr struct {
+    std::string_view name;
+    rip_status (*run)(const request&);
+} requests[] = {
+    {"drunboundingbox", bounding_box<&xlat_docinfo::box>},
+    {"drundefinecustomcolor", define_custom_colour},
+    {"drundscmark", dsc_mark},
+    {"drunemitascomment", plain_comment},
+    {"drunemitopi2comment", key_comment<2>},
+    {"drunemitopicomment", key_comment<1>},
+    {"drunflushoutput", flush_output},
+    {"drunhiresboundingbox", bounding_box<&xlat_docinfo::hires_box>},
+    {"drunpageboundingbox", bounding_box<&xlat_docinfo::page_box>},
+    {"xlat_iscie", [](const request& r) { return r.answer(r.job.options.cie); }},
+    {"xlat_islevel1", [](const request& r) { return r.answer(r.job.options.level == 1); }},
+    {"xlat_islevel2", [](const request& r) { return r.answer(r.job.options.level >= 2); }},
+    {"xlat_islevel3", [](const request& r) { return r.answer(r.job.options.level == 3); }},
+    {"xlat_opi_begin", opi_begin},
+    {"xlat_opi_end", opi_end},
+    {"xlat_page_is_transparent", [](const request& r) { return r.answer(r.job.page_is_transparent); }},
+    {"xlat_rendered_images", note_rendered_images},
+    {"xlatendepsfile", [](const request& r) { return xlat_end_eps_file(r.job); }},
+    {"xlatendjob", end_job},
+    {"xlatepsfile", begin_eps_file},
+    {"xlatsetpdf", note_pdf},
+};
+
+} // namespace
+
+rip_status xlat_named_request(dev_node* node, ps_value name) {
+    const std::shared_ptr<xlat_job> job = xlat_node_of(node).job; // A request may end it.
+    const std::string_view text = ps_name_chars(job->ctx, name);
+    const auto row = std::ranges::find_if(requests, [text](const auto& known) { return known.name == text; });
+    if (row == std::end(requests) || (text.ends_with("epsfile") && !job->options.eps_directory))
+        return rip_status::ok;
+    RETURN_IF_FAILED(row->run({job->ctx, *job, node}));
+    return rip_status::handled;
+}
+
+} // namespace rip

@@ -1,0 +1,178 @@
+#include "rip/translator/shadings.h"
+
+#include "rip/displaylist/pattern.h"
+#include "rip/fonts/entries.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/frame.h"
+#include "rip/kernel/names.h"
+#include "rip/shading/shading.h"
+#include "rip/translator/encoding.h"
+#include "rip/translator/functions.h"
+#include "rip/translator/job.h"
+
+namespace rip {
+namespace {
+
+// ----- dictionaries
+
+class shading_writer {
+public:
+    shading_writer(xlat_job& owner, const pattern_record& written)
+        : job(owner), pattern(written), shading(*written.shading), data(*shading.data),
+          given(font_dict_entry(written.dictionary, "Shading"_n)), out(owner.spool) {}
+
+    rip_status define(const xlat_space& space, const xlat_resource*& resource) {
+        uses.need(xlat_part::patterns);
+        uses.need_level(3);
+        out << "<</PatternType 2/Shading<</ShadingType " << shading.type
+            << (shading.anti_alias ? "/AntiAlias true" : "");
+        xlat_put_space(job, space, out << "\n/ColorSpace ", uses);
+        out << '\n';
+        if (xlat_components values{};
+            shading.background && ps_get_float_array(font_entry(given, "Background"_n), values.data(), shading.ncomps))
+            out << "/Background" << xlat_reals{std::span(values).first(space.components())} << '\n';
+        if (pattern.bbox[2] >= pattern.bbox[0])
+            out << "/BBox" << xlat_reals{pattern.bbox} << '\n';
+        write_functions();
+        if (shading.type < 4)
+            write_geometry();
+        else
+            write_mesh();
+        RETURN_IF_FAILED((out << ">> >>").status());
+        resource = &job.resources.define(xlat_kind::pattern, out, uses);
+        return rip_status::ok;
+    }
+
+private:
+    void write_functions() {
+        const ps_value functions = font_entry(given, "Function"_n);
+        const size_t count = shading.functions.size();
+        if (count > 0)
+            out << (count > 1 ? "/Function[" : "/Function ");
+        for (size_t i = 0; i < count; ++i) {
+            const ps_value dictionary =
+                ps_is_array(functions) ? numbered_entry(functions, static_cast<uint32_t>(i)) : functions;
+            const xlat_resource* function = nullptr;
+            out.fail(xlat_function_resource(job, dictionary, *shading.functions[i], function));
+            if (!function)
+                return;
+            uses.need(*function);
+            out << "Transfunctions " << xlat_key{*function} << " get\n";
+        }
+        out << (count > 1 ? "]\n" : "");
+    }
+
+    void write_geometry() {
+        const float(&d)[4] = data.domain;
+        const float_range domain[] = {{d[0], d[0] + d[1]}, {d[2], d[2] + d[3]}};
+        constexpr float_range unit{0, 1};
+        if (shading.type != 1)
+            out << "/Coords" << xlat_reals{std::span(data.coords).first(shading.type == 2 ? 4 : 6)};
+        if (domain[0] != unit || (shading.type == 1 && domain[1] != unit))
+            xlat_put_ranges(out << "/Domain", std::span(domain).first(shading.type == 1 ? 2 : 1));
+        if (shading.type == 1 && !mtx_is_identity(data.matrix))
+            out << "/Matrix" << data.matrix;
+        if (data.extend[0] || data.extend[1])
+            out << "/Extend[" << (data.extend[0] ? "true " : "false ") << (data.extend[1] ? "true]" : "false]");
+    }
+
+    void write_mesh() {
+        if (shading.type == 5)
+            out << "/VerticesPerRow " << data.vertices_per_row << '\n';
+        if (data.bytes.empty()) {
+            out << "/DataSource[\n";
+            for (const float number : data.numbers)
+                (out << xlat_number{number, 4}).wrap(72);
+            out << "]\n";
+            return;
+        }
+        std::vector<float_range> decode;
+        for (const float_scale range : data.decode)
+            decode.push_back({range(0), range(1)});
+        if (shading.type != 5)
+            out << "/BitsPerFlag " << data.bits_per_flag;
+        out << "/BitsPerCoordinate " << data.bits_per_coordinate << "/BitsPerComponent " << data.bits_per_component;
+        xlat_put_ranges(out << "\n/Decode", decode);
+        xlat_put_data_source(job.ctx, job.options, out << "\n/DataSource\n", as_text(data.bytes));
+    }
+
+    xlat_job& job;
+    const pattern_record& pattern;
+    const shading_record& shading;
+    const shading_data& data;
+    const ps_dict* given;
+    xlat_text out;
+    xlat_uses uses;
+};
+
+// ----- by the engine
+
+// "@pattern" stands in front of the translator for this one mark.
+struct drawing_frame {
+    pattern_record* pattern; // counted
+    rip_path* path;          // counted
+    fill_rule rule;
+    bool saved;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (std::exchange(saved, false))
+            return gs_pop(ctx);
+        RETURN_IF_FAILED(gs_push(ctx));
+        saved = true;
+        RETURN_IF_FAILED(dev_push(ctx, pattern_device));
+        RETURN_IF_FAILED(dev_control(ctx, control::pattern_colour, pattern));
+        RETURN_IF_FAILED(dev_fill_current(ctx, path, rule));
+        return rip_status::again;
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::restore)
+            return true;
+        if (reason == cleanup_reason::popped && saved)
+            static_cast<void>(gs_pop(frame.ctx));
+        pattern_unref(frame.ctx, pattern);
+        ps_unref(frame.ctx, path);
+        return true;
+    }
+};
+
+} // namespace
+
+rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
+    constexpr size_t most_remembered = 256; // Forgetting costs only time: equal shadings are written once in any case.
+    const shading_record& shading = *pattern.shading;
+    const bool is_empty_mesh = shading.type >= 4 && shading.data->numbers.empty() && shading.data->bytes.empty();
+    if (job.options.level < 3 || job.options.separations || is_empty_mesh)
+        return rip_status::ok;
+    if (const auto known = job.shadings.find(pattern.id); known != job.shadings.end()) {
+        resource = known->second;
+        return rip_status::ok;
+    }
+
+    std::shared_ptr<const xlat_space> space;
+    xlat_conversion conversion;
+    RETURN_IF_FAILED(xlat_space_of(job, shading.start_colour, space));
+    RETURN_IF_FAILED(conversion.prepare(job, *space, {}));
+    const bool is_palette = space->family == xlat_family::indexed && conversion.to->has_unit_ranges();
+    if (conversion.changes() && !is_palette)
+        return rip_status::ok;
+    RETURN_IF_FAILED(shading_writer(job, pattern).define(*space, resource));
+    if (job.shadings.size() >= most_remembered)
+        job.shadings.clear();
+    job.shadings[pattern.id] = resource;
+    return rip_status::ok;
+}
+
+rip_status xlat_draw_shading(rip_context* ctx, pattern_record* pattern, rip_path* path, fill_rule rule) {
+    auto* frame = ps_push_frame<drawing_frame>(ctx, 0, "@paintpattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    pattern_ref(pattern);
+    ps_ref(path);
+    *frame = {pattern, path, rule, false};
+    return rip_status::again;
+}
+
+} // namespace rip

@@ -1,0 +1,18 @@
+// Shading patterns: as resources at level 3, and else as the images that the engine paints them with.
+#pragma once
+
+#include "rip/raster/region.h"
+
+namespace rip {
+
+struct pattern_record;
+struct xlat_job;
+struct xlat_resource;
+
+// `resource` stays null when the output can't hold the shading.
+rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource);
+
+// Has the engine fill the path. `again`: it does so when the frame that was pushed runs.
+rip_status xlat_draw_shading(rip_context* ctx, pattern_record* pattern, rip_path* path, fill_rule rule);
+
+} // namespace rip

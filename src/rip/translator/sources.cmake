@@ -1,0 +1,34 @@
+rip_folder(translator
+  SOURCES
+    blends.cpp
+    canvas.cpp
+    captures.cpp
+    colour.cpp
+    device.cpp
+    document.cpp
+    encoding.cpp
+    fonttable.cpp
+    fontwriter.cpp
+    functions.cpp
+    halftones.cpp
+    images.cpp
+    imagetext.cpp
+    job.cpp
+    opi.cpp
+    options.cpp
+    outputtype.cpp
+    paths.cpp
+    procsets.cpp
+    requests.cpp
+    resources.cpp
+    samples.cpp
+    shadings.cpp
+    spaces.cpp
+    spacetext.cpp
+    text.cpp
+    text_out.cpp
+    type1.cpp
+    type3.cpp
+    type42.cpp
+    writer.cpp
+)

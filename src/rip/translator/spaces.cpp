@@ -1,0 +1,263 @@
+// Reading the job's colour spaces, and converting between them.
+#include "rip/translator/spaces.h"
+
+#include "rip/colour/ciespace.h"
+#include "rip/colour/colour.h"
+#include "rip/distiller/colour/prepare.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/names.h"
+#include "rip/translator/job.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+namespace {
+
+using space_ptr = std::shared_ptr<const xlat_space>;
+
+rip_status capture(xlat_job& job, ps_value given, space_ptr& result);
+
+space_ptr device_space(size_t components) { return {space_ptr(), &xlat_device_space(components)}; }
+
+std::optional<xlat_inks> linear_inks_of(const function& tint) {
+    constexpr float tolerance = 1.5F / 255, full = 1;
+    xlat_inks inks, found;
+    if (failed(tint(&full, inks.data())))
+        return std::nullopt;
+    for (int step = 0; step < 255; ++step) {
+        const float share = static_cast<float>(step) / 255;
+        if (failed(tint(&share, found.data())))
+            return std::nullopt;
+        for (size_t i = 0; i < inks.size(); ++i)
+            if (!(std::fabs(found[i] - share * inks[i]) <= tolerance))
+                return std::nullopt;
+    }
+    return inks;
+}
+
+rip_status read_named(xlat_job& job, xlat_space& space) {
+    const ps_value names = space.item(1);
+    for (const ps_value name :
+         ps_is_array(names) ? std::span<const ps_value>(*names.as<ps_array>()) : std::span(&names, 1))
+        space.colorants.emplace_back(ps_is_string(name) ? name.as<ps_string>()->text() : ps_name_chars(job.ctx, name));
+    if (space.colorants.empty() || space.colorants.size() > xlat_most_components)
+        return rip_status::limitcheck;
+    space.family = ps_is_array(names) ? xlat_family::devicen : xlat_family::separation;
+    space.ranges.assign(space.colorants.size(), {0, 1});
+
+    RETURN_UNLESS_OK(capture(job, space.item(2), space.base));
+    const auto outputs = static_cast<int32_t>(space.base->components());
+    RETURN_UNLESS_OK(job.spaces.procedures.find(job.ctx, {space.item(3), space.ranges, outputs}, space.tint));
+    if (space.family == xlat_family::separation && space.base.get() == &xlat_device_space(4))
+        space.linear_inks = linear_inks_of(*space.tint);
+    return rip_status::ok;
+}
+
+rip_status read_indexed(xlat_job& job, xlat_space& space) {
+    RETURN_UNLESS_OK(capture(job, space.item(1), space.base));
+    const auto last = static_cast<int32_t>(space.item(2).integer());
+    const size_t n = space.base->components();
+    space.family = xlat_family::indexed;
+    space.ranges = {{0, static_cast<float>(last)}};
+    space.lookup.resize((static_cast<size_t>(last) + 1) * n);
+
+    const ps_value table = space.item(3);
+    if (ps_is_string(table)) {
+        // In documents the bytes span the base's ranges, in programs the range from 0 to 1.
+        const bool spans_ranges = job.ctx->gs->state_flags & state_document_content;
+        const ps_string& bytes = *table.as<ps_string>();
+        for (size_t i = 0; i < std::min<size_t>(space.lookup.size(), bytes.length); ++i) {
+            const float_range range = spans_ranges ? space.base->ranges[i % n] : float_range{0, 1};
+            space.lookup[i] = std::lerp(range.lo, range.hi, static_cast<float>(bytes.bytes[i]) / 255);
+        }
+        return rip_status::ok;
+    }
+    std::shared_ptr<const function> colour_of;
+    RETURN_UNLESS_OK(
+        job.spaces.procedures.find(job.ctx, {table, space.ranges, static_cast<int32_t>(n), last + 1}, colour_of));
+    for (int32_t entry = 0; entry <= last; ++entry) {
+        const auto index = static_cast<float>(entry);
+        RETURN_IF_FAILED((*colour_of)(&index, &space.lookup[static_cast<size_t>(entry) * n]));
+    }
+    return rip_status::ok;
+}
+
+rip_status read_cie(xlat_job& job, xlat_space& space) {
+    const cie_space_data* data = nullptr;
+    RETURN_UNLESS_OK(cie_prepare_space(job.ctx, space.array->get(), space.code, data));
+    space.family = xlat_family::cie;
+    space.ranges.assign(data->first().range.begin(), data->first().range.begin() + (space.code & int{cspace_ncomps}));
+    return rip_status::ok;
+}
+
+rip_status capture(xlat_job& job, ps_value given, space_ptr& result) {
+    constexpr size_t most_recent = 64;
+    auto& recent = job.spaces.recent;
+    if (const auto known = recent.find(given.bits); known != recent.end()) {
+        result = known->second;
+        return rip_status::ok;
+    }
+    const int code = cspace_classify(job.ctx, given);
+    if (code < 0 || code & int{cspace_pattern})
+        return rip_status::typecheck;
+    if (code <= int{cspace_cmyk}) {
+        result = device_space(static_cast<size_t>(code));
+        return rip_status::ok;
+    }
+
+    auto space = std::make_shared<xlat_space>();
+    space->array = std::make_shared<ps_holder>(job.ctx, ps_ref(given));
+    space->code = code;
+    if (code & int{cspace_indexed}) {
+        RETURN_UNLESS_OK(read_indexed(job, *space));
+    } else {
+        RETURN_UNLESS_OK(code & int{cspace_separation | cspace_devicen} ? read_named(job, *space)
+                                                                        : read_cie(job, *space));
+    }
+    if (recent.size() >= most_recent)
+        recent.clear();
+    result = recent[given.bits] = std::move(space);
+    return rip_status::ok;
+}
+
+// Null: the pattern has no colour beneath it.
+ps_value beneath_pattern(ps_value space) {
+    const bool has_base = ps_is_array(space) && space.as<ps_array>()->length > 1;
+    return has_base ? space.as<ps_array>()->items[1] : ps_null;
+}
+
+// A program may have changed the array since it was last set.
+bool is_stale(const xlat_job& job, ps_value space) {
+    const auto known = job.spaces.recent.find(space.bits);
+    return known != job.spaces.recent.end() && known->second->family != xlat_family::cie &&
+           !(job.ctx->gs->state_flags & state_document_content);
+}
+
+bool is_written(const xlat_options& options, const xlat_space& space, std::span<const xlat_plate* const> plates) {
+    const auto has_plate = [plates](const std::string& name) {
+        return name == "None" || std::ranges::find(plates, name, &xlat_plate::name) != plates.end();
+    };
+    if (space.family == xlat_family::device || space.is_separation("All") || space.is_separation("None"))
+        return true;
+    if (options.separations)
+        return space.is_named() && std::ranges::all_of(space.colorants, has_plate);
+    if (space.family == xlat_family::cie)
+        return options.cie && (options.level == 3 || space.components() < 4);
+    if (space.components() == 1)
+        return space.is_named() && (options.level >= 2 || space.linear_inks);
+    // A tint transform with more inputs can't be held in a table.
+    constexpr size_t most_sampled = 12;
+    return options.devicen && space.components() <= most_sampled;
+}
+
+} // namespace
+
+const xlat_space& xlat_device_space(size_t components) {
+    static const std::array<xlat_space, 5> spaces = [] {
+        std::array<xlat_space, 5> all;
+        for (size_t n = 0; n < all.size(); ++n)
+            all[n].ranges.assign(n, {0, 1});
+        return all;
+    }();
+    return spaces[components];
+}
+
+rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
+    if (const int code = cspace_classify(job.ctx, space); code >= 0 && code & int{cspace_pattern})
+        space = beneath_pattern(space);
+    if (!ps_is_array(space))
+        return rip_status::ok;
+    if (is_stale(job, space))
+        job.spaces.recent.erase(space.bits);
+    return dist_prepare(job.ctx, space, [alive = job.weak_from_this(), space] {
+        const std::shared_ptr<xlat_job> owner = alive.lock();
+        space_ptr captured;
+        if (!owner)
+            return rip_status::ok;
+        RETURN_UNLESS_OK(capture(*owner, space, captured));
+        // The colour rendering dictionary may have procedures too.
+        for (const xlat_space* step = captured.get(); step; step = step->base.get())
+            if (step->family == xlat_family::cie && step != captured.get())
+                return cie_converter().prepare(owner->ctx, step->array->get(), step->code);
+        return rip_status::ok;
+    });
+}
+
+rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared_ptr<const xlat_space>& space) {
+    const uint32_t code = colour.flags & cspace_code & ~uint32_t{cspace_pattern};
+    if (code > cspace_cmyk) {
+        const ps_value given = colour.is_pattern() ? beneath_pattern(colour.space) : colour.space;
+        return dist_without_waiting(job.ctx, capture(job, given, space));
+    }
+    // The page may give device colours a CIE-based space. It counts where it can be written as it is.
+    const page_params* page = job.ctx->gs->page_device;
+    const bool has_default = page && page->default_codes[code] & cspace_cie && job.options.level == 3 &&
+                             job.options.cie && !job.options.separations;
+    if (!has_default || failed(dist_without_waiting(job.ctx, capture(job, page->default_spaces[code], space))))
+        space = device_space(code);
+    return code == 0 ? rip_status::typecheck : rip_status::ok;
+}
+
+int32_t xlat_register_profile(xlat_job& job, std::string_view bytes) {
+    xlat_text text;
+    const auto next = static_cast<int32_t>(job.spaces.profiles.size()) + 1;
+    const auto [entry, is_new] = job.spaces.profile_numbers.try_emplace(xlat_digest_of(text << bytes), next);
+    if (is_new)
+        job.spaces.profiles.emplace_back(job.options.profile_comments ? bytes : "");
+    return entry->second;
+}
+
+// ----- conversions
+
+rip_status xlat_conversion::prepare(xlat_job& job, const xlat_space& given, std::span<const xlat_plate* const> plates) {
+    from = to = &given;
+    return descend(job, plates);
+}
+
+rip_status xlat_conversion::go_beyond_colorants(xlat_job& job) {
+    to = to->base.get();
+    return descend(job, {});
+}
+
+rip_status xlat_conversion::descend(xlat_job& job, std::span<const xlat_plate* const> plates) {
+    while (!is_written(job.options, *to, plates)) {
+        if (to->base) {
+            to = to->base.get();
+            continue;
+        }
+        RETURN_IF_FAILED(dist_without_waiting(job.ctx, cie.prepare(job.ctx, to->array->get(), to->code)));
+        to = &xlat_device_space(static_cast<size_t>(cie.components));
+        passes_cie = true;
+    }
+    return rip_status::ok;
+}
+
+void xlat_conversion::operator()(xlat_components& values) const {
+    for (const xlat_space* space = from; space && space != to; space = space->base.get()) {
+        const xlat_components given = values;
+        if (space->family == xlat_family::indexed) {
+            const size_t n = space->base->components();
+            const auto entry = static_cast<size_t>(std::lround(std::clamp(given[0], 0.0F, space->ranges[0].hi)));
+            std::copy_n(&space->lookup[entry * n], n, values.begin());
+        } else if (space->family == xlat_family::cie) {
+            cie(given.data(), values.data());
+        } else if (failed((*space->tint)(given.data(), values.data()))) {
+            values.fill(0);
+        }
+    }
+    for (size_t i = 0; i < to->components(); ++i)
+        values[i] = std::lerp(to->ranges[i].lo, to->ranges[i].hi, to->ranges[i].share_of(values[i]));
+}
+
+xlat_inks xlat_inks_of_device_colour(std::span<const float> values) {
+    if (values.size() == 1)
+        return {0, 0, 0, 1 - values[0]};
+    if (values.size() == 4)
+        return {values[0], values[1], values[2], values[3]};
+    const float lightest = std::max({values[0], values[1], values[2]});
+    return {lightest - values[0], lightest - values[1], lightest - values[2], 1 - lightest};
+}
+
+} // namespace rip

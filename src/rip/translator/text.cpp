@@ -1,0 +1,452 @@
+#include "rip/translator/text.h"
+
+#include "rip/fonts/entries.h"
+#include "rip/fonts/textrun.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/names.h"
+#include "rip/pdf/fonts.h"
+#include "rip/translator/canvas.h"
+#include "rip/translator/job.h"
+#include "rip/translator/type3.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace rip {
+namespace {
+
+struct placed_text {
+    const xlat_glyph* glyph;
+    rip_matrix em_to_device;
+};
+
+bool is_usable(const rip_matrix& m) {
+    const double determinant = double{m.a} * m.d - double{m.b} * m.c;
+    return determinant != 0 && std::isfinite(determinant + m.tx + m.ty);
+}
+
+// How far a glyph may lie from its place.
+double tolerance_of(const xlat_canvas& canvas) { return 10 * std::pow(0.1, canvas.digits); }
+
+// ----- fonts and strings
+
+void need_font(const xlat_font& font, xlat_uses& uses) {
+    uses.add(font.uses); // They grow with a Type 3 font's glyphs.
+    if (!uses.fonts.insert(font.number).second)
+        return;
+    uses.need(xlat_part::text);
+    if (font.kind == xlat_font_kind::type3)
+        uses.need(xlat_part::type3_fonts);
+    if (font.kind == xlat_font_kind::type42) {
+        uses.need(xlat_part::type42_fonts);
+        uses.need_level(2);
+    }
+    if (font.collection) {
+        uses.need(xlat_part::cid_fonts);
+        uses.need_level(3);
+    }
+}
+
+// As it will be written, without what the way through device space has added.
+rip_matrix written_font_matrix(const rip_matrix& m) {
+    const float noise = 1e-4F * std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)});
+    const auto written = [noise](float element) {
+        return std::fabs(element) < noise ? 0 : static_cast<float>(xlat_matrix_element(element));
+    };
+    return {written(m.a), written(m.b), written(m.c), written(std::fabs(m.d - m.a) < noise ? m.a : m.d), 0, 0};
+}
+
+void put_font(const xlat_font& font, const rip_matrix& m, xlat_text& out) {
+    if (m.a == m.d && m.b == 0 && m.c == 0)
+        out << xlat_number{m.a, xlat_matrix_decimals(m.a), false};
+    else
+        out << m;
+    out << "/F" << font.number << " Tf\n";
+}
+
+void put_codes(const xlat_options& options, const xlat_font& font, std::span<const xlat_run::glyph> glyphs,
+               xlat_text& out) {
+    std::string bytes;
+    for (const xlat_run::glyph& glyph : glyphs) {
+        if (font.collection)
+            bytes += static_cast<char>(glyph.code >> 8);
+        bytes += static_cast<char>(glyph.code);
+    }
+    if (font.collection && !options.binary)
+        out << '<' << xlat_hex{bytes} << '>';
+    else
+        out << xlat_string{bytes, options.binary};
+}
+
+// ----- writing a run
+
+class run_writer {
+public:
+    explicit run_writer(xlat_writer& writer)
+        : options(writer.canvas.job.options), font(*writer.mirror.font), glyphs(writer.run.glyphs), out(writer.out),
+          digits(writer.canvas.digits), tolerance(tolerance_of(writer.canvas)) {}
+
+    void write(bool is_level) {
+        out << number(glyphs[0].x) << number(glyphs[0].y) << "m\n";
+        if (!is_level)
+            return write_positions(true);
+        spacing added;
+        size_t jumps = count_jumps(added);
+        if (const spacing even = guess_spacing(); jumps > 0 && count_jumps(even) < jumps) {
+            added = even;
+            jumps = count_jumps(even);
+        }
+        if (jumps == 0)
+            write_whole(added);
+        else if (4 * jumps >= glyphs.size() || font.collection || digits > 3)
+            write_positions(false);
+        else
+            write_adjusted(added);
+    }
+
+private:
+    static constexpr uint16_t space_code = 32;
+    static constexpr size_t longest_line = 72;
+
+    // What is added to the advance of every glyph, and of spaces besides.
+    struct spacing {
+        double every = 0, spaces = 0;
+    };
+
+    xlat_number number(double value) const { return {value, digits}; }
+    double rounded(double value) const { return std::round(value * 10 / tolerance) * tolerance / 10; }
+    bool is_space(size_t i) const { return glyphs[i].code == space_code && !font.collection; }
+    double advance(size_t i, const spacing& added) const {
+        return glyphs[i].dx + added.every + (is_space(i) ? added.spaces : 0);
+    }
+
+    spacing guess_spacing() const {
+        std::optional<double> every, at_spaces;
+        for (size_t i = 0; i + 1 < glyphs.size(); ++i)
+            if (std::optional<double>& extra = is_space(i) ? at_spaces : every; !extra)
+                extra = glyphs[i + 1].x - glyphs[i].x - glyphs[i].dx;
+        const double common = std::fabs(every.value_or(0)) < tolerance ? 0 : rounded(*every);
+        return {common, at_spaces ? rounded(*at_spaces - common) : 0};
+    }
+
+    // Calls `jump` with each glyph that the ones before it don't lead to, and the thousandths that are missing.
+    template<class Jump> void for_each_jump(const spacing& added, Jump jump) const {
+        double pen = glyphs[0].x;
+        for (size_t i = 1; i < glyphs.size(); ++i) {
+            pen += advance(i - 1, added);
+            if (std::fabs(glyphs[i].x - pen) <= tolerance)
+                continue;
+            const double by = digits > 3 ? (glyphs[i].x - pen) * 1000 : std::round((glyphs[i].x - pen) * 1000);
+            jump(i, by);
+            pen += by / 1000;
+        }
+    }
+
+    size_t count_jumps(const spacing& added) const {
+        size_t count = 0;
+        for_each_jump(added, [&count](size_t, double) { ++count; });
+        return count;
+    }
+
+    void write_whole(const spacing& added) {
+        if (added.spaces != 0)
+            out << number(added.spaces) << space_code << ' ';
+        if (added.spaces != 0 || added.every != 0)
+            out << number(added.every);
+        put_codes(options, font, glyphs, out);
+        if (added.spaces != 0)
+            out << "Tx\n";
+        else
+            out << (added.every != 0 ? "Tj\n" : "T\n");
+    }
+
+    void write_adjusted(const spacing& added) {
+        const bool is_spaced = added.every != 0 || added.spaces != 0;
+        if (is_spaced)
+            out << number(added.spaces) << space_code << ' ' << number(added.every);
+        out << '[';
+        size_t first = 0;
+        for_each_jump(added, [&](size_t next, double thousandths) {
+            put_codes(options, font, glyphs.subspan(first, next - first), out);
+            (out << xlat_number{thousandths, 0, false}).wrap(longest_line);
+            first = next;
+        });
+        put_codes(options, font, glyphs.subspan(first), out);
+        out << (is_spaced ? "]TK\n" : "]TJ\n");
+    }
+
+    void write_positions(bool with_y) {
+        out << '[';
+        for (size_t i = 0; i < glyphs.size(); ++i) {
+            const xlat_run::glyph& next = glyphs[std::min(i + 1, glyphs.size() - 1)];
+            out << number(rounded(next.x) - rounded(glyphs[i].x));
+            if (with_y)
+                out << number(rounded(next.y) - rounded(glyphs[i].y));
+            out.wrap(longest_line);
+        }
+        put_codes(options, font, glyphs, out << "] ");
+        out << (with_y ? "$ xyshow\n" : "$ xshow\n");
+    }
+
+    const xlat_options& options;
+    const xlat_font& font;
+    const std::span<const xlat_run::glyph> glyphs;
+    xlat_text& out;
+    const int digits;
+    const double tolerance;
+};
+
+// ----- collecting a run
+
+void choose_space(const xlat_canvas& canvas, const rip_matrix& em_to_device, xlat_run& run) {
+    const rip_matrix linear{em_to_device.a, em_to_device.b, em_to_device.c, em_to_device.d, 0, 0};
+    if (std::exchange(run.em_to_device, linear) == linear)
+        return;
+    const rip_matrix m = canvas.from_engine(linear);
+    const double degrees = std::round(std::atan2(m.b, m.a) * 180 / std::numbers::pi * 1000) / 1000;
+    const auto sine = static_cast<float>(std::sin(degrees * std::numbers::pi / 180));
+    const auto cosine = static_cast<float>(std::cos(degrees * std::numbers::pi / 180));
+    run.space = degrees == 0 ? identity_matrix : rip_matrix{cosine, sine, -sine, cosine, 0, 0};
+    const rip_matrix back{run.space.a, run.space.c, run.space.b, run.space.d, 0, 0};
+    mtx_concat(run.device_to_space, canvas.from_device, back);
+    mtx_concat(run.font_matrix, m, back);
+    run.font_matrix = written_font_matrix(run.font_matrix);
+}
+
+// A glyph off the baseline begins a new run, unless the run has no baseline: vertical text has none.
+bool continues(xlat_run& run, const xlat_run::glyph& next, double tolerance) {
+    constexpr size_t longest = 200;
+    constexpr double ems_apart = 2;
+    const xlat_run::glyph& last = run.glyphs.back();
+    if (run.glyphs.size() >= longest)
+        return false;
+    if (run.is_level && last.dy == 0 && std::fabs(next.y - run.glyphs.front().y) <= tolerance)
+        return true;
+    const bool is_near = std::hypot(next.x - last.x, next.y - last.y) < ems_apart * std::fabs(run.font_matrix.d);
+    if (!is_near || (run.is_level && run.glyphs.size() > 1))
+        return false;
+    run.is_level = false;
+    return true;
+}
+
+void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance) {
+    const xlat_canvas& canvas = writer.canvas;
+    const xlat_font& font = *placed.glyph->font;
+    xlat_run& run = writer.run;
+    choose_space(canvas, placed.em_to_device, run);
+    writer.set_matrix(run.space);
+    const rip_matrix& m = run.font_matrix;
+    if (writer.mirror.font != &font || writer.mirror.font_matrix != m) {
+        writer.flush();
+        need_font(font, writer.uses);
+        put_font(font, m, writer.out);
+        writer.mirror.font = &font;
+        writer.mirror.font_matrix = m;
+    }
+
+    const rip_matrix& to_space = run.device_to_space;
+    const double x = double{placed.em_to_device.tx} - canvas.to_device.tx,
+                 y = double{placed.em_to_device.ty} - canvas.to_device.ty;
+    const double wx = double{placed.glyph->advance.x} * font.unit, wy = double{placed.glyph->advance.y} * font.unit;
+    const xlat_run::glyph glyph{placed.glyph->code, x * to_space.a + y * to_space.c, x * to_space.b + y * to_space.d,
+                                wx * m.a + wy * m.c, wx * m.b + wy * m.d};
+    if (run.glyphs.empty() || !continues(run, glyph, tolerance))
+        writer.flush();
+    run.glyphs.push_back(glyph);
+}
+
+// Text that is only there to be found lies within an empty clip.
+rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<const placed_text> glyphs,
+                       bool invisible) {
+    const double tolerance = tolerance_of(canvas);
+    for (xlat_writer& writer : canvas.writers) {
+        const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate);
+        if (!colour)
+            continue;
+        RETURN_IF_FAILED(writer.follow_state());
+        if (invisible) {
+            writer.open_level();
+            writer.out << "0 0 0 0 rea W\n";
+        }
+        writer.set_colour(*colour);
+        for (const placed_text& glyph : glyphs)
+            add_to_run(writer, glyph, tolerance);
+        if (glyphs[0].glyph->font->kind == xlat_font_kind::type3)
+            need_font(*glyphs[0].glyph->font, writer.uses);
+        if (invisible)
+            writer.close_level();
+    }
+    RETURN_IF_FAILED(canvas.status());
+    return rip_status::handled;
+}
+
+// ----- the engine's runs
+
+struct offered_glyph {
+    xlat_glyph_source source;
+    rip_matrix em_to_device;
+};
+
+bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
+    glyph_program& program = *offered.source.record->program;
+    const glyph_box box = program.metrics(canvas.ctx, offered.source.number).box;
+    const float em = program.units_per_em();
+    device_box marked{box.x0 / em, box.x1 / em, box.y0 / em, box.y1 / em};
+    return !box.empty() && mtx_transform_rect(offered.em_to_device, marked.x0, marked.y0, marked.x1, marked.y1) &&
+           canvas.mark(marked);
+}
+
+rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyph> run, bool invisible) {
+    xlat_paint paint;
+    RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
+    if (!paint.paints || (invisible && !canvas.job.options.invisible_text))
+        return rip_status::handled;
+    const auto is_shown_as_text = [](const offered_glyph& glyph) {
+        return glyph.source.record->program && is_usable(glyph.em_to_device);
+    };
+    if (paint.only_fills || !std::ranges::all_of(run, is_shown_as_text))
+        return rip_status::ok;
+
+    // Blanks between words are kept, where they follow text that can be seen.
+    bool visible = invisible || !canvas.writers.front().run.glyphs.empty();
+    for (const offered_glyph& glyph : run)
+        visible |= mark_glyph(canvas, glyph);
+    if (!visible || run.empty())
+        return rip_status::handled;
+    std::vector<placed_text> placed;
+    placed.reserve(run.size());
+    for (const offered_glyph& glyph : run) {
+        if (const xlat_glyph* captured = xlat_capture_glyph(canvas.job, glyph.source))
+            placed.push_back({captured, glyph.em_to_device});
+        else if (!glyph.source.record->program->metrics(canvas.ctx, glyph.source.number).box.empty())
+            return rip_status::ok;
+    }
+    return placed.empty() ? rip_status::handled : show_placed(canvas, paint, placed, invisible);
+}
+
+rip_status show_drawn_glyph(xlat_canvas& canvas, const text_glyph& shown, device_point& kept_width) {
+    const xlat_glyph* glyph = xlat_type3_glyph(canvas.job, shown);
+    if (!glyph || !xlat_takes_drawn_glyph(canvas, shown))
+        return rip_status::ok;
+    kept_width = glyph->advance;
+    const rip_matrix& m = shown.matrix;
+    device_box box{glyph->box.x0, glyph->box.x1, glyph->box.y0, glyph->box.y1};
+    xlat_paint paint;
+    RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
+    if (!paint.paints ||
+        !mtx_transform_rect({m.a, m.b, m.c, m.d, shown.origin.x, shown.origin.y}, box.x0, box.y0, box.x1, box.y1) ||
+        !canvas.mark(box))
+        return rip_status::handled;
+    const float em = 1 / glyph->font->unit;
+    const placed_text placed{glyph, {m.a * em, m.b * em, m.c * em, m.d * em, shown.origin.x, shown.origin.y}};
+    return show_placed(canvas, paint, {&placed, 1}, false);
+}
+
+// PDF's fonts have no dictionaries, so glyphs have the names that their programs give them.
+std::vector<offered_glyph> glyphs_of(rip_context* ctx, const pdf_text_run& run) {
+    std::vector<offered_glyph> glyphs;
+    const bool has_byte_codes = !run.font->codes && run.glyphs.size() == run.text.size();
+    for (const shown_glyph& shown : run.glyphs) {
+        font_record* record = shown.font->record;
+        xlat_glyph_source source{record, shown.glyph, nullptr, ps_null, -1, run.font->name, true};
+        if (has_byte_codes)
+            source.code = run.text[glyphs.size()];
+        auto* face = dynamic_cast<face_program*>(record->program);
+        if (face && !face->glyph_name(shown.glyph).empty())
+            source.selector = ps_name_intern(ctx, face->glyph_name(shown.glyph));
+        source.embedded = run.font->embedded || !font_is_base35(source.font_name);
+        const float em = record->program ? record->program->units_per_em() * record->unit : 1;
+        const rip_matrix& m = shown.font->matrix;
+        glyphs.push_back({source, {m.a * em, m.b * em, m.c * em, m.d * em, shown.at.x, shown.at.y}});
+    }
+    return glyphs;
+}
+
+} // namespace
+
+xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
+    std::string_view name = font_text_entry(ctx, shown.font, shown.record()->by_cid() ? "CIDFontName"_n : "FontName"_n);
+    return {shown.record(), shown.glyph, shown.font, shown.selector, shown.code, name, font_is_embedded(shown.font)};
+}
+
+// Interpreters disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
+bool xlat_takes_drawn_glyph(xlat_canvas& canvas, const text_code& shown) {
+    return canvas.kind != xlat_canvas_kind::glyph && is_usable(shown.matrix) &&
+           !(canvas.takes_colour && canvas.ctx->gs->colour.is_pattern());
+}
+
+rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
+    // Text within a glyph would be found twice by a search.
+    if (canvas.kind == xlat_canvas_kind::glyph)
+        return rip_status::ok;
+    if (!text.run) {
+        const auto* run = reinterpret_cast<const pdf_text_run*>(text.argument);
+        return run && !run->glyphs.empty() ? show_program_glyphs(canvas, glyphs_of(canvas.ctx, *run), run->invisible)
+                                           : rip_status::ok;
+    }
+    if (text.run->kept_width)
+        return show_drawn_glyph(canvas, text.run->glyphs[0], *text.run->kept_width);
+    std::vector<offered_glyph> glyphs;
+    glyphs.reserve(text.run->glyphs.size());
+    for (const text_glyph& glyph : text.run->glyphs) {
+        // What depends on the font alone is looked up once.
+        const bool same_font = !glyphs.empty() && glyphs.back().source.font == glyph.font;
+        xlat_glyph_source source = same_font ? glyphs.back().source : xlat_source_of(canvas.ctx, glyph);
+        source.number = glyph.glyph;
+        source.selector = glyph.selector;
+        source.code = glyph.code;
+        glyphs.push_back({source, glyph.em_to_device()});
+    }
+    return show_program_glyphs(canvas, glyphs, canvas.invisible_text);
+}
+
+void xlat_flush_text(xlat_writer& writer) {
+    run_writer(writer).write(std::exchange(writer.run.is_level, true));
+    writer.run.glyphs.clear();
+}
+
+bool xlat_put_glyph_path(xlat_canvas& canvas, const rip_path* path, xlat_text& out, xlat_uses& uses) {
+    std::vector<placed_text> glyphs;
+    bool within_glyph = false;
+    for (uint32_t i = 0, marker = 0; i < path->count; ++i) {
+        if (path->ops[i] != path_op::glyph) {
+            if (!within_glyph && path->ops[i] != path_op::move)
+                return false;
+            continue;
+        }
+        text_glyph shown;
+        within_glyph =
+            text_glyph_of_marker(canvas.ctx, path->glyphs[marker++], {path->slots[i].x0, path->slots[i].y0}, shown);
+        if (!within_glyph)
+            continue;
+        const bool suits = canvas.kind != xlat_canvas_kind::glyph && is_usable(shown.em_to_device());
+        const xlat_glyph* glyph = suits ? xlat_capture_glyph(canvas.job, xlat_source_of(canvas.ctx, shown)) : nullptr;
+        if (!glyph)
+            return false;
+        glyphs.push_back({glyph, shown.em_to_device()});
+    }
+    if (glyphs.empty() || within_glyph)
+        return false;
+
+    // The font in force is put back afterwards, so that the mirror stays true wherever the path is written.
+    std::pair<const xlat_font*, rip_matrix> selected;
+    out << "currentfont\n";
+    for (const auto& [glyph, em_to_device] : glyphs) {
+        const rip_matrix m = canvas.from_engine(em_to_device);
+        const std::pair<const xlat_font*, rip_matrix> wanted{glyph->font, written_font_matrix(m)};
+        if (std::exchange(selected, wanted) != wanted) {
+            need_font(*glyph->font, uses);
+            put_font(*glyph->font, wanted.second, out);
+        }
+        const xlat_run::glyph code{glyph->code, 0, 0, 0, 0};
+        put_codes(canvas.job.options, *glyph->font, {&code, 1},
+                  out << xlat_number{m.tx, canvas.digits} << xlat_number{m.ty, canvas.digits} << "m ");
+        out << "chp\n";
+    }
+    out << "setfont\n";
+    return true;
+}
+
+} // namespace rip

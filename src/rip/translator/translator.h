@@ -1,0 +1,35 @@
+// The translator as its host sees it: the output devices "xlat" and "xlatsep", which write PostScript.
+#pragma once
+
+#include "rip/graphics/page.h"
+
+#include <functional>
+#include <string>
+
+namespace rip {
+
+// The places of a document at which the host may add text of its own.
+enum class xlat_point : uint8_t {
+    before_header,
+    header,
+    setup_begin,
+    setup_end,
+    page_setup_begin,
+    page_setup_end,
+    page_end,
+    document_end,
+};
+
+// Appends to `text` what is to stand there. Pages count from 0. False: the output fails with an ioerror.
+using xlat_injection = std::function<bool(xlat_point point, int32_t page, std::string& text)>;
+
+// These concern the translator of the current graphics state, and answer false when there is none.
+bool xlat_set_injection(rip_context* ctx, xlat_injection injection);
+// Nothing more is written, not even the trailer.
+bool xlat_abandon(rip_context* ctx);
+// When the images that may be painted again have more bytes than this, their numbers are forgotten; false otherwise.
+bool xlat_trim_images(rip_context* ctx, int64_t most_bytes);
+
+extern const output_type translator_output_types[];
+
+} // namespace rip

@@ -1,0 +1,116 @@
+#include "rip/translator/type3.h"
+
+#include "rip/fonts/entries.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/kernel/names.h"
+#include "rip/translator/device.h"
+#include "rip/translator/job.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rip {
+
+// It is a part of the job, since a `restore` within the procedure takes the device away before the glyph ends.
+struct xlat_fonts::glyph_capture {
+    const glyph_bracket* bracket;
+    xlat_canvas* canvas; // as long as the device has it
+    glyph_box box;
+    xlat_text procedure;
+    xlat_uses uses;
+
+    void take_marks() {
+        xlat_writer& writer = std::exchange(canvas, nullptr)->writers.front();
+        writer.move_into(procedure);
+        uses = writer.uses;
+    }
+};
+
+namespace {
+
+// In vertical writing the glyph hangs from another origin, so it is another glyph.
+xlat_fonts::key key_of(const text_code& shown) {
+    constexpr uint64_t beyond_glyph_numbers = uint64_t{1} << 32;
+    return {shown.record()->serial, beyond_glyph_numbers + shown.vertical, shown.selector.bits};
+}
+
+// The power of ten next to the scale of the font as it was defined, so that sizes look like sizes.
+float unit_of(const ps_dict* font) {
+    const ps_dict* original = font_dict_entry(font, "OrigFont"_n);
+    const rip_matrix& m = font_of_dict(font_of_dict(original) ? original : font)->matrix;
+    const double scale = std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c));
+    return scale > 0 ? static_cast<float>(std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0))) : 1;
+}
+
+device_point advance_of(const glyph_bracket& bracket) {
+    const device_point exact = bracket.code->vertical ? bracket.widths.vertical_advance : bracket.widths.width;
+    return {std::round(exact.x * 1000) / 1000, std::round(exact.y * 1000) / 1000};
+}
+
+rip_status close_glyph_device(rip_context* ctx, dev_node* node) {
+    if (node->data)
+        if (const auto& capture = xlat_node_of(node).job->fonts.capture;
+            capture && capture->canvas == &xlat_canvas_of(node))
+            capture->take_marks();
+    return xlat_dev_close(ctx, node);
+}
+
+} // namespace
+
+const xlat_glyph* xlat_type3_glyph(xlat_job& job, const text_code& shown) {
+    const auto found = job.fonts.glyphs.find(key_of(shown));
+    return found == job.fonts.glyphs.end() ? nullptr : found->second;
+}
+
+rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
+    rip_context* ctx = canvas.ctx;
+    xlat_job& job = canvas.job;
+    if (!bracket.cacheable || job.fonts.capture || !xlat_takes_drawn_glyph(canvas, *bracket.code))
+        return rip_status::ok;
+    dev_class device = xlat_marking_device("@xlatt3");
+    device.close = close_glyph_device;
+    RETURN_IF_FAILED(dev_push(ctx, device));
+    xlat_canvas& own =
+        *xlat_node_attach(ctx->gs->device_chain, job, xlat_canvas_kind::glyph, bracket.start, false).canvas;
+    job.fonts.capture =
+        std::make_shared<xlat_fonts::glyph_capture>(&bracket, &own, bracket.box, xlat_text(job.spool), xlat_uses());
+
+    // The box is given in the coordinates of the moment, which the procedure may have changed.
+    glyph_box& box = job.fonts.capture->box;
+    return box.empty() || mtx_transform_rect(own.from_engine(ctx->gs->ctm), box.x0, box.y0, box.x1, box.y1)
+               ? rip_status::ok
+               : rip_status::rangecheck;
+}
+
+rip_status xlat_end_glyph(xlat_job& job, const glyph_bracket& bracket) {
+    if (!job.fonts.capture || job.fonts.capture->bracket != &bracket)
+        return rip_status::ok;
+    const std::shared_ptr<xlat_fonts::glyph_capture> capture = std::move(job.fonts.capture);
+    if (bracket.failed)
+        return rip_status::ok;
+    // Interpreters cut a glyph to its box, which fonts often make too small.
+    glyph_box box = capture->box;
+    if (const xlat_canvas* canvas = capture->canvas) {
+        if (device_box marks = canvas->marked.value_or(device_box{});
+            canvas->marked && mtx_transform_rect(canvas->from_device, marks.x0, marks.y0, marks.x1, marks.y1))
+            box = {std::min(box.x0, marks.x0), std::min(box.y0, marks.y0), std::max(box.x1, marks.x1),
+                   std::max(box.y1, marks.y1)};
+        capture->take_marks();
+    }
+
+    const text_code& code = *bracket.code;
+    xlat_glyph& glyph = xlat_add_type3_glyph(job, xlat_source_of(job.ctx, code), unit_of(code.font));
+    glyph.advance = advance_of(bracket);
+    glyph.box = box;
+    glyph.procedure = xlat_text(job.spool);
+    for (const float number : {glyph.advance.x, glyph.advance.y, box.x0, box.y0, box.x1, box.y1})
+        glyph.procedure << xlat_number{number};
+    (glyph.procedure << "cd\n").splice(capture->procedure);
+    RETURN_IF_FAILED(glyph.procedure.status());
+    glyph.font->uses.add(capture->uses);
+    job.fonts.glyphs[key_of(code)] = &glyph;
+    return rip_status::handled;
+}
+
+} // namespace rip

@@ -1,0 +1,19 @@
+// Glyphs that procedures draw. Those without colours of their own are captured once, for a Type 3 font of the output.
+#pragma once
+
+#include "rip/fonts/textrun.h"
+
+namespace rip {
+
+class xlat_canvas;
+struct xlat_glyph;
+struct xlat_job;
+
+// Null: it has not been captured.
+const xlat_glyph* xlat_type3_glyph(xlat_job& job, const text_code& shown);
+
+// The answers to control::glyph_begin and glyph_end.
+rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket);
+rip_status xlat_end_glyph(xlat_job& job, const glyph_bracket& bracket);
+
+} // namespace rip

@@ -1,0 +1,19 @@
+// What can't be read passes a transform as it is: the output tells what is wrong with it.
+#pragma once
+
+#include "controller/edlerror.h"
+
+namespace DrunVexa {
+
+// Gives what work gives, or an empty value of that type when what it reads is damaged.
+template<class F> auto unlessDamaged(F&& work) -> decltype(work()) {
+    try {
+        return work();
+    } catch (const DIZ::IEDLError& error) {
+        if (error.getErrorCode() == DIZ::errPanic || error.getErrorCode() == DIZ::errAborted)
+            throw;
+        return {};
+    }
+}
+
+} // namespace DrunVexa
