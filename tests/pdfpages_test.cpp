@@ -109,11 +109,13 @@ protected:
     }
 
     // The engine's own road, without the page model. The planes are as those of `render`.
-    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "") {
+    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
+                                               const std::string& type = "fileband") {
         PsInstance instance("");
         instance.runJob("");
         instance.takeOutput();
-        instance.runJob("<< /OutputDevice (fileband;bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
+        instance.runJob("<< /OutputDevice (" + type +
+                        ";bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
                         "filename=%%temp%%page) >> setpagedevice " +
                         setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
                         PdfText(objects).withTable());
@@ -143,7 +145,9 @@ protected:
     void checkBothRoads(const std::vector<Case>& cases) {
         check(cases);
         for (const Case& c : cases)
-            EXPECT_EQ(cellsOf(renderDirectly(onePage(c.content, c.objects))), c.cells) << c.what << ", directly";
+            for (const char* type : {"fileband", "filepage"})
+                EXPECT_EQ(cellsOf(renderDirectly(onePage(c.content, c.objects), "", type)), c.cells)
+                    << c.what << ", " << type;
     }
 };
 
