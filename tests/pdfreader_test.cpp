@@ -304,6 +304,13 @@ TEST_F(PdfReader, runsFontProgramsThatCannotBeRead) {
         EXPECT_TRUE(show(boxProgram(true, mischief)).starts_with("%%[ Warning, font has invalid")) << mischief;
 }
 
+TEST_F(PdfReader, aFontThatTheJobHasDefinedIsFoundByName) {
+    const std::string file = pageWithFont("/F 3 Tf (a) Tj", "/Subtype /Type1", "null");
+    const std::string box = "........\n###.....\n###.....\n###.....\n";
+    EXPECT_EQ(draw(file, boxProgram(true) + " 1"), box);
+    EXPECT_NE(draw(file), box);
+}
+
 TEST_F(PdfReader, faultsOfFontsAreToldOrRefused) {
     const std::string inconsistent = "%%[ Warning: PDF Font dictionary Subtype is not consistent with FontFile ]%%\n";
     const std::string type1 = boxProgram(false);

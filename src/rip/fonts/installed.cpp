@@ -1,7 +1,9 @@
 #include "rip/fonts/installed.h"
 
 #include "rip/fonts/emulation.h"
+#include "rip/fonts/entries.h"
 #include "rip/fonts/font.h"
+#include "rip/fonts/interpreted.h"
 #include "rip/fonts/program.h"
 #include "rip/fonts/shape.h"
 #include "rip/kernel/domjob.h"
@@ -48,8 +50,21 @@ face_program* remembered(rip_context* ctx, std::string key, auto read) {
     return place->second;
 }
 
-// The engine's fonts come first, so that a job that needs no others never makes the host look for them.
+// A font that the PostScript job around a PDF file has brought along and defined.
+face_program* job_font(rip_context* ctx, const std::string& name) {
+    const ps_value key = ps_name_intern(ctx, name);
+    const ps_dict* dict = key.is_name() ? font_dict_entry(ctx->font_directory, key) : nullptr;
+    const font_instance* font = font_of_dict(dict);
+    if (!font || !font->record->program || !font->record->program->from_job)
+        return nullptr;
+    return remembered(ctx, "%job%" + std::to_string(font->record->serial) + name,
+                      [&] { return font_of_dictionary(ctx, dict); });
+}
+
+// The host's fonts come last, so that a job that needs none of them never makes the host look for them.
 face_program* any_font(rip_context* ctx, const std::string& name) {
+    if (face_program* defined = job_font(ctx, name))
+        return defined;
     if (face_program* own = installed_font(ctx, name))
         return own;
     host_fonts* host = ctx->capture ? ctx->capture->fonts : nullptr;

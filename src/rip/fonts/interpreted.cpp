@@ -99,8 +99,12 @@ byte_buffer as_cff(rip_context* ctx, const ps_dict* dict) {
     constexpr uint8_t endchar = 14;
     result.glyphs = {{".notdef", 0, 0, {endchar}}};
     for (const dict_entry& entry : *glyphs) {
+        if (!entry.used() || !entry.key.is_name())
+            continue;
+        const uint32_t number =
+            entry.value.is_int() ? static_cast<uint32_t>(entry.value.integer()) : glyph_of_charstring(entry.key);
         exported_glyph glyph;
-        if (!entry.used() || !entry.key.is_name() || !program.export_glyph(ctx, glyph_of_charstring(entry.key), glyph))
+        if (!program.export_glyph(ctx, number, glyph))
             continue;
         if (entry.key == ".notdef"_n)
             result.glyphs[0].charstring = std::move(glyph.data);
@@ -116,12 +120,22 @@ byte_buffer as_cff(rip_context* ctx, const ps_dict* dict) {
 
 } // namespace
 
+face_program* font_of_dictionary(rip_context* ctx, const ps_dict* font) {
+    const font_record& record = *font_of_dict(font)->record;
+    if (record.type == font_type::type1)
+        return face_program::open(as_cff(ctx, font));
+    const auto* face = dynamic_cast<const face_program*>(record.program);
+    if (!face || record.type != font_type::truetype)
+        return nullptr;
+    return face_program::open({face->data().begin(), face->data().end()});
+}
+
 face_program* font_of_postscript(std::span<const uint8_t> program, std::string_view name) {
     if (program.empty())
         return nullptr;
     sandbox instance;
     const ps_dict* font = instance.run(program) ? defined_font(instance.ctx, name) : nullptr;
-    return font ? face_program::open(as_cff(instance.ctx, font)) : nullptr;
+    return font ? font_of_dictionary(instance.ctx, font) : nullptr;
 }
 
 } // namespace rip
