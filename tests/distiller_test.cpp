@@ -22,6 +22,7 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
         // A round pen needs no matrix; the dashes of a rectangle start where the job has started it.
         {"3 3 scale [1 0] 1 setdash 0 0 moveto 0 1 lineto 1 1 lineto 1 0 lineto closepath stroke",
          "[3 0.0001]3 d 3 w 0 0 m 0 3 l 3 3 l 3 0 l s"},
+        {"1 1 moveto closepath 1 setlinecap stroke", "1 J 1 1 m 1 1 l s"},
         {"4 1 scale 0 0 moveto 1 1 lineto stroke", "2 w q 2 0 0 0.5 0 0 cm 0 0 m 2 2 l S Q"},
         // What lies outside the clip is left out, and a clip that comes again stays.
         {"2 { gsave 0 0 5 5 rectclip 20 20 1 1 rectfill 1 1 1 1 rectfill grestore } repeat",

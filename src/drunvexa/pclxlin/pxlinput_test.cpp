@@ -257,6 +257,10 @@ TEST_F(PxlInput, charactersSentOneByOneKeepTheirPlacesAndColours) {
         {"forwards and back", dot + at(1, 1) + a + at(4, 1) + text("aa", 2) + a + at(0, 1) + a, "##..#.#.#."},
         {"another baseline", dot + at(0, 1) + a + at(2, 2) + a, "#.../..#."},
         {"a new brush", dot + at(0, 1) + a + brush(red) + at(2, 1) + a, "#.r."},
+        {"unseen under an inversion",
+         dot + op(ePOSetBrushSource, u8(NullBrush, 0)) + at(0, 1) + a + brush(black) + op(ePOSetROP, u8(ROP3, 85)) +
+             fill(0, 0, 2, 1),
+         "##."},
         {"inverted twice", dot + op(ePOSetROP, u8(ROP3, 85)) + at(0, 1) + a + a + at(2, 1) + a, "..#."},
     });
 }
