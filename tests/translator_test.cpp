@@ -3,6 +3,9 @@
 #include "distilled.h"
 #include "psinstance.h"
 
+#include "rip/colour/cms.h"
+#include "rip/graphics/device.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -128,6 +131,14 @@ INSTANTIATE_TEST_SUITE_P(, TranslatorScenes,
                                          "level3;type42;streamable;usebmask;allfonts;rle_fallback",
                                          "level3;type42;binary;nomasks;dct;preservehalftones;preservetransfers"));
 
+// The prolog is made to believe that the interpreter has level 1, and none of the operators that it can stand in for.
+TEST(Translator, level1NeedsNoLaterOperators) {
+    const std::string program =
+        runOn(translate("level1", scenes()), "sed -E 's,^/(l[23]) .*,/\\1 false ;,; s/1 index where.p p p/false{/; "
+                                             "s,^[[]/setcmykcolor,[/unused,; s/ stpg$/ p3/' $F");
+    expectAlike(drawnByGhostscript(program), pagesOfScenes(), "Ghostscript");
+}
+
 TEST(Translator, pagesBecomeFilesOfTheirOwn) {
     for (const std::string options : {"multiple;level3;type42", "eps;level2"}) {
         Translation job("xlat;" + options + ";filename=%diz%page%d.ps", scenes());
@@ -237,6 +248,21 @@ TEST(TranslatorComments, tellOfTheJob) {
         EXPECT_PRED_FORMAT2(IsSubstring, expected, program) << job;
         EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "") << job;
     }
+}
+
+// The page model's adapter registers profiles, and names them in the spaces that stand for them.
+TEST(TranslatorComments, holdProfilesWhenAsked) {
+    PsInstance instance("", "%lib%xlatinit.ps");
+    instance.feed("<< /OutputDevice (xlat;level3;profiles;filename=%diz%out.ps) >> setpagedevice\n");
+    const std::vector<uint8_t> bytes(51, 0xAB);
+    rip::icc_registration profile{bytes.data(), int32_t(bytes.size()), 3, -1};
+    ASSERT_FALSE(failed(rip::dev_control(instance.context, rip::control::icc_register, &profile)));
+    instance.runJob("[/CIEBasedABC << /WhitePoint [0.95 1 1.09] /ICCIndex " + std::to_string(profile.index) +
+                    " >>] setcolorspace 0 0 9 9 rectfill showpage\n");
+    const std::string program = instance.readFile("%diz%out.ps");
+    EXPECT_PRED_FORMAT2(IsSubstring, "AB\n% ABAB\n%%EndICCProfile\n", program);
+    EXPECT_PRED_FORMAT2(IsSubstring, " iccscs\n%%EndSetColorSpace\n", program);
+    EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "");
 }
 
 TEST(TranslatorComments, proxiesKeepTheirOPIComments) {
