@@ -247,6 +247,10 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
     };
     const std::string png =
         "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGNg+M8AAAICAQB7CYF4AAAAAElFTkSuQmCC";
+    const std::string jpegWithoutInk = // in CMYK
+        "/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwAQCwwODAoQDg0OEhEQExgoGhgWFhgxIyUdKDozPTw5Mzg3QEhcTkBEV0U3OFBtUVdfYmdoZz5NcXlw"
+        "ZHhcZWdj/8AAFAgAAQABBEMRAE0RAFkRAEsRAP/EABQAAQAAAAAAAAAAAAAAAAAAAAf/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/9oADgRDAE0A"
+        "WQBLAAA/AEAgEAgP/9k=";
     const struct {
         std::string objects;
         char corner;
@@ -259,6 +263,8 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
         {object("image/tiff", element("EXTERNAL_DATA_ARRAY", "Src='two.tif'")), 'y'},
         {object("image/tiff", arrayItem("two.tif", 2)), 'c'},
         {object("image/png", element("INTERNAL_DATA", "Encoding='Base64'", png)), 'g'},
+        {pdfObject("red.pdf") + object("image/jpeg", element("INTERNAL_DATA", "Encoding='base64'", jpegWithoutInk)),
+         '.'},
         {psObject("0 0 <![CDATA[6 6]]> <a>junk</a> rectfill"), '#'},
         {psObject("% paints nothing"), '.'},
         {object("application/postscript", element("INTERNAL_DATA", "Encoding='base64'", "MCAwIDYg\nNiByZWN0ZmlsbAo")),
