@@ -90,6 +90,19 @@ TEST_F(BandPages, CopiesAndPagesInTurn) {
               expected);
 }
 
+TEST_F(BandPages, PatternsEndWithTheirMarks) {
+    const std::string plain = " 0 setgray 10 10 100 190 rectfill ";
+    const std::string pattern =
+        " /Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 1 1] "
+        "/XStep 2 /YStep 2 /PaintProc { pop } >> matrix makepattern setcolor 0 0 9 211 rectfill ";
+    expectSame(plain + pattern);
+    expectSame(pattern + "showpage" + plain);
+    expectSame(pattern + "0 setgray showpage" + plain);
+    expectSame("save /Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 2 /Coords [0 0 150 0] "
+               "/ColorSpace [/Separation /Ink /DeviceCMYK { dup dup dup }] /Function << /FunctionType 2 /Domain [0 1] "
+               "/N 1 >> >> >> matrix makepattern setcolor 0 0 150 211 rectfill restore");
+}
+
 // An image dictionary of gray samples on the unit square.
 std::string grayImage(int width, int height, const std::string& data, const std::string& more = "") {
     const std::string w = std::to_string(width), h = std::to_string(height);

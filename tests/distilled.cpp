@@ -41,6 +41,24 @@ int countOf(const std::string& text, const std::string& part) {
     return count;
 }
 
+std::string trueTypeFont() {
+    std::ifstream in("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+    std::string job = "/sfnts [<";
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        job += i > 0 && i % 32768 == 0 ? "> <" : "";
+        job += {"0123456789abcdef"[bytes[i] >> 4 & 15], "0123456789abcdef"[bytes[i] & 15]};
+    }
+    return job + R"(>] def
+        /common { /FontType 42 /FontMatrix matrix /FontBBox [0 0 1 1] /sfnts sfnts /Encoding ISOLatin1Encoding
+                  /CharStrings << /.notdef 0 /A 36 /B 37 /Adieresis 134 >> } def
+        /Serif << common /FontName /Serif >> definefont pop
+        /SerifCID << common /CIDFontType 2 /CIDFontName /SerifCID /CIDCount 3 /GDBytes 2 /CIDMap <000000250086>
+                     /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >>
+                     /FontInfo << /GlyphNames2Unicode << 1 <0042> 2 <00c4> >> >> >> /CIDFont defineresource pop
+    )";
+}
+
 PDFFile::PDFFile(std::string fileBytes, std::string engineMessages)
     : bytes(std::move(fileBytes)), messages(std::move(engineMessages)),
       m_path(std::filesystem::temp_directory_path() / "distilledXXXXXX") {

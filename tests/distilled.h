@@ -35,3 +35,5 @@ PDFFile distil(const std::string& job, const std::string& parameters = {});
 // What a shell command prints.
 std::string runCommand(const std::string& command);
 int countOf(const std::string& text, const std::string& part);
+// Defines /Serif as a Type 42 font with a few names; Adieresis is a composite glyph.
+std::string trueTypeFont();

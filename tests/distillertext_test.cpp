@@ -28,25 +28,6 @@ int strayPixels(const std::string& a, const std::string& b) {
     return count;
 }
 
-// Defines /Serif as a Type 42 font with a few names; Adieresis is a composite glyph.
-std::string trueTypeFont() {
-    std::ifstream in("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(in), {}};
-    std::string job = "/sfnts [<";
-    for (size_t i = 0; i < bytes.size(); ++i) {
-        job += i > 0 && i % 32768 == 0 ? "> <" : "";
-        job += {"0123456789abcdef"[bytes[i] >> 4 & 15], "0123456789abcdef"[bytes[i] & 15]};
-    }
-    return job + R"(>] def
-        /common { /FontType 42 /FontMatrix matrix /FontBBox [0 0 1 1] /sfnts sfnts /Encoding ISOLatin1Encoding
-                  /CharStrings << /.notdef 0 /A 36 /B 37 /Adieresis 134 >> } def
-        /Serif << common /FontName /Serif >> definefont pop
-        /SerifCID << common /CIDFontType 2 /CIDFontName /SerifCID /CIDCount 3 /GDBytes 2 /CIDMap <000000250086>
-                     /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >>
-                     /FontInfo << /GlyphNames2Unicode << 1 <0042> 2 <00c4> >> >> >> /CIDFont defineresource pop
-    )";
-}
-
 // Glyph `a` is a square; `b` is drawn between save and restore, as dvips does; `c` has a colour of its own.
 const std::string squares = R"(
     /Squares << /FontType 3 /FontMatrix [0.01 0 0 0.01 0 0] /FontBBox [0 0 0 0] /Encoding StandardEncoding

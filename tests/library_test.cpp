@@ -251,9 +251,13 @@ TEST(Library, paintForTheDocumentSide) {
 }
 
 TEST(Library, fontsForTheDocumentSide) {
-    check({{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
-           {"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"}},
-          smallPage);
+    check(
+        {{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
+         {"/Unknown tscsubstitutefont =", "NimbusSans-Regular"},
+         {"/OtherSerif-Black tscsubstitutefont dup = findfont /FontType get =", "NimbusRoman-Bold_60_0_0_0_100_100 2"},
+         {"/TVSerif-Italic findfont /OriginalFontName get =", "NimbusRoman-Italic"},
+         {"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"}},
+        smallPage);
 }
 
 } // namespace

@@ -293,7 +293,23 @@ TEST_F(PDFOutput, unfinishedFileNeverGetsItsName) {
         writer.reset();
         EXPECT_EQ(runCommand("ls -A " + folder.string()), finishes ? "out.pdf\n" : "");
     }
+    const shared_ptr<IDocumentAssembly> again =
+        IInput::create(root, eFormatPDF)->open((folder / "out.pdf").u16string());
+    output->writeAssembly(again, (folder / u"ü.pdf").u16string());
+    EXPECT_TRUE(std::filesystem::exists(folder / u"ü.pdf"));
+    EXPECT_THROW(output->writeAssembly(again, (folder / "out.pdf").string()), IEDLError);
     std::filesystem::remove_all(folder);
+}
+
+TEST_F(PDFOutput, pageThatFailsEndsTheFile) {
+    Source damaged = photograph;
+    damaged.objects = {stream("/Subtype /Image /Width 9 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceRGB", "abc")};
+    for (const char* option : {"linearize", "incrementaloutput"}) {
+        resetOutput();
+        const shared_ptr<IDocumentAssembly> assembly = open(damaged.bytes());
+        assembly->getDocument(0)->getPage(0)->editContent();
+        EXPECT_HAS(write(assembly, {{option, "true"}}).messages, "image is damaged");
+    }
 }
 
 TEST_F(PDFOutput, monitorCountsAndAborts) {
@@ -313,7 +329,7 @@ TEST_F(PDFOutput, monitorCountsAndAborts) {
 }
 
 TEST_F(PDFOutput, documentWithoutPagesIsAFile) {
-    const PDFFile file = write(IDocumentAssembly::create(root));
+    const PDFFile file = write(IDocumentAssembly::create(root), {{"linearize", "true"}});
     EXPECT_EQ(file.messages, "");
     EXPECT_HAS(file.run("qpdf --show-npages $F"), "0");
 }

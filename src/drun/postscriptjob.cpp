@@ -29,7 +29,7 @@ std::string makeDeviceSetUp(const CPostScriptOutputSettings& settings) {
 
 int32_t appendToString(void* text, const void* bytes, uint32_t count) {
     static_cast<std::string*>(text)->append(static_cast<const char*>(bytes), count);
-    return int32_t(count);
+    return 0;
 }
 
 } // namespace

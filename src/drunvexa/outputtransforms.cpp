@@ -6,6 +6,7 @@
 #include "dom/domgroup.h"
 #include "dom/dompath.h"
 #include "dom/domshading.h"
+#include "transforms/imagedownsampler.h"
 
 using namespace DIZ;
 

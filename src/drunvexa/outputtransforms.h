@@ -2,10 +2,13 @@
 #pragma once
 
 #include "drunvexa/configutils.h"
+#include "drunvexa/idrunvexa.h"
 
-#include "transforms/imagedownsampler.h"
+#include "dom/domnode.h"
 
 namespace DrunVexa {
+
+class IImageDownsamplerTransform;
 
 // For the renderer's node callback, whose user pointer is the class factory: whether the node is painted with a radial
 // gradient of so many pieces that a picture of it is better.

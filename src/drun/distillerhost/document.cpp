@@ -78,6 +78,11 @@ void mergeCatalog(CDistillerHost& host) {
 
 void finishWholeFile(CDistillerHost& host) {
     const CPDFDocumentStorage& storage = host.getStorage();
+    // There is no first page to show early, and nothing has been written yet.
+    if (storage.getPageList().empty()) {
+        host.getState().latched_params.reset();
+        host.getState().params.file.optimize = false;
+    }
     for (const CPDFReference& page : storage.getPageList())
         mergePage(host, *storage.findPage(page)->dictionary, host.find(page)->dict());
     mergeCatalog(host);
@@ -170,6 +175,7 @@ void finishDistilledDocument(CDistillerHost& host) {
         finishUpdate(host);
     else
         finishWholeFile(host);
+    host.getState().host_finished = true;
 }
 
 } // namespace DIZ

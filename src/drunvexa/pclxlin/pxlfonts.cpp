@@ -110,6 +110,7 @@ const shared_ptr<IBuiltInSymbolSet>& CPxlFontStore::getSymbolSet(int32_t value) 
 
 IPxlFont& CPxlFontStore::getEmboldenedFont(IPxlFont& font, double charSize, double boldValue) {
     constexpr size_t mostKept = 64;
+    font.getDOMFont(); // Only a font that has been asked for can be completed.
     font.complete();
     for (const auto& emboldened : m_emboldened) {
         if (emboldened->isMadeFrom(font, charSize, boldValue))

@@ -104,6 +104,12 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
         {"no brush", op(ePOSetBrushSource, u8(NullBrush, 0)) + all, ".."},
         {"non-zero", nested + op(ePOPaintPath), "#####./#####./#####."},
         {"even-odd", op(ePOSetFillMode, u8(FillMode, 1)) + nested + op(ePOPaintPath), "#####./##.##./#####."},
+        {"scan lines",
+         op(ePOBeginScan) +
+             op(ePOScanLineRel, u8(NumberOfScanLines, 2),
+                bytes({3, 0, 0, 0, 0, 2, 0, 0, 0, 1, 1, 2}) + bytes({1, 0, 1, 0, 1, 0, 2, 1, 0, 3, 0})) +
+             op(ePOEndScan),
+         "#.##../..###."},
         {"embedded points",
          at(1, 0) + op(ePOLineRelPath, u8(NumberOfPoints, 3) + u8(PointType, 1), bytes({2, 0, 0, 1, -2, 0})) +
              op(ePOPaintPath),
@@ -224,12 +230,37 @@ TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
     }
 }
 
+TEST_F(PxlInput, textGetsBolderAndFullWidthGlyphsTurn) {
+    const CCutFont cut = cutFont("Arial", "l");
+    const auto& [letter, glyph] = *cut.glyphs.begin();
+    const auto draw = [&](int advance, const std::string& style) {
+        const std::string metrics = words({0x101, int(glyph.outline.size()) + 8, 100, advance, glyph.index});
+        return render(pagesOf(session(fontHeader(1, "GT", cut.tables) + character(letter, metrics + glyph.outline) +
+                                      page(font("soft", 40) + style + at(30, 50) + text("l", 0))))
+                          .at(0),
+                      3);
+    };
+    constexpr int em = 2048;
+    const CPicture plain = draw(em, "");
+    const std::string twentieth = std::string{'\xC5'} + bytes({0xCD, 0xCC, 0x4C, 0x3D}) + named(CharBold);
+    EXPECT_GT(countInk(draw(em, op(ePOSetCharBoldValue, twentieth))), countInk(plain) * 3 / 2);
+    const std::string vertical = op(ePOSetCharAttributes, u8(WritingMode, 1));
+    EXPECT_EQ(draw(em / 2, vertical).countDifferences(plain), 0u);
+    const CPicture turned = draw(em, vertical);
+    EXPECT_NEAR(countInk(turned), countInk(plain), countInk(plain) / 5.0);
+    EXPECT_GT(turned.countDifferences(plain), countInk(plain));
+}
+
 TEST_F(PxlInput, charactersSentOneByOneKeepTheirPlacesAndColours) {
     const std::string dot = bitmapFont + bitmapCharacter('a', 0b1000) + font("soft", 1), a = text("a", 0);
     expectPictures({
         {"forwards and back", dot + at(1, 1) + a + at(4, 1) + text("aa", 2) + a + at(0, 1) + a, "##..#.#.#."},
         {"another baseline", dot + at(0, 1) + a + at(2, 2) + a, "#.../..#."},
         {"a new brush", dot + at(0, 1) + a + brush(red) + at(2, 1) + a, "#.r."},
+        {"unseen under an inversion",
+         dot + op(ePOSetBrushSource, u8(NullBrush, 0)) + at(0, 1) + a + brush(black) + op(ePOSetROP, u8(ROP3, 85)) +
+             fill(0, 0, 2, 1),
+         "##."},
         {"inverted twice", dot + op(ePOSetROP, u8(ROP3, 85)) + at(0, 1) + a + a + at(2, 1) + a, "..#."},
     });
 }

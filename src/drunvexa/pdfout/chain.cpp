@@ -7,6 +7,7 @@
 #include "transforms/fonts/glyphnamer.h"
 #include "transforms/fonts/glyphrepeater.h"
 #include "transforms/fonts/hintprocessor.h"
+#include "transforms/imagedownsampler.h"
 #include "transforms/renderer/renderertransform.h"
 
 using namespace DIZ;

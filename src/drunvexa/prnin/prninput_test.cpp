@@ -1,5 +1,6 @@
 // Print files of jobs in several languages, with their headers.
 #include "drunvexa/pclxlin/pxltest.h"
+#include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/printjob/jobreader.h"
 #include "drunvexa/printjob/pjlparser.h"
 #include "drunvexa/printjob/printjobtest.h"
@@ -55,6 +56,14 @@ TEST_F(PrnInput, filesWithoutAHeaderAreKnownByTheirFirstBytes) {
     EXPECT_EQ(coloursOf(open(redPCL5)), "r");
     EXPECT_EQ(coloursOf(open(greenXL)), "g");
     EXPECT_EQ(coloursOf(open(bluePostScript)), "bb");
+}
+
+TEST_F(PrnInput, takesPDFAndPostScriptWithQuotedControlCodes) {
+    const std::string quoted = "\x01M%!PS\n(\x01\x44) 0 get 4 eq {1 0 0 setrgbcolor} if clippath fill showpage\n";
+    const std::string pdf =
+        pdftest::makePDF(pdftest::with(pdftest::onePage, {{4, pdftest::stream("0 0 72 144 re f")}}));
+    EXPECT_EQ(coloursOf(open(pjlJob("", "POSTSCRIPT", quoted) + pjlJob("", "PDF", pdf) + pjlJob("", "PCLXL", greenXL))),
+              "r|#|g");
 }
 
 TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {

@@ -46,15 +46,11 @@ struct replay_pass {
 ps_value replay_pass::run(cont_frame& frame) {
     rip_context* ctx = frame.ctx;
     if (at == stage::draw) {
-        rip_status status = player->run();
+        const rip_status status = player->run();
         if (status == rip_status::again)
             return status;
         result = status;
-        if (status == rip_status::ok)
-            status = player->finish();
         at = stage::marks_end;
-        if (status == rip_status::again)
-            return status;
     }
     if (at == stage::marks_end) {
         at = stage::restore;
@@ -81,7 +77,8 @@ ps_value replay_pass::run(cont_frame& frame) {
         if (result == rip_status::ok)
             result = status;
     }
-    return result;
+    // The job's own pattern has come back with its state. The devices would never hear that it ends.
+    return result == rip_status::ok ? player->finish() : result;
 }
 
 bool replay_pass::cleanup(cont_frame& frame, cleanup_reason reason) {

@@ -63,7 +63,11 @@ void dl_player::rewind() {
 }
 
 rip_status dl_player::finish() {
-    if (!ctx->gs->colour.is_pattern())
+    // Where no device has the pattern, telling of none would begin the one that paints nothing.
+    const dev_node* taker = node;
+    while (taker && !taker->dev.pattern)
+        taker = taker->next;
+    if (!ctx->gs->colour.is_pattern() || !taker)
         return rip_status::ok;
     return done(dev_fwd_slot19(ctx, reason_setup, nullptr, node));
 }
@@ -342,8 +346,8 @@ colour_record dl_colour_of(const dl_colour* record) {
 rip_status dl_player::apply_colour(const dl_colour* record) {
     gstate* gs = ctx->gs;
     const colour_record c = dl_colour_of(record);
-    if (gs->colour.is_pattern() && !c.is_pattern())
-        if (const rip_status status = done(dev_fwd_slot19(ctx, reason_setup, nullptr, node)); failed(status))
+    if (!c.is_pattern())
+        if (const rip_status status = finish(); failed(status))
             return status;
     if (c.is_pattern())
         std::memcpy(&ctx->graphics->pattern_base,

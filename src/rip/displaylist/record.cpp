@@ -259,6 +259,16 @@ size_t devicen_bytes(const colour_record& c) {
 }
 size_t behind_colour(const colour_record& c) { return devicen_bytes(c) + (c.is_pattern() ? sizeof(rip_matrix) : 0); }
 
+// A shading is drawn when the list is played, and `restore` would empty its tint transform before that.
+void keep_tint_transform(rip_context* ctx, shading_record& shading) {
+    for (colour_record* c : {&shading.colour, &shading.start_colour, &shading.base_colour}) {
+        if (!(c->flags & (cspace_separation | cspace_devicen)) || ps_is_global(c->space))
+            continue;
+        if (const ps_value copy = ps_object_copy_deep(ctx, c->space); !copy.is_error())
+            ps_unref(ctx, std::exchange(c->space, copy));
+    }
+}
+
 // A copy that may lie in the list: `c` without what is the program's, and the DeviceN block behind it.
 void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const colour_record& original) {
     record->colour = c;
@@ -280,6 +290,8 @@ void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const co
     s.keep(c.colorant);
     if (c.pattern) {
         s.keep(c.pattern);
+        if (c.pattern->shading)
+            keep_tint_transform(s.ctx, *c.pattern->shading);
         if (c.pattern->dictionary)
             s.keep(c.pattern->dictionary);
     }

@@ -52,6 +52,7 @@ void dist_job_reset(dist_state& state) {
     state.writer = std::make_unique<dist_writer>();
     state.update.reset();
     state.host = nullptr;
+    state.host_finished = false;
     state.latched_params.reset();
     state.pages_done = 0;
     state.crop_box = state.next_crop_box = {};

@@ -87,6 +87,7 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     dist_box crop_box, next_crop_box; // of this page, and of those that follow it
     // How many glyphs of this page run to the right, up, to the left and down: AutoRotatePages goes by them.
     std::array<int64_t, 4> text_directions{};
+    bool host_finished = false; // the host has added all that the document has beside its pages
     bool error_flagged = false; // no file comes of this job
 
     // The first error in a place that can't answer one. The device reports it after the mark, and no object is written

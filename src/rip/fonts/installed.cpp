@@ -3,6 +3,7 @@
 #include "rip/fonts/emulation.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
+#include "rip/fonts/shape.h"
 #include "rip/kernel/domjob.h"
 
 #include <algorithm>
@@ -57,20 +58,6 @@ face_program* any_font(rip_context* ctx, const std::string& name) {
     return remembered(ctx, "%host%" + name, [&] { return face_program::open(host->read_font(name)); });
 }
 
-// By the table of the procedure set, whose rows are: (Arial,Bold) /Helvetica-Bold
-face_program* fixed_substitute(rip_context* ctx, const std::string& name) {
-    std::vector<uint8_t> data;
-    if (failed(read_font_resource(ctx, "%resource%ProcSet/FauxFontInit", data)))
-        return nullptr;
-    std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
-    const std::string row = "(" + name + ") /";
-    const size_t at = text.find(row);
-    if (at == text.npos)
-        return nullptr;
-    text.remove_prefix(at + row.size());
-    return installed_font(ctx, text.substr(0, text.find_first_of(" \n")));
-}
-
 std::string without_subset_tag(std::string_view name) {
     return std::string(name.size() > 7 && name[6] == '+' ? name.substr(7) : name);
 }
@@ -105,6 +92,17 @@ face_program* standard_font(rip_context* ctx, const std::string& family, bool bo
     return installed_font(ctx, family + (!style.empty() ? "-" + style : times ? "-Roman" : ""));
 }
 
+// Some producers write the same x-height for all fonts, so a height that is far from the master's isn't believed.
+int height_percent(face_program& master, std::string_view letter, float wanted) {
+    constexpr int least = 75, most = 125;
+    const glyph_shape* shape = wanted > 0 ? master.outline(master.glyph_named(letter)) : nullptr;
+    if (!shape || shape->points.empty())
+        return 100;
+    const float own = std::ranges::max(shape->points, {}, &device_point::y).y * 1000 / master.units_per_em();
+    const float percent = std::round(100 * wanted / own);
+    return percent >= least && percent <= most ? static_cast<int>(percent) : 100;
+}
+
 substitute_faces emulate_font(rip_context* ctx, const font_description& wanted, const std::string& family, bool bold,
                               bool italic) {
     constexpr float regular_stem = 84, bold_stem = 140, thinnest = 64, thickest = 220;
@@ -119,9 +117,12 @@ substitute_faces emulate_font(rip_context* ctx, const font_description& wanted, 
     font_change change;
     change.thicker_stems = static_cast<int>(width - (bold ? bold_stem : regular_stem)) / step * step;
     change.thicker_bars = family == "Times" ? 0 : change.thicker_stems / 2;
-    change.letters = wanted.flags & font_description::small_capitals ? letter_case::small_capitals
-                     : wanted.flags & font_description::all_capitals ? letter_case::all_capitals
-                                                                     : letter_case::normal;
+    if (wanted.flags & font_description::small_capitals)
+        change.letters = letter_case::small_capitals;
+    else if (wanted.flags & font_description::all_capitals)
+        change.letters = letter_case::all_capitals;
+    change.capital_percent = height_percent(*master, "H", wanted.cap_height);
+    change.small_percent = wanted.x_height > 0 ? height_percent(*master, "x", wanted.x_height) : change.capital_percent;
     return {master, emulated_font(ctx, *master, change)};
 }
 
@@ -138,6 +139,20 @@ face_program* wide_font(rip_context* ctx) {
                    ? nullptr
                    : face_program::open(std::move(bytes));
     });
+}
+
+// By the table of the procedure set, whose rows are: (Arial,Bold) /Helvetica-Bold
+face_program* fixed_substitute(rip_context* ctx, std::string_view name) {
+    std::vector<uint8_t> data;
+    if (failed(read_font_resource(ctx, "%resource%ProcSet/FauxFontInit", data)))
+        return nullptr;
+    std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+    const std::string row = "(" + std::string(name) + ") /";
+    const size_t at = text.find(row);
+    if (at == text.npos)
+        return nullptr;
+    text.remove_prefix(at + row.size());
+    return installed_font(ctx, text.substr(0, text.find_first_of(" \n")));
 }
 
 substitute_faces font_by_name(rip_context* ctx, const font_description& wanted) {

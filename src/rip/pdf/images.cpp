@@ -35,7 +35,7 @@ ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
 }
 
 struct image_frame {
-    enum step : uint8_t { begin, choose_intent, run_intent, mask_colour, paint, painted, end, done };
+    enum step : uint8_t { begin, announce_space, choose_intent, run_intent, mask_colour, paint, painted, end, done };
     pdf_exec_state* state;
     ps_dict* image;   // counted: what is painted in this round
     ps_dict* matte;   // counted: one pixel in the matte colour
@@ -66,7 +66,7 @@ private:
     ps_value advance(rip_context* ctx) {
         switch (next) {
         case begin:
-            next = choose_intent;
+            next = announce_space;
             if (rip_status status = choose(ctx); failed(status))
                 return status;
             if (matte_due && !soft_mask)
@@ -85,6 +85,11 @@ private:
             if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
                 return status;
             return stencil ? rip_status::ok : set_space(ctx);
+        case announce_space: // Devices that write documents may have to run its procedures.
+            next = choose_intent;
+            return stencil || (colour.flags & cspace_code) <= cspace_cmyk
+                       ? rip_status::ok
+                       : accepted(dev_control(ctx, control::colour_space_set, &colour.space));
         case choose_intent:
             next = run_intent;
             return start_intent(ctx);

@@ -496,9 +496,6 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
 
 // ----- small operators of content streams
 
-// Writers that join two content streams without a blank leave "QQ" behind. It is passed over, and is no damage.
-rip_status op_joined_restores(rip_context*, ps_object*) { return rip_status::ok; }
-
 rip_status op_begin_compatibility(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
@@ -565,8 +562,12 @@ const operator_row pdf_job_operators[] = {
 };
 
 const operator_row pdf_small_operators[] = {
-    {"BX", op_begin_compatibility}, {"EX", op_end_compatibility}, {"PS", op_postscript},
-    {"QQ", op_joined_restores},     {"R", op_reference},          {},
+    {"BX", op_begin_compatibility},
+    {"EX", op_end_compatibility},
+    {"PS", op_postscript},
+    {"QQ", [](rip_context*, ps_object*) { return rip_status::ok; }}, // a producer's slip, which means nothing
+    {"R", op_reference},
+    {},
 };
 
 } // namespace rip

@@ -177,6 +177,8 @@ void xlat_document::write_prolog(const xlat_uses* uses) {
     comment("%%EndProlog\n%%BeginSetup\n");
     inject(xlat_point::setup_begin);
     out << "Transdict begin\n";
+    if (job.options.binary && job.options.level > 1) // Without an object format, binary tokens are not read.
+        out << "currentobjectformat 0 eq{1 setobjectformat}if\n";
     if (job.options.cid_fonts && (!uses || uses->has(xlat_part::cid_fonts)))
         out << "DefineIdentity-H\n";
 }

@@ -82,6 +82,10 @@ std::string new_glyph_name(rip_context* ctx, xlat_font& font, const xlat_glyph_s
 
 // UTF-16, as the font's dictionary gives it.
 std::string unicode_of(rip_context* ctx, const xlat_glyph_source& source) {
+    if (source.unicode != 0) {
+        const auto byte = [&source](int shift) { return static_cast<char>(source.unicode >> shift); };
+        return std::string{byte(24), byte(16), byte(8), byte(0)}.substr(source.unicode > 0xFFFF ? 0 : 2);
+    }
     const ps_value key = ps_name_find(ctx, "GlyphNames2Unicode");
     const ps_dict* known = key.is_name() ? font_dict_entry(font_dict_entry(source.font, "FontInfo"_n), key) : nullptr;
     return known && !source.selector.is_null() ? std::string(as_text(string_bytes(ps_dict_get(known, source.selector))))
@@ -203,8 +207,10 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
 std::optional<uint16_t> free_code(const xlat_font& font, int64_t own) {
     constexpr size_t most_glyphs = 8000; // Their metrics have to fit into one string, with those of their components.
     if (font.collection) {
-        const bool is_free = own >= 0 && own < 0xFFFF && !font.codes.contains(static_cast<uint16_t>(own));
-        return is_free && font.outlines.glyphs.size() < most_glyphs ? std::optional(static_cast<uint16_t>(own))
+        const int64_t cid = font.collection->is_identity() ? std::ssize(font.glyphs) + 1 : own;
+        const bool is_free =
+            cid >= 0 && cid < font.collection->most_cids() && !font.codes.contains(static_cast<uint16_t>(cid));
+        return is_free && font.outlines.glyphs.size() < most_glyphs ? std::optional(static_cast<uint16_t>(cid))
                                                                     : std::nullopt;
     }
     if (own >= 0 && own < 256 && !font.codes.contains(static_cast<uint16_t>(own)))
@@ -312,7 +318,10 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
     if (!resident && program.kind() != program_kind::outlines &&
         (!program.export_glyph(job.ctx, source.number, exported) || exported.data.size() >= longest_table - 4))
         return nullptr;
-    const bool by_cid = job.options.cid_fonts && source.record->by_cid() && source.selector.is_int();
+    bool by_cid = job.options.cid_fonts && source.record->by_cid() && source.selector.is_int();
+    if (const xlat_collection collection = by_cid ? *collection_of(job.ctx, source) : xlat_collection();
+        !collection.is_identity())
+        by_cid = source.selector.integer() >= 0 && source.selector.integer() < collection.most_cids();
     const int64_t own_code = by_cid ? source.selector.integer() : source.code;
 
     xlat_font*& font = job.fonts.open[{source.record->serial, by_cid ? 256U : exported.dict, resident}];

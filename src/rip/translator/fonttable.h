@@ -42,6 +42,11 @@ struct xlat_glyph {
 struct xlat_collection {
     std::string registry = "Adobe", ordering = "Identity";
     int32_t supplement = 0;
+
+    // Such CIDs mean nothing outside their font, so they are given anew, from 1.
+    bool is_identity() const { return ordering == "Identity"; }
+    // The map from CIDs to glyphs is one string.
+    int32_t most_cids() const { return is_identity() ? 4096 : 32767; }
 };
 
 struct xlat_font {
@@ -70,6 +75,7 @@ struct xlat_glyph_source {
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
+    uint32_t unicode = 0; // of a PDF's glyph: one or two units of UTF-16
 };
 
 // A part of the job.

@@ -163,12 +163,16 @@ void xlat_font_writer::write_box(bool whole_numbers) const {
     out << "}R ;\n";
 }
 
+// A font that may grow has room for every CID.
+int32_t xlat_font_writer::cid_count() const {
+    return may_grow() ? font.collection->most_cids() : *font.codes.rbegin() + 1;
+}
+
 void xlat_font_writer::write_cid_identity() const {
     const xlat_collection& collection = *font.collection;
-    // A font that may grow has room for every CID.
     out << "/CIDFontName /" << font.name << " ;\n/CIDSystemInfo 3 ^\n/Registry" << xlat_string{collection.registry}
         << ";\n/Ordering" << xlat_string{collection.ordering} << ";\n/Supplement " << collection.supplement
-        << " ;\nend\n/CIDCount " << (may_grow() ? 0xFFFF : *font.codes.rbegin() + 1) << " ;\n";
+        << " ;\nend\n/CIDCount " << cid_count() << " ;\n";
 }
 
 // ----- Type 3

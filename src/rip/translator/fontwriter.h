@@ -30,6 +30,7 @@ struct xlat_font_writer {
     void add_unicode() const;
     void write_box(bool whole_numbers) const;
     void write_type3() const;
+    int32_t cid_count() const;
     void write_cid_identity() const;
 
     // ----- type1.cpp

@@ -100,7 +100,7 @@ const char* procedure_of(const xlat_image_call& call) {
 
 const char* put_level1_operands(const xlat_options& options, const xlat_image_call& call, xlat_text& out) {
     const xlat_sample_format& format = call.samples->format;
-    if (format.row_bytes() > xlat_longest_string)
+    if (static_cast<size_t>(format.width) > xlat_longest_string)
         out.fail(rip_status::limitcheck);
     out << format.width << ' ' << format.height << ' ';
     if (!call.is_stencil)

@@ -154,6 +154,11 @@ rip_status note_pdf(const request& r) {
     return rip_status::ok;
 }
 
+// - xlat_preferred_components number
+rip_status preferred_components(const request& r) {
+    return ps_push(r.ctx, ps_value::of_int(r.job.options.separations ? 4 : r.job.options.preferred_components));
+}
+
 // bool xlat_rendered_images -. True: the images that follow stand for flattened marks.
 rip_status note_rendered_images(const request& r) {
     RETURN_IF_FAILED(r.need(1));
@@ -182,6 +187,7 @@ constexpr struct {
     {"xlat_opi_begin", opi_begin},
     {"xlat_opi_end", opi_end},
     {"xlat_page_is_transparent", [](const request& r) { return r.answer(r.job.page_is_transparent); }},
+    {"xlat_preferred_components", preferred_components},
     {"xlat_rendered_images", note_rendered_images},
     {"xlatendepsfile", [](const request& r) { return xlat_end_eps_file(r.job); }},
     {"xlatendjob", end_job},

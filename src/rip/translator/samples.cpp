@@ -56,7 +56,7 @@ xlat_filter xlat_choose_filter(xlat_job& job, const xlat_sample_format& format, 
         return {"CCITTFax", entries + "/EndOfBlock true", entries};
     }
     if (wanted == run_length || (wanted == none && plain && format.components > 1 && job.options.run_length_fallback))
-        return {"RunLength", {}, {}};
+        return {"RunLength", "/RecordSize 0", {}};
     if (wanted == none && plain)
         return {};
 

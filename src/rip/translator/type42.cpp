@@ -64,6 +64,18 @@ void put_glyph_directory(const xlat_font_writer& writer, const glyph_numbers& nu
     out << "end\n";
 }
 
+// The string is filled in pieces, one for each row of CIDs that follow each other.
+void put_cid_map(const xlat_font_writer& writer, const glyph_numbers& numbers) {
+    std::map<size_t, std::string> pieces; // by their places
+    for (auto last = pieces.end(); const xlat_glyph& glyph : writer.new_glyphs()) {
+        if (last == pieces.end() || last->first + last->second.size() != 2U * glyph.code)
+            last = pieces.emplace(2U * glyph.code, "").first;
+        last->second += {static_cast<char>(numbers(glyph.number) >> 8), static_cast<char>(numbers(glyph.number))};
+    }
+    for (const auto& [place, bytes] : pieces)
+        writer.out << "CIDMap " << place << " <" << xlat_hex{bytes} << "> putinterval\n";
+}
+
 } // namespace
 
 void xlat_font_writer::write_type42() const {
@@ -110,18 +122,14 @@ void xlat_font_writer::write_cid_type2() const {
     }
     write_font_info();
     put_glyph_directory(*this, numbers, may_grow());
-    // As a dictionary the map takes room only for the CIDs that are used, and can be added to.
-    if (is_addition())
-        out << "CIDMap begin\n";
-    else
-        out << "/CIDMap " << capacity() << " ^\n0 0 ; ";
-    for (const xlat_glyph& glyph : new_glyphs())
-        (out << glyph.code << ' ' << numbers(glyph.number) << " ; ").wrap(64);
+    if (!is_addition())
+        out << "/CIDMap " << 2 * cid_count() << " string ;\n";
+    put_cid_map(*this, numbers);
     if (is_addition()) {
-        out << "\nend end\n";
+        out << "end\n";
         return;
     }
-    out << "\nend\ncurrentdict end end _/CIDFontName get $/CIDFont defineresource p\n";
+    out << "currentdict end end _/CIDFontName get $/CIDFont defineresource p\n";
     end_font();
 }
 

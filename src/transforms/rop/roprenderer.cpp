@@ -130,7 +130,7 @@ void CRopRenderer::renderPathNode(IDOMPathNode& path, const Matrix& outer, const
 }
 
 void CRopRenderer::renderGlyphs(IDOMGlyphs& glyphs, const Matrix& matrix, const Shape& clip) {
-    if (glyphs.getFontRenderingEmSize() == 0 || !glyphs.getFill() || glyphs.isInvisible() ||
+    if (glyphs.getFontRenderingEmSize() == 0 || !glyphs.getFill() || glyphs.isInvisible() || glyphs.getOpacity() == 0 ||
         isOutsideClip(glyphs, matrix, *clip))
         return;
     if (glyphs.getFont()->getFontType() != eFontType3)

@@ -55,10 +55,10 @@ rip_status write_document(dist_state& state) {
     return dist_output_close(state, true);
 }
 
-// A PostScript job without pages leaves no file.
+// A PostScript job without pages leaves no file, nor does a document that its host has given up.
 rip_status dist_write_document_end(dist_state& state) {
     dist_page_reset(state);
-    const bool wanted = !state.error_flagged && (state.pages_done > 0 || state.host);
+    const bool wanted = !state.error_flagged && (state.host ? state.host_finished : state.pages_done > 0);
     const rip_status status = wanted ? write_document(state) : rip_status::ok;
     dist_job_reset(state);
     return status;

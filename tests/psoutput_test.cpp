@@ -1,0 +1,188 @@
+// PDF documents through the SDK's PostScript output.
+#include "distilled.h"
+
+#include "drunvexa/pdfin/pdftest.h"
+#include "drunvexa/psout/psoutput.h"
+
+#include "controller/edlerror.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+using namespace DrunVexa::pdftest;
+using testing::IsSubstring;
+
+namespace {
+
+template<class F> int32_t errorOf(F&& action) {
+    try {
+        action();
+        return 0;
+    } catch (const IEDLError& error) {
+        return int32_t(error.getErrorCode());
+    }
+}
+
+// Pages of 4 by 2 points.
+Objects document(const CEDLString& content, int pages = 1, const CEDLString& entries = {}) {
+    Objects objects{{1, "<< /Type /Catalog /Pages 2 0 R >>"},
+                    {3, stream(content)},
+                    {4, stream("\xff\x01\x01\x01\x01\xff",
+                               "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB")},
+                    {5, stream("0 1 0 rg 0 0 1 1 re f", "/Subtype /Form /BBox [0 0 1 1]")}};
+    CEDLString kids;
+    for (int i = 10; i < 10 + pages; ++i) {
+        objects[i] = "<< /Type /Page /Parent 2 0 R /Contents 3 0 R " + entries + " >>";
+        kids += std::to_string(i) + " 0 R ";
+    }
+    objects[2] =
+        "<< /Type /Pages /Kids [" + kids + "] /Count " + std::to_string(pages) +
+        " /MediaBox [0 0 4 2] /Resources << /XObject << /I 4 0 R >> /ExtGState << /M << /BM /Multiply >> >> >> >>";
+    return objects;
+}
+
+class PSOutput : public PDFFileTest {
+protected:
+    shared_ptr<IPSOutput> output = dynamicCast<IPSOutput>(IOutput::create(root, eFormatPostScript));
+    std::string written;
+    size_t room = SIZE_MAX;
+
+    shared_ptr<IOutputStream> sink() {
+        written.clear();
+        const auto take = [](void* test, const void* bytes, uint32_t count) {
+            auto& self = *static_cast<PSOutput*>(test);
+            self.written.append(static_cast<const char*>(bytes), count);
+            return self.written.size() > self.room ? -1 : 0;
+        };
+        return IOutputStream::createFromCallback(root.get(), take, this);
+    }
+    const std::string& write(const Objects& objects) {
+        open(objects);
+        output->writeAssembly(m_assembly, sink());
+        return written;
+    }
+    std::string pictureOf(int page = 1) const {
+        return PDFFile(PDFFile(written).run("ps2pdf -dAutoRotatePages=/None $F -")).picture(page);
+    }
+};
+
+TEST_F(PSOutput, pagesLookAsTheyPrint) {
+    const struct {
+        const char *content, *entries, *expected;
+    } cases[] = {
+        {"1 0 0 rg 0 0 1 2 re f", "", "R.../R..."},
+        {"1 0 0 rg 0 0 2 2 re f", "/CropBox [1 0 4 1]", "R.."},
+        {"1 0 0 rg 0 0 1 1 re f", "/Rotate 90", "R./../../.."},
+        {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 0 4 2] /AP << /N 5 0 R >> >>]", "...G/...G"},
+    };
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    for (const char* streaming : {"true", "false"})
+        for (const auto& [content, entries, expected] : cases) {
+            output->setParameter("streamingoutput", streaming);
+            write(document(content, 1, entries));
+            EXPECT_EQ(pictureOf(), expected) << entries;
+            EXPECT_EQ(countOf(written, "%%Pages: (atend)"), streaming[0] == 't');
+        }
+}
+
+TEST_F(PSOutput, transparencyIsFlattened) {
+    output->setParameter("targetcolorspace", "DeviceRGB");
+    output->setParameter("resolution", "72");
+    write(document("1 1 0 rg 0 0 2 2 re f /M gs 0 1 1 rg 1 0 2 2 re f"));
+    EXPECT_EQ(PDFFile(written).run("gs -q -r72 -sDEVICE=bitrgb -dGrayValues=256 -o - $F | od -An -tx1 -N12"),
+              " ff ff 00 00 ff 00 00 ff ff ff ff ff\n");
+}
+
+TEST_F(PSOutput, coloursAreConvertedAsAsked) {
+    const Objects page = document("1 0 0 rg 0 0 1 1 re f 0.5 g 1 0 1 1 re f");
+    EXPECT_EQ(countOf(write(page), " k\n"), 1);
+    output->setIgnoreDeviceGrayDuringColorConversion(false);
+    EXPECT_EQ(countOf(write(page), " k\n"), 2);
+    output->setConvertAllObjectsToTargetColorSpace(false);
+    EXPECT_PRED_FORMAT2(IsSubstring, "1 0 0 r\n", write(page));
+}
+
+TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
+    const Objects pages = document("4 0 0 2 0 0 cm /I Do", 35);
+    output->setParameter("targetcolorspace", "DeviceRGB");
+    EXPECT_EQ(countOf(write(pages), "%%BeginData"), 35);
+    output->setParameter("allowreusableimagestreams", "true");
+    EXPECT_EQ(countOf(write(pages), "%%BeginData"), 1);
+    EXPECT_EQ(pictureOf(35), pictureOf(1));
+    EXPECT_TRUE(pictureOf(35).ends_with("BB"));
+    output->setParameter("maximagecachemb", "0");
+    EXPECT_EQ(countOf(write(pages), "%%BeginData"), 35);
+}
+
+TEST_F(PSOutput, injectedTextStandsAtItsPlaces) {
+    struct Marker : IPSInjectionCallback {
+        void beforeHeader(const Stream& out) override { out->writeString("%@0\n"); }
+        void beginHeader(const Stream& out) override { out->writeString("%@1\n"); }
+        void beginSetup(const Stream& out) override { out->writeString("%@2\n"); }
+        void endSetup(const Stream& out) override { out->writeString("%@3\n"); }
+        void beginPageSetup(uint32_t page, const Stream& out) override { out->writeFormatted("%%@4.%u\n", page); }
+        void endPageSetup(uint32_t page, const Stream& out) override { out->writeFormatted("%%@5.%u\n", page); }
+        void beforeShowpage(uint32_t page, const Stream& out) override { out->writeFormatted("%%@6.%u\n", page); }
+        void afterDocument(const Stream& out) override {
+            if (fails)
+                throwError(errWrite);
+            out->writeString("%@7\n");
+        }
+        bool fails = false;
+    } marker;
+    output->setInjectionCallback(&marker);
+    for (const bool streaming : {true, false}) {
+        output->setStreamingOutput(streaming);
+        EXPECT_EQ(PDFFile(write(document("", 2))).run("grep -o '^%@.*\\|^%!\\|^%%.*Setup\\|^shpg\\|^%%EOF' $F | xargs"),
+                  "%@0 %@1 %! %%BeginSetup %@2 %@3 %%EndSetup %%BeginPageSetup %@4.0 %@5.0 %%EndPageSetup %@6.0 shpg "
+                  "%%BeginPageSetup %@4.1 %@5.1 %%EndPageSetup %@6.1 shpg %%EOF %@7\n");
+    }
+    marker.fails = true;
+    EXPECT_EQ(errorOf([&] { write(document("")); }), errWrite);
+}
+
+TEST_F(PSOutput, aFailedWriteReachesTheCaller) {
+    for (const bool streaming : {true, false}) {
+        output->setStreamingOutput(streaming);
+        room = SIZE_MAX;
+        const size_t whole = write(document("")).size();
+        for (const size_t given : {size_t{10}, whole - 3}) {
+            room = given;
+            EXPECT_NE(errorOf([&] { write(document("")); }), 0) << given;
+        }
+    }
+}
+
+TEST_F(PSOutput, aWriterEmitsPagesInBatchesAndKeepsItsOrder) {
+    const shared_ptr<IDocument> source = open(document(""));
+    output->setParameter("maxaccumulatedpages", "2");
+    shared_ptr<IOutputWriter> writer = output->openWriter(m_assembly, sink());
+    EXPECT_EQ(errorOf([&] { writer->writePage(source->getPage(0)); }), errUndefined);
+    writer->beginDocument(source);
+    EXPECT_EQ(errorOf([&] { writer->finish(); }), errUndefined);
+    for (const int emitted : {0, 2, 2}) {
+        writer->writePage(source->getPage(0));
+        EXPECT_EQ(countOf(written, "%%Page: "), emitted);
+    }
+    writer.reset();
+    EXPECT_EQ(countOf(written, "%%EOF"), 0) << "A program that lacks pages must not look complete.";
+}
+
+TEST_F(PSOutput, refusesWhatItCannotDo) {
+    const std::pair<const char*, const char*> refused[] = {
+        {"targetcolorspace", "devicecmyk"},
+        {"monoimagecompression", "dct"},
+        {"renderedimagecompression", "dct"},
+        {"colorimagecompression", "ccitt"},
+        {"jpegquality", "6"},
+        {"resolution", "0.5"},
+        {"injectioncallback", "1"},
+        {"renderedimagedownsamplingmethod", "average"},
+    };
+    for (const auto& setting : refused)
+        EXPECT_EQ(errorOf([&] { output->setParameter(setting.first, setting.second); }), errGeneralConfiguration)
+            << setting.first;
+    EXPECT_EQ(errorOf([&] { output->setPreset("preserve"); }), errGeneralConfiguration);
+    EXPECT_EQ(errorOf([&] { IOutput::create(root, eFormatEPS); }), errUnsupported);
+}
+
+} // namespace

@@ -1,0 +1,282 @@
+// PostScript jobs and PDF pages that are run on the translator's devices. Ghostscript and our own interpreter draw what
+// comes out.
+#include "distilled.h"
+#include "psinstance.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+#include <sstream>
+
+using testing::IsNotSubstring;
+using testing::IsSubstring;
+
+namespace {
+
+constexpr int side = 100;
+const std::string ghostscript = "gs -q -dBATCH -dNOPAUSE -dUseFastColor -r72 -g100x100 -dFIXEDMEDIA ";
+
+bool has(const std::string& text, const char* part) { return text.find(part) != text.npos; }
+
+// The files that a job has written.
+class Translation {
+public:
+    Translation(const std::string& device, const std::string& job, const std::string& keys = {}) {
+        m_instance.runJob("<< /OutputDevice (" + device + (has(device, "filename=") ? "" : ";filename=%diz%out.ps") +
+                          ") /PageSize [100 100] " + keys + " >> setpagedevice\n" + job + "\n");
+        EXPECT_EQ(m_instance.takeOutput(), "") << device;
+    }
+    std::string text(const std::string& name = "out.ps") { return m_instance.readFile(("%diz%" + name).c_str()); }
+
+private:
+    PsInstance m_instance{"", "%lib%xlatinit.ps"};
+};
+
+std::string translate(const std::string& options, const std::string& job) {
+    return Translation("xlat;" + options, job).text();
+}
+
+std::string runOn(const std::string& program, const std::string& command) { return PDFFile(program).run(command); }
+
+std::string jobOfPDF(const std::string& pdf) {
+    return "currentfile " + std::to_string(pdf.size()) + " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
+           pdf + "\nPDFrun";
+}
+
+// ----- pictures
+
+using Pages = std::vector<std::string>; // of RGB samples
+constexpr size_t pageBytes = 3 * side * side;
+
+Pages drawnByGhostscript(const std::string& program) {
+    const std::string samples = runOn(program, ghostscript + "-sDEVICE=bitrgb -dGrayValues=256 -o - $F");
+    EXPECT_EQ(samples.size() % pageBytes, 0U) << samples.substr(std::min(samples.find("Error"), samples.size()), 400);
+    Pages pages;
+    for (size_t at = 0; at + pageBytes <= samples.size(); at += pageBytes)
+        pages.push_back(samples.substr(at, pageBytes));
+    return pages;
+}
+
+// The program must leave the stacks as it found them.
+Pages drawnByUs(const std::string& program) {
+    constexpr size_t header = 48;
+    PsInstance instance("");
+    instance.runJob("<< /OutputDevice (fileband;dpi=72;width=100p;height=100p;bits=24;format=vexaraw;"
+                    "filename=%%diz%%%d) >> setpagedevice\n" +
+                    program + "\ncount = countdictstack =\n");
+    EXPECT_EQ(instance.takeOutput(), "0\n3\n");
+    Pages pages;
+    for (std::string file; !(file = instance.readFile(("%diz%" + std::to_string(pages.size() + 1)).c_str())).empty();)
+        pages.push_back(file.substr(header));
+    return pages;
+}
+
+// The pixels of `a` whose colour `b` has nowhere near them.
+int strayPixels(const std::string& a, const std::string& b) {
+    constexpr int tolerance = 24;
+    const auto alike = [&](int here, int there) {
+        return std::ranges::all_of(std::array{0, 1, 2}, [&](int i) {
+            return std::abs(uint8_t(a[size_t(3 * here + i)]) - uint8_t(b[size_t(3 * there + i)])) <= tolerance;
+        });
+    };
+    int count = 0;
+    for (int y = 1; y < side - 1; ++y)
+        for (int x = 1; x < side - 1; ++x) {
+            bool found = false;
+            for (int near = 0; near < 9; ++near)
+                found |= alike(y * side + x, (y + near / 3 - 1) * side + x + near % 3 - 1);
+            count += !found;
+        }
+    return count;
+}
+
+void expectAlike(const Pages& found, const Pages& expected, const char* renderer) {
+    ASSERT_EQ(found.size(), expected.size()) << renderer;
+    for (size_t i = 0; i < found.size(); ++i)
+        EXPECT_LE(strayPixels(found[i], expected[i]) + strayPixels(expected[i], found[i]), 60)
+            << renderer << ", page " << i + 1;
+}
+
+std::string scenes() {
+    std::ifstream file("tests/translatorscenes.ps");
+    return trueTypeFont() + std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+const Pages& pagesOfScenes() {
+    static const Pages pages = drawnByUs(scenes());
+    return pages;
+}
+
+class TranslatorScenes : public testing::TestWithParam<const char*> {};
+
+TEST_P(TranslatorScenes, lookAsTheJobDoes) {
+    const std::string options = GetParam(), program = translate(options, scenes());
+    ASSERT_GT(pagesOfScenes().size(), 10U);
+    expectAlike(drawnByGhostscript(program), pagesOfScenes(), "Ghostscript");
+    expectAlike(drawnByUs(program), pagesOfScenes(), "our interpreter");
+    EXPECT_EQ(std::ranges::any_of(program, [](uint8_t c) { return c > 126; }), has(options, "binary"));
+    // In a streamed document a page uses what the pages before it have defined.
+    if (!has(options, "streamable") && !has(options, "nocomments"))
+        expectAlike(drawnByGhostscript(runOn(program, "psselect -q -r $F")),
+                    Pages(pagesOfScenes().rbegin(), pagesOfScenes().rend()), "backwards");
+}
+
+INSTANTIATE_TEST_SUITE_P(, TranslatorScenes,
+                         testing::Values("level1", "level1;binary;allfonts", "level2;lzw;predictor;type42",
+                                         "level2;binary;dct;ccitt_m;nocomments", "level3;flate;allfonts",
+                                         "level3;type42;streamable;usebmask;allfonts;rle_fallback",
+                                         "level3;type42;binary;nomasks;dct;preservehalftones;preservetransfers"));
+
+TEST(Translator, pagesBecomeFilesOfTheirOwn) {
+    for (const std::string options : {"multiple;level3;type42", "eps;level2"}) {
+        Translation job("xlat;" + options + ";filename=%diz%page%d.ps", scenes());
+        Pages pages;
+        for (size_t i = 0; i < pagesOfScenes().size(); ++i)
+            std::ranges::copy(drawnByGhostscript(job.text("page" + std::to_string(i) + ".ps")),
+                              std::back_inserter(pages));
+        expectAlike(pages, pagesOfScenes(), options.c_str());
+        EXPECT_EQ(job.text("page0.ps").starts_with("%!PS-Adobe-3.0 EPSF-3.0\n"), options.starts_with("eps"));
+    }
+}
+
+TEST(Translator, transparentPDFPagesBecomePictures) {
+    const std::string pdf =
+        distil("<< /PageSize [100 100] >> setpagedevice 0 0 1 setrgbcolor 0 0 60 60 rectfill "
+               "[/ca 0.5 /SetTransparency pdfmark 1 0 0 setrgbcolor 30 30 60 60 rectfill showpage "
+               "[/ca 1 /SetTransparency pdfmark /Courier 40 selectfont 9 9 moveto (ab) show showpage",
+               "/AllowTransparency true /CompatibilityLevel 1.4")
+            .bytes;
+    const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", jobOfPDF(pdf));
+    expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "Ghostscript");
+    EXPECT_PRED_FORMAT2(IsSubstring, " 200 200 3\n", program);
+    EXPECT_PRED_FORMAT2(IsSubstring, "(ab)T", program);
+}
+
+TEST(Translator, runsOfAMaskedImageAreOneImageForOurOwnInterpreter) {
+    const PDFFile pdf =
+        distil(translate("level3;usebmask", R"(100 100 scale << /ImageType 4 /MaskColor [0] /Width 2 /Height 2
+        /BitsPerComponent 8 /Decode [0 1] /ImageMatrix [2 0 0 2 0 0] /DataSource <00808000> >> image showpage)"));
+    EXPECT_EQ(pdf.run("pdfimages -list $F | awk '$3 == \"image\" {print $4, $5}'"), "2 2\n");
+}
+
+// ----- fonts
+
+TEST(TranslatorFonts, textCanBeFoundAndFontsGrowWithThePages) {
+    const std::string job = trueTypeFont() + R"(
+        /page { /Times-Italic 9 selectfont 5 80 moveto show /Serif 9 selectfont 5 40 moveto show showpage } def
+        (A) (one) page (B) (two) page)";
+    for (const std::string options : {"level3;type42;streamable", "level3;type42", "level1"}) {
+        const PDFFile pdf(runOn(translate("allfonts;" + options, job), "ps2pdf $F -"));
+        EXPECT_EQ(pdf.run("pdftotext -raw $F - | tr -s '\\n\\f' '  '"), "one A two B ") << options;
+        EXPECT_EQ(pdf.run("pdffonts $F | grep -c 'yes yes'"), "2\n") << options;
+    }
+}
+
+TEST(TranslatorFonts, tellTheirCharactersWhenAsked) {
+    const std::string job = trueTypeFont() + "/C /Identity-H [/SerifCID] composefont 9 scalefont setfont 9 9 moveto "
+                                             "<00020001> show showpage";
+    for (const std::string& source : {job, jobOfPDF(distil(job).bytes)})
+        EXPECT_EQ(runOn(translate("level3;type42;tounicode", source), "ps2pdf $F - | pdftotext - - | head -1"), "ÄB\n");
+}
+
+TEST(TranslatorFonts, haveOnlyTheGlyphsThatAreUsed) {
+    const std::string job = "/Times-Roman 9 selectfont 5 5 moveto (ab) show showpage";
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "%%BeginFont", translate("level3;embedallfonts", job));
+    EXPECT_EQ(
+        runOn(translate("level3;allfonts", job),
+              "sed -n '/^%!FontType1\\|^%!PS-AdobeFont/,/^%%EndFont/p' $F | t1disasm | grep -o '^/[.a-z]* {' | xargs"),
+        "/.notdef { /a { /b {\n");
+}
+
+// ----- separations
+
+TEST(TranslatorSeparations, eachPlateHasItsInk) {
+    // A column for each colour, the last two over a cyan one.
+    const std::string program = Translation("xlatsep;level2", R"(
+        /column { 20 mul 0 20 100 rectfill } def /ink { [ /Separation 3 -1 roll /DeviceGray {} ] setcolorspace setcolor } def
+        0.2 0.4 0.6 0.8 setcmykcolor 0 column 0.5 /Black ink 1 column
+        gsave 40 0 translate 20 100 scale 1 1 8 matrix {<ff0000ff>} false 4 colorimage grestore
+        1 0 0 0 setcmykcolor 3 column 4 column 1 /Gold ink 3 column true setoverprint 4 column showpage)",
+                                            "/Separations true /SeparationColorNames [/Gold] "
+                                            "/SeparationOrder [/Cyan /Magenta /Yellow /Black /Gold]")
+                                    .text();
+    std::ostringstream found;
+    for (const std::string& plate : drawnByGhostscript(program)) {
+        for (size_t column = 0; column < 5; ++column)
+            found << (255 - uint8_t(plate[3 * (50 * side + 20 * column + 10)]) + 12) * 10 / 255 << ' ';
+        found << '|';
+    }
+    EXPECT_EQ(found.str(), "2 0 10 0 10 |4 0 0 0 0 |6 0 0 0 0 |8 5 10 0 0 |0 0 0 10 10 |");
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%Page: 1 5\n%%PlateColor: Gold\n", program);
+}
+
+// ----- what a job says about itself
+
+TEST(TranslatorComments, tellOfTheJob) {
+    const struct {
+        const char *options, *job, *expected;
+    } cases[] = {
+        {"level3", "10 20 30 40 rectfill", "%%LanguageLevel: 1\n%%BoundingBox: 10 20 40 60 \n"},
+        {"processdsc", "\n%%Title: first\n%%Title: second\n%%For: me\n", "%%Title: first\n%%For: me\n"},
+        {"processdsc", "\n%%BeginDocument: x\n%%Title: inner\n%%EndDocument\n%%Title: outer\n", "%%Title: outer\n"},
+        {"processdsc;preservebbox", "\n%%BoundingBox: (atend)\n%%BoundingBox: quit\n%%BoundingBox: 1 2 3 4\n",
+         "%%BoundingBox: 1 2 3 4\n"},
+        {"level2", "[/Separation (Gold) /DeviceCMYK {0 exch dup 0}] setcolorspace 0 0 9 9 rectfill",
+         "%%DocumentCustomColors: (Gold)\n%%CMYKCustomColor: 0 1 1 0 (Gold)\n"},
+        {"level2",
+         "\n%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n[/Separation (Ink) /DeviceGray {}] setcolorspace 0 0 9 9 rectfill",
+         "%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n"},
+        {"level2", "<< /NumCopies 2 >> setpagedevice", "pr\n/#copies 2 def\nshpg\n"},
+        {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},
+        {"level2;preservetransfers", "{dup mul} settransfer 0 0 9 9 rectfill", "dup mul"},
+        {"level2;subsample;res=72", "10 10 scale 40 40 8 [40 0 0 40 0 0] {<00>} image", " 10 10 1\n"},
+    };
+    for (const auto& [options, job, expected] : cases) {
+        const std::string program = translate(options, job + std::string("\nshowpage"));
+        EXPECT_PRED_FORMAT2(IsSubstring, expected, program) << job;
+        EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "") << job;
+    }
+}
+
+TEST(TranslatorComments, proxiesKeepTheirOPIComments) {
+    const std::string job = R"(/proxy { 1 1 8 matrix {<80>} image } def 50 50 scale
+%ALDImageFileName: first picture.tif
+%ALDImageDimensions: 100 200
+%ALDImageCropRect: 0 0 100 200
+%ALDImagePosition: 0 0 0 50 50 50 50 0
+%%BeginObject: image
+proxy
+%%EndObject
+%%ImageFileName: (second.tif)
+%%ImageDimensions: 10 20
+%%BeginIncludedImage
+proxy
+%%EndIncludedImage
+showpage)";
+    EXPECT_EQ(
+        runOn(
+            translate("level2;opi", job),
+            "sed -n '/^%%Page:/,$p' $F | grep -o '^img$\\|^%*.*Name: .*\\|^%%[A-Za-z]*\\(OPI\\|Object\\|dImage\\)\\b'"),
+        "%ALDImageFileName: first picture.tif\n%%BeginObject\nimg\n%%EndObject\n%%BeginOPI\n"
+        "%%ImageFileName: (second.tif)\n%%BeginIncludedImage\nimg\n%%EndIncludedImage\n%%EndOPI\n");
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "picture.tif", translate("level2", job));
+}
+
+TEST(Translator, namesOfAJobNeverBecomeCode) {
+    const std::string job = R"(/evil (a\) (hacked) print quit \(\nquit\r%) cvn def
+        [ /Separation evil /DeviceCMYK { dup dup 0 } ] setcolorspace 0 0 9 9 rectfill
+        [ /DeviceN [ evil /Cyan ] /DeviceCMYK { 0 0 } ] setcolorspace 0 0 9 9 rectfill
+        /Courier findfont dup length dict copy dup /FID undef dup /FontName evil put
+        evil exch definefont 9 scalefont setfont 9 9 moveto (a\)\\) show
+        evil << /FontType 3 /FontMatrix matrix /FontBBox [0 0 1 1] /Encoding [ evil ]
+                /BuildGlyph { pop pop 1 0 0 0 1 1 setcachedevice 0 0 1 1 rectfill } >> definefont setfont <00> show
+        showpage)";
+    for (const std::string device :
+         {"xlat;level1;allfonts", "xlat;level3;type42;streamable;injectioncallback=0x1", "xlatsep"}) {
+        const std::string program = Translation(device, job).text();
+        EXPECT_EQ(runOn(program + "(end) print", ghostscript + "-sDEVICE=nullpage $F"), "end") << device;
+    }
+}
+
+} // namespace
