@@ -187,7 +187,11 @@ void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpene
         bool changed = false;
         content = dynamicCast<IDOMFixedPage>(fixer->transform(content, changed));
     }
-    if (!content->hasChildren())
+    // A blank page may still hold the groups of its clips.
+    const auto mayPaint = [](IDOMNode& node) {
+        return node.getNodeType() != eNodeFixedPage && node.getNodeType() != eNodeGroup;
+    };
+    if (!containsNode(*content, mayPaint))
         return;
 
     const shared_ptr<IDOMForm> form = IDOMForm::create(m_root.get(), Matrix(), emptyRect);
