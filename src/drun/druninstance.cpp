@@ -44,6 +44,8 @@ struct {
 };
 constexpr int32_t interruptError = 3;
 
+constexpr int32_t largestHalftoneCell = 25000; // device pixels
+
 // Megabytes from the environment, or 0.
 uint64_t getMegabytes(const char* variable) {
     int32_t value = 0;
@@ -106,6 +108,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
     config.host = instance;
     config.restricted_paths = true;
     config.instance_name = "Vexa";
+    config.max_screen_item = largestHalftoneCell;
     config.message = [](rip::rip_context* ctx, const char* text, size_t length) {
         instanceOf(ctx).onDrunMessage({text, length});
     };
