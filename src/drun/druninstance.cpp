@@ -101,6 +101,7 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
 
 CDrunInstance::~CDrunInstance() {
     rip::rip_bind_thread(m_context);
+    releaseFonts(m_context); // of a job that was never ended
     rip::rip_instance_destroy(&m_context);
 }
 
