@@ -199,6 +199,8 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
         params.profile = state().colour.icc_index;
     } else if (!luminosity) {
+        // Null brushes paint with the current colour, which must not be the pattern of an earlier mark.
+        co_await setColorSpace(IDOMColorSpaceDeviceGray::create(m_page.factory));
         params.space = 0;
     }
     m_page.transparency = {};
