@@ -17,6 +17,7 @@ struct CPDFInputSettings {
     shared_ptr<DIZ::CDrunBase35Fonts> base35Fonts; // or null
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
+    bool keepTags = true;
     int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
     std::exception_ptr inputError;
 };
@@ -35,6 +36,8 @@ public:
     // empty font name takes the replacement back. Throws errBadFont or errFontNotFound.
     virtual void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
+    // False: content gets no groups for its marks, other than for layers. For pages that are only drawn.
+    virtual void setKeepTags(bool keep) = 0;
     virtual void setRenderingIntent(int32_t intent) = 0;
     // For a file made of a job that failed: its assembly's throwInputError throws this.
     virtual void setInputError(const std::exception_ptr& error) = 0;
