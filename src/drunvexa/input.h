@@ -29,6 +29,8 @@ public:
     virtual shared_ptr<IDocumentAssembly> open(const shared_ptr<DIZ::IInputStream>& stream) = 0;
     virtual shared_ptr<IDocumentAssembly> open(const CEDLString& path) = 0;
     virtual void setMode(bool /*mode*/) {}
+    // False: content gets no groups for its tags. For pages that are only drawn.
+    virtual void setKeepTags(bool /*keep*/) {}
     // Throws errGeneralConfiguration for a key that this input doesn't know.
     virtual void setParameter(const CEDLString& key, const CEDLString& value);
 };

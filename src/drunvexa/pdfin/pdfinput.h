@@ -36,8 +36,6 @@ public:
     // empty font name takes the replacement back. Throws errBadFont or errFontNotFound.
     virtual void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
-    // False: content gets no groups for its marks, other than for layers. For pages that are only drawn.
-    virtual void setKeepTags(bool keep) = 0;
     virtual void setRenderingIntent(int32_t intent) = 0;
     // For a file made of a job that failed: its assembly's throwInputError throws this.
     virtual void setInputError(const std::exception_ptr& error) = 0;
