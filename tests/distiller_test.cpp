@@ -22,6 +22,7 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
         // A round pen needs no matrix; the dashes of a rectangle start where the job has started it.
         {"3 3 scale [1 0] 1 setdash 0 0 moveto 0 1 lineto 1 1 lineto 1 0 lineto closepath stroke",
          "[3 0.0001]3 d 3 w 0 0 m 0 3 l 3 3 l 3 0 l s"},
+        {"1 1 moveto closepath 1 setlinecap stroke", "1 J 1 1 m 1 1 l s"},
         {"4 1 scale 0 0 moveto 1 1 lineto stroke", "2 w q 2 0 0 0.5 0 0 cm 0 0 m 2 2 l S Q"},
         // What lies outside the clip is left out, and a clip that comes again stays.
         {"2 { gsave 0 0 5 5 rectclip 20 20 1 1 rectfill 1 1 1 1 rectfill grestore } repeat",
@@ -244,9 +245,10 @@ TEST(DistillerMarks, buildTheDocument) {
 TEST(DistillerMarks, paintFormsAndTransparency) {
     const PDFFile file = distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all [/EP pdfmark
 [{f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
-gsave [/ca 0.5 /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
+gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
                                 "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
+    EXPECT_EQ(countOf(file.text(), "/TK false"), 1);
 }
 
 } // namespace

@@ -130,7 +130,7 @@ TEST_F(DistillerSDK, anEPSFileIsOnePageOfItsBox) {
         header += {char(field), char(field >> 8), 0, 0};
     distiller->setTrimToBBox(true);
     for (const std::string& job :
-         {body, body + "showpage\n%%Trailer\n%%BoundingBox: 0 0 5 5\n", header + "\xFF\xFF" + body + "preview"}) {
+         {body, body + "a4 showpage\n%%Trailer\n%%BoundingBox: 0 0 5 5\n", header + "\xFF\xFF" + body + "preview"}) {
         const PDFFile file = convert(job);
         EXPECT_EQ(file.messages + file.picture() + file.run("qpdf --show-npages $F"), "#.#./#...1\n");
     }
@@ -141,6 +141,7 @@ TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);
     EXPECT_EQ(file.complaints() + file.run("qpdf --show-npages $F"), "2\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "no pages", convert("% nothing").messages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "stackoverflow", convert("6000000 { 1 } repeat").messages);
     for (const char* name : {"/etc/passwd", "%os%/etc/passwd", "%font%../../etc/passwd"})
         EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: file",
                             convert(std::string("(") + name + ") (r) file").messages);
@@ -175,6 +176,7 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     const std::string job =
         "/DejaVuSerif findfont setfont (i) stringwidth pop (m) stringwidth pop eq { missing } if showpage";
     EXPECT_NE(convert(job).messages, "");
+    EXPECT_EQ(convert("/Arial-BoldMT" + job.substr(job.find(' '))).messages, "");
     distiller->addFont(fontFile);
     std::vector<CEDLString> names;
     distiller->getFontNames("", names);
@@ -215,6 +217,7 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     EXPECT_EQ(broken->getDocument(0)->getNumPages(), 2U);
     EXPECT_THROW(broken->throwInputError(), IEDLError);
     EXPECT_THROW(input->open(streamOf("oops two")), IEDLError);
+    EXPECT_NO_THROW(input->open(streamOf("\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\ntwo")));
 
     input->setUELHandling(true);
     const shared_ptr<IInputStream> jobs = streamOf("two\x1b%-12345Xnext");

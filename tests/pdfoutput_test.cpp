@@ -293,6 +293,11 @@ TEST_F(PDFOutput, unfinishedFileNeverGetsItsName) {
         writer.reset();
         EXPECT_EQ(runCommand("ls -A " + folder.string()), finishes ? "out.pdf\n" : "");
     }
+    const shared_ptr<IDocumentAssembly> again =
+        IInput::create(root, eFormatPDF)->open((folder / "out.pdf").u16string());
+    output->writeAssembly(again, (folder / u"ü.pdf").u16string());
+    EXPECT_TRUE(std::filesystem::exists(folder / u"ü.pdf"));
+    EXPECT_THROW(output->writeAssembly(again, (folder / "out.pdf").string()), IEDLError);
     std::filesystem::remove_all(folder);
 }
 

@@ -174,7 +174,7 @@ TEST_F(PSOutput, refusesWhatItCannotDo) {
         {"renderedimagecompression", "dct"},
         {"colorimagecompression", "ccitt"},
         {"jpegquality", "6"},
-        {"resolution", "0"},
+        {"resolution", "0.5"},
         {"injectioncallback", "1"},
         {"renderedimagedownsamplingmethod", "average"},
     };

@@ -184,7 +184,7 @@ CEDLString makeDistillerSetUp(const DistillerSettings& settings, const CEDLStrin
         text += "(%lib%distpjl.ps) run\n";
     if (settings.runPrologueProcset)
         text += "(%lib%distprologue.ps) run\n";
-    text += makeParameters(settings) + "$error /SubstituteFont { pop /Courier } bind put\n" +
+    text += makeParameters(settings) + "$error /SubstituteFont distillerstuff /SubstituteFont get put\n" +
             makeDocumentSetUp(settings, pdfDate);
     if (settings.opi)
         text += "systemdict /distillerstuff get begin diststartOPI end\n";

@@ -222,28 +222,29 @@ CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
       m_pageContext(std::make_unique<CPageContext>()), m_engine(session),
       m_wrapRenderedImages(!isSet("VEXA_DONT_WRAP_RENDERED_IMAGES")) {
     m_pageContext->factory = m_factory;
-    m_pageContext->grossClipImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
     m_pageContext->cachesImages = !isSet("VEXA_DONT_CACHE_IMAGES_IN_RENDERER");
-    int32_t limit;
-    if (dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", limit) && limit >= 0)
-        m_pageContext->patternListLimit = limit;
     m_engine.startDrun({.pageContext = m_pageContext.get()});
-    const auto setParameter = [this](const char* key, bool value) {
-        m_engine.runPostScript(CEDLString("<< /") + key + (value ? " true" : " false") + " >> setuserparams\n");
-    };
     setParameter("UseFullResolutionForRadialBlend", dizGetEnv("VEXA_RENDER_FULL_RESOLUTION_RADIAL") == "enabled");
-    setParameter("UseOldTRDVMultipleImageScalingMethod", isSet("VEXA_USE_OLD_MULTIPLE_IMAGE_SCALING"));
     setParameter("UseNewThinLineRendering", !isSet("VEXA_USE_OLD_THIN_LINE_RENDERING"));
-    setParameter("IgnoreColourCorrectionForDeviceGrayToDeviceCMYK", m_colorManager->getConvertGrayToBlack());
+    takeColorDefaults();
 
-    m_cmyk = getProfileFileForSpace(m_colorManager->getDefaultCMYKSpace());
-    m_rgb = getProfileFileForSpace(m_colorManager->getDefaultRGBSpace());
-    m_gray = getProfileFileForSpace(m_colorManager->getDefaultGraySpace());
     IColorManager::Numbers whitePoint(3);
     whitePoint[0] = 0.9642;
     whitePoint[1] = 1;
     whitePoint[2] = 0.8249;
     m_xyz = getProfileFile(m_colorManager->createXYZProfile(whitePoint, {}));
+}
+
+void CRenderJob::setParameter(const char* key, bool value) {
+    m_engine.runPostScript(CEDLString("<< /") + key + (value ? " true" : " false") + " >> setuserparams\n");
+}
+
+void CRenderJob::takeColorDefaults() {
+    m_engine.claim();
+    setParameter("IgnoreColourCorrectionForDeviceGrayToDeviceCMYK", m_colorManager->getConvertGrayToBlack());
+    m_cmyk = getProfileFileForSpace(m_colorManager->getDefaultCMYKSpace());
+    m_rgb = getProfileFileForSpace(m_colorManager->getDefaultRGBSpace());
+    m_gray = getProfileFileForSpace(m_colorManager->getDefaultGraySpace());
 }
 
 void CRenderJob::setTrueTypeNotDef(bool show) {

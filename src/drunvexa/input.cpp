@@ -7,6 +7,7 @@
 #include "drunvexa/ppmlin/ppmlinput.h"
 #include "drunvexa/prnin/prninput.h"
 #include "drunvexa/psin/psinput.h"
+#include "drunvexa/stringconversion.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "controller/edlerror.h"
@@ -57,6 +58,8 @@ shared_ptr<IInput> IInput::create(const shared_ptr<IDrunVexa>& root, int32_t for
     }
     throwError(errUnsupported);
 }
+
+shared_ptr<IDocumentAssembly> IInput::open(const CEDLWString& path) { return open(U16StringToU8String(path)); }
 
 void IInput::setParameter(const CEDLString&, const CEDLString&) { throwError(errGeneralConfiguration); }
 

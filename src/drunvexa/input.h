@@ -28,6 +28,7 @@ public:
     // Nothing of the file is drawn yet. The assembly keeps what it needs of the input.
     virtual shared_ptr<IDocumentAssembly> open(const shared_ptr<DIZ::IInputStream>& stream) = 0;
     virtual shared_ptr<IDocumentAssembly> open(const CEDLString& path) = 0;
+    shared_ptr<IDocumentAssembly> open(const CEDLWString& path);
     virtual void setMode(bool /*mode*/) {}
     // False: content gets no groups for its tags. For pages that are only drawn.
     virtual void setKeepTags(bool /*keep*/) {}

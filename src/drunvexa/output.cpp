@@ -4,9 +4,9 @@
 #include "drunvexa/pdfout/pdfoutput.h"
 #include "drunvexa/psout/psoutput.h"
 #include "drunvexa/xpsout/xpsoutput.h"
+#include "drunvexa/stringconversion.h"
 
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
 #include "dom/domsecurity.h"
 
 using namespace DIZ;
@@ -35,13 +35,6 @@ private:
     const shared_ptr<IOutputWriter> m_writer;
 };
 
-CEDLString toNarrowPath(const CEDLWString& path) {
-    CEDLString narrow;
-    if (!dizWideToUtf8(path, narrow))
-        throwError(errInvalidUnicode);
-    return narrow;
-}
-
 } // namespace
 
 shared_ptr<IOutput> IOutput::create(const shared_ptr<IDrunVexa>& root, int32_t format,
@@ -61,11 +54,11 @@ shared_ptr<IOutput> IOutput::create(const shared_ptr<IDrunVexa>& root, int32_t f
 }
 
 void IOutput::writeAssembly(const shared_ptr<IDocumentAssembly>& assembly, const CEDLWString& path) {
-    writeAssembly(assembly, toNarrowPath(path));
+    writeAssembly(assembly, U16StringToU8String(path));
 }
 
 shared_ptr<IOutputWriter> IOutput::openWriter(const shared_ptr<IDocumentAssembly>& assembly, const CEDLWString& path) {
-    return openWriter(assembly, toNarrowPath(path));
+    return openWriter(assembly, U16StringToU8String(path));
 }
 
 shared_ptr<IOutputWriter> IOutput::openFileWriter(IEDLClassFactory* factory,

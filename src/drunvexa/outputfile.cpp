@@ -1,6 +1,7 @@
 #include "drunvexa/outputfile.h"
 
 #include "controller/edlerror.h"
+#include "controller/opensourcefiles.h"
 #include "platform/file.h"
 
 #include <cerrno>
@@ -18,6 +19,8 @@ namespace {
 } // namespace
 
 COutputFile::COutputFile(IEDLClassFactory* factory, const CEDLString& path) : m_path(path) {
+    if (isOpenSourceFile(path))
+        throwError(errFileInUse, path);
     if (!platform::is_special_file(path)) {
         const size_t slash = path.rfind('/');
         m_temporary =

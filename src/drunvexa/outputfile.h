@@ -6,10 +6,11 @@
 namespace DrunVexa {
 
 // It is written under another name in the same folder, and removed unless it is committed. A file that had the name
-// stays as it is until then, so it may be the source of what is written. Devices and pipes are written directly.
+// stays as it is until then. Devices and pipes are written directly.
 class COutputFile {
 public:
-    COutputFile(DIZ::IEDLClassFactory* factory, const DIZ::CEDLString& path); // throws errOpenForWrite
+    // Throws errOpenForWrite, or errFileInUse for a file that an input is reading.
+    COutputFile(DIZ::IEDLClassFactory* factory, const DIZ::CEDLString& path);
     ~COutputFile();
     COutputFile(const COutputFile&) = delete;
     COutputFile& operator=(const COutputFile&) = delete;

@@ -233,10 +233,10 @@ private:
         const uint32_t channels = m_info.channels();
         for (Part& part : m_parts) {
             const T* in = read(part.rows);
-            T* pixel = out;
-            for (uint32_t x = 0; x < m_info.width; ++x, pixel += channels, in += part.channels)
-                std::copy_n(in, part.channels, pixel);
-            out += part.channels;
+            const size_t width = m_info.width, step = part.channels;
+            for (size_t channel = 0; channel < step; ++channel, ++out)
+                for (size_t x = 0; x < width; ++x)
+                    out[x * channels] = in[x * step + channel];
         }
     }
 

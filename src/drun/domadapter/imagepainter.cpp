@@ -193,8 +193,9 @@ public:
             std::memcpy(to, row.bytes() + first * n, count * n);
         } else if (m_bits == 8) {
             const uint8_t* from = row.bytes() + first * channels;
-            for (size_t i = 0; i < count; ++i, from += channels, to += n)
-                std::memcpy(to, from, n);
+            for (size_t c = 0; c < n; ++c)
+                for (size_t i = 0; i < count; ++i)
+                    to[i * n + c] = from[i * channels + c];
         } else {
             const uint32_t most = (1U << m_bits) - 1;
             for (size_t i = 0; i < count; ++i)

@@ -59,7 +59,6 @@ private:
         distiller->setPreserveOverprintSettings(true);
         distiller->setCompressPages(false);
         distiller->setEngineOptimizations(false);
-        distiller->setRunPJLProcset(false);
         distiller->setRunPrologueProcset(false);
         distiller->setEmitViewerPreferences(true);
         distiller->setMonoImageCompression(eCompressionFlate);

@@ -90,7 +90,7 @@ void IPSOutput::setPreset(const CEDLString& name) {
 // ----- setters that check
 
 void IPSOutput::setResolution(float resolution) {
-    require(resolution > 0 && std::isfinite(resolution));
+    require(resolution >= 1 && std::isfinite(resolution));
     set(&Options::resolution, resolution);
 }
 

@@ -46,7 +46,7 @@ shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const C
     renderer->setRenderNodeCallback(hasIntricateGradient, static_cast<IEDLClassFactory*>(root.get()));
     renderer->setFlattenTransparency(true);
     renderer->setRestrictToAffectedAreas(true);
-    renderer->setResolution(uint32_t(std::clamp(options.resolution, 1.0F, 1e6F)));
+    renderer->setResolution(uint32_t(std::min(options.resolution, 1e6F)));
     renderer->setImageCacheSize(getRasterCacheSize());
     return renderer;
 }

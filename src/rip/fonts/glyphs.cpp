@@ -16,6 +16,7 @@
 #include <cmath>
 #include <cstring>
 #include <utility>
+#include <unordered_set>
 
 namespace rip {
 
@@ -128,18 +129,22 @@ void drop_glyphs(rip_context* ctx) {
 }
 
 // Jobs may bring their fonts anew with every page. A font that only its sizes still hold can never be shown again,
-// unless its program lives on in another font.
+// though its glyphs can if its program lives on in another font.
 void drop_dead_fonts(rip_context* ctx) {
     std::unordered_map<const font_record*, uint32_t> sizes;
-    for (const auto& [key, font] : ctx->fonts->sizes)
+    std::unordered_set<const font_record*> with_glyphs;
+    for (const auto& [key, font] : ctx->fonts->sizes) {
         ++sizes[font->record];
+        if (!font->glyphs->empty())
+            with_glyphs.insert(font->record);
+    }
     std::erase_if(sizes, [](const auto& item) { return item.first->refs > item.second; });
     std::unordered_map<const glyph_program*, int32_t> dead_users;
     for (const auto& [record, count] : sizes)
         ++dead_users[record->program];
     std::erase_if(sizes, [&](const auto& item) {
         const glyph_program* program = item.first->program;
-        return program && program->uses > dead_users[program];
+        return program && program->uses > dead_users[program] && with_glyphs.contains(item.first);
     });
     if (!sizes.empty())
         drop_glyphs(ctx, [&](const font_record* record) { return sizes.contains(record); });

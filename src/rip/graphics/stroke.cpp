@@ -353,7 +353,8 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
             inner_end = inner_next = meet;
     }
 
-    line_join kind = a.to == at && b.continues ? line_join::round : gs.join();
+    const bool within_curve = a.to == at && b.continues;
+    line_join kind = within_curve ? line_join::round : gs.join();
     if (kind == line_join::miter && !miter_allowed(c, a, b))
         kind = line_join::bevel;
     // Nobody sees the shape of a join that turns by less than a degree, or is smaller than a pixel.
@@ -382,8 +383,14 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
         const float cos_turn = std::sqrt(open / 2);
         const float half_tan = std::sqrt((1 - cos_turn) / (1 + cos_turn));
         const float handle = half_tan == 0 ? 0 : 4.0F / 3 * (std::sqrt(1 + half_tan * half_tan) - 1) / half_tan;
-        arc(outer, along_a, c.left_is_outer ? at - middle.perp : at + middle.perp, middle.along, outer_next,
-            b.pen.along, handle);
+        const vec outward = c.left_is_outer ? -middle.perp : middle.perp;
+        arc(outer, along_a, at + outward, middle.along, outer_next, b.pen.along, handle);
+        // In a bend that is tighter than the pen, the pen's inner half sweeps a wedge too.
+        if (within_curve && !crosses) {
+            arc(inner, b.pen.along, at - outward, middle.along, inner_end, along_a, handle);
+            inner.line(at);
+            inner.line(inner_next);
+        }
     }
     outer.line(outer_next);
 }

@@ -97,6 +97,16 @@ TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
     }
 }
 
+TEST_F(Stroke, sweepsBothSidesOfABendThatIsTighterThanThePen) {
+    style(60, line_cap::butt, line_join::miter);
+    for (const char* path : {"m 31 31 c 32 32 32 32 33 31", "m 33 31 c 32 32 32 32 31 31"}) {
+        const std::string painted = paint(path, 64, 64);
+        for (int row : {8, 55})
+            EXPECT_EQ(painted.substr(static_cast<size_t>(row * 65 + 22), 20), std::string(20, '#')) << painted;
+        EXPECT_EQ(painted.substr(32 * 65, 20), std::string(20, '.')) << painted;
+    }
+}
+
 TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     style(1, line_cap::butt, line_join::miter);
     const struct {

@@ -154,7 +154,7 @@ rip_status op_paint(rip_context* ctx, ps_object* self) {
         status != rip_status::ok)
         return accepted(status);
     const int variant = operator_variant(self);
-    if (variant & closes && !ctx->gs->path->empty())
+    if (variant & closes)
         if (rip_status status = path_close(ctx); failed(status))
             return status;
     auto* frame = ps_push_frame<paint_op_frame>(ctx, 0, "@PDFopexec"_n);

@@ -64,6 +64,8 @@ public:
     bool close(device_point, device_point start) {
         if (held_count > 2 && held[held_count - 1] == start)
             --held_count;
+        if (held_count == 1 && use != path_use::fill) // some readers draw a dot only for a line
+            held[held_count++] = start;
         if (!write_held_as_rectangle()) {
             write_held();
             close_owed = use != path_use::fill;

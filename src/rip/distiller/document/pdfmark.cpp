@@ -4,6 +4,7 @@
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/writer/security.h"
+#include "rip/graphics/gstate.h"
 #include "rip/kernel/config.h"
 #include "rip/kernel/file.h"
 
@@ -287,7 +288,8 @@ struct file_mark_frame {
                 return rip_status::ioerror;
             ++files_done;
         }
-        return run_mark(dist_innermost(*state->page), mark_depth);
+        dist_content* content = dist_chain_content(ctx->gs->device_chain);
+        return content ? run_mark(*content, mark_depth) : rip_status::undefined;
     }
 
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }

@@ -1,18 +1,13 @@
 // Images whose data is compressed already: it is copied as it is, which loses neither quality nor time.
 #include "rip/distiller/colour/spaces.h"
 #include "rip/distiller/images/xobjects.h"
+#include "rip/distiller/writer/encoder.h"
 
 #include <cmath>
 #include <algorithm>
 
 namespace rip {
 namespace {
-
-dist_array as_list(const dist_value& value) {
-    if (value.is_null())
-        return {};
-    return value.as<dist_array>() ? *value.as<dist_array>() : dist_array{value};
-}
 
 // The only element stands for the list.
 void put_list(dist_dict& entries, std::string_view key, const dist_array& list) {
@@ -21,8 +16,8 @@ void put_list(dist_dict& entries, std::string_view key, const dist_array& list) 
 }
 
 rip_status copy_source(dist_state& state, const dist_encoded_source& source, dist_image_stream& stream) {
-    const dist_array filters = as_list(source.filter);
-    dist_array parameters = as_list(source.decode_parms);
+    const dist_array filters = dist_filter_list(source.filter);
+    dist_array parameters = dist_filter_list(source.decode_parms);
     parameters.resize(filters.size());
     for (size_t i = 0; i < filters.size(); ++i) {
         if (!filters[i].as<dist_name>())

@@ -101,19 +101,6 @@ dist_dict abbreviated(const dist_dict& entries) {
     return result;
 }
 
-rip_status make_ascii(dist_state& state, dist_image_stream& image) {
-    const dist_filter ascii{"ASCII85"};
-    auto text = std::make_unique<dist_spool>(state);
-    dist_encoder encoder(state, *text);
-    RETURN_IF_FAILED(encoder.open(ascii));
-    RETURN_IF_FAILED(
-        image.data->read([&](std::string_view bytes) { return encoder.write(bytes.data(), bytes.size()); }));
-    RETURN_IF_FAILED(encoder.close());
-    dist_filter_declare(image.entries, ascii);
-    image.data = std::move(text);
-    return rip_status::ok;
-}
-
 } // namespace
 
 int32_t& dist_last_image(dist_state& state) { return state.part<image_store>().last; }
@@ -179,7 +166,7 @@ rip_status dist_image_write(dist_content& content, const image_record& placed, d
 
 rip_status dist_image_write_inline(dist_content& content, const image_record& placed, dist_image_stream image) {
     if (content.state.latched().ascii85_encode_pages)
-        RETURN_IF_FAILED(make_ascii(content.state, image));
+        RETURN_IF_FAILED(dist_filter_apply(content.state, image.entries, image.data, {"ASCII85"}));
     RETURN_IF_FAILED(begin_painting(content, placed));
     std::string text = "BI\n";
     dist_write_dict_entries(content.state, text, abbreviated(image.entries), true);

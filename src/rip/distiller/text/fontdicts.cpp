@@ -81,7 +81,7 @@ dist_dict dist_font_descriptor_fill(dist_state& state, const dist_face& face, co
     const program_description& d = face.description;
     std::array<float, 4> box = d.font.top.bbox;
     for (float& edge : box)
-        edge = std::round(edge * 1000 / face.program->units_per_em());
+        edge = std::round(edge * 1000 / face.units_per_em);
     const float ascent = d.ascent != 0 ? d.ascent : box[3];
     dist_dict dict{{"Type", dist_name{"FontDescriptor"}},
                    {"FontName", dist_name{name}},

@@ -120,6 +120,19 @@ void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& f
             face.flags = static_cast<int>(flags.integer());
 }
 
+// Some jobs download their fonts anew for each page.
+void release_dropped_programs(dist_font_table& table) {
+    for (auto next = table.by_program.begin(); next != table.by_program.end();) {
+        const auto [first, end] = table.by_program.equal_range(next->first);
+        next = end;
+        if (first->first->uses > std::distance(first, end))
+            continue;
+        for (auto held = first; held != end; ++held)
+            held->second->program.reset();
+        table.by_program.erase(first, end);
+    }
+}
+
 // Null: the program can't be written.
 dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dist_face face) {
     rip_context* ctx = state.ctx;
@@ -127,6 +140,7 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     ++program->uses;
     face.program.reset(program);
     face.description = *program->describe(ctx);
+    face.units_per_em = program->units_per_em();
     face.kind = program->kind() == program_kind::truetype ? dist_face_kind::truetype : dist_face_kind::charstrings;
     face.subset = face.embedded && (state.params.subset_fonts || face.by_cid ||
                                     dist_ps_get(ctx, dict_entry(ctx, shown.font, "FontInfo"), "IsSubset").is_true());
@@ -146,6 +160,7 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
         copy_whole_font(ctx, face, shown.font);
 
     dist_font_table& table = state.part<dist_font_table>();
+    release_dropped_programs(table);
     return table.by_program.emplace(program, &table.faces.emplace_back(std::move(face)))->second;
 }
 

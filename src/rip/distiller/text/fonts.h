@@ -100,9 +100,11 @@ struct dist_face {
     dist_collection collection;
     const dist_host_font* host = nullptr;
 
-    // The program is held so that no other one comes to lie at its address; everything that is written is a copy.
+    // The program is held so that no other one comes to lie at its address, and is null once the job has dropped it:
+    // everything that is written is a copy.
     std::unique_ptr<glyph_program, void (*)(glyph_program*)> program{nullptr, program_release};
     program_description description;
+    float units_per_em = 1;
     tt_build outlines;        // of charstrings only `glyphs` is filled
     dist_dict descriptor;     // entries that the font's dictionary has given
     std::optional<int> flags; // and its Flags

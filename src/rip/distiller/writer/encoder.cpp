@@ -22,17 +22,16 @@ private:
     dist_spool& spool;
 };
 
-// The filters of a stream, or their parameters, as a list.
-dist_array as_list(const dist_value& value) {
+} // namespace
+
+dist_array dist_filter_list(const dist_value& value) {
     if (const dist_array* list = value.as<dist_array>())
         return *list;
     return value.is_null() ? dist_array{} : dist_array{value};
 }
 
-} // namespace
-
 void dist_filter_declare(dist_dict& stream, const dist_filter& filter) {
-    dist_array names = as_list(stream.get("Filter")), params = as_list(stream.get("DecodeParms"));
+    dist_array names = dist_filter_list(stream.get("Filter")), params = dist_filter_list(stream.get("DecodeParms"));
     const bool has_params = !params.empty() || !filter.decode_params.empty();
     params.resize(names.size());
     names.insert(names.begin(), dist_name{filter.name + "Decode"});
@@ -40,6 +39,18 @@ void dist_filter_declare(dist_dict& stream, const dist_filter& filter) {
     stream["Filter"] = names.size() == 1 ? names[0] : names;
     if (has_params)
         stream["DecodeParms"] = params.size() == 1 ? params[0] : params;
+}
+
+rip_status dist_filter_apply(dist_state& state, dist_dict& stream, std::unique_ptr<dist_spool>& data,
+                             const dist_filter& filter) {
+    auto encoded = std::make_unique<dist_spool>(state);
+    dist_encoder encoder(state, *encoded);
+    RETURN_IF_FAILED(encoder.open(filter));
+    RETURN_IF_FAILED(data->read([&](std::string_view piece) { return encoder.write(piece.data(), piece.size()); }));
+    RETURN_IF_FAILED(encoder.close());
+    data = std::move(encoded);
+    dist_filter_declare(stream, filter);
+    return rip_status::ok;
 }
 
 dist_encoder::~dist_encoder() { ps_unref(owner.ctx, encoder); }

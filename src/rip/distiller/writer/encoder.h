@@ -12,8 +12,13 @@ struct dist_filter {
     dist_dict decode_params{}; // for the reader: DecodeParms
 };
 
+// The filters of a stream, or their parameters, as a list.
+dist_array dist_filter_list(const dist_value& value);
 // Says in a stream's dictionary that the filter was applied after those that the dictionary names already.
 void dist_filter_declare(dist_dict& stream, const dist_filter& filter);
+// Replaces the data by their encoding, and declares the filter.
+rip_status dist_filter_apply(dist_state& state, dist_dict& stream, std::unique_ptr<dist_spool>& data,
+                             const dist_filter& filter);
 
 class dist_encoder {
 public:

@@ -141,18 +141,6 @@ namespace {
 constexpr int32_t object_stream_capacity = 200;
 constexpr int32_t off_newline_before_endstream = 0x20000; // of OffDrunOptimizations
 
-rip_status apply_filter(dist_state& state, dist_object& object, const dist_filter& filter) {
-    auto encoded = std::make_unique<dist_spool>(state);
-    dist_encoder encoder(state, *encoded);
-    RETURN_IF_FAILED(encoder.open(filter));
-    RETURN_IF_FAILED(
-        object.stream->read([&](std::string_view piece) { return encoder.write(piece.data(), piece.size()); }));
-    RETURN_IF_FAILED(encoder.close());
-    object.stream = std::move(encoded);
-    dist_filter_declare(object.dict(), filter);
-    return rip_status::ok;
-}
-
 // Where the shared object of this value and data is noted; it holds null while there is none.
 rip_status find_shared(dist_state& state, const dist_value& value, dist_spool* data, dist_object**& place) {
     md5_ctx md5;
@@ -225,9 +213,9 @@ rip_status dist_stream_default_filters(dist_state& state, dist_object& object) {
     if (!object.stream || object.stream->size() == 0)
         return rip_status::ok;
     if ((file.compress_pages || object.always_compress) && !object.never_compress && !object.dict().has("Filter"))
-        RETURN_IF_FAILED(apply_filter(state, object, {"Flate"}));
+        RETURN_IF_FAILED(dist_filter_apply(state, object.dict(), object.stream, {"Flate"}));
     if ((file.ascii85_encode_pages || object.always_ascii85) && !object.never_ascii85)
-        RETURN_IF_FAILED(apply_filter(state, object, {"ASCII85"}));
+        RETURN_IF_FAILED(dist_filter_apply(state, object.dict(), object.stream, {"ASCII85"}));
     return rip_status::ok;
 }
 
