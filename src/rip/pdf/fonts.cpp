@@ -621,7 +621,8 @@ private:
             data.characters = source_kind::collection;
             return;
         }
-        const ps_holder given(ctx, get(font, "ToUnicode"_n));
+        const bool remaps = !ctx->capture || ctx->capture->remap_identity_fonts;
+        const ps_holder given(ctx, remaps ? get(font, "ToUnicode"_n) : ps_no_value);
         data.unicode = read_unicode_map(stream_bytes(given.get()));
         if (data.unicode && !data.unicode->cids.empty()) {
             data.characters = source_kind::to_unicode;
