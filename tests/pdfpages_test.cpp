@@ -109,11 +109,13 @@ protected:
     }
 
     // The engine's own road, without the page model. The planes are as those of `render`.
-    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "") {
+    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
+                                               const std::string& type = "fileband") {
         PsInstance instance("");
         instance.runJob("");
         instance.takeOutput();
-        instance.runJob("<< /OutputDevice (fileband;bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
+        instance.runJob("<< /OutputDevice (" + type +
+                        ";bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
                         "filename=%%temp%%page) >> setpagedevice " +
                         setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
                         PdfText(objects).withTable());
@@ -143,7 +145,9 @@ protected:
     void checkBothRoads(const std::vector<Case>& cases) {
         check(cases);
         for (const Case& c : cases)
-            EXPECT_EQ(cellsOf(renderDirectly(onePage(c.content, c.objects))), c.cells) << c.what << ", directly";
+            for (const char* type : {"fileband", "filepage"})
+                EXPECT_EQ(cellsOf(renderDirectly(onePage(c.content, c.objects), "", type)), c.cells)
+                    << c.what << ", " << type;
     }
 };
 
@@ -538,6 +542,11 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
+    EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));
+    setenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT", "1", 1);
+    EXPECT_TRUE(show("Unknown-XB", "/StemV 84") == plain);
+    unsetenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT");
+    EXPECT_FALSE(show("Unknown-XB", "/StemV 84") == plain);
     EXPECT_TRUE(show("Unknown", "/Flags 65568") == show("Unknown", "/Flags 65568", "(HAMN)"));
 
     input->setBase35FontReplacement("Helvetica", "DejaVuSerif");

@@ -3,6 +3,9 @@
 #include "distilled.h"
 #include "psinstance.h"
 
+#include "rip/colour/cms.h"
+#include "rip/graphics/device.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -38,6 +41,11 @@ std::string translate(const std::string& options, const std::string& job) {
 }
 
 std::string runOn(const std::string& program, const std::string& command) { return PDFFile(program).run(command); }
+
+std::string jobOfPDF(const std::string& pdf) {
+    return "currentfile " + std::to_string(pdf.size()) + " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
+           pdf + "\nPDFrun";
+}
 
 // ----- pictures
 
@@ -123,6 +131,14 @@ INSTANTIATE_TEST_SUITE_P(, TranslatorScenes,
                                          "level3;type42;streamable;usebmask;allfonts;rle_fallback",
                                          "level3;type42;binary;nomasks;dct;preservehalftones;preservetransfers"));
 
+// The prolog is made to believe that the interpreter has level 1, and none of the operators that it can stand in for.
+TEST(Translator, level1NeedsNoLaterOperators) {
+    const std::string program =
+        runOn(translate("level1", scenes()), "sed -E 's,^/(l[23]) .*,/\\1 false ;,; s/1 index where.p p p/false{/; "
+                                             "s,^[[]/setcmykcolor,[/unused,; s/ stpg$/ p3/' $F");
+    expectAlike(drawnByGhostscript(program), pagesOfScenes(), "Ghostscript");
+}
+
 TEST(Translator, pagesBecomeFilesOfTheirOwn) {
     for (const std::string options : {"multiple;level3;type42", "eps;level2"}) {
         Translation job("xlat;" + options + ";filename=%diz%page%d.ps", scenes());
@@ -142,9 +158,7 @@ TEST(Translator, transparentPDFPagesBecomePictures) {
                "[/ca 1 /SetTransparency pdfmark /Courier 40 selectfont 9 9 moveto (ab) show showpage",
                "/AllowTransparency true /CompatibilityLevel 1.4")
             .bytes;
-    const std::string job = "currentfile " + std::to_string(pdf.size()) +
-                            " () /SubFileDecode filter /ReusableStreamDecode filter\n" + pdf + "\nPDFrun";
-    const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", job);
+    const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", jobOfPDF(pdf));
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "Ghostscript");
     EXPECT_PRED_FORMAT2(IsSubstring, " 200 200 3\n", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "(ab)T", program);
@@ -168,6 +182,13 @@ TEST(TranslatorFonts, textCanBeFoundAndFontsGrowWithThePages) {
         EXPECT_EQ(pdf.run("pdftotext -raw $F - | tr -s '\\n\\f' '  '"), "one A two B ") << options;
         EXPECT_EQ(pdf.run("pdffonts $F | grep -c 'yes yes'"), "2\n") << options;
     }
+}
+
+TEST(TranslatorFonts, tellTheirCharactersWhenAsked) {
+    const std::string job = trueTypeFont() + "/C /Identity-H [/SerifCID] composefont 9 scalefont setfont 9 9 moveto "
+                                             "<00020001> show showpage";
+    for (const std::string& source : {job, jobOfPDF(distil(job).bytes)})
+        EXPECT_EQ(runOn(translate("level3;type42;tounicode", source), "ps2pdf $F - | pdftotext - - | head -1"), "ÄB\n");
 }
 
 TEST(TranslatorFonts, haveOnlyTheGlyphsThatAreUsed) {
@@ -227,6 +248,21 @@ TEST(TranslatorComments, tellOfTheJob) {
         EXPECT_PRED_FORMAT2(IsSubstring, expected, program) << job;
         EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "") << job;
     }
+}
+
+// The page model's adapter registers profiles, and names them in the spaces that stand for them.
+TEST(TranslatorComments, holdProfilesWhenAsked) {
+    PsInstance instance("", "%lib%xlatinit.ps");
+    instance.feed("<< /OutputDevice (xlat;level3;profiles;filename=%diz%out.ps) >> setpagedevice\n");
+    const std::vector<uint8_t> bytes(51, 0xAB);
+    rip::icc_registration profile{bytes.data(), int32_t(bytes.size()), 3, -1};
+    ASSERT_FALSE(failed(rip::dev_control(instance.context, rip::control::icc_register, &profile)));
+    instance.runJob("[/CIEBasedABC << /WhitePoint [0.95 1 1.09] /ICCIndex " + std::to_string(profile.index) +
+                    " >>] setcolorspace 0 0 9 9 rectfill showpage\n");
+    const std::string program = instance.readFile("%diz%out.ps");
+    EXPECT_PRED_FORMAT2(IsSubstring, "AB\n% ABAB\n%%EndICCProfile\n", program);
+    EXPECT_PRED_FORMAT2(IsSubstring, " iccscs\n%%EndSetColorSpace\n", program);
+    EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "");
 }
 
 TEST(TranslatorComments, proxiesKeepTheirOPIComments) {

@@ -233,22 +233,28 @@ CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     if (dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", limit) && limit >= 0)
         m_pageContext->patternListLimit = limit;
     m_engine.startDrun({.pageContext = m_pageContext.get()});
-    const auto setParameter = [this](const char* key, bool value) {
-        m_engine.runPostScript(CEDLString("<< /") + key + (value ? " true" : " false") + " >> setuserparams\n");
-    };
     setParameter("UseFullResolutionForRadialBlend", dizGetEnv("VEXA_RENDER_FULL_RESOLUTION_RADIAL") == "enabled");
     setParameter("UseOldTRDVMultipleImageScalingMethod", isSet("VEXA_USE_OLD_MULTIPLE_IMAGE_SCALING"));
     setParameter("UseNewThinLineRendering", !isSet("VEXA_USE_OLD_THIN_LINE_RENDERING"));
-    setParameter("IgnoreColourCorrectionForDeviceGrayToDeviceCMYK", m_colorManager->getConvertGrayToBlack());
+    takeColorDefaults();
 
-    m_cmyk = getProfileFileForSpace(m_colorManager->getDefaultCMYKSpace());
-    m_rgb = getProfileFileForSpace(m_colorManager->getDefaultRGBSpace());
-    m_gray = getProfileFileForSpace(m_colorManager->getDefaultGraySpace());
     IColorManager::Numbers whitePoint(3);
     whitePoint[0] = 0.9642;
     whitePoint[1] = 1;
     whitePoint[2] = 0.8249;
     m_xyz = getProfileFile(m_colorManager->createXYZProfile(whitePoint, {}));
+}
+
+void CRenderJob::setParameter(const char* key, bool value) {
+    m_engine.runPostScript(CEDLString("<< /") + key + (value ? " true" : " false") + " >> setuserparams\n");
+}
+
+void CRenderJob::takeColorDefaults() {
+    m_engine.claim();
+    setParameter("IgnoreColourCorrectionForDeviceGrayToDeviceCMYK", m_colorManager->getConvertGrayToBlack());
+    m_cmyk = getProfileFileForSpace(m_colorManager->getDefaultCMYKSpace());
+    m_rgb = getProfileFileForSpace(m_colorManager->getDefaultRGBSpace());
+    m_gray = getProfileFileForSpace(m_colorManager->getDefaultGraySpace());
 }
 
 void CRenderJob::setTrueTypeNotDef(bool show) {

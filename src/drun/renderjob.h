@@ -55,6 +55,9 @@ public:
                                      const std::vector<CFrameBufferInfo>& planes, const CRenderParameters& parameters,
                                      const CScreening& screening);
 
+    // A job keeps the colour manager's default spaces, and its rule for gray, as they were at its start or at this
+    // call.
+    void takeColorDefaults();
     void setTrueTypeNotDef(bool show);
     // Whether the samples of images are compressed in the temporary store. True at first.
     void setCompressTemporaryFiles(bool compress) { m_compressTemporaryFiles = compress; }
@@ -70,6 +73,7 @@ private:
     struct CPlates;
     struct CDevice;
 
+    void setParameter(const char* key, bool value);
     CPlates choosePlates(const CRenderParameters& parameters);
     Images drawIntoImages(const Monitor& monitor, const Page& page, const CRenderParameters& parameters,
                           const CPlates& plates, CDevice device);

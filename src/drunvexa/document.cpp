@@ -320,7 +320,9 @@ shared_ptr<IDocument> CDoc::clone() {
     pages.reserve(m_pages.size());
     for (const shared_ptr<IPage>& page : m_pages)
         pages.push_back(page->clone());
-    copy->initFromPages(m_root, m_monitor, getDocumentLevelMetadata()->clone(), std::move(pages));
+    const shared_ptr<CDocumentLevelMetadata> metadata = getDocumentLevelMetadata()->clone();
+    metadata->getStructure(); // now, since the copy may outlive the source
+    copy->initFromPages(m_root, m_monitor, metadata, std::move(pages));
     return copy;
 }
 

@@ -30,6 +30,28 @@ public:
     // The image takes the resolution and the threshold of its mask's kind. Off at first.
     virtual void setUseMaskResolutionForMaskedImages(bool use) = 0;
 
+    // The same by the name of the kind, and for all kinds.
+    void setColorImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eColor, method); }
+    uint32_t getColorImageDownsamplingMethod() const { return getDownsamplingMethod(eColor); }
+    void setColorImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eColor, resolution); }
+    float getColorImageDownsamplingResolution() const { return getDownsamplingResolution(eColor); }
+    void setColorImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eColor, threshold); }
+    float getColorImageDownsamplingThreshold() const { return getDownsamplingThreshold(eColor); }
+
+    void setGrayImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eGray, method); }
+    uint32_t getGrayImageDownsamplingMethod() const { return getDownsamplingMethod(eGray); }
+    void setGrayImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eGray, resolution); }
+    float getGrayImageDownsamplingResolution() const { return getDownsamplingResolution(eGray); }
+    void setGrayImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eGray, threshold); }
+    float getGrayImageDownsamplingThreshold() const { return getDownsamplingThreshold(eGray); }
+
+    void setMonoImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eMono, method); }
+    uint32_t getMonoImageDownsamplingMethod() const { return getDownsamplingMethod(eMono); }
+    void setMonoImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eMono, resolution); }
+    float getMonoImageDownsamplingResolution() const { return getDownsamplingResolution(eMono); }
+    void setMonoImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eMono, threshold); }
+    float getMonoImageDownsamplingThreshold() const { return getDownsamplingThreshold(eMono); }
+
     void setImageDownsamplingResolution(float resolution) {
         for (const eImageKind kind : {eColor, eGray, eMono})
             setDownsamplingResolution(kind, resolution);

@@ -34,7 +34,8 @@ public:
 
     shared_ptr<IDOMBrush> transformMaskedBrush(const shared_ptr<IDOMMaskedBrush>& brush,
                                                const CTransformState& state) override {
-        if (const shared_ptr<IDOMImageBrush> whole = brush->getEquivalentImageBrush(this->getFactory()))
+        // In an uncoloured pattern the paint is yet to come, so a stencil has to stay one.
+        if (const auto whole = state.uncoloredPattern ? nullptr : brush->getEquivalentImageBrush(this->getFactory()))
             return this->transformBrush(whole, state.brushUse, state);
         CTransformState ofStencil = state;
         ofStencil.uncoloredPattern = true;
@@ -51,6 +52,12 @@ public:
     };
 
     explicit CImageCollector(Ref<IDrunVexa> root) : CImageWalk(root, nullptr, true) {}
+
+    // It is shown the forms and patterns that other pages share, and must not leave its image brushes in them.
+    Brush transformMaskedBrush(Ref<IDOMMaskedBrush> brush, const State& state) override {
+        CImageWalk::transformMaskedBrush(brush, state);
+        return brush;
+    }
 
     shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
         uint64_t key = 0;

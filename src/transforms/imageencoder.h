@@ -34,6 +34,17 @@ public:
     // 1 to 5; 3 at first.
     virtual void setJPEGQuality(uint8_t quality) = 0;
     virtual uint8_t getJPEGQuality() const = 0;
+
+    // The same by the name of the kind.
+    void setColorImageFormat(int32_t format) { setImageFormat(eColor, format); }
+    int32_t getColorImageFormat() const { return getImageFormat(eColor); }
+    void setColorTIFFCompression(int32_t compression) { setTIFFCompression(eColor, compression); }
+    void setGrayImageFormat(int32_t format) { setImageFormat(eGray, format); }
+    int32_t getGrayImageFormat() const { return getImageFormat(eGray); }
+    void setGrayTIFFCompression(int32_t compression) { setTIFFCompression(eGray, compression); }
+    void setMonoImageFormat(int32_t format) { setImageFormat(eMono, format); }
+    int32_t getMonoImageFormat() const { return getImageFormat(eMono); }
+    void setMonoTIFFCompression(int32_t compression) { setTIFFCompression(eMono, compression); }
 };
 
 } // namespace DrunVexa

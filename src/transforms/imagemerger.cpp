@@ -1,5 +1,6 @@
 #include "transforms/imagemerger.h"
 
+#include "controller/losses.h"
 #include "controller/pvalue.h"
 #include "dom/devicefunctions.h"
 #include "dom/domgeometry.h"
@@ -90,10 +91,12 @@ shared_ptr<IDOMImageBrush> findWholeImage(IDOMNode& node) {
     return shows(path.getGeometry().get(), area) && shows(path.getClip().get(), area) ? brush : nullptr;
 }
 
+bool interpolates(IDOMPathNode& path) { return static_cast<IDOMImageBrush&>(*path.getFill()).getInterpolate(); }
+
 bool paintsAlike(IDOMPathNode& a, IDOMPathNode& b) {
     return a.getFillOverprint() == b.getFillOverprint() && a.getOverprintMode() == b.getOverprintMode() &&
            a.getRenderingIntent() == b.getRenderingIntent() &&
-           a.getBlackPointCompensation() == b.getBlackPointCompensation();
+           a.getBlackPointCompensation() == b.getBlackPointCompensation() && interpolates(a) == interpolates(b);
 }
 
 // The pieces of one merged image.
@@ -112,10 +115,16 @@ public:
         return true;
     }
 
-    void replaceIn(IDOMNode& parent) {
+    // False: a piece turned out to be damaged. They stay apart then, so that its missing rows aren't painted.
+    bool replaceIn(IDOMNode& parent) {
+        const uint64_t losses = countReportedLosses(lossImageInPart);
+        const shared_ptr<IDOMImage> image = createImage();
+        if (countReportedLosses(lossImageInPart) != losses)
+            return false;
         const CPiece& first = m_pieces.front();
         const shared_ptr<IDOMPathNode> merged = IDOMPathNode::createImageRectangle(
-            m_factory, createImage(), {m_box.left, m_box.top, m_box.right - m_box.left, m_box.bottom - m_box.top});
+            m_factory, image, {m_box.left, m_box.top, m_box.right - m_box.left, m_box.bottom - m_box.top});
+        static_cast<IDOMImageBrush&>(*merged->getFill()).setInterpolate(interpolates(*first.node));
         merged->setRenderTransform(first.toParent);
         merged->setEdgeMode(first.node->getEdgeMode());
         merged->setFillOverprint(first.node->getFillOverprint());
@@ -125,6 +134,7 @@ public:
         parent.replaceChild(first.node, merged);
         for (size_t i = 1; i < m_pieces.size(); ++i)
             parent.extractChild(m_pieces[i].node);
+        return true;
     }
 
 private:
@@ -291,10 +301,8 @@ private:
             }
             for (child = next; child && run.append(child);)
                 child = child->getNextSibling();
-            if (run.size() > 1) {
-                run.replaceIn(parent);
+            if (run.size() > 1 && run.replaceIn(parent))
                 merged = true;
-            }
         }
         return merged;
     }

@@ -4,6 +4,7 @@
 #include "common/libpack/imagecodec.h"
 #include "dom/domgradient.h"
 #include "dom/domimage.h"
+#include "dom/domimagebrush.h"
 #include "dom/domsearch.h"
 #include "dom/domvisualbrush.h"
 #include "transforms/customtransform.h"
@@ -69,8 +70,8 @@ TEST_F(OutputTransforms, imagesShrinkByKindAndDirection) {
                                             image("18 0 0 18 54 0", 80, 80, "/CS/G/BPC 8", "80")})
                                        ->getPage(0);
     const auto downsampler = IImageDownsamplerTransform::create(root);
-    downsampler->setDownsamplingResolution(downsampler->eColor, 100);
-    downsampler->setDownsamplingThreshold(downsampler->eColor, 200);
+    downsampler->setColorImageDownsamplingResolution(100);
+    downsampler->setColorImageDownsamplingThreshold(200);
     run(*downsampler, page, 1);
     EXPECT_EQ(describeImages(page), "25x50 25x50 50x50 80x80 ");
     EXPECT_EQ(errorOf([&] { downsampler->setDownsamplingMethod(downsampler->eGray, 3); }), errBadArguments);
@@ -107,6 +108,31 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
                 {stream(gray + "/SMask 11 0 R", "0A"), stream(gray, "zA")})
             ->getPage(0),
         2);
+}
+
+TEST_F(OutputTransforms, encodingSparesSharedStencilsAndThoseOfUncoloredPatterns) {
+    const std::string stencil = image("8 0 0 8 0 0", 8, 2, "/IM true", "0f");
+    const std::string content = "1 0 0 rg /Form Do /Stencils cs 0 0 1 /Tiles scn 18 18 36 36 re f";
+    const shared_ptr<IDocument> document = openPDF(
+        {content, content},
+        "/XObject<</Form 10 0 R>>/Pattern<</Tiles 11 0 R>>/ColorSpace<</Stencils[/Pattern/DeviceRGB]>>",
+        {stream("/Subtype/Form/BBox[0 0 72 72]", "0 1 0 rg " + stencil),
+         stream("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<>>", stencil)});
+    const auto countStencils = [](const shared_ptr<IDOMNode>& page) {
+        int count = 0;
+        containsNode(*page, [&](IDOMNode& node) {
+            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+            count += path && path->getFill() && path->getFill()->getBrushType() == eMaskedBrush;
+            return false;
+        });
+        return count;
+    };
+    const shared_ptr<IPage> page = document->getPage(0);
+    const shared_ptr<IDOMNode> source = page->getContent();
+    ASSERT_EQ(countStencils(source), 2);
+    run(*IImageEncoderTransform::create(root), page);
+    EXPECT_EQ(countStencils(source), 2);
+    EXPECT_EQ(countStencils(page->getContent()), 1);
 }
 
 TEST_F(OutputTransforms, missingRowsOfAnImageStayUnpainted) {
@@ -148,6 +174,34 @@ TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {
     merger->setMaskedMerge(false);
     run(*merger, page = openPDF({strips})->getPage(0));
     EXPECT_EQ(describeImages(page), "6x3 6x1 6x1 ");
+}
+
+TEST_F(OutputTransforms, mergingKeepsInterpolationAndMissingRows) {
+    const auto open = [&](const std::string& upperEntries, const std::string& lowerEntries) {
+        const std::string gray = "/Subtype/Image/Width 1/BitsPerComponent 8/ColorSpace/DeviceGray/Height 2";
+        return openPDF({"72 0 0 36 0 0 cm /Lower Do 1 0 0 1 0 1 cm /Upper Do"},
+                       "/XObject<</Upper 10 0 R/Lower 11 0 R>>",
+                       {stream(gray + upperEntries, "zz"), stream(gray + lowerEntries, "AA")})
+            ->getPage(0);
+    };
+    const auto merger = IImageMergerTransform::create(root);
+    const std::string smooth = "/Interpolate true";
+    shared_ptr<IPage> page = open(smooth, "");
+    merger->transformPage(page);
+    EXPECT_EQ(describeImages(page), "1x2 1x2 ");
+    merger->transformPage(page = open(smooth, smooth));
+    EXPECT_EQ(describeImages(page), "1x4 ");
+    EXPECT_TRUE(containsNode(*page->getContent(), [](IDOMNode& node) {
+        const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+        return path && dynamicCast<IDOMImageBrush>(path->getFill())->getInterpolate();
+    }));
+
+    // The upper image has data for one of its two rows.
+    const std::string twoBytesARow = "/Subtype/Image/Width 2/BitsPerComponent 8/ColorSpace/DeviceGray/Height 2";
+    run(*merger,
+        openPDF({"72 0 0 36 0 0 cm /Lower Do 1 0 0 1 0 1 cm /Upper Do"}, "/XObject<</Upper 10 0 R/Lower 11 0 R>>",
+                {stream(twoBytesARow, "zz"), stream(twoBytesARow, "AAAA")})
+            ->getPage(0));
 }
 
 TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {

@@ -14,6 +14,8 @@ void withRenderJob(IDrunVexa& root, const std::function<void(CRenderJob&)>& func
     if (!owner)
         throwError(errBadArguments);
     owner->getRenderPool().use([&](CRenderJob& job) {
+        // The job may have been started for an earlier document, under other settings.
+        job.takeColorDefaults();
         job.setTrueTypeNotDef(trueTypeNotDef);
         function(job);
     });

@@ -75,6 +75,7 @@ struct xlat_glyph_source {
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
+    uint32_t unicode = 0; // of a PDF's glyph: one or two units of UTF-16
 };
 
 // A part of the job.

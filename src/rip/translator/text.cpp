@@ -349,7 +349,10 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_glyph& shown, device
 }
 
 // PDF's fonts have no dictionaries, so glyphs have the names that their programs give them.
-std::vector<offered_glyph> glyphs_of(rip_context* ctx, const pdf_text_run& run) {
+std::vector<offered_glyph> glyphs_of(const xlat_job& job, const pdf_text_run& run) {
+    rip_context* ctx = job.ctx;
+    const code_map* characters = job.options.to_unicode ? pdf_text_to_unicode(ctx, run) : nullptr;
+    std::span<const uint8_t> rest = run.text;
     std::vector<offered_glyph> glyphs;
     const bool has_byte_codes = !run.font->codes && run.glyphs.size() == run.text.size();
     for (const shown_glyph& shown : run.glyphs) {
@@ -357,6 +360,11 @@ std::vector<offered_glyph> glyphs_of(rip_context* ctx, const pdf_text_run& run) 
         xlat_glyph_source source{record, shown.glyph, nullptr, ps_null, -1, run.font->name, true};
         if (has_byte_codes)
             source.code = run.text[glyphs.size()];
+        if (characters && !rest.empty()) {
+            const size_t length = run.font->next(rest).nbytes;
+            source.unicode = characters->next(rest.first(length)).cid;
+            rest = rest.subspan(length);
+        }
         auto* face = dynamic_cast<face_program*>(record->program);
         if (face && !face->glyph_name(shown.glyph).empty())
             source.selector = ps_name_intern(ctx, face->glyph_name(shown.glyph));
@@ -387,7 +395,7 @@ rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
         return rip_status::ok;
     if (!text.run) {
         const auto* run = reinterpret_cast<const pdf_text_run*>(text.argument);
-        return run && !run->glyphs.empty() ? show_program_glyphs(canvas, glyphs_of(canvas.ctx, *run), run->invisible)
+        return run && !run->glyphs.empty() ? show_program_glyphs(canvas, glyphs_of(canvas.job, *run), run->invisible)
                                            : rip_status::ok;
     }
     if (text.run->kept_width)

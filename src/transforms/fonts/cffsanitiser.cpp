@@ -48,9 +48,9 @@ void spellOutAdvances(IDOMGlyphs& run) {
     run.setFromClusters(clusters);
 }
 
-class CCFFSanitiserTransform : public CTransform<ICFFSanitizerTransform> {
+class CCFFSanitiserTransform : public CRunSplitter<ICFFSanitizerTransform> {
 public:
-    using CTransform::CTransform;
+    using CRunSplitter::CRunSplitter;
 
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
         if (!CTransform::transformGlyphs(glyphs, changed, state))
@@ -80,14 +80,6 @@ public:
         for (IDOMNode* piece = pieces->firstChild(); piece; piece = piece->nextSibling())
             adjust(static_cast<IDOMGlyphs&>(*piece), *info);
         return pieces;
-    }
-
-    Node transformCharPathGroup(Ref<IDOMCharPathGroup> group, bool& changed, bool descend,
-                                const State& state) override {
-        const Node result = CTransform::transformCharPathGroup(group, changed, descend, state);
-        if (result && changed)
-            dissolveSplitRuns(*group);
-        return result;
     }
 
 private:

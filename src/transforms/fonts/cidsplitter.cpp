@@ -13,10 +13,10 @@ namespace DrunVexa {
 
 namespace {
 
-class CCFFCIDSplitterTransform : public CTransform<ICFFCIDSplitterTransform> {
+class CCFFCIDSplitterTransform : public CRunSplitter<ICFFCIDSplitterTransform> {
 public:
     CCFFCIDSplitterTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
-        : CTransform(root, abort), m_library(IFontLibrary::create(getFactory())) {}
+        : CRunSplitter(root, abort), m_library(IFontLibrary::create(getFactory())) {}
 
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
         if (!CTransform::transformGlyphs(glyphs, changed, state))
@@ -36,14 +36,6 @@ public:
         glyphs->setFromClusters(sorted);
         changed = true;
         return splitByFonts(*glyphs, fonts);
-    }
-
-    Node transformCharPathGroup(Ref<IDOMCharPathGroup> group, bool& changed, bool descend,
-                                const State& state) override {
-        const Node result = CTransform::transformCharPathGroup(group, changed, descend, state);
-        if (result && changed)
-            dissolveSplitRuns(*group);
-        return result;
     }
 
 private:

@@ -25,10 +25,10 @@ struct CSourceFontInfo {
     COTFFont::CGlyphMap remap; // to the result's glyphs; empty for the font that the result began with
 };
 
-class CFontProcessorDeferred : public CTransform<IFontProcessorDeferredTransform> {
+class CFontProcessorDeferred : public CRunSplitter<IFontProcessorDeferredTransform> {
 public:
     CFontProcessorDeferred(Ref<IDrunVexa> root, Ref<IAbort> abort)
-        : CTransform(root, abort, {.type3Fonts = true}), m_library(IFontLibrary::create(getFactory())) {}
+        : CRunSplitter(root, abort, {.type3Fonts = true}), m_library(IFontLibrary::create(getFactory())) {}
 
     void setSubsetFonts(bool subset) override { change(m_subset, subset); }
     bool getSubsetFonts() const override { return m_subset; }
@@ -47,14 +47,6 @@ public:
     }
 
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override;
-
-    Node transformCharPathGroup(Ref<IDOMCharPathGroup> group, bool& changed, bool descend,
-                                const State& state) override {
-        const Node result = CTransform::transformCharPathGroup(group, changed, descend, state);
-        if (result && changed)
-            dissolveSplitRuns(*group);
-        return result;
-    }
 
 private:
     // The clusters of a run as the result font numbers their glyphs, and the font of each.

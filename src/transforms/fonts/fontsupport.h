@@ -1,6 +1,7 @@
 // What the transforms of fonts share.
 #pragma once
 
+#include "transforms/transformcommon.h"
 #include "transforms/unlessdamaged.h"
 
 #include "common/font/otffont.h"
@@ -60,6 +61,21 @@ shared_ptr<DIZ::IDOMNode> splitByFonts(DIZ::IDOMGlyphs& run, const std::vector<s
 
 // A char path group holds nothing but runs: this puts the pieces of split runs in the place of their groups.
 void dissolveSplitRuns(DIZ::IDOMCharPathGroup& group);
+
+// The walk of a transform that may put several runs in the place of one.
+template<class Interface> class CRunSplitter : public CTransform<Interface> {
+public:
+    using CTransform<Interface>::CTransform;
+
+    shared_ptr<DIZ::IDOMNode> transformCharPathGroup(const shared_ptr<DIZ::IDOMCharPathGroup>& group, bool& changed,
+                                                     bool descend, const CTransformState& state) override {
+        const shared_ptr<DIZ::IDOMNode> result =
+            CTransformCommon::transformCharPathGroup(group, changed, descend, state);
+        if (result && changed)
+            dissolveSplitRuns(*group);
+        return result;
+    }
+};
 
 // Puts a matrix before the transform of a run. Its brushes and its clip stay where they were on the page.
 void prependRunTransform(DIZ::IEDLClassFactory* factory, DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);

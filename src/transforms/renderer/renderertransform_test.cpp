@@ -2,10 +2,12 @@
 #include "transforms/spotinks.h"
 #include "transforms/transformtest.h"
 
+#include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/pvalue.h"
 #include "dom/domform.h"
 #include "dom/domgroup.h"
+#include "dom/domiccprofile.h"
 #include "dom/domimage.h"
 #include "dom/domimagebrush.h"
 #include "dom/domsearch.h"
@@ -188,6 +190,21 @@ TEST_F(RendererTransform, anAnnotationStateStandsInForThePage) {
     EXPECT_EQ(describe(page), "PR");
     EXPECT_EQ(describe(stage), "R");
     EXPECT_EQ(render(page, 2).countDifferences(before, 2), 0u);
+}
+
+TEST_F(RendererTransform, pooledEnginesFollowTheDefaultSpaces) {
+    const auto flattenGray = [&] {
+        const shared_ptr<IPage> page = open("0.5 g /Multiply gs 0 0 72 72 re f");
+        renderer->transformPage(page);
+        return render(page->getContent()).at(48, 48).front();
+    };
+    const int before = flattenGray();
+    const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+    const shared_ptr<IDOMColorSpace> usual = manager->getDefaultGraySpace();
+    const shared_ptr<IDOMICCProfile> linear = manager->createCalGrayProfile({0.9642, 1, 0.8249}, 1, {});
+    manager->setDefaultGraySpace(IDOMColorSpaceICCBased::create(factory, linear));
+    EXPECT_GT(flattenGray(), before + 30);
+    manager->setDefaultGraySpace(usual);
 }
 
 TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {
