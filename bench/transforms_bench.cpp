@@ -4,12 +4,14 @@
 #include "drunvexa/drunrender.h"
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/pdfout/chain.h"
+#include "drunvexa/xpsout/options.h"
 
 #include "dom/domcolorspace.h"
 #include "dom/dompage.h"
 #include "transforms/renderer/renderertransform.h"
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -83,6 +85,26 @@ void preserveChain(benchmark::State& state) {
     }
 }
 BENCHMARK(preserveChain)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->Iterations(3);
+
+// The heap should hold no more after 1,000 pages than after 50.
+void xpsChain(benchmark::State& state) {
+    const CEDLString content = "BT /F 10 Tf 20 500 Td (Text) Tj ET /Half gs 1 M 4 w 9 9 90 90 re B "
+                               "9 0 0 9 0 0 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID 40c0> EI";
+    const shared_ptr<IDocumentAssembly> assembly = openPages(content, 1000);
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    for (auto _ : state) {
+        const shared_ptr<ITransformChain> chain = CXPSOutputOptions(getSDK(), nullptr).createChain(getSDK(), nullptr);
+        for (uint32_t number = 1; number <= 1000; ++number) {
+            const shared_ptr<IPage> page = document->getPage(number - 1);
+            chain->transformPage(page);
+            page->revert();
+            page->releaseContent();
+            if (number == 50 || number == 1000)
+                state.counters["MB after " + std::to_string(number)] = double(mallinfo2().uordblks) / (1 << 20);
+        }
+    }
+}
+BENCHMARK(xpsChain)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->Iterations(1);
 
 constexpr uint32_t resolution = 300, pixels = 600 * resolution / 72;
 

@@ -39,7 +39,8 @@ void CDoc::initFromSource(const shared_ptr<IDrunVexa>& root, const shared_ptr<IP
     m_metadata = metadata;
     m_ownMetadata = bool(metadata);
     CEDLLock lock(m_lock);
-    if (source->isComplete())
+    // Pages whose number is known are made when they are asked for: copies may run to billions.
+    if (source->isComplete() && !source->getKnownPageCount(documentIndex))
         completeLocked();
 }
 

@@ -223,6 +223,14 @@ TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {
     EXPECT_EQ(countStrokes(), 0);
 }
 
+TEST_F(OutputTransforms, strokedTextIsOutlinedToo) {
+    const shared_ptr<IPage> page = openPDF({"BT /Sans 60 Tf 1 Tr 4 w 1 0 0 RG 9 12 Td (H) Tj ET"},
+                                           "/Font<</Sans<</Subtype/Type1/BaseFont/Helvetica>>>>")
+                                       ->getPage(0);
+    run(*IStrokerTransform::create(root), page, 0, 400);
+    EXPECT_FALSE(contains(page->getContent(), eNodeCharPathGroup));
+}
+
 TEST_F(OutputTransforms, patternsBecomeBrushesThatRepeatOnlyWhereNeeded) {
     const shared_ptr<IPage> page =
         openPDF({"/Pattern cs /T scn 3 3 12 12 re f 18 0 54 36 re f /S scn 0 36 72 36 re f"},
@@ -243,4 +251,15 @@ TEST_F(OutputTransforms, patternsBecomeBrushesThatRepeatOnlyWhereNeeded) {
         return false;
     });
     EXPECT_EQ(fills, "single tiled gradient ");
+}
+
+TEST_F(OutputTransforms, anUncoloredPatternShowsNothingOfTheOneBefore) {
+    const std::string tile = "/PatternType 1/TilingType 2/BBox[0 0 18 18]/XStep 18/YStep 18/Resources<<>>";
+    const shared_ptr<IPage> page =
+        openPDF(
+            {"/Pattern cs /Dots scn 0 0 72 36 re f /Stencils cs 1 0 0 /Stripes scn 0 36 72 36 re f"},
+            "/Pattern<</Dots 10 0 R/Stripes 11 0 R>>/ColorSpace<</Stencils[/Pattern/DeviceRGB]>>",
+            {stream(tile + "/PaintType 1", "0 1 0 rg 3 3 6 6 re f"), stream(tile + "/PaintType 2", "0 0 9 18 re f")})
+            ->getPage(0);
+    run(*IPatternConverterTransform::create(root), page, 8, 150);
 }

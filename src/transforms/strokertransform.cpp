@@ -1,6 +1,7 @@
 #include "transforms/strokertransform.h"
 
 #include "common/libstroker/stroker.h"
+#include "dom/domcharpathgroup.h"
 #include "dom/domimagebrush.h"
 #include "dom/domvisualbrush.h"
 #include "dom/domgeometry.h"
@@ -68,6 +69,18 @@ public:
         stroke->setStroke(nullptr);
         changed = true;
         return parts ? parts : result;
+    }
+
+    // A pen that has become an outline strokes no text any more, so the outline takes the place of the text.
+    Node transformCharPathGroup(Ref<IDOMCharPathGroup> text, bool& changed, bool descend, const State& state) override {
+        const Node result = CTransformCommon::transformCharPathGroup(text, changed, descend, state);
+        const shared_ptr<IDOMPathNode> pen = text->getStrokePath();
+        if (!result || !changed || text->getKind() != IDOMCharPathGroup::eStroked || !pen || pen->getStroke())
+            return result;
+        const Node group = IDOMGroup::create(getFactory(), text->getRenderTransform(), text->getClip());
+        group->copyNodeData(text.get());
+        pen->cloneTreeInto(getFactory(), group);
+        return group;
     }
 
 private:

@@ -65,6 +65,7 @@ public:
         if (!divide(all->getDeviceBounds(), marks))
             return {};
         Paths paths = renderWithin(*m_varying);
+        orderRegions();
         fillRegions(paths);
         return paths;
     }
@@ -219,6 +220,14 @@ private:
             }
         }
         return regions;
+    }
+
+    // Neighbours share the pixels along their border, and the later one gets them. So those of later marks come later:
+    // else thin lines and small text would vanish at low resolutions.
+    void orderRegions() {
+        std::ranges::sort(m_regions, [](const CRegion& a, const CRegion& b) {
+            return std::lexicographical_compare(a.marks.rbegin(), a.marks.rend(), b.marks.rbegin(), b.marks.rend());
+        });
     }
 
     Paths renderWithin(IDOMShape& shape) const {

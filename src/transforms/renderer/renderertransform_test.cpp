@@ -214,6 +214,14 @@ TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {
     form->extractChild(nullptr);
 }
 
+TEST_F(RendererTransform, aThinLineStaysOnTopOfItsNeighbourFragments) {
+    renderer->setVectorFragments(true);
+    const shared_ptr<IPage> page = open("1 1 0 rg 0 0 72 72 re f 0 g 30.2 0 0.3 72 re f /Half gs 1 g 0 0 72 72 re f");
+    const CPicture before = render(page->getContent());
+    renderer->transformPage(page);
+    EXPECT_EQ(render(page->getContent()).countDifferences(before, 2), 0u);
+}
+
 TEST_F(RendererTransform, plainColoursBecomeFragmentsAndTheRestPictures) {
     renderer->setVectorFragments(true);
     renderer->setMaxFragmentsPerSquareInch(0);
@@ -234,7 +242,8 @@ TEST_F(RendererTransform, plainColoursBecomeFragmentsAndTheRestPictures) {
         const CPicture before = render(page->getContent(), 2);
         renderer->transformPage(page);
         EXPECT_FALSE(renderer->checkForTransparency(page->getContent())) << c.content;
-        EXPECT_LT(render(page->getContent(), 2).countDifferences(before, 2), 450u) << c.content;
+        // Edges may differ by a pixel, and letters that have become outlines are bolder.
+        EXPECT_LT(render(page->getContent(), 2).countDifferences(before, 2), 600u) << c.content;
         const bool hasPicture = containsNode(*page->getContent(), [](IDOMNode& node) {
             return has(node, "Rendered") && static_cast<IDOMPathNode&>(node).getFill()->getBrushType() == eImageBrush;
         });
