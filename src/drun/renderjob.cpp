@@ -20,6 +20,7 @@
 #include "dom/dompage.h"
 #include "drunvexa/documentobjects.h"
 #include "controller/progressmonitor.h"
+#include "rip/kernel/engine.h"
 
 #include <algorithm>
 #include <cinttypes>
@@ -215,7 +216,11 @@ shared_ptr<CRenderJob> CRenderJob::beginRenderJob(const shared_ptr<ISession>& se
     return new CRCObjectSingle<CRenderJob>(session);
 }
 
-CRenderJob::~CRenderJob() = default;
+// A pool drops its jobs without ending them.
+CRenderJob::~CRenderJob() {
+    rip::rip_bind_thread(m_engine.getContext());
+    releaseFonts(m_engine.getContext());
+}
 
 CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     : m_factory(session->getFactory()), m_colorManager(IColorManager::create(m_factory)),
