@@ -171,6 +171,25 @@ TEST(Translator, runsOfAMaskedImageAreOneImageForOurOwnInterpreter) {
     EXPECT_EQ(pdf.run("pdfimages -list $F | awk '$3 == \"image\" {print $4, $5}'"), "2 2\n");
 }
 
+TEST(Translator, duotonesKeepTheirInksAndShowTheirOwnColours) {
+    // The image takes its red from the second table. The transform of `inks` wants a boolean beneath the tints.
+    const std::string job = R"(/PhotoshopDuotoneList [/Black /Gold] def
+        /inks [/DeviceN PhotoshopDuotoneList /DeviceCMYK { 3 -1 roll not 3 1 roll 0 0 4 -1 roll }] def
+        /PhotoshopDuotoneColorSpace [/Indexed [/DeviceN PhotoshopDuotoneList /DeviceGray { pop }] 1 <0000 00ff>] def
+        /PhotoshopDuotoneAltColorSpace [/Indexed /DeviceRGB 1 <ffffff ff0000>] def
+        100 50 scale PhotoshopDuotoneColorSpace setcolorspace
+        << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 255] /ImageMatrix matrix /DataSource <01> >> image
+        inks setcolorspace false 0 1 setcolor clear 0 1 1 1 rectfill showpage)";
+    const Pages expected =
+        drawnByUs("1 0 0 setrgbcolor 0 0 100 50 rectfill 1 0 0 0 setcmykcolor 0 50 100 50 rectfill showpage");
+    for (const std::string options : {"level3", "level1"}) {
+        const std::string program = translate(options, job);
+        expectAlike(drawnByUs(program), expected, options.c_str());
+        EXPECT_EQ(has(program, "[/DeviceN [(Black)(Gold)(None)(None)(None)] /DeviceRGB"), options == "level3");
+        EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "");
+    }
+}
+
 // ----- fonts
 
 TEST(TranslatorFonts, textCanBeFoundAndFontsGrowWithThePages) {

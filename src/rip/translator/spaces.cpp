@@ -4,7 +4,9 @@
 #include "rip/colour/ciespace.h"
 #include "rip/colour/colour.h"
 #include "rip/colour/profilespace.h"
+#include "rip/distiller/colour/duotone.h"
 #include "rip/distiller/colour/prepare.h"
+#include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
@@ -38,6 +40,57 @@ std::optional<xlat_inks> linear_inks_of(const function& tint) {
     return inks;
 }
 
+// ----- duotones
+
+// The caller's reference, or an error. It takes references of its own to the items.
+ps_value array_of(rip_context* ctx, const std::vector<ps_value>& items, uint32_t attributes = 0) {
+    ps_array* array = ps_array_new(ctx, items.size(), ctx->vm_mode);
+    if (!array)
+        return rip_status::VMerror;
+    std::ranges::transform(items, array->items, [](ps_value item) { return ps_ref(item); });
+    array->attributes |= attributes;
+    return array;
+}
+
+ps_value system_operator(rip_context* ctx, std::string_view name) {
+    return font_entry(ctx->systemdict, ps_name_intern(ctx, name));
+}
+
+// A duotone's transform finds a boolean beneath the tints, and may leave it there. The result is borrowed, or an error;
+// it is the same procedure when the question is asked again after sampling.
+ps_value duotone_tint(xlat_job& job, ps_value given, int32_t inputs, int32_t outputs) {
+    constexpr size_t place_of_given = 5;
+    std::shared_ptr<ps_holder>& kept = job.spaces.duotone_tint;
+    if (kept && ps_is_array(kept->get()) && kept->get().as<ps_array>()->items[place_of_given] == given)
+        return kept->get();
+    const auto op = [&job](std::string_view name) { return system_operator(job.ctx, name); };
+    const auto n = [](int32_t value) { return ps_value::of_int(value); };
+    kept = std::make_shared<ps_holder>(
+        job.ctx, array_of(job.ctx,
+                          {op("mark"), ps_false, n(inputs + 2), n(2), op("roll"), given, op("exec"), op("counttomark"),
+                           n(1), op("add"), n(outputs), op("roll"), op("cleartomark")},
+                          attr_exec | attr_procedure));
+    return kept->get();
+}
+
+// The colour that the inks make travels along in components named None, which are all that the tint transform keeps.
+rip_status capture_duotone_inks(xlat_job& job, const ps_array& inks, ps_value shown_space, space_ptr& result) {
+    rip_context* ctx = job.ctx;
+    const int32_t count = static_cast<int32_t>(inks.length),
+                  kept = cspace_classify(ctx, shown_space) & int{cspace_ncomps};
+    std::vector<ps_value> names(inks.begin(), inks.end());
+    names.insert(names.end(), static_cast<size_t>(kept), "None"_n);
+    std::vector<ps_value> steps{ps_value::of_int(count + kept), ps_value::of_int(-count), system_operator(ctx, "roll")};
+    steps.insert(steps.end(), inks.length, system_operator(ctx, "pop"));
+    const ps_holder colorants(ctx, array_of(ctx, names)), tint(ctx, array_of(ctx, steps, attr_exec | attr_procedure));
+    if (colorants.get().is_error() || tint.get().is_error())
+        return rip_status::VMerror;
+    const ps_holder space(ctx, array_of(ctx, {"DeviceN"_n, colorants.get(), shown_space, tint.get()}));
+    return space.get().is_error() ? rip_status::VMerror : capture(job, space.get(), result);
+}
+
+// ----- the job's arrays
+
 rip_status read_named(xlat_job& job, xlat_space& space) {
     const ps_value names = space.item(1);
     for (const ps_value name :
@@ -50,7 +103,13 @@ rip_status read_named(xlat_job& job, xlat_space& space) {
 
     RETURN_UNLESS_OK(capture(job, space.item(2), space.base));
     const auto outputs = static_cast<int32_t>(space.base->components());
-    RETURN_UNLESS_OK(job.spaces.procedures.find(job.ctx, {space.item(3), space.ranges, outputs}, space.tint));
+    space.is_duotone = ps_is_array(names) && duotone_has_inks(job.ctx, names);
+    const ps_value tint = space.is_duotone
+                              ? duotone_tint(job, space.item(3), static_cast<int32_t>(space.components()), outputs)
+                              : space.item(3);
+    if (tint.is_error())
+        return tint.status();
+    RETURN_UNLESS_OK(job.spaces.procedures.find(job.ctx, {tint, space.ranges, outputs}, space.tint));
     // Spots are defined while their dictionary is the current one, where these names would hide what is called there.
     const bool hides_procedure =
         space.is_separation("end") || space.is_separation("fcc") || space.is_separation("findcmykcustomcolor");
@@ -60,7 +119,10 @@ rip_status read_named(xlat_job& job, xlat_space& space) {
 }
 
 rip_status read_indexed(xlat_job& job, xlat_space& space) {
-    RETURN_UNLESS_OK(capture(job, space.item(1), space.base));
+    const std::optional<duotone> tones = duotone_of(job.ctx, *space.array->get().as<ps_array>());
+    RETURN_UNLESS_OK(tones ? capture_duotone_inks(job, *space.item(1).as<ps_array>()->items[1].as<ps_array>(),
+                                                  tones->shown_space, space.base)
+                           : capture(job, space.item(1), space.base));
     const auto last = static_cast<int32_t>(space.item(2).integer());
     const size_t n = space.base->components();
     space.family = xlat_family::indexed;
@@ -71,10 +133,10 @@ rip_status read_indexed(xlat_job& job, xlat_space& space) {
     if (ps_is_string(table)) {
         // In documents the bytes span the base's ranges, in programs the range from 0 to 1.
         const bool spans_ranges = job.ctx->gs->state_flags & state_document_content;
-        const ps_string& bytes = *table.as<ps_string>();
-        for (size_t i = 0; i < std::min<size_t>(space.lookup.size(), bytes.length); ++i) {
+        const std::string_view bytes = tones ? std::string_view(tones->table) : table.as<ps_string>()->text();
+        for (size_t i = 0; i < std::min<size_t>(space.lookup.size(), bytes.size()); ++i) {
             const float_range range = spans_ranges ? space.base->ranges[i % n] : float_range{0, 1};
-            space.lookup[i] = std::lerp(range.lo, range.hi, static_cast<float>(bytes.bytes[i]) / 255);
+            space.lookup[i] = std::lerp(range.lo, range.hi, static_cast<float>(static_cast<uint8_t>(bytes[i])) / 255);
         }
         return rip_status::ok;
     }

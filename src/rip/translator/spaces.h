@@ -29,6 +29,7 @@ struct xlat_space {
 
     std::vector<std::string> colorants;
     std::shared_ptr<const function> tint;
+    bool is_duotone = false; // The job's tint transform needs an operand that the output would not give it.
     std::optional<xlat_inks> linear_inks; // of a Separation whose tint transform only scales these
     std::vector<float> lookup;            // Indexed: the base's components for each entry
     int32_t profile = 0;                  // the number of the one that the space was made from
@@ -56,6 +57,7 @@ struct xlat_profile {
 struct xlat_spaces {
     std::unordered_map<uint64_t, std::shared_ptr<const xlat_space>> recent; // by the address of the array
     kept_procedures procedures;
+    std::shared_ptr<ps_holder> duotone_tint;                     // the procedure that was last made to sample one
     std::map<std::string, xlat_inks, std::less<>> declared_inks; // by the job's comments
     std::map<std::string, std::pair<xlat_inks, const xlat_resource*>, std::less<>> spots;
     std::map<xlat_digest, int32_t> profile_numbers;

@@ -130,6 +130,9 @@ std::optional<xlat_inks> declared_inks(const xlat_job& job, const std::string& c
 std::optional<xlat_inks> equivalent_of(const xlat_job& job, const xlat_space& space, size_t colorant) {
     if (const std::optional<xlat_inks> declared = declared_inks(job, space.colorants[colorant]))
         return declared;
+    // Components named None carry the colour that is shown, whatever the tints are.
+    if (std::ranges::find(space.colorants, "None") != space.colorants.end())
+        return std::nullopt;
     xlat_components tints{}, values{};
     tints[colorant] = 1;
     if (space.base->family != xlat_family::device || failed((*space.tint)(tints.data(), values.data())))
@@ -186,7 +189,7 @@ rip_status define_named(xlat_job& job, const xlat_space& space) {
         put_converted_alternate(job, space, conversion, text, alternate_uses);
     } else {
         xlat_put_space(job, *space.base, text, alternate_uses);
-        xlat_put_procedure(job, space.item(3), *space.tint, text << '\n', alternate_uses);
+        xlat_put_procedure(job, space.is_duotone ? ps_null : space.item(3), *space.tint, text << '\n', alternate_uses);
     }
     alternate_uses.process_colours.reset();
     uses.add(alternate_uses);

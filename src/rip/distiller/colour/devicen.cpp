@@ -1,6 +1,7 @@
 // Spaces of named colorants: Separation, DeviceN, and the duotones of image programs.
 #include "rip/colour/colour.h"
 #include "rip/distiller/colour/colourset.h"
+#include "rip/distiller/colour/duotone.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/colour/spaces.h"
 #include "rip/kernel/numbers.h"
@@ -266,6 +267,28 @@ rip_status finish_devicen(dist_state& state, dist_array elements, dist_dict attr
 
 } // namespace
 
+bool duotone_has_inks(rip_context* ctx, ps_value colorants) {
+    dist_array names;
+    return read_names(ctx, colorants, names) == rip_status::ok && !names.empty() && is_duotone_list(ctx, names);
+}
+
+std::optional<duotone> duotone_of(rip_context* ctx, const ps_array& indexed) {
+    const ps_value base = indexed.items[1];
+    if (!(cspace_classify(ctx, base) & cspace_devicen) || !ps_is_string(indexed.items[3]))
+        return std::nullopt;
+    const ps_array* inks = indexed_space_named(ctx, "PhotoshopDuotoneColorSpace");
+    const ps_array* shown = indexed_space_named(ctx, "PhotoshopDuotoneAltColorSpace");
+    if (!inks || !shown || inks->items[1] != base || !duotone_has_inks(ctx, base.as<ps_array>()->items[1]))
+        return std::nullopt;
+    duotone found{shown->items[1], {}};
+    const int code = cspace_classify(ctx, found.shown_space);
+    if (code & (cspace_devicen | cspace_separation) ||
+        !join_tables(indexed, *inks, colorant_count(*base.as<ps_array>()), *shown,
+                     static_cast<size_t>(code & int{cspace_ncomps}), found.table))
+        return std::nullopt;
+    return found;
+}
+
 rip_status dist_tint_transform(dist_state& state, const ps_array& array, std::shared_ptr<const function>& result) {
     if (array.length < 4 || !ps_is_procedure(array.items[3]))
         return rip_status::typecheck;
@@ -305,24 +328,19 @@ rip_status dist_cs_duotone(dist_state& state, const ps_array& indexed, dist_spac
                            bool& is_duotone) {
     rip_context* ctx = state.ctx;
     constexpr int32_t no_duotones = 0x10;
-    const ps_value base = indexed.items[1];
-    if (state.params.off_drun_optimizations & no_duotones || !(cspace_classify(ctx, base) & cspace_devicen) ||
-        !ps_is_string(indexed.items[3]))
+    if (state.params.off_drun_optimizations & no_duotones)
         return rip_status::ok;
-    const ps_array* inks = indexed_space_named(ctx, "PhotoshopDuotoneColorSpace");
-    const ps_array* shown = indexed_space_named(ctx, "PhotoshopDuotoneAltColorSpace");
+    std::optional<duotone> found = duotone_of(ctx, indexed);
     dist_array names;
-    if (!inks || !shown || inks->items[1] != base ||
-        read_names(ctx, base.as<ps_array>()->items[1], names) != rip_status::ok || names.empty() ||
-        !is_duotone_list(ctx, names) || cspace_classify(ctx, shown->items[1]) & (cspace_devicen | cspace_separation))
+    if (!found || read_names(ctx, indexed.items[1].as<ps_array>()->items[1], names) != rip_status::ok)
         return rip_status::ok;
-    RETURN_UNLESS_OK(dist_cspace_resource(state, shown->items[1], space.base));
+    RETURN_UNLESS_OK(dist_cspace_resource(state, found->shown_space, space.base));
     const size_t kept = space.base->components();
     if (space.base->to_base || names.size() + kept > dist_most_components ||
-        space.base->target != std::vector<float_range>(kept, {0, 1}) ||
-        !join_tables(indexed, *inks, names.size(), *shown, kept, table))
+        space.base->target != std::vector<float_range>(kept, {0, 1}))
         return rip_status::ok;
 
+    table = std::move(found->table);
     is_duotone = true;
     names.insert(names.end(), kept, dist_name{"None"});
     space.kind = dist_space_kind::devicen;
