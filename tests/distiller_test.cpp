@@ -245,9 +245,10 @@ TEST(DistillerMarks, buildTheDocument) {
 TEST(DistillerMarks, paintFormsAndTransparency) {
     const PDFFile file = distil(smallPage + R"([/_objdef {f} /BBox [0 0 1 2] /BP pdfmark red all [/EP pdfmark
 [{f} << /Later true >> /PUT pdfmark gsave 1 0 translate [{f} /SP pdfmark grestore
-gsave [/ca 0.5 /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
+gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore blue 5 0 1 2 rectfill showpage)",
                                 "/AllowTransparency true /CompatibilityLevel 1.4");
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
+    EXPECT_EQ(countOf(file.text(), "/TK false"), 1);
 }
 
 } // namespace

@@ -129,6 +129,74 @@ TEST(Library, resources) {
             ""}});
 }
 
+// Drivers ask these categories before they choose a road, so all that is listed must be there.
+TEST(Library, everyListedTypeCanBeMade) {
+    const std::string tools = R"(
+        /each { % category procedure each -: prints the instances that the procedure fails to make
+            /make exch def /category exch def
+            (*) {
+                dup type /stringtype eq { cvn } if /kind exch def
+                mark /make load stopped { kind =print (:) print $error /errorname get = } if cleartomark
+            } 99 string category resourceforall
+        } def
+        /font { % key kind font -: one dictionary has the entries of all kinds
+            << 3 1 roll /FontMatrix matrix /FontBBox [ 0 0 1 1 ] /PaintType 0 /Encoding 256 array /Private 1 dict
+               /CharStrings << /.notdef <f8880e> >> /BuildGlyph {} /sfnts [ <00> ] /CIDMap 0 /CIDCount 1 /GDBytes 1
+               /FDBytes 0 /CIDMapOffset 0 /GlyphData <02020e> /SubsVector <0080> /FMapType 2
+               /FDArray [ << /FontType 1 /FontMatrix matrix /Private 1 dict >> ] /FDepVector [ /Courier findfont ]
+               /CMap /Identity-H /CMap findresource >>
+            dup /FontType known not { dup /FontType 0 put } if
+            dup /FontType get 0 eq { dup /Encoding [ 0 ] put } if /F exch definefont
+        } def
+        /line << /FunctionType 2 /Domain [ 0 1 ] /N 1 >> def
+        /screen << /HalftoneType 1 /Frequency 9 /Angle 0 /SpotFunction { pop } >> def
+        /samples { << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 1 /Decode [ 0 1 ] /ImageMatrix matrix
+                      /DataSource <00> >> } def
+        /shading {
+            << /ShadingType 3 -1 roll /ColorSpace /DeviceGray /VerticesPerRow 2 /DataSource [] >>
+            dup /ShadingType get 1 eq {
+                dup /Function << /FunctionType 0 /Domain [ 0 1 0 1 ] /Range [ 0 1 ] /Size [ 1 1 ] /BitsPerSample 8
+                                 /DataSource <00> >> put
+            } { dup /Function line put } ifelse
+            dup /Coords [ 0 0 1 1 1 2 ] 0 4 index /ShadingType get 2 eq { 4 } { 6 } ifelse getinterval put
+        } def
+        /table [ 2 2 2 [ 2 { 12 string } repeat ] ] def
+        /spaces <<
+            /CIEBasedA [ /CIEBasedA << /WhitePoint [ 1 1 1 ] >> ] /CIEBasedABC [ /CIEBasedABC << /WhitePoint [ 1 1 1 ] >> ]
+            /CIEBasedDEF [ /CIEBasedDEF << /WhitePoint [ 1 1 1 ] /Table table >> ]
+            /CIEBasedDEFG [ /CIEBasedDEFG << /WhitePoint [ 1 1 1 ] /Table [ 2 2 2 2 [ table 3 get dup ] ] >> ]
+            /DeviceN [ /DeviceN [ /Ink ] /DeviceGray {} ] /Separation [ /Separation /Ink /DeviceGray {} ]
+            /Indexed [ /Indexed /DeviceGray 0 <00> ]
+        >> def)";
+    check({{"/FontType { /FontType kind font } each", ""},
+           {"/FMapType { /FMapType kind font } each", ""},
+           {"/ShadingType { kind shading shfill } each", ""},
+           {"/FunctionType { 2 shading dup /Function << /FunctionType kind /Domain [ 0 1 ] /Range [ 0 1 ] /N 1 "
+            "/Size [ 2 ] /BitsPerSample 8 /DataSource <00ff> /Functions [ line ] /Bounds [] /Encode [ 0 1 ] >> put "
+            "shfill } each",
+            ""},
+           {"/PatternType { << /PatternType kind /Shading 2 shading /PaintType 1 /TilingType 1 /BBox [ 0 0 1 1 ] "
+            "/XStep 1 /YStep 1 /PaintProc { pop } >> matrix makepattern } each",
+            ""},
+           {"/FormType { << /FormType kind /BBox [ 0 0 1 1 ] /Matrix matrix /PaintProc { pop } >> execform } each", ""},
+           {"/ImageType { samples dup begin /ImageType kind def /MaskColor [ 0 ] def /InterleaveType 3 def "
+            "/DataDict samples def /MaskDict samples def end image } each",
+            ""},
+           {"/ColorSpaceFamily { spaces kind known { spaces kind get } { kind } ifelse setcolorspace } each", ""},
+           {"/HalftoneType { << /HalftoneType kind /Default screen /DotSize 1 /Xsquare 1 /Ysquare 1 "
+            "[ () (Red) (Green) (Blue) (Gray) ] { /c exch def "
+            "<< /Frequency 9 /Angle 0 /SpotFunction { pop } /Width 2 /Height 1 "
+            "/Thresholds <4080> kind 6 eq { /ReusableStreamDecode filter } if >> "
+            "{ exch c exch .join cvn exch } forall } forall >> sethalftone } each",
+            ""},
+           // TIFFDecode needs a whole file, and has tests of its own.
+           {"/Filter { kind 99 string cvs (Encode) search { pop pop pop { pop 9 string } } { pop (abc) } ifelse "
+            "<< /EODCount 0 /EODString () /Columns 1 /Rows 1 /Colors 1 /HSamples [ 1 ] /VSamples [ 1 ] >> "
+            "kind /RunLengthEncode eq { 0 } if kind /TIFFDecode ne { kind filter } if } each",
+            ""}},
+          tools);
+}
+
 TEST(Library, aCMapScalesItsFontsAndNamesMissingGlyphs) {
     check({{"/CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName /Own def /CMapType 1 def "
             "/CIDSystemInfo [ null ] def 0 beginusematrix [ 2 0 0 2 0 0 ] endusematrix "
@@ -251,9 +319,13 @@ TEST(Library, paintForTheDocumentSide) {
 }
 
 TEST(Library, fontsForTheDocumentSide) {
-    check({{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
-           {"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"}},
-          smallPage);
+    check(
+        {{"/Arial,Bold tscsubstitutefont =", "Helsinki-Bold"},
+         {"/Unknown tscsubstitutefont =", "NimbusSans-Regular"},
+         {"/OtherSerif-Black tscsubstitutefont dup = findfont /FontType get =", "NimbusRoman-Bold_60_0_0_0_100_100 2"},
+         {"/TVSerif-Italic findfont /OriginalFontName get =", "NimbusRoman-Italic"},
+         {"(%font%Courier) (%ram%copy) copyfile (%ram%copy) run /Courier findfont /FontName get =", "Courier"}},
+        smallPage);
 }
 
 } // namespace

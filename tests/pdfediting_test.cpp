@@ -115,6 +115,36 @@ TEST_P(PDFEditing, annotationsFieldsAndDestinationsFollowTheirPages) {
     EXPECT_EQ(file.picture(3), "...RR./...RR./....../......");
 }
 
+TEST_P(PDFEditing, anAnnotationTurnsWithoutThoseThatShareItsAppearance) {
+    const std::string stamp = "/Annots [<< /Subtype /Stamp /Rect [0 0 2 2] /F 4 /AP << /N 5 0 R >> >>]";
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>",
+        page(stamp),
+        page(stamp),
+        stream("/Subtype /Form /BBox [0 0 2 2]", "1 0 0 rg 0 0 2 1 re f"),
+    });
+    const shared_ptr<IPage> first = assembly->getDocument(0)->getPage(0);
+    first->getAnnotations()[0]->rotate(180, first->getWidth(), first->getHeight());
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.picture(1), "....RR/....../....../......");
+    EXPECT_EQ(file.picture(2), "....../....../....../RR....");
+}
+
+TEST_P(PDFEditing, listsOfThePacketReachTheDocumentInformation) {
+    const PDFFile file = write(open({
+        "<< /Type /Catalog /Pages 2 0 R /Metadata 4 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page(""),
+        stream("", "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+                   "<r:Description xmlns:dc='http://purl.org/dc/elements/1.1/'>"
+                   "<dc:title><r:Alt><r:li xml:lang='x-default'>Book</r:li><r:li xml:lang='de'>Buch</r:li></r:Alt>"
+                   "</dc:title><dc:creator><r:Seq><r:li>Ann</r:li><r:li>Bob</r:li></r:Seq></dc:creator>"
+                   "</r:Description></r:RDF>"),
+    }));
+    EXPECT_EQ(file.run("pdfinfo $F | sed -n 's/^Title: *//p; s/^Author: *//p'"), "Book\nAnn; Bob\n");
+}
+
 TEST_P(PDFEditing, loopsCostTheirOwnItemsAlone) {
     const PDFFile file = write(open({
         "<< /Type /Catalog /Pages 2 0 R /Outlines 5 0 R /AcroForm << /Fields [8 0 R 8 0 R] /DR << /Font 8 0 R >> >> "

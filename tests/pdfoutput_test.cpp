@@ -3,7 +3,11 @@
 #include "writtenpdf.h"
 
 #include "controller/edlerror.h"
+#include "controller/tempstore.h"
 #include "dom/dompage.h"
+#include "drunvexa/optionalcontent.h"
+#include "drunvexa/pdfin/pdfinput.h"
+#include "drunvexa/drunvexa.h"
 
 #include <filesystem>
 #include <unistd.h>
@@ -219,14 +223,18 @@ TEST_F(PDFOutput, passwordsProtectTheFile) {
     }
 }
 
-TEST_F(PDFOutput, fileForRecipientsHasNoPassword) {
-    const std::string certificate =
-        runCommand("openssl req -x509 -newkey rsa:1024 -nodes -keyout /dev/null -subj /CN=a "
-                   "-outform DER 2>/dev/null");
+TEST_F(PDFOutput, fileForRecipientsOpensWithTheirKey) {
+    const PDFFile identity(runCommand("openssl req -x509 -newkey rsa:2048 -nodes -keyout - -subj /CN=a 2>/dev/null"));
+    const std::string certificate = identity.run("openssl x509 -in $F -outform DER");
     output->setRecipientsEncryption(128, {{{streamOf(certificate)}, ePermissionPrint}}, true);
     const PDFFile file = write(annotated);
     EXPECT_HAS(file.bytes, "adbe.pkcs7.s5");
     EXPECT_LACKS(file.bytes, "/Standard");
+    const shared_ptr<IPDFInput> input = IPDFInput::create(getRoot(root), nullptr);
+    EXPECT_THROW(input->open(streamOf(file.bytes)), IEDLError);
+    input->setCertificateStream(streamOf(identity.run("openssl pkcs12 -export -in $F -passout pass:")));
+    EXPECT_EQ(input->open(streamOf(file.bytes))->getDocument(0)->getPage(0)->getAnnotations()[0]->getContents(),
+              "Note");
     output->setRecipientsEncryption(128, {{}}, true);
     EXPECT_TRUE(write(annotated).messages.starts_with("16 "));
 }
@@ -273,6 +281,31 @@ TEST_F(PDFOutput, fileThatCannotBeUpdatedIsWrittenAnew) {
         EXPECT_LACKS(file.bytes, "/Prev");
         EXPECT_EQ(file.picture(), redCornerPicture);
     }
+}
+
+TEST_F(PDFOutput, layersMayBeAddedWhileWriting) {
+    for (const bool allowed : {false, true}) {
+        const shared_ptr<IDocumentAssembly> assembly = open(layered.bytes());
+        const shared_ptr<IDocument> document = assembly->getDocument(0);
+        const shared_ptr<IEDLTempStoreObject> stored = root->getTempStore()->createTempObject();
+        output->setAllowOptionalContentUpdateDuringWrite(allowed);
+        const shared_ptr<IOutputWriter> writer = output->openWriter(assembly, stored->createWriter());
+        writer->beginDocument(document);
+        document->getOptionalContent()->createGroup("Latecomer", true);
+        writer->writePage(document->getPage(0));
+        writer->endDocument();
+        writer->finish();
+        CEDLString bytes;
+        IInputStream::readAllToString(stored->createReader(false), bytes);
+        EXPECT_EQ(countOf(PDFFile(bytes).text(), "Latecomer"), allowed);
+        EXPECT_EQ(PDFFile(bytes).picture(), PDFFile(layered.bytes()).picture());
+    }
+}
+
+TEST_F(PDFOutput, opaquePageKeepsItsGroupUnlessToldOtherwise) {
+    const Source source{.content = redCorner, .page = "/Group << /S /Transparency /CS /DeviceRGB >>"};
+    EXPECT_HAS(write(source).text(), "/Group");
+    EXPECT_LACKS(write(source, {{"forceemitpagegroup", "false"}}).text(), "/Group");
 }
 
 TEST_F(PDFOutput, unfinishedFileNeverGetsItsName) {

@@ -357,6 +357,22 @@ TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {
     EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 0);
 }
 
+TEST_F(PDFOutputPaint, aRadialGradientOfTooManyStopsIsRendered) {
+    for (const int stops : {100, 101}) {
+        const PDFFile written = writeNodes([&](IDOMGroup& page) {
+            IDOMRadialGradientBrush::Data data;
+            data.radiusX = data.radiusY = 8;
+            for (int i = 0; i < stops; ++i)
+                data.stops.push_back(IDOMGradientStop::create(factory, rgb(1, 0, 0), i / (stops - 1.0)));
+            const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMRadialGradientBrush));
+            brush->init(&data);
+            page.appendChild(box({0, 0, 8, 2}, brush));
+        });
+        EXPECT_EQ(written.picture(), "RRRRRRRR/RRRRRRRR");
+        EXPECT_EQ(countOf(written.text(), "/ShadingType 3"), stops == 100);
+    }
+}
+
 TEST_F(PDFOutputPaint, pathsThatAreResourcesShareAFormWhereTheyLookAlike) {
     const PDFFile written = writeNodes([this](IDOMGroup& page) {
         for (int i = 0; i < 4; ++i) {

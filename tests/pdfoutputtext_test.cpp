@@ -14,6 +14,7 @@
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
+#include "drunvexa/pdfin/pdfinput.h"
 
 #include <gtest/gtest.h>
 
@@ -54,7 +55,8 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
     std::vector<std::string> objects = {
         "<< /Type /Catalog /Pages 2 0 R >>",
         "",
-        "<< /ExtGState << /G << /ca 0.5 >> >> /Font << /T 4 0 R /S 6 0 R /C 8 0 R /M 11 0 R /V 12 0 R /D 13 0 R >> >>",
+        "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> >> /Font << /T 4 0 R /S 6 0 R /C 8 0 R /M 11 0 R /V 12 0 R "
+        "/D 13 0 R >> >>",
         "<< /Type /Font /Subtype /Type1 /BaseFont /ABCDEF+Century /FirstChar 97 /LastChar 99 /Widths [400 400 400] "
         "/FontDescriptor << /Flags 34 /FontFile 5 0 R >> >>",
         stream("", readFile("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")),
@@ -164,6 +166,7 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
         {"/D 10 Tf (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
         {"/D 10 Tf 3 Tr (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
         {"/T 20 Tf 3 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
+        {"/Z gs /T 20 Tf (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/T 20 Tf 1 0 0 RG 1 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "1 Tr"},
         {"/T 40 Tf 7 Tr (abc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;", "7 Tr"},
         // The first showing of a glyph is cut by the clip.
@@ -182,6 +185,11 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
     }
 }
 
+TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
+    const std::string source = documentOf({"BT /Z gs /T 20 Tf 10 30 Td (abc) Tj ET"});
+    EXPECT_EQ(wordsOf(write(open(source), {{"preset", "PDF/A-1b"}})), "abc ");
+}
+
 TEST_F(PDFOutputText, aFontOfManyPagesStandsOnce) {
     const PDFFile file = write(open(documentOf(std::vector<std::string>(150, "BT /T 9 Tf (a) Tj /D 9 Tf (a) Tj ET"))));
     EXPECT_EQ(fontsOf(file), "Century Type 1C yes;[none] Type 3 yes;");
@@ -195,6 +203,16 @@ TEST_F(PDFOutputText, aSubstituteHasTheDocumentsWidths) {
     const PDFFile embedded = write(open(source), {{"embedfonts", "true"}});
     EXPECT_EQ(fontsOf(embedded), "Odd-Face Type 1C yes;");
     EXPECT_PRED_FORMAT2(IsSubstring, "/Widths [ 450 500 650 ]", embedded.text());
+}
+
+TEST_F(PDFOutputText, aMissingIdentityFontIsRemappedUnlessToldOtherwise) {
+    std::string source = documentOf({"BT /C 40 Tf 10 20 Td <0001> Tj ET"});
+    source[source.rfind("/FontFile2 7") + 1] = '_';
+    const shared_ptr<IPDFInput> input = IPDFInput::create(getRoot(root), nullptr);
+    const PDFFile remapped = write(input->open(streamOf(source)));
+    EXPECT_EQ(wordsOf(remapped), "x ");
+    input->setRemapIdentityFonts(false);
+    EXPECT_NE(write(input->open(streamOf(source))).picture(), remapped.picture());
 }
 
 TEST_F(PDFOutputText, archivesHaveWhatTheirFontsNeed) {
@@ -216,7 +234,8 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
         {"/C 9 Tf <0000> Tj", trueType, blocking, "CID text references marking Glyph ID 0"},
         {"/S 9 Tf <01> Tj", trueType, blocking, "Regular text references marking notdef glyph"},
         {"/C 9 Tf <0003> Tj", trueType, {{"preset", "PDF/A-2u"}}, "Unable to generate Unicode information"},
-        {"/C 9 Tf <0001> Tj", restricted, {{"preset", "PDF/A-2b"}}, "Restricted font"},
+        {"/C 9 Tf <0001> Tj", restricted, {{"preset", "PDF/A-2b"}}, "PDF/A: Restricted font"},
+        {"/S 9 Tf (a) Tj", restricted, {{"preset", "PDF/A-1b"}}, "PDF/A: Restricted font"},
     };
     for (const auto& c : cases)
         EXPECT_PRED_FORMAT2(IsSubstring, c.failure,

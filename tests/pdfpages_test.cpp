@@ -109,11 +109,13 @@ protected:
     }
 
     // The engine's own road, without the page model. The planes are as those of `render`.
-    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "") {
+    static std::vector<uint8_t> renderDirectly(const Objects& objects, const std::string& setup = "",
+                                               const std::string& type = "fileband") {
         PsInstance instance("");
         instance.runJob("");
         instance.takeOutput();
-        instance.runJob("<< /OutputDevice (fileband;bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
+        instance.runJob("<< /OutputDevice (" + type +
+                        ";bits=24;dpi=288;width=320p;height=40p;format=vexaraw;"
                         "filename=%%temp%%page) >> setpagedevice " +
                         setup + "{ currentfile /ReusableStreamDecode filter PDFrun } exec\n" +
                         PdfText(objects).withTable());
@@ -143,7 +145,9 @@ protected:
     void checkBothRoads(const std::vector<Case>& cases) {
         check(cases);
         for (const Case& c : cases)
-            EXPECT_EQ(cellsOf(renderDirectly(onePage(c.content, c.objects))), c.cells) << c.what << ", directly";
+            for (const char* type : {"fileband", "filepage"})
+                EXPECT_EQ(cellsOf(renderDirectly(onePage(c.content, c.objects), "", type)), c.cells)
+                    << c.what << ", " << type;
     }
 };
 
@@ -294,6 +298,14 @@ TEST_F(PdfPages, featuresWorkTogether) {
     });
 }
 
+TEST_F(PdfPages, aGlyphSetsItsOwnOpacityUnderAMask) {
+    checkBothRoads({{"at its first use and its second",
+                     "/A gs BT /C 10 Tf (aa) Tj ET",
+                     {maskOf(7), group("1 g" + cells(0, 8)), drawnFont(9), stream("", "1 0 d0 /E gs 0 0 1 1 re f"),
+                      "<< /ca 0.5 >>"},
+                     "kk......"}});
+}
+
 TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
     const std::string spot = "/A gs /Spot cs /Spot CS 1 scn 1 SCN";
     const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00")};
@@ -331,6 +343,36 @@ TEST_F(PdfPages, transferFunctionsReachEveryMark) {
     });
 }
 
+// Profiles have their own ideas of black, so these functions act where colours aren't managed.
+TEST_F(PdfPages, blackIsGeneratedAndUndercolourRemovedAsThePageSays) {
+    const auto functions = [](const std::string& black, const std::string& removed) {
+        return "<< /BG " + ramp("0", black) + " /UCR " + ramp("0", removed) + " >>";
+    };
+    const Objects page =
+        onePage("0 0 0 rg /A gs" + cells(0) + "/B gs" + cells(1) + "/C gs" + cells(2) + "/A gs 10 0 0 10 30 0 cm /D Do",
+                {functions("0", "0"), functions("1", "0"), functions("1", "1"), image(1, 1, rgb, "000000")});
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = width;
+    parameters.height = height;
+    constexpr uint32_t rowBytes = width / 8, cellBytes = rowBytes / 8;
+    std::vector<uint8_t> bits(4 * rowBytes * height);
+    std::vector<CFrameBufferInfo> planes;
+    for (uint32_t ink = 0; ink < 4; ++ink)
+        planes.push_back({bits.data(), ink * rowBytes * height, int32_t(rowBytes), 0});
+    CColorSpotHalftone screen;
+    screen.angles = {15, 75, 0, 45};
+    renderer->renderScreenedToBuffers(open(PdfText(page).withTable())->getPage(0)->getContent(), parameters, planes,
+                                      screen, false);
+    std::string inks;
+    for (uint32_t cell = 0; cell < 4; ++cell) {
+        for (uint32_t ink = 0; ink < 4; ++ink)
+            inks += bits[planes[ink].offset + height / 2 * rowBytes + cell * cellBytes + 2] ? "CMYK"[ink] : '.';
+        inks += ' ';
+    }
+    EXPECT_EQ(inks, "CMY. CMYK ...K CMY. ");
+}
+
 TEST_F(PdfPages, imagesAreSmoothedAndAlphaIsShapeOnRequest) {
     const std::string blackAndWhite = "00 FF";
     const std::string knockingOut = "1 0 0 rg" + cells(0, 4) + "/B gs 0 g" + cells(2, 4);
@@ -360,6 +402,7 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
     const Objects font = {drawnFont(7), square};
     check({
         {"graphics between two strings", "BT /A 10 Tf (a) Tj q 1 0 0 rg" + cells(4) + "Q (a) Tj ET", font, "KK..R..."},
+        {"streams joined without a blank", "q q" + cells(0) + "QQ" + cells(1), {}, "KK......"},
         {"a missing ET", "BT /A 10 Tf 20 0 Td (a) Tj BT 40 0 Td (a) Tj ET", font, "..K.K..."},
         {"a missing BT", "/A 10 Tf 20 0 Td (a) Tj", font, "..K....."},
         {"an odd element of TJ", "BT /A 10 Tf [(a) /x -1000 (a)] TJ ET", font, "K.K....."},
@@ -400,6 +443,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"an image in an unknown filter",
          "/A Do" + then,
          {stream("/Subtype /Image /Width 1 /Height 1 /Filter /Nothing " + gray, "x")},
+         ".......R",
+         "1 image is damaged and was left out"},
+        {"a JPEG 2000 image that is none",
+         "q" + overPage + "/A Do Q" + then,
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /JPXDecode " + gray, "nonsense")},
          ".......R",
          "1 image is damaged and was left out"},
         {"a short image",
@@ -518,6 +566,10 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     EXPECT_EQ(told, "");
     show("<0044>", {composite("Unusual", "")});
     EXPECT_EQ(told, "1 font is not embedded, and its characters were guessed (Unusual)\n");
+
+    // Without remapping the CIDs are glyph numbers, whatever text they stand for.
+    input->setRemapIdentityFonts(false);
+    EXPECT_TRUE(show("<004400450070>", {composite("Arial", "/ToUnicode /Identity-H")}) == word);
 }
 
 TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
@@ -538,6 +590,11 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
+    EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));
+    setenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT", "1", 1);
+    EXPECT_TRUE(show("Unknown-XB", "/StemV 84") == plain);
+    unsetenv("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT");
+    EXPECT_FALSE(show("Unknown-XB", "/StemV 84") == plain);
     EXPECT_TRUE(show("Unknown", "/Flags 65568") == show("Unknown", "/Flags 65568", "(HAMN)"));
 
     input->setBase35FontReplacement("Helvetica", "DejaVuSerif");

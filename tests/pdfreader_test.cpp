@@ -50,7 +50,7 @@ struct PdfReader : testing::Test {
     // What the program writes. `pdf` is the open document in it.
     std::string run(const std::string& pdf, const std::string& program, const std::string& params = "") {
         store(pdf);
-        instance.runJob("<< /RepairBrokenPDF true " + params + " >> setuserparams /pdf (%ram%test.pdf) " + password +
+        instance.runJob("<< " + params + " /RepairBrokenPDF true >> setuserparams /pdf (%ram%test.pdf) " + password +
                         "PDFfile def " + program + "\n");
         return instance.takeOutput();
     }
@@ -265,6 +265,121 @@ TEST_F(PdfReader, drawsAnnotationsThatPrint) {
                   flags[0] == '4' ? "........\n........\n..##....\n..##....\n"
                                   : "........\n........\n........\n........\n")
             << flags;
+    }
+}
+
+TEST_F(PdfReader, operatorsKnowThatContentRuns) {
+    auto objects = onePage("0.5 M /X Do", "/XObject << /X 5 0 R >>");
+    objects.push_back(stream("/Subtype /PS", "inPDFjob = currentmiterlimit = << /File (%ttfont%n019002g_V8_1.ttf) "
+                                             "/BaseFont /Mine >> PDFdefinesfntfontset FontDirectory /Mine known ="));
+    EXPECT_EQ(run(PdfText(objects).withTable(), "mark pdf 1 PDFpage cleartomark inPDFjob ="), "true\n1\ntrue\nfalse\n");
+}
+
+// A Type 1 program whose glyph a fills the em. With its charstrings in hexadecimal, only an interpreter can read it.
+std::string boxProgram(bool hexadecimal, const std::string& before = "") {
+    const std::string box("\x8B\xFA\x7C\x0D\x8B\x16\xFA\x7C\x06\xFA\x7C\x07\xFE\x7C\x06\x09\x0E");
+    return "%!\n" + before +
+           " /Box << /FontName /Box /FontType 1 /PaintType 0 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 0 0]"
+           " /Encoding StandardEncoding /Private << /lenIV -1 >> /CharStrings " +
+           (hexadecimal ? "<< /.notdef <8B8B0D0E> /a <8BFA7C0D8B16FA7C06FA7C07FE7C06090E> >> >> definefont pop"
+                        : "1 dict dup begin /a 17 RD " + box + " ND end");
+}
+
+// The font is object 5, its program object 6.
+std::string pageWithFont(const std::string& content, const std::string& font, const std::string& program) {
+    auto objects = onePage("BT /F 1 Tf " + content + " ET", "/Font << /F 5 0 R >>");
+    objects.insert(objects.end(), {"<< /BaseFont /Box " + font + " >>", program});
+    return PdfText(objects).withTable();
+}
+const std::string boxFont = "/Subtype /Type1 /FirstChar 97 /Widths [2000] /FontDescriptor << /FontFile 6 0 R >>";
+const std::string blankRows = "........\n........\n........\n";
+
+TEST_F(PdfReader, runsFontProgramsThatCannotBeRead) {
+    const auto show = [this](const std::string& program) {
+        return draw(pageWithFont("(aa) Tj", boxFont, stream("", program)));
+    };
+    EXPECT_EQ(show(boxProgram(true)), blankRows + "#.#.....\n");
+    for (const char* mischief : {"errordict /interrupt {} put { { {} loop } stopped pop } loop",
+                                 "(%os%/etc/passwd) (r) file pop", "serverdict begin 0 exitserver quit"})
+        EXPECT_TRUE(show(boxProgram(true, mischief)).starts_with("%%[ Warning, font has invalid")) << mischief;
+}
+
+TEST_F(PdfReader, aFontThatTheJobHasDefinedIsFoundByName) {
+    const std::string file = pageWithFont("/F 3 Tf (a) Tj", "/Subtype /Type1", "null");
+    const std::string box = "........\n###.....\n###.....\n###.....\n";
+    EXPECT_EQ(draw(file, boxProgram(true) + " 1"), box);
+    EXPECT_NE(draw(file), box);
+}
+
+TEST_F(PdfReader, faultsOfFontsAreToldOrRefused) {
+    const std::string inconsistent = "%%[ Warning: PDF Font dictionary Subtype is not consistent with FontFile ]%%\n";
+    const std::string type1 = boxProgram(false);
+    const struct {
+        std::string font, program, told, refusal;
+    } cases[] = {
+        {"/Subtype /TrueType /FontDescriptor << /FontFile 6 0 R >>", stream("", type1),
+         inconsistent + "%%[ Warning: PDF font type is TrueType, but font data is Type1 ]%%\n", "invalidfont"},
+        {"/Subtype /Type1 /FontDescriptor << /FontFile3 6 0 R >>", stream("/Subtype /Type1C", type1),
+         "%%[ Warning: PDF font defines FontFile3, but font data is Type1 ]%%\n", ""},
+        {"/Subtype /Type1 /FontDescriptor << /FontFile 5 /FontFile2 null >>", "null",
+         "%%[ Warning: FontFile has invalid type ]%%\n", "typecheck"},
+        {boxFont + " /Encoding [/a]", stream("", type1),
+         "%%[ Encoding is an array, not a dictionary or name.  Attempting repair ]%%\n", "typecheck"},
+        {boxFont, stream("", "nonsense"),
+         "%%[ Warning, font has invalid /FontFile stream.  Attempting to load font by name... ]%%\n", "invalidfont"},
+    };
+    for (const auto& c : cases) {
+        const std::string file = pageWithFont("", c.font, c.program);
+        const char* page = "mark { pdf 1 PDFpage } stopped { $error /errorname get =print } if cleartomark";
+        EXPECT_EQ(run(file, page, "/UseFauxFonts false"), c.told) << c.font;
+        EXPECT_TRUE(run(file, page, "/RepairBrokenPDF false").ends_with(c.refusal)) << c.font;
+    }
+}
+
+TEST_F(PdfReader, widthsComeFromTheFileOrFromTheProgram) {
+    const std::string program = stream("", boxProgram(false));
+    EXPECT_EQ(draw(pageWithFont("(aa) Tj QQ", boxFont, program)), blankRows + "#.#.....\n");
+    EXPECT_EQ(draw(pageWithFont("(aa) Tj", boxFont, program), "1", "/UsePDFWidths false"), blankRows + "##......\n");
+    // CID 1 is the box, and the others are blank. The first width that is given for a CID holds.
+    const std::string composite = "/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [<< /Subtype /CIDFontType0 "
+                                  "/DW 0 /W [2 [0] 1 9 2000 3 [1000]] /FontDescriptor << /FontFile 6 0 R >> >>]";
+    EXPECT_TRUE(draw(pageWithFont("<0001 0002 0003 0005 0001> Tj", composite, program)).ends_with("#.....#.\n"));
+}
+
+TEST_F(PdfReader, fauxFontsHaveTheHeightsOfTheirDescriptors) {
+    const auto rows = [this](const std::string& heights) {
+        const std::string font = "/Subtype /Type1 /FontDescriptor << /StemV 140 /Ascent 900 " + heights + " >>";
+        const std::string said = draw(pageWithFont("/F 4.4 Tf (I) Tj", font, "null"), "1", "/UseFauxFonts true");
+        EXPECT_TRUE(said.starts_with("%%[ Box not found, using faux font substitution ]%%\n")) << said;
+        return std::ranges::count(said, '#');
+    };
+    EXPECT_EQ(rows(""), 3);
+    EXPECT_EQ(rows("/CapHeight 900"), 4);
+    EXPECT_EQ(rows("/CapHeight 901"), 3);
+}
+
+TEST_F(PdfReader, aMissingFontResourceMayBeTakenForAName) {
+    const std::string file = PdfText(onePage("BT /Courier 4 Tf (H) Tj ET")).withTable();
+    EXPECT_NE(draw(file, "1", "/RepairBrokenPDF false").find("undefined"), std::string::npos);
+    setenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE", "1", 1);
+    const std::string picture = draw(file, "1", "/RepairBrokenPDF false");
+    unsetenv("D_ATTEMPT_TF_WITH_MISSING_FONT_RESOURCE");
+    EXPECT_TRUE(picture.starts_with("........") && picture.find('#') != picture.npos) << picture;
+}
+
+TEST_F(PdfReader, aFieldShowsTheValueThatTheJobGives) {
+    const char* rows[] = {"..#.....\n", "....#...\n", "......#.\n"};
+    for (int quadding = 0; quadding < 3; ++quadding) {
+        auto objects = onePage("n", "", "/Annots [5 0 R]");
+        objects.insert(
+            objects.end(),
+            {"<< /Subtype /Widget /FT /Tx /T (name) /F 4 /Rect [0 0 8 4] /AP << /N 6 0 R >> /Q " +
+                 std::to_string(quadding) + " >>",
+             stream("/BBox [0 0 8 4] /Resources << /Font << /F 7 0 R >> >>", "BT /F 1 Tf 2 0 Td (aaa) Tj ET"),
+             "<< /Subtype /Type1 /FirstChar 97 /Widths [2000] /FontDescriptor << /FontFile 8 0 R >> >>",
+             stream("", boxProgram(false))});
+        EXPECT_EQ(draw(PdfText(objects).withTable(), "<< /PageNumber 1 /FDF [ [] << /T (name) /V (a) >> ] >>"),
+                  blankRows + rows[quadding]);
     }
 }
 

@@ -207,6 +207,26 @@ TEST_F(PDFStandards, intentDecidesWhichColoursGetProfiles) {
     EXPECT_HAS(write(source).messages, "all output intents must specify the same profile");
 }
 
+TEST_F(PDFStandards, intentThatCannotConformIsRefused) {
+    output->setPreset("PDF/A-1b");
+    output->setTargetProfile(colors->getScRGBProfile());
+    EXPECT_HAS(write(Source{}).messages, "newer than version 2");
+    output->setPreset("PDF/X-1a");
+    output->setOutputIntent(makeIntent("GTS_PDFX", colors->getSRGBProfile()));
+    EXPECT_HAS(write(Source{}).messages, "doesn't fit the target colour space");
+}
+
+TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
+    const Source source{
+        .page = "/Annots [<< /Subtype /Stamp /F 4 /Rect [0 0 4 4] /AP << /N 6 0 R >> >>]",
+        .objects = {stream("/Subtype /Form /Subtype2 /PS /BBox [0 0 4 4]", "0 0 1 1 re f")},
+    };
+    EXPECT_HAS(write(source).text(), "/Subtype2");
+    const std::string text = write(source, {{"preset", "PDF/A-1b"}}).text();
+    EXPECT_HAS(text, "/Form");
+    EXPECT_LACKS(text, "/Subtype2");
+}
+
 TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     const Source source{
         .content = "/X Do",

@@ -150,6 +150,15 @@ TEST_F(PDFStructure, aNewElementOwnsWhatWasTaggedWithIt) {
     }
 }
 
+TEST_F(PDFStructure, aCopyOfAnEditedDocumentOutlivesTheFile) {
+    shared_ptr<IDocument> document = open()->getDocument(0);
+    document->appendPage(IPage::create(root));
+    document = document->clone();
+    while (document->getNumPages() > 0)
+        document->removePageAt(0);
+    EXPECT_TRUE(document->getStructure());
+}
+
 TEST_F(PDFStructure, elementsLetGoOfContentThatIsNotWritten) {
     const shared_ptr<IDocumentAssembly> assembly = open();
     assembly->getDocument(0)->removePage(assembly->getDocument(0)->getPage(0));

@@ -46,7 +46,11 @@ int main(int argc, char** argv) {
         const shared_ptr<IDrunVexa> root = IDrunVexa::create();
         const shared_ptr<IInput> input = IInput::create(root, int32_t(inputFormatForPath(source)));
         const shared_ptr<IDocumentAssembly> assembly = input->open(source);
-        const shared_ptr<IOutput> output = IOutput::create(root, outputFormatForPath(target));
+        const int32_t format = outputFormatForPath(target);
+        const shared_ptr<IOutput> output = IOutput::create(root, format);
+        // An output that asks for no permission refuses every encrypted source. XPS is for printing, as PostScript is.
+        if (format == eFormatXPS || format == eFormatOpenXPS)
+            output->setAllowedPermissions(ePermissionPrintWell);
         configure(*output, {argv + 3, argv + argc});
         output->writeAssembly(assembly, target);
         printLosses("", losses);

@@ -3,6 +3,9 @@
 #include "distilled.h"
 #include "psinstance.h"
 
+#include "rip/colour/cms.h"
+#include "rip/graphics/device.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -38,6 +41,11 @@ std::string translate(const std::string& options, const std::string& job) {
 }
 
 std::string runOn(const std::string& program, const std::string& command) { return PDFFile(program).run(command); }
+
+std::string jobOfPDF(const std::string& pdf) {
+    return "currentfile " + std::to_string(pdf.size()) + " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
+           pdf + "\nPDFrun";
+}
 
 // ----- pictures
 
@@ -123,6 +131,14 @@ INSTANTIATE_TEST_SUITE_P(, TranslatorScenes,
                                          "level3;type42;streamable;usebmask;allfonts;rle_fallback",
                                          "level3;type42;binary;nomasks;dct;preservehalftones;preservetransfers"));
 
+// The prolog is made to believe that the interpreter has level 1, and none of the operators that it can stand in for.
+TEST(Translator, level1NeedsNoLaterOperators) {
+    const std::string program =
+        runOn(translate("level1", scenes()), "sed -E 's,^/(l[23]) .*,/\\1 false ;,; s/1 index where.p p p/false{/; "
+                                             "s,^[[]/setcmykcolor,[/unused,; s/ stpg$/ p3/' $F");
+    expectAlike(drawnByGhostscript(program), pagesOfScenes(), "Ghostscript");
+}
+
 TEST(Translator, pagesBecomeFilesOfTheirOwn) {
     for (const std::string options : {"multiple;level3;type42", "eps;level2"}) {
         Translation job("xlat;" + options + ";filename=%diz%page%d.ps", scenes());
@@ -142,9 +158,7 @@ TEST(Translator, transparentPDFPagesBecomePictures) {
                "[/ca 1 /SetTransparency pdfmark /Courier 40 selectfont 9 9 moveto (ab) show showpage",
                "/AllowTransparency true /CompatibilityLevel 1.4")
             .bytes;
-    const std::string job = "currentfile " + std::to_string(pdf.size()) +
-                            " () /SubFileDecode filter /ReusableStreamDecode filter\n" + pdf + "\nPDFrun";
-    const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", job);
+    const std::string program = translate("level3;dpi=144;flate_s;prefspace=DeviceRGB", jobOfPDF(pdf));
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(pdf), "Ghostscript");
     EXPECT_PRED_FORMAT2(IsSubstring, " 200 200 3\n", program);
     EXPECT_PRED_FORMAT2(IsSubstring, "(ab)T", program);
@@ -170,6 +184,13 @@ TEST(TranslatorFonts, textCanBeFoundAndFontsGrowWithThePages) {
     }
 }
 
+TEST(TranslatorFonts, tellTheirCharactersWhenAsked) {
+    const std::string job = trueTypeFont() + "/C /Identity-H [/SerifCID] composefont 9 scalefont setfont 9 9 moveto "
+                                             "<00020001> show showpage";
+    for (const std::string& source : {job, jobOfPDF(distil(job).bytes)})
+        EXPECT_EQ(runOn(translate("level3;type42;tounicode", source), "ps2pdf $F - | pdftotext - - | head -1"), "ÄB\n");
+}
+
 TEST(TranslatorFonts, haveOnlyTheGlyphsThatAreUsed) {
     const std::string job = "/Times-Roman 9 selectfont 5 5 moveto (ab) show showpage";
     EXPECT_PRED_FORMAT2(IsNotSubstring, "%%BeginFont", translate("level3;embedallfonts", job));
@@ -177,6 +198,41 @@ TEST(TranslatorFonts, haveOnlyTheGlyphsThatAreUsed) {
         runOn(translate("level3;allfonts", job),
               "sed -n '/^%!FontType1\\|^%!PS-AdobeFont/,/^%%EndFont/p' $F | t1disasm | grep -o '^/[.a-z]* {' | xargs"),
         "/.notdef { /a { /b {\n");
+}
+
+TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {
+    // Codes of one, two and three bytes for two fonts; the second page adds a glyph that the parent has.
+    const std::string job = trueTypeFont() + R"(
+        /cmap { /CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName 3 -1 roll def /CMapType 1 def
+                /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> def exec
+                endcmap CMapName currentdict /CMap defineresource pop end end } def
+        /Plain { 3 begincodespacerange <00> <7f> <8000> <80ff> <900000> <9000ff> endcodespacerange
+                 1 begincidrange <42> <43> 1 endcidrange } cmap
+        /Mixed { /Plain usecmap 1 begincidchar <8001> 2 endcidchar 1 usefont 1 begincidchar <900007> 2 endcidchar } cmap
+        /C /Mixed [ /SerifCID /SerifCID /CIDFont findresource 0.5 scalefont ] composefont 30 scalefont setfont
+        2 10 moveto <8001 900007 8001> show showpage 2 50 moveto <42 8001 42> show showpage)";
+    const Pages expected = drawnByUs(job);
+    for (const std::string options : {"level3", "level3;type42", "level3;type42;streamable"}) {
+        const std::string program = translate(options, job);
+        expectAlike(drawnByGhostscript(program), expected, options.c_str());
+        expectAlike(drawnByUs(program), expected, options.c_str());
+        EXPECT_EQ(countOf(program, "%%BeginResource: CMap (Mixed)\n"), 1);
+        EXPECT_PRED_FORMAT2(IsSubstring, "1 usefont\n1 begincidrange\n   <900007> <900007> 2\n", program);
+        EXPECT_PRED_FORMAT2(IsSubstring, "<42800142>", program);
+    }
+    expectAlike(drawnByGhostscript(Translation("xlat;level3;multiple;filename=%diz%page%d.ps", job).text("page1.ps")),
+                {expected[1]}, "a page alone");
+}
+
+// Injected text may call what no mark does.
+TEST(Translator, streamedPrologsHaveEveryProcedure) {
+    const std::string program = translate("level3;type42;streamable", "showpage");
+    const std::string calls = R"(Transdict begin /Courier 10 selectfont /at { currentpoint exch cvi = cvi = } def
+        0 0 m [3 4] (ab) TX at 0 0 m [1 2] (a) TY at 0 0 m 10.5 1.5 32 0 1 ( ) Ty at 0.5 0 m /a Tg at
+        /Transhifis 1 ^ 0 1 0.5 0 (Orange) 1 1 (Warm) fhc end (Warm) 0.5 hfc [ currentcmykcolor ] ==
+        1 1 8 matrix {<80>} Transhifis (Warm) get hificolorimage count = end)";
+    EXPECT_EQ(runOn(program + calls, ghostscript + "-sDEVICE=nullpage $F | xargs"),
+              "7 0 1 2 16 2 6 0 [0.0 0.5 0.25 0.0] 0\n");
 }
 
 // ----- separations
@@ -229,6 +285,58 @@ TEST(TranslatorComments, tellOfTheJob) {
     }
 }
 
+// The page model's adapter registers profiles, and names them in the spaces that stand for them.
+TEST(TranslatorComments, holdProfilesWhenAsked) {
+    PsInstance instance("", "%lib%xlatinit.ps");
+    instance.feed("<< /OutputDevice (xlat;level3;profiles;filename=%diz%out.ps) >> setpagedevice\n");
+    const std::vector<uint8_t> bytes(51, 0xAB);
+    rip::icc_registration profile{bytes.data(), int32_t(bytes.size()), 3, -1};
+    ASSERT_FALSE(failed(rip::dev_control(instance.context, rip::control::icc_register, &profile)));
+    instance.runJob("[/CIEBasedABC << /WhitePoint [0.95 1 1.09] /ICCIndex " + std::to_string(profile.index) +
+                    " >>] setcolorspace 0 0 9 9 rectfill showpage\n");
+    const std::string program = instance.readFile("%diz%out.ps");
+    EXPECT_PRED_FORMAT2(IsSubstring, "AB\n% ABAB\n%%EndICCProfile\n", program);
+    EXPECT_PRED_FORMAT2(IsSubstring, " iccscs\n%%EndSetColorSpace\n", program);
+    EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "");
+}
+
+// A fill, a palette, an image and a shading, each a quarter of the page and 0.3 in a profile's gray.
+std::string pdfInGrayProfile(const std::string& profile) {
+    std::string pdf = R"(%PDF-1.4
+        1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+        2 0 obj << /Type /Pages /Count 1 /Kids [3 0 R] >> endobj
+        3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] /Contents 5 0 R /Resources <<
+            /ColorSpace << /A 4 0 R /B [/Indexed 4 0 R 0 <4c>] >> /XObject << /I 7 0 R >>
+            /Shading << /S << /ShadingType 2 /ColorSpace 4 0 R /Coords [0 0 100 0]
+                              /Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.3] /C1 [0.31] >> >> >> >> >> endobj
+        4 0 obj [/ICCBased 6 0 R] endobj
+    )";
+    const auto addStream = [&pdf](const std::string& head, const std::string& data) {
+        pdf += head + " /Length " + std::to_string(data.size()) + " >> stream\n" + data + "\nendstream endobj\n";
+    };
+    addStream("5 0 obj <<", "/A cs 0.3 sc 0 0 50 50 re f /B cs 0 sc 50 0 50 50 re f "
+                            "q 50 0 0 50 0 50 cm /I Do Q 50 50 50 50 re W n /S sh");
+    addStream("6 0 obj << /N 1", profile);
+    addStream("7 0 obj << /Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace 4 0 R", "L");
+    return runOn(pdf + "trailer << /Root 1 0 R /Size 8 >>\n", "qpdf --no-warn $F -");
+}
+
+TEST(Translator, profilesOfAPDFBecomeCIEBasedSpaces) {
+    // Its grays are linear, and so much lighter than the alternate space's.
+    const std::string pdf = pdfInGrayProfile(runCommand("cat /usr/share/color/icc/ghostscript/ps_gray.icc"));
+    for (const std::string options : {"level3;profiles", "level3;noicc"}) {
+        const std::string program = translate(options, jobOfPDF(pdf));
+        const Pages pages = drawnByUs(program);
+        ASSERT_EQ(pages.size(), 1U);
+        const bool managed = has(options, "profiles");
+        EXPECT_TRUE(std::ranges::all_of(std::array{2525, 2575, 7525, 7575}, [&](size_t pixel) {
+            return (uint8_t(pages[0][3 * pixel]) > 120) == managed;
+        })) << options;
+        EXPECT_EQ(countOf(program, "%%BeginICCProfile"), managed);
+        EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "");
+    }
+}
+
 TEST(TranslatorComments, proxiesKeepTheirOPIComments) {
     const std::string job = R"(/proxy { 1 1 8 matrix {<80>} image } def 50 50 scale
 %ALDImageFileName: first picture.tif
@@ -257,6 +365,7 @@ TEST(Translator, namesOfAJobNeverBecomeCode) {
     const std::string job = R"(/evil (a\) (hacked) print quit \(\nquit\r%) cvn def
         [ /Separation evil /DeviceCMYK { dup dup 0 } ] setcolorspace 0 0 9 9 rectfill
         [ /DeviceN [ evil /Cyan ] /DeviceCMYK { 0 0 } ] setcolorspace 0 0 9 9 rectfill
+        [ /end /fcc /Gold ] { [ /Separation 3 -1 roll /DeviceCMYK { dup dup 0 } ] setcolorspace 0 0 9 9 rectfill } forall
         /Courier findfont dup length dict copy dup /FID undef dup /FontName evil put
         evil exch definefont 9 scalefont setfont 9 9 moveto (a\)\\) show
         evil << /FontType 3 /FontMatrix matrix /FontBBox [0 0 1 1] /Encoding [ evil ]
@@ -264,8 +373,10 @@ TEST(Translator, namesOfAJobNeverBecomeCode) {
         showpage)";
     for (const std::string device :
          {"xlat;level1;allfonts", "xlat;level3;type42;streamable;injectioncallback=0x1", "xlatsep"}) {
-        const std::string program = Translation(device, job).text();
-        EXPECT_EQ(runOn(program + "(end) print", ghostscript + "-sDEVICE=nullpage $F"), "end") << device;
+        const char* inks = device == "xlatsep" ? "/Separations true /SeparationColorNames [/end /load /Gold]" : "";
+        const std::string program = Translation(device, job, inks).text();
+        EXPECT_EQ(runOn(program + "count countdictstack = =", ghostscript + "-sDEVICE=nullpage $F"), "3\n0\n")
+            << device;
     }
 }
 

@@ -21,7 +21,13 @@ std::string describeException() {
     }
 }
 
-static const char* explainException() {
+// The first parameter of an error, which its own text may leave out.
+static std::string getParameter(const DIZ::IEDLError& error) {
+    const size_t placeLength = error.getFormattedMessage(u"").size();
+    return DIZ::dizWideToUtf8String(error.getFormattedMessage(u"%1").substr(placeLength));
+}
+
+static std::string explainException() {
     try {
         throw;
     } catch (const DIZ::IEDLError& error) {
@@ -30,6 +36,8 @@ static const char* explainException() {
             return "The page is too large at this resolution";
         case DIZ::errPageNotFound:
             return "The page is missing from the file";
+        case DIZ::errZipEntryNotFound:
+            return "The page needs something that the package lacks: " + getParameter(error);
         case DIZ::errAborted:
             return "The work was interrupted";
         default:
@@ -49,7 +57,7 @@ std::string describePageFailure() {
     std::string message = describeException();
     std::replace(message.begin(), message.end(), '\n', ' ');
     message.erase(message.find_last_not_of(' ') + 1);
-    return std::string(explainException()) + " (" + message + ")";
+    return explainException() + " (" + message + ")";
 }
 
 int exitCodeOfException() {

@@ -115,6 +115,7 @@ void CRun::openAssembly() {
     const CLossScope scope(&losses);
     const shared_ptr<IInput> input = IInput::create(m_root, int32_t(m_options.inputFormat));
     input->setMode(true);
+    input->setKeepTags(false);
     m_assembly = input->open(m_options.sourcePath);
     m_pagesBefore = {0};
     for (uint32_t i = 0, count = m_assembly->getNumDocuments(); i < count; ++i) {

@@ -12,6 +12,13 @@ CTempStoreObject::~CTempStoreObject() {
         m_blocks.release(block);
 }
 
+void CTempStoreObject::moveToDisk() {
+    std::lock_guard lock(m_lock);
+    for (TempBlocks::Block* block : m_list)
+        if (!m_blocks.moveToDisk(*block))
+            return;
+}
+
 // move(block, offset in the block, offset from the start of the range, count)
 template<class Move> bool CTempStoreObject::forEachBlock(int64_t offset, int64_t count, Move move) {
     for (int64_t done = 0; done < count;) {

@@ -31,6 +31,7 @@ TempBlocks::Block* TempBlocks::allocate() {
         // The new block takes over the memory of one that goes to the disk.
         int64_t slot = writeToDisk(*victim);
         if (slot < 0) {
+            m_diskLimitExceeded = true;
             std::lock_guard list(m_listLock);
             m_list.push_front(*victim);
         } else {
@@ -65,6 +66,20 @@ void TempBlocks::release(Block* block) {
     }
     block->lock.unlock();
     delete block;
+}
+
+bool TempBlocks::moveToDisk(Block& block) {
+    std::lock_guard lock(block.lock);
+    if (!block.bytes)
+        return true;
+    block.slot = writeToDisk(block);
+    if (block.slot < 0)
+        return false;
+    block.bytes.reset();
+    std::lock_guard list(m_listLock);
+    m_list.remove(block);
+    --m_inMemory;
+    return true;
 }
 
 bool TempBlocks::read(Block& block, uint32_t offset, void* buffer, uint32_t count) {
@@ -115,13 +130,11 @@ int64_t TempBlocks::writeToDisk(const Block& block) {
         } else if (m_slots < int64_t(m_diskLimit)) {
             slot = m_slots++;
         } else {
-            m_diskLimitExceeded = true;
             return -1;
         }
     }
     if (m_file.write_at(slot * m_blockSize, block.bytes.get(), m_blockSize))
         return slot;
-    m_diskLimitExceeded = true;
     releaseSlot(slot);
     return -1;
 }

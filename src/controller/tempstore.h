@@ -15,6 +15,8 @@ public:
     virtual shared_ptr<IRAInputStream> createReader(bool buffered) = 0;
     // Reading and writing share one position.
     virtual shared_ptr<IRAInputOutputStream> createReaderWriter() = 0;
+    // For bytes that won't be needed for long: they give up their memory, as far as the file has room for them.
+    virtual void moveToDisk() = 0;
 };
 
 // Any thread may use it.

@@ -77,6 +77,18 @@ TEST_F(TempStore, aFullDiskLosesNothing) {
         EXPECT_EQ(store->createReaderFromStream(memory(randomBytes(10 * 64)))->getLength(), 10 * 64);
 }
 
+TEST_F(TempStore, whatIsMovedToTheDiskTakesItsRoomThere) {
+    auto store = IEDLTempStore::create(data(10, 6));
+    const CEDLString kept = randomBytes(8 * 64);
+    auto object = store->createTempObjectFromStream(memory(kept));
+    object->moveToDisk();
+    EXPECT_FALSE(store->diskLimitExceeded()) << "what doesn't fit just stays in memory";
+    // The disk is full, and two blocks of the memory are taken.
+    auto other = store->createTempObjectFromStream(memory(randomBytes(8 * 64)));
+    EXPECT_EQ(errorOf([&] { store->createTempObjectFromStream(memory("x")); }), errWrite);
+    EXPECT_TRUE(readOn(*object->createReader(true)) == kept);
+}
+
 TEST_F(TempStore, theFileHasNoNameAndShrinks) {
     CEDLString folder = platform::make_unique_file(platform::temp_folder(), "vexa", ".dir");
     platform::remove_file(folder);

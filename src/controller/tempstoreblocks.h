@@ -32,6 +32,8 @@ public:
     // Null when memory and disk are used up; what is in the store stays as it is. The content is undefined.
     Block* allocate();
     void release(Block* block);
+    // False when the disk is used up; the block then stays in memory.
+    bool moveToDisk(Block& block);
     // Within the block.
     bool read(Block& block, uint32_t offset, void* buffer, uint32_t count);
     bool write(Block& block, uint32_t offset, const void* buffer, uint32_t count);
@@ -61,7 +63,7 @@ private:
 
     bool reserveMemory(); // for one block
     Block* takeVictim();
-    int64_t writeToDisk(const Block& block);
+    int64_t writeToDisk(const Block& block); // the slot, or -1
     void releaseSlot(int64_t slot);
 
     const uint32_t m_blockSize;
@@ -116,6 +118,7 @@ public:
     shared_ptr<IRAOutputStream> createWriter() override;
     shared_ptr<IRAInputStream> createReader(bool buffered) override;
     shared_ptr<IRAInputOutputStream> createReaderWriter() override;
+    void moveToDisk() override;
 
     int64_t size() const { return m_size.load(std::memory_order_acquire); }
     uint32_t blockSize() const { return m_blocks.blockSize(); }

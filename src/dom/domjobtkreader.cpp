@@ -142,10 +142,12 @@ private:
         IDOMJobTkGenericNode::Data data;
         data.name = {findOrDeclareNamespace(namespaceUri), dizUtf8ToWideString(name->text)};
         auto* node = appendNew<IDOMJobTkGenericNode>(parent, classid::CDOMJobTkGenericNode, data);
+        // The parser reports an attribute without a prefix in its element's namespace. Written back with that prefix,
+        // it would be another attribute.
         for (const DizXMLAttribute& attribute : attributes)
-            node->addAttribute(
-                {findOrDeclareNamespace(attribute.namespaceUri), dizUtf8ToWideString(attribute.localName->text)},
-                attribute.value);
+            node->addAttribute({findOrDeclareNamespace(attribute.prefixed ? attribute.namespaceUri : nullptr),
+                                dizUtf8ToWideString(attribute.localName->text)},
+                               attribute.value);
         return node;
     }
 

@@ -4,6 +4,9 @@
 
 #include "controller/edlerror.h"
 
+#include <algorithm>
+#include <array>
+
 namespace DIZ {
 
 namespace {
@@ -42,7 +45,7 @@ std::string_view CEDLNodeProperties::Entry::key() const {
 
 const CEDLNodeProperties::Entry* CEDLNodeProperties::findEntry(std::string_view key) const {
     int32_t id = getKeyID(key);
-    for (const Entry& entry : m_entries)
+    for (const Entry& entry : getEntries())
         if (entry.keyId == id && (id || entry.name == key))
             return &entry;
     return nullptr;
@@ -53,42 +56,70 @@ const PValue* CEDLNodeProperties::find(std::string_view key) const {
     return entry ? &entry->value : nullptr;
 }
 
+void CEDLNodeProperties::setEntries(Entries entries) {
+    // Only lists of numbers are remembered, so that no object lives longer than its node.
+    static thread_local std::array<std::shared_ptr<const Entries>, 8> recent;
+    static thread_local size_t oldest = 0;
+    const bool holdsNumbers = std::ranges::all_of(entries, [](const Entry& entry) {
+        const PValue::Kind kind = entry.value.kind();
+        return kind == PValue::boolean || kind == PValue::integer || kind == PValue::real;
+    });
+    const auto same = std::ranges::find_if(recent, [&](const auto& known) { return known && *known == entries; });
+    if (same != recent.end()) {
+        m_entries = *same;
+        return;
+    }
+    m_entries = std::make_shared<const Entries>(std::move(entries));
+    if (holdsNumbers)
+        recent[oldest++ % recent.size()] = m_entries;
+}
+
 void CEDLNodeProperties::set(std::string_view key, const PValue& value) {
-    if (const Entry* entry = findEntry(key))
-        const_cast<Entry*>(entry)->value = value;
+    const std::span<const Entry> old = getEntries();
+    const Entry* entry = findEntry(key);
+    Entries entries;
+    entries.reserve(old.size() + !entry);
+    entries.assign(old.begin(), old.end());
+    if (entry)
+        entries[size_t(entry - old.data())].value = value;
     else if (int32_t id = getKeyID(key))
-        m_entries.push_back({value, id, CEDLString()});
+        entries.push_back({value, id, CEDLString()});
     else
-        m_entries.push_back({value, 0, CEDLString(key)});
+        entries.push_back({value, 0, CEDLString(key)});
+    setEntries(std::move(entries));
 }
 
 void CEDLNodeProperties::remove(std::string_view key) {
-    if (const Entry* entry = findEntry(key))
-        m_entries.erase(m_entries.begin() + (entry - m_entries.data()));
+    const Entry* entry = findEntry(key);
+    if (!entry)
+        return;
+    Entries entries = *m_entries;
+    entries.erase(entries.begin() + (entry - m_entries->data()));
+    setEntries(std::move(entries));
 }
 
 // Keys one after another, as the two stores hand them out.
 class CEDLNodeProperties::CEDLNodePropertiesEnum : public IInputEnumRC<CEDLString> {
 public:
-    explicit CEDLNodePropertiesEnum(const std::vector<Entry>& entries) : m_entries(entries) {}
-    uint32_t getCount() const override { return uint32_t(m_entries.size()); }
+    explicit CEDLNodePropertiesEnum(const CEDLNodeProperties& store) : m_store(store) {}
+    uint32_t getCount() const override { return uint32_t(m_store.getEntries().size()); }
     void reset() override { m_position = 0; }
     bool getNext(CEDLString* key) override {
-        if (m_position >= m_entries.size())
+        if (m_position >= getCount())
             return false;
         if (key)
-            *key = m_entries[m_position].key();
+            *key = m_store.getEntries()[m_position].key();
         ++m_position;
         return true;
     }
 
 private:
-    const std::vector<Entry>& m_entries;
+    const CEDLNodeProperties& m_store;
     size_t m_position = 0;
 };
 
 shared_ptr<IInputEnumRC<CEDLString>> CEDLNodeProperties::createEnumerator() const {
-    return new CRCObjectSingle<CEDLNodePropertiesEnum>(m_entries);
+    return new CRCObjectSingle<CEDLNodePropertiesEnum>(*this);
 }
 
 namespace {

@@ -6,6 +6,8 @@
 #include "controller/hashtable.h"
 #include "controller/pvalue.h"
 
+#include <memory>
+#include <span>
 #include <vector>
 
 namespace DIZ {
@@ -34,6 +36,7 @@ inline constexpr std::string_view deviceParams = "DeviceParams";
 } // namespace nodekey
 
 // A node has few properties, so they are a list, in the order in which the keys were first set.
+// Thousands of marks in a row have the same few numbers, so a list is never changed, and equal ones are shared.
 class CEDLNodeProperties {
 public:
     CEDLNodeProperties() = default;
@@ -47,7 +50,7 @@ public:
     shared_ptr<IInputEnumRC<CEDLString>> createEnumerator() const;
 
     template<class F> void forEach(F&& visit) const {
-        for (const Entry& entry : m_entries)
+        for (const Entry& entry : getEntries())
             visit(entry.key(), entry.value);
     }
 
@@ -58,10 +61,16 @@ private:
         PValue value;
         int32_t keyId; // of a well-known key; 0: see name
         CEDLString name;
-    };
-    const Entry* findEntry(std::string_view key) const;
 
-    std::vector<Entry> m_entries;
+        bool operator==(const Entry&) const = default;
+    };
+    using Entries = std::vector<Entry>;
+
+    std::span<const Entry> getEntries() const { return m_entries ? *m_entries : std::span<const Entry>(); }
+    const Entry* findEntry(std::string_view key) const;
+    void setEntries(Entries entries);
+
+    std::shared_ptr<const Entries> m_entries; // may be null
 };
 
 // A set of any size. Its keys are enumerated in no useful order.

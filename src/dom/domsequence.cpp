@@ -91,6 +91,8 @@ public:
                 m_current = m_current->getParentNode();
             return eSeqDone;
         }
+        if (event != eSeqStart && event != eSeqLeaf)
+            return eSeqDone;
         shared_ptr<IDOMNode> written = copy && (event == eSeqStart || node->parentNode()) ? copyOf(*node) : node;
         if (!written)
             return eSeqFailed;

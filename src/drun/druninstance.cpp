@@ -44,6 +44,8 @@ struct {
 };
 constexpr int32_t interruptError = 3;
 
+constexpr int32_t largestHalftoneCell = 25000; // device pixels
+
 // Megabytes from the environment, or 0.
 uint64_t getMegabytes(const char* variable) {
     int32_t value = 0;
@@ -99,6 +101,7 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
 
 CDrunInstance::~CDrunInstance() {
     rip::rip_bind_thread(m_context);
+    releaseFonts(m_context); // of a job that was never ended
     rip::rip_instance_destroy(&m_context);
 }
 
@@ -106,6 +109,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
     config.host = instance;
     config.restricted_paths = true;
     config.instance_name = "Vexa";
+    config.max_screen_item = largestHalftoneCell;
     config.message = [](rip::rip_context* ctx, const char* text, size_t length) {
         instanceOf(ctx).onDrunMessage({text, length});
     };

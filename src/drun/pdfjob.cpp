@@ -153,7 +153,9 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     m_hostRecord->factory = m_factory;
     m_hostRecord->inputStream = settings.stream;
     m_hostRecord->objectStoreId = settings.objectStoreId;
-    m_hostRecord->remapIdentityType11 = settings.remapIdentityFonts;
+    m_hostRecord->keepTags = settings.keepTags;
+    m_hostRecord->remap_identity_fonts =
+        settings.remapIdentityFonts && dizGetEnv("VEXA_DONT_REMAP_IDENTITY_TYPE11").empty();
     m_hostRecord->transformed_form_capture = dizGetEnv("VEXA_TRANSFORMED_FORM_CAPTURE") == "enabled";
     m_hostRecord->fonts = &m_fonts.emplace(m_factory, settings.getFontMapPath, settings.base35Fonts);
     m_engine.startDrun({.hostRecord = m_hostRecord.get()});

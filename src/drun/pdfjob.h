@@ -33,6 +33,7 @@ struct CPDFJobSettings {
     shared_ptr<CDrunBase35Fonts> base35Fonts;   // or null
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
+    bool keepTags = true;
     int32_t renderingIntent = 1; // 0 perceptual, 1 relative, 2 saturation, 3 absolute
 };
 

@@ -86,7 +86,8 @@ void CPDFOutputJob::prepareMetadata(const shared_ptr<CPDFDocumentStorage>& stora
 }
 
 void CPDFOutputJob::writeAppearance(const shared_ptr<IDOMForm>& form, const CPDFReference& reference) {
-    if (!form || m_host->find(reference))
+    // Not what the host has under the reference: that may be a changed copy of the stream, which tagged content names.
+    if (!form || !m_writtenAppearances.insert(reference).second)
         return;
     run(form.get(), std::to_string(reference.objectNumber) + " " + std::to_string(reference.generation) +
                         " VexaDOMPresentAppearance\n");

@@ -8,6 +8,7 @@
 #include "controller/progressmonitor.h"
 
 #include <memory>
+#include <set>
 
 namespace DIZ {
 
@@ -48,6 +49,7 @@ private:
 
     std::unique_ptr<CPageContext> m_pageContext;
     std::unique_ptr<CDistillerHost> m_host;
+    std::set<DrunVexa::CPDFReference> m_writtenAppearances;
     int64_t m_lengthOfUpdatedFile = 0;
     CDrunInstance m_engine;
 };

@@ -20,6 +20,7 @@
 #include "dom/dompage.h"
 #include "drunvexa/documentobjects.h"
 #include "controller/progressmonitor.h"
+#include "rip/kernel/engine.h"
 
 #include <algorithm>
 #include <cinttypes>
@@ -215,21 +216,20 @@ shared_ptr<CRenderJob> CRenderJob::beginRenderJob(const shared_ptr<ISession>& se
     return new CRCObjectSingle<CRenderJob>(session);
 }
 
-CRenderJob::~CRenderJob() = default;
+// A pool drops its jobs without ending them.
+CRenderJob::~CRenderJob() {
+    rip::rip_bind_thread(m_engine.getContext());
+    releaseFonts(m_engine.getContext());
+}
 
 CRenderJob::CRenderJob(const shared_ptr<ISession>& session)
     : m_factory(session->getFactory()), m_colorManager(IColorManager::create(m_factory)),
       m_pageContext(std::make_unique<CPageContext>()), m_engine(session),
       m_wrapRenderedImages(!isSet("VEXA_DONT_WRAP_RENDERED_IMAGES")) {
     m_pageContext->factory = m_factory;
-    m_pageContext->grossClipImages = dizGetEnv("VEXA_RENDER_GROSS_CLIP_IMAGES") != "disable";
     m_pageContext->cachesImages = !isSet("VEXA_DONT_CACHE_IMAGES_IN_RENDERER");
-    int32_t limit;
-    if (dizGetEnvInt("VEXA_RENDER_PATTERN_DL_LIMIT_BYTES", limit) && limit >= 0)
-        m_pageContext->patternListLimit = limit;
     m_engine.startDrun({.pageContext = m_pageContext.get()});
     setParameter("UseFullResolutionForRadialBlend", dizGetEnv("VEXA_RENDER_FULL_RESOLUTION_RADIAL") == "enabled");
-    setParameter("UseOldTRDVMultipleImageScalingMethod", isSet("VEXA_USE_OLD_MULTIPLE_IMAGE_SCALING"));
     setParameter("UseNewThinLineRendering", !isSet("VEXA_USE_OLD_THIN_LINE_RENDERING"));
     takeColorDefaults();
 

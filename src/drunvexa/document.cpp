@@ -39,7 +39,8 @@ void CDoc::initFromSource(const shared_ptr<IDrunVexa>& root, const shared_ptr<IP
     m_metadata = metadata;
     m_ownMetadata = bool(metadata);
     CEDLLock lock(m_lock);
-    if (source->isComplete())
+    // Pages whose number is known are made when they are asked for: copies may run to billions.
+    if (source->isComplete() && !source->getKnownPageCount(documentIndex))
         completeLocked();
 }
 
@@ -320,7 +321,9 @@ shared_ptr<IDocument> CDoc::clone() {
     pages.reserve(m_pages.size());
     for (const shared_ptr<IPage>& page : m_pages)
         pages.push_back(page->clone());
-    copy->initFromPages(m_root, m_monitor, getDocumentLevelMetadata()->clone(), std::move(pages));
+    const shared_ptr<CDocumentLevelMetadata> metadata = getDocumentLevelMetadata()->clone();
+    metadata->getStructure(); // now, since the copy may outlive the source
+    copy->initFromPages(m_root, m_monitor, metadata, std::move(pages));
     return copy;
 }
 

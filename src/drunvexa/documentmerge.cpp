@@ -203,46 +203,15 @@ IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
     return widgets;
 }
 
-// For the widgets that a form knows: the fields above them, from the top.
-using Places = std::map<CPDFFarReference, IForm::Fields>;
-
-// In one walk for all widgets of a page: forms may have thousands of fields.
-void findPlaces(IFieldHolder& holder, const std::set<CPDFFarReference>& widgets, IForm::Fields& path, Places& places) {
-    for (const shared_ptr<IAnnotationReference>& widget : holder.getWidgets())
-        if (widgets.contains(widget->getIdentity()))
-            places.emplace(widget->getIdentity(), path);
-    for (const shared_ptr<IFormField>& field : holder.getFields()) {
-        path.push_back(field);
-        findPlaces(*field, widgets, path, places);
-        path.pop_back();
-    }
-}
-
-Places findPlaces(const shared_ptr<IForm>& form, const IForm::Widgets& widgets) {
-    Places places;
-    IForm::Fields path;
-    std::set<CPDFFarReference> identities;
-    for (const shared_ptr<IAnnotationReference>& widget : widgets)
-        identities.insert(widget->getIdentity());
-    if (form)
-        findPlaces(*form, identities, path, places);
-    return places;
-}
-
 // The copy of a field of another document, told by its id: names may be those of other fields.
-shared_ptr<IFormField> findOrAddField(IFieldHolder& holder, const shared_ptr<IFormField>& field, bool isTop) {
-    const IForm::Fields fields = holder.getFields();
-    const auto known = std::find_if(fields.begin(), fields.end(), [&](const shared_ptr<IFormField>& other) {
-        return other->getUniqueId() == field->getUniqueId();
-    });
-    if (known != fields.end())
-        return *known;
+shared_ptr<IFormField> findOrAddField(IForm& form, IFieldHolder& holder, const shared_ptr<IFormField>& field) {
+    if (const shared_ptr<IFormField> known = form.findField(field->getUniqueId()))
+        return known;
     const shared_ptr<IFormField> copy = field->clone();
     copy->clearFields();
     copy->clearWidgets();
-    const CEDLString name = copy->getPartialName();
-    if (isTop && std::any_of(fields.begin(), fields.end(),
-                             [&](const shared_ptr<IFormField>& other) { return other->getPartialName() == name; })) {
+    // Below the top, names meet only where the source has them twice, as fields without names do.
+    if (holder.hasFieldNamed(copy->getPartialName())) {
         dizDebugMessage("CDoc::attachWidgetsLocked", "Duplicate partial name found; replacing.");
         copy->setPartialName(platform::make_uuid_text());
     }
@@ -259,15 +228,18 @@ void CDoc::attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& 
     shared_ptr<IForm>& form = getEditableDocumentLevelMetadata()->form;
     if (!form)
         form = IForm::create(m_root.get());
-    if (!findPlaces(form, widgets).empty())
+    if (std::ranges::any_of(widgets, [&](const auto& widget) { return form->hasWidget(widget); }))
         throwError(errDuplicateWidget);
     const auto other = dynamicCast<CDoc>(source);
-    // Files may have widgets that their forms don't know: they belong to no field.
-    Places places = findPlaces(other ? other->getDocumentLevelMetadata()->form : shared_ptr<IForm>(), widgets);
+    const shared_ptr<IForm> theirs = other ? other->getDocumentLevelMetadata()->form : shared_ptr<IForm>();
     for (const shared_ptr<IAnnotationReference>& widget : widgets) {
+        // Files may have widgets that their forms don't know: they belong to no field.
+        IForm::Fields above;
+        if (theirs)
+            theirs->hasWidget(widget, &above);
         IFieldHolder* holder = form.get();
-        for (const shared_ptr<IFormField>& field : places[widget->getIdentity()])
-            holder = findOrAddField(*holder, field, holder == form.get()).get();
+        for (auto field = above.rbegin(); field != above.rend(); ++field)
+            holder = findOrAddField(*form, *holder, *field).get();
         holder->addWidget(widget);
     }
 }
@@ -279,15 +251,14 @@ void CDoc::detachWidgetsLocked(const shared_ptr<IPage>& page) {
     if (widgets.empty())
         return;
     const shared_ptr<IForm> form = getEditableDocumentLevelMetadata()->form;
-    const Places places = findPlaces(form, widgets);
     for (const shared_ptr<IAnnotationReference>& widget : widgets) {
-        const auto place = places.find(widget->getIdentity());
-        if (place == places.end())
+        IForm::Fields above;
+        if (!form->hasWidget(widget, &above))
             continue;
-        if (place->second.empty())
+        if (above.empty())
             form->removeWidget(widget);
         else
-            place->second.back()->removeWidget(widget);
+            above.front()->removeWidget(widget);
     }
 }
 

@@ -16,6 +16,7 @@ public:
 
     virtual ~IFieldHolder() = default;
     virtual Fields getFields() = 0;
+    virtual bool hasFieldNamed(const CEDLString& partialName) = 0;     // directly below it
     virtual void addField(const shared_ptr<IFormField>& field) = 0;    // errDuplicateField: its name is taken
     virtual void removeField(const shared_ptr<IFormField>& field) = 0; // this very object
     virtual void clearFields() = 0;
@@ -58,6 +59,8 @@ public:
                                     const CObjectStoreList& fieldStores = {});
 
     virtual shared_ptr<IForm> clone() = 0;
+    virtual shared_ptr<IFormField> findField(uint64_t id) = 0; // at any depth; or null
+
     // The fields above, the nearest first. They throw for what isn't in the form.
     virtual Fields getParentFields(const shared_ptr<IFormField>& field) = 0;
     virtual Fields getParentFields(const shared_ptr<IAnnotationReference>& widget) = 0;

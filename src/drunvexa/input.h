@@ -30,6 +30,8 @@ public:
     virtual shared_ptr<IDocumentAssembly> open(const CEDLString& path) = 0;
     shared_ptr<IDocumentAssembly> open(const CEDLWString& path);
     virtual void setMode(bool /*mode*/) {}
+    // False: content gets no groups for its tags. For pages that are only drawn.
+    virtual void setKeepTags(bool /*keep*/) {}
     // Throws errGeneralConfiguration for a key that this input doesn't know.
     virtual void setParameter(const CEDLString& key, const CEDLString& value);
 };

@@ -19,6 +19,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 
 using namespace DIZ;
 
@@ -140,10 +141,17 @@ public:
     std::vector<shared_ptr<ITextRun>> runs;
 
 private:
+    // Text that is filled and also stroked, or also clips, has a node for each. It counts once.
+    void addRun(IDOMGlyphs& glyphs, const Matrix& m) {
+        const std::array<double, 8> place{m.a, m.b, m.c, m.d, m.e, m.f, glyphs.getOriginX(), glyphs.getOriginY()};
+        if (m_seen.emplace(place, glyphs.getUnicodeString()).second || !glyphs.getCharPathMode())
+            runs.push_back(new CRCObjectSingle<CTextRun>(&glyphs, m, getMeasures(glyphs)));
+    }
+
     // What a node has beside its children.
     void walkParts(IDOMNode& node, const CTransformState& state) {
         if (auto* glyphs = dynamic_cast<IDOMGlyphs*>(&node)) {
-            runs.push_back(new CRCObjectSingle<CTextRun>(glyphs, state.matrix, getMeasures(*glyphs)));
+            addRun(*glyphs, state.matrix);
             walk(glyphs->getFill(), state);
             walk(glyphs->getOpacityMask(), state);
         } else if (const auto* path = dynamic_cast<IDOMPathNode*>(&node)) {
@@ -184,6 +192,7 @@ private:
 
     const shared_ptr<IFontLibrary> m_library;
     std::map<std::pair<IDOMFont*, uint32_t>, CFontMeasures> m_measures; // the content keeps the fonts alive
+    std::set<std::pair<std::array<double, 8>, CEDLWString>> m_seen;
 };
 
 } // namespace

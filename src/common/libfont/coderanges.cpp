@@ -89,11 +89,11 @@ CodePageSet makeSet(int bit) {
         const char* name;
     } pages[] = {{0, "windows-1252"}, {1, "windows-1250"}, {5, "windows-1255"}, {6, "windows-1256"},
                  {7, "windows-1257"}, {8, "windows-1258"}, {17, "ibm-943"},     {18, "windows-936"},
-                 {19, "windows-949"}, {20, "windows-950"}, {21, "windows-949"}, {48, "ibm-869"},
-                 {49, "ibm-866"},     {50, "ibm-865"},     {51, "ibm-864"},     {52, "ibm-863"},
-                 {53, "ibm-862"},     {54, "ibm-861"},     {55, "ibm-860"},     {56, "ibm-857"},
-                 {57, "ibm-855"},     {58, "ibm-852"},     {59, "ibm-775"},     {60, "ibm-737"},
-                 {61, "iso-8859-6"},  {62, "ibm-850"},     {63, "ibm-437"}};
+                 {19, "windows-949"}, {20, "windows-950"}, {21, "windows-949"}, {30, "ibm-437"},
+                 {48, "ibm-869"},     {49, "ibm-866"},     {50, "ibm-865"},     {51, "ibm-864"},
+                 {52, "ibm-863"},     {53, "ibm-862"},     {54, "ibm-861"},     {55, "ibm-860"},
+                 {56, "ibm-857"},     {57, "ibm-855"},     {58, "ibm-852"},     {59, "ibm-775"},
+                 {60, "ibm-737"},     {61, "iso-8859-6"},  {62, "ibm-850"},     {63, "ibm-437"}};
     for (const auto& page : pages) {
         UErrorCode error = U_ZERO_ERROR;
         UConverter* converter = page.bit == bit ? ucnv_open(page.name, &error) : nullptr;

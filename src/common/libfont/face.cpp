@@ -1,6 +1,7 @@
 #include "common/libfont/face.h"
 
 #include "common/libfont/encoding.h"
+#include "common/libfont/fontnames.h"
 #include "controller/edlcache.h"
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
@@ -14,7 +15,6 @@
 
 #include FT_CID_H
 #include FT_OUTLINE_H
-#include FT_SFNT_NAMES_H
 #include FT_TRUETYPE_TABLES_H
 
 #include <unordered_map>
@@ -177,30 +177,9 @@ public:
 
     void getFontNames(CEDLString& postScriptName, CEDLString& fullName) override {
         std::lock_guard lock(m_lock);
-        postScriptName.clear();
-        fullName.clear();
-        FT_UInt count = FT_Get_Sfnt_Name_Count(m_face);
-        for (FT_UInt i = 0; i < count; ++i) {
-            FT_SfntName name;
-            check(FT_Get_Sfnt_Name(m_face, i, &name));
-            CEDLString* target = name.name_id == 6 ? &postScriptName : name.name_id == 4 ? &fullName : nullptr;
-            if (!target || !target->empty())
-                continue;
-            CEDLWString text;
-            if (name.platform_id == 1 && name.encoding_id == 0 && name.language_id == 0)
-                target->assign(reinterpret_cast<const char*>(name.string), name.string_len);
-            else if (name.platform_id == 3 && name.encoding_id == 1 && name.language_id == 0x409 &&
-                     dizUtf16BytesToWide(name.string, name.string_len, text))
-                *target = dizWideToUtf8String(text);
-        }
-        if (fullName.empty()) {
-            if (!m_face->family_name || !m_face->style_name)
-                throwError(errFontProcessing);
-            fullName = CEDLString(m_face->family_name) + m_face->style_name;
-        }
-        const char* name = count == 0 ? FT_Get_Postscript_Name(m_face) : nullptr;
-        if (postScriptName.empty())
-            postScriptName = name ? name : fullName;
+        const CFontNames names = readFontNames(m_face);
+        postScriptName = names.postScriptName;
+        fullName = names.fullName;
     }
 
     bool isGlyphHintable(uint16_t glyph) override {

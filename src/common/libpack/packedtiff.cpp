@@ -13,7 +13,7 @@ namespace {
 
 // How many bytes from `at` on have this value, up to `most`.
 size_t countRun(const uint8_t* at, size_t most, uint8_t value) {
-    const uint64_t pattern = 0x0101010101010101 * value;
+    const uint64_t pattern = 0x0101010101010101u * value;
     size_t count = 0;
     for (uint64_t words[4]; count + sizeof words <= most; count += sizeof words) {
         std::memcpy(words, at + count, sizeof words);

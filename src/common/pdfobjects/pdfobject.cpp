@@ -31,14 +31,20 @@ class CPDFInteger : public CPDFValue<IPDFInteger, ePDFInteger> {
 public:
     explicit CPDFInteger(int32_t value) : m_value(value) {}
     int32_t getValue() const override { return m_value; }
-    bool getInt(int32_t& value) const override { return value = m_value, true; }
+    bool getInt(int32_t& value) const override {
+        value = m_value;
+        return true;
+    }
     bool getFloat(float& value) const override {
         value = float(m_value);
         if (double(value) != m_value)
             value = 0;
         return value != 0 || m_value == 0;
     }
-    bool getDouble(double& value) const override { return value = m_value, true; }
+    bool getDouble(double& value) const override {
+        value = m_value;
+        return true;
+    }
     void writePostScript(const shared_ptr<IOutputStream>& output) override {
         writePostScriptText(output, std::to_string(m_value) + ' ');
     }
@@ -83,7 +89,10 @@ public:
         value = float(m_value);
         return true;
     }
-    bool getDouble(double& value) const override { return value = m_value, true; }
+    bool getDouble(double& value) const override {
+        value = m_value;
+        return true;
+    }
     void writePostScript(const shared_ptr<IOutputStream>& output) override {
         if (!output)
             throwError(errBadArguments);
@@ -199,7 +208,10 @@ public:
         return text;
     }
     bool isExecutable() const override { return m_executable; }
-    bool getString(CEDLString& value) const override { return value = m_bytes, true; }
+    bool getString(CEDLString& value) const override {
+        value = m_bytes;
+        return true;
+    }
     void writePostScript(const shared_ptr<IOutputStream>& output) override {
         writePostScriptText(output, postScriptString(m_bytes) + (m_executable ? " cvx exec " : " "));
     }
@@ -222,7 +234,10 @@ public:
     bool isExecutable() const override { return m_executable; }
     bool isUTF8() const override { return isUTF8Text(m_bytes); }
     const CEDLString& getValue() const override { return m_bytes; }
-    bool getString(CEDLString& value) const override { return value = m_bytes, true; }
+    bool getString(CEDLString& value) const override {
+        value = m_bytes;
+        return true;
+    }
     void writePostScript(const shared_ptr<IOutputStream>& output) override {
         bool plain = true;
         for (char c : m_bytes)
@@ -318,21 +333,20 @@ CStoredObject::CStoredObject(double value) {
 CStoredObject::CStoredObject(const shared_ptr<IPDFObject>& object) {
     if (!object)
         throwError(errBadArguments);
-    auto as = [&]<class T>(T*) -> T& { return static_cast<T&>(*object); };
     switch (object->getType()) {
     case ePDFNull:
         break;
     case ePDFInteger:
-        m_word = inlined(ePDFInteger, uint32_t(as((IPDFInteger*)nullptr).getValue()));
+        m_word = inlined(ePDFInteger, uint32_t(static_cast<IPDFInteger&>(*object).getValue()));
         break;
     case ePDFBoolean:
-        m_word = inlined(ePDFBoolean, as((IPDFBoolean*)nullptr).getValue());
+        m_word = inlined(ePDFBoolean, static_cast<IPDFBoolean&>(*object).getValue());
         break;
     case ePDFOperator:
-        m_word = inlined(ePDFOperator, uint32_t(as((IPDFOperator*)nullptr).getCode()));
+        m_word = inlined(ePDFOperator, uint32_t(static_cast<IPDFOperator&>(*object).getCode()));
         break;
     case ePDFReal: {
-        auto bits = std::bit_cast<uint64_t>(as((IPDFReal*)nullptr).getValue());
+        auto bits = std::bit_cast<uint64_t>(static_cast<IPDFReal&>(*object).getValue());
         if (bits & 31)
             keep(object.get());
         else
@@ -340,7 +354,7 @@ CStoredObject::CStoredObject(const shared_ptr<IPDFObject>& object) {
         break;
     }
     case ePDFReference: {
-        CPDFReference reference = as((IPDFReference*)nullptr).getValue();
+        CPDFReference reference = static_cast<IPDFReference&>(*object).getValue();
         if (reference.generation >> 27)
             keep(object.get());
         else

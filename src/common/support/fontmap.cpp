@@ -1,11 +1,9 @@
 #include "common/support/fontmap.h"
 
-#include "common/libfont/fontlibrary.h"
+#include "common/libfont/fontnames.h"
 #include "controller/edlbuffer.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
 #include "controller/hostservices.h"
-#include "dom/domfontopentype.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/paths.h"
@@ -19,11 +17,9 @@ namespace DIZ {
 
 static constexpr const char* noFont = "-No Font-";
 
-CFontMap::CFontMap(IEDLClassFactory* factory, const CEDLString& mapFilePath)
-    : m_factory(factory), m_mapFilePath(mapFilePath) {
+CFontMap::CFontMap(IEDLClassFactory* factory, const CEDLString& mapFilePath) : m_mapFilePath(mapFilePath) {
     if (!factory || mapFilePath.empty())
         throwError(errUndefined);
-    m_library = IFontLibrary::create(factory);
     if (!platform::file_exists(mapFilePath))
         dizWriteWholeFile(mapFilePath, {});
     load();
@@ -111,7 +107,6 @@ void CFontMap::update(const std::vector<CEDLString>& folders) {
     for (const CEDLString& path : files)
         if (path != m_mapFilePath)
             addFontFile(path);
-    m_library->clearFaceCache();
 }
 
 bool CFontMap::addName(CEDLString name, const CFont& font) {
@@ -123,29 +118,13 @@ void CFontMap::addFontFile(const CEDLString& path) {
     // The map's lines can't hold such a path.
     if (m_files.contains(path) || path.find_first_of("\r\n") != path.npos)
         return;
-    shared_ptr<IDOMFontOpenType> file;
-    auto getNames = [&](uint32_t index, CEDLString& postScriptName, CEDLString& fullName) {
-        try {
-            if (!file)
-                file = IDOMFontOpenType::create(m_factory, IInputStream::createFromFile(m_factory, path));
-            m_library->getFontNames(file, index, postScriptName, fullName);
-            return !postScriptName.empty() && !fullName.empty();
-        } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
-                throw;
-            return false;
-        }
-    };
+    const std::vector<CFontNames> fonts = readFontNames(path);
     bool added = false;
-    CEDLString postScriptName, fullName;
-    bool isCollection = getNames(1, postScriptName, fullName);
-    for (uint32_t i = 0; getNames(i, postScriptName, fullName); ++i) {
-        CFont font{path, isCollection ? int32_t(i) : -1};
+    for (size_t i = 0; i < fonts.size(); ++i) {
+        const CFont font{path, fonts.size() > 1 ? int32_t(i) : -1};
         // The first file that claims a name keeps it.
-        added |= addName(postScriptName, font);
-        added |= addName(fullName, font);
-        if (!isCollection)
-            break;
+        added |= addName(fonts[i].postScriptName, font);
+        added |= addName(fonts[i].fullName, font);
     }
     m_files[path] = added;
     m_dirty = true;

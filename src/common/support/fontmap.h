@@ -10,7 +10,6 @@
 namespace DIZ {
 
 class IEDLClassFactory;
-class IFontLibrary;
 
 // Fonts are known by their PostScript names and by their full names, exactly as they spell them. Files that held no
 // font are remembered, too: they are read again only when they change. For one thread; see CDrunVexa for the shared
@@ -38,9 +37,7 @@ private:
     void addFontFile(const CEDLString& path);
     bool addName(CEDLString name, const CFont& font);
 
-    IEDLClassFactory* m_factory;
     CEDLString m_mapFilePath;
-    shared_ptr<IFontLibrary> m_library;
     bool m_dirty = false; // the file differs
     std::map<CEDLString, CFont> m_fonts;
     std::map<CEDLString, bool> m_files; // whether they have fonts here

@@ -7,6 +7,7 @@
 #include "common/zip/zip.h"
 #include "controller/edlerror.h"
 #include "controller/isession.h"
+#include "controller/tempstore.h"
 
 #include <set>
 
@@ -113,6 +114,13 @@ CXPSPart& CXPSPackage::createUniquePart(const CEDLString& folder, const CEDLStri
         if (naming.contentType == contentType)
             return createPart(findFreeName(folder + naming.stem, naming.extension), contentType, compress);
     return createPart(findFreeName(folder + "unknown", ""), contentType, compress);
+}
+
+void CXPSPackage::putAside(IEDLTempStoreObject& content, int64_t size) {
+    constexpr int64_t largestInMemory = 4 << 20;
+    m_sizeOfParts += size;
+    if (m_sizeOfParts > largestInMemory)
+        content.moveToDisk();
 }
 
 // In the order of their names.

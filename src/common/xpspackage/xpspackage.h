@@ -40,6 +40,9 @@ public:
     // A number between two texts: the one that is wished for if that name is free, else the next running one.
     CEDLString findFreeName(const CEDLString& before, const CEDLString& after, std::optional<size_t> wish = {});
 
+    // For the content of a part that is complete, and has to wait for finish. Only a small package waits in memory.
+    void putAside(DIZ::IEDLTempStoreObject& content, int64_t size);
+
     // Opens and closes the stream. Once only.
     void finish(const shared_ptr<DIZ::IOutputStream>& output);
 
@@ -59,6 +62,7 @@ private:
     CXPSDocumentSequencePart* m_sequence = nullptr;
     std::vector<CXPSPart*> m_undeclaredResources; // of a source whose pages may use them without saying so
     uint64_t m_nameCounter = 0;
+    int64_t m_sizeOfParts = 0;
     bool m_finished = false;
 };
 

@@ -81,17 +81,15 @@ shared_ptr<IOutputStream> CXPSPart::getOutputStream() {
         return m_encoder;
     if (!m_pieces.empty())
         throwError(errUndefined);
-    shared_ptr<IRAInputStream> reader;
-    shared_ptr<IRAOutputStream> writer;
-    m_package.getSession().getTempStore()->createReaderAndWriter(reader, writer);
+    m_storedBytes = m_package.getSession().getTempStore()->createTempObject();
     CZipOutputStreamParams params;
-    params.target = writer;
+    params.target = m_storedBytes->createWriter();
     params.compress = m_compress;
     m_encoder = makeStream<CZipOutputStream>(m_package.getSession().getFactory(), params);
     if (!m_encoder)
         throwError(errUndefined);
     m_encoder->open();
-    m_pieces = {{m_name, reader, m_compress}};
+    m_pieces = {{m_name, m_storedBytes->createReader(true), m_compress}};
     return m_encoder;
 }
 
@@ -103,6 +101,7 @@ void CXPSPart::releaseOutputStream() {
     m_pieces[0].uncompressedSize = int64_t(m_encoder->getUncompressedSize());
     m_pieces[0].crc = m_encoder->getCRC();
     std::exchange(m_encoder, nullptr)->close();
+    m_package.putAside(*std::exchange(m_storedBytes, nullptr), m_pieces[0].uncompressedSize);
 }
 
 void CXPSPart::setContent(const shared_ptr<IInputStream>& content) {

@@ -9,6 +9,7 @@
 namespace DIZ {
 class CXMLWriter;
 class CZipOutputStream;
+class IEDLTempStoreObject;
 class ISession;
 class IZip;
 } // namespace DIZ
@@ -88,7 +89,9 @@ private:
     const CEDLString m_name, m_contentType;
     const bool m_compress;
     std::vector<CRawPiece> m_pieces;
-    shared_ptr<DIZ::CZipOutputStream> m_encoder; // while the content is written
+    // These two while the content is written.
+    shared_ptr<DIZ::CZipOutputStream> m_encoder;
+    shared_ptr<DIZ::IEDLTempStoreObject> m_storedBytes;
 };
 
 class CXPSFixedPagePart : public CXPSPart {

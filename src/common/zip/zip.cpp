@@ -172,7 +172,7 @@ const CZip::Entry& CZip::findEntry(const CEDLString& name) const {
     checkOpen();
     const auto found = m_index.find(zipKey(name));
     if (found == m_index.end())
-        throwError(errZipEntryNotFound);
+        throwError(errZipEntryNotFound, name);
     return *found->second;
 }
 
@@ -205,7 +205,7 @@ std::vector<const CZip::Entry*> CZip::findPart(const CEDLString& name) const {
 std::vector<const CZip::Entry*> CZip::findPartOrThrow(const CEDLString& name) const {
     std::vector<const Entry*> pieces = findPart(name);
     if (pieces.empty())
-        throwError(errZipEntryNotFound);
+        throwError(errZipEntryNotFound, name);
     return pieces;
 }
 

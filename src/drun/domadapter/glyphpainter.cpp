@@ -9,6 +9,7 @@
 #include "dom/domfontopentype.h"
 #include "dom/domfonttype3.h"
 #include "dom/domgeometry.h"
+#include "dom/domopacity.h"
 #include "dom/dompath.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/maskglyph.h"
@@ -126,8 +127,10 @@ font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face)
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
-    if (run.isInvisible() && m_page.writesPDF() && !run.getCharPathMode())
+    if (m_page.writesPDF() && !run.getCharPathMode() && (run.isInvisible() || (!m_page.knockout && isClear(run)))) {
         co_await writeInvisibleGlyphs(run);
+        co_return;
+    }
     if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && !m_page.knockout) ||
         run.getFontRenderingEmSize() == 0 || clipIsEmpty())
         co_return;

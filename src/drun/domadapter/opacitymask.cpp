@@ -107,15 +107,27 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
 
 } // namespace
 
+// An image that can't be opened has none: its painter tells of the damage, and the page goes on.
+static bool imageHasAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
+    try {
+        if (brush.getBrushType() == eMaskedBrush)
+            return static_cast<IDOMMaskedBrush&>(brush).isSoftMask(factory);
+        return static_cast<IDOMImageBrush&>(brush).getImageSource()->getImageFrame(factory)->hasAlpha();
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+            throw;
+        return false;
+    }
+}
+
 bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush) {
     switch (brush.getBrushType()) {
     case eLinearGradientBrush:
     case eRadialGradientBrush:
         return hasTransparentStops(static_cast<IDOMGradientBrush&>(brush));
     case eImageBrush:
-        return static_cast<IDOMImageBrush&>(brush).getImageSource()->getImageFrame(factory)->hasAlpha();
     case eMaskedBrush:
-        return static_cast<IDOMMaskedBrush&>(brush).isSoftMask(factory);
+        return imageHasAlpha(factory, brush);
     default:
         return false;
     }

@@ -59,7 +59,12 @@ void COutputFace::checkLicence(bool restricted) {
         return;
     m_embedded = false;
     // No reader can put another font in the place of one whose glyphs go by their numbers.
-    if (m_page.job_flags & dom_pdf_x || (m_composite && !m_fitted)) {
+    // The standards allow no other font at all.
+    if (m_page.job_flags & (dom_pdf_a | dom_pdf_x) || (m_composite && !m_fitted)) {
+        if (m_page.job_flags & dom_pdf_a)
+            m_page.compliance_note = "PDF/A: Restricted font encountered";
+        else if (m_page.job_flags & dom_pdf_x)
+            m_page.compliance_note = "PDF/X: Restricted font encountered";
         constexpr std::string_view message = "%%[ Restricted font encountered - Aborting ]%%\n";
         rip_host_message(m_ctx, message.data(), message.size());
         throw CEngineFailure{rip_status::typecheck};

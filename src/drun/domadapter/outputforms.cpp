@@ -139,10 +139,11 @@ bool paintsWithPattern(IDOMNode& node) {
 
 shared_ptr<IPDFObject> getPermittedEntries(const shared_ptr<IPDFObject>& object, uint32_t jobFlags) {
     shared_ptr<IPDFDictionary> entries = dynamicCast<IPDFDictionary>(object);
-    if (entries && jobFlags & (dom_pdf_a | dom_pdf_x) && (entries->get("OPI") || entries->get("Ref"))) {
-        entries = dynamicCast<IPDFDictionary>(entries->clone());
-        entries->remove("OPI");
-        entries->remove("Ref");
+    for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"}) {
+        if (entries && jobFlags & (dom_pdf_a | dom_pdf_x) && entries->get(forbidden)) {
+            entries = dynamicCast<IPDFDictionary>(entries->clone());
+            entries->remove(forbidden);
+        }
     }
     return entries && entries->getLength() > 0 ? entries : nullptr;
 }

@@ -55,10 +55,8 @@ struct CPageContext : rip::dom_globals {
     shared_ptr<IDOMColorSpace> defaultBlendingSpace; // of pages whose group has none
     std::vector<CEDLString> spotNamesToRename;       // they clash with process colorants
     std::optional<CPageView> view;                   // none: the page has its own size
-    bool grossClipImages = true;
-    bool cachesImages = true;            // when rendering
-    int32_t patternListLimit = 10 << 20; // bytes
-    int8_t hasTransparency = -1;         // of the page, when somebody knows; -1: look
+    bool cachesImages = true;                        // when rendering
+    int8_t hasTransparency = -1;                     // of the page, when somebody knows; -1: look
 
     bool writesPDF() const { return job_flags & rip::dom_pdf_output; }
     bool writesPostScript() const { return job_flags & rip::dom_postscript_output; }

@@ -165,7 +165,8 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
 
 TEST_F(DOMDeviceTest, showsText) {
     const std::vector<std::string> objects = {
-        "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R/V 12 0 R>>/ExtGState<</G<</ca 0.5>>/H<</CA 0.5>>>>>>",
+        "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R/V 12 0 R/Z<</Subtype/Type1/BaseFont/ZapfDingbats>>>>/ExtGState<</G<</ca "
+        "0.5>>/H<</CA 0.5>>>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
         "stream \n1 beginbfchar <41> <00660069> endbfchar 1 beginbfrange <42> <44> <0058> endbfrange",
@@ -186,6 +187,7 @@ TEST_F(DOMDeviceTest, showsText) {
          "text Gray(1) [10 0 0 -10 6 12] 'C'"},
         {"BT /U 10 Tf (ACE) Tj 3 Tr (B) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
+        {"BT /Z 10 Tf (4) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\u2714'"},
         // Glyphs that are drawn: with the text's colour, and with their own
         {"BT /D 10 Tf (aa) Tj (ab) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'aa' hidden text [10 0 0 -10 20 0] 'ab' fill Gray(0) R20,0 28,8 "

@@ -155,24 +155,25 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
         0,
         eBlendNormal,
     };
-    if (m_suspended)
-        return;
     const auto mode = size_t(state.mode);
     if (mode >= std::size(modes) || !modes[mode])
         throwError(errUndefined);
-    m_blendMode = modes[mode];
-    m_fillAlpha = std::clamp(state.fill_alpha, 0.0F, 1.0F);
-    m_strokeAlpha = std::clamp(state.stroke_alpha, 0.0F, 1.0F);
-    m_textKnockout = state.text_knockout;
-    m_alphaIsShape = state.alpha_is_shape;
-    if (!state.soft_mask) {
-        m_softMask = {};
-    } else {
+    CSoftMask mask;
+    if (state.soft_mask) {
         const auto known = m_softMasks.find(state.soft_mask);
         if (known == m_softMasks.end())
             throwError(errUndefined);
-        m_softMask = known->second;
+        mask = known->second;
     }
+    const std::tuple given{int32_t(modes[mode]), std::clamp(state.fill_alpha, 0.0F, 1.0F),
+                           std::clamp(state.stroke_alpha, 0.0F, 1.0F), mask};
+    // The engine tells of a change only once, so what it says during a glyph's capture must hold afterwards.
+    if (m_suspended)
+        m_suspended = given;
+    else
+        std::tie(m_blendMode, m_fillAlpha, m_strokeAlpha, m_softMask) = given;
+    m_textKnockout = state.text_knockout;
+    m_alphaIsShape = state.alpha_is_shape;
 }
 
 void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature) {

@@ -3,6 +3,7 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "common/libfont/glyphnames.h"
 #include "controller/edlerror.h"
 #include "controller/edlhash.h"
 #include "controller/edlstream.h"
@@ -222,9 +223,17 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
 
 // ----- characters
 
+// 0 when the name tells none. The signs of Zapf Dingbats have names that mean other things in other fonts.
+char32_t CDomDvFont::characterOf(ps_value name) const {
+    uint32_t character = rip::unicode_of_glyph(m_context, name);
+    if (!character && m_description.name.find("Dingbats") != CEDLString::npos)
+        getUnicodeForGlyphName(CEDLString(rip::ps_name_chars(m_context, name)), character, false, false, false, true);
+    return character;
+}
+
 // Beside the glyph list, names such as a65 and G0041 tell the character by its number; that is often the code.
 void CDomDvFont::nameCode(size_t code, ps_value name) {
-    m_characters[code] = rip::unicode_of_glyph(m_context, name);
+    m_characters[code] = characterOf(name);
     const std::string_view text = rip::ps_name_chars(m_context, name);
     const size_t digits = text.find_first_of("0123456789");
     if (!m_characters[code] && digits <= 2 && code >= ' ' && text.substr(digits) == std::to_string(code))
@@ -238,7 +247,7 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
     for (size_t code = 0; program && code < 256; ++code) {
         const uint32_t glyph = font.simple[code].glyph;
         if (const std::string_view name = glyph ? program->glyph_name(glyph) : ""; !name.empty() && name != ".notdef")
-            m_characters[code] = rip::unicode_of_glyph(m_context, rip::ps_name_intern(m_context, name));
+            m_characters[code] = characterOf(rip::ps_name_intern(m_context, name));
         else if (glyph && usual)
             m_characters[code] = rip::unicode_of_glyph(m_context, (*usual)[code]);
     }

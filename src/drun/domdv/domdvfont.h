@@ -52,6 +52,7 @@ private:
     void readDescription(CDomDevice& device, const rip::ps_dict& dictionary);
     void readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
     void readDifferences(CDomDevice& device, const rip::ps_dict& encoding);
+    char32_t characterOf(rip::ps_value name) const;
     void nameCode(size_t code, rip::ps_value name);
     CFace makeFace(CDomDevice& device, const rip::pdf_font_data& font, const rip::font_record& record);
     CDocumentFontSource::ListCharacters makeCharacterList(const rip::pdf_font_data& font);

@@ -90,9 +90,8 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
         ++first;
 
     CFilters result;
-    ps_holder list(ctx, m_device.getEntry(stream.dictionary, "DecodeParms"_n));
-    if (list.get().is_null())
-        static_cast<void>(new (&list) ps_holder(ctx, m_device.getEntry(stream.dictionary, "DP"_n)));
+    const ps_value inFull = m_device.getEntry(stream.dictionary, "DecodeParms"_n);
+    const ps_holder list(ctx, inFull.is_null() ? m_device.getEntry(stream.dictionary, "DP"_n) : inFull);
     for (size_t i = first; i < names.size(); ++i) {
         const ps_holder given(ctx, !rip::ps_is_array(list.get()) ? (i == 0 ? rip::ps_ref(list.get()) : rip::ps_null)
                                    : i < list.get().as<rip::ps_array>()->length

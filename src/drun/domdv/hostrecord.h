@@ -38,7 +38,7 @@ struct CHostRecord : rip::capture_globals {
     // The id of the document's object stores (ISource::getSerial), never 0: objects that the device captures refer to
     // it.
     int64_t objectStoreId = 0;
-    bool remapIdentityType11 = false;
+    bool keepTags = true;
 
     // ----- set by the bridge before a page; the source keeps what the pointers name alive
     int32_t pageObjectNumber = -1, pageGeneration = -1;

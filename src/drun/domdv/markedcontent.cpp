@@ -213,7 +213,8 @@ IDOMNode& CDomDvMarks::enterGroups(size_t level, IDOMNode& target) {
 
 // Pattern cells, glyphs and soft masks are paint, not content: no reader looks for tags there.
 bool CDomDvInstance::keepsTags() const {
-    return (getInstanceKind() == ePage || getInstanceKind() == eForm) && m_device->getPdfDocument() && !isInSoftMask();
+    return (getInstanceKind() == ePage || getInstanceKind() == eForm) && m_device->getPdfDocument() &&
+           m_device->getHost().keepTags && !isInSoftMask();
 }
 
 void CDomDvInstance::beginMarkedContent(rip::ps_value tag, rip::ps_value properties) {

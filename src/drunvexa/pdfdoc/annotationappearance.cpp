@@ -203,12 +203,13 @@ void CAppearanceList::add(IEDLClassFactory* factory, IPDFObjectStore& store,
         m_appearances.push_back(appearance);
 }
 
-void CAppearanceList::turn(const Matrix& turn) {
-    for (shared_ptr<IAnnotationAppearance>& appearance : m_appearances) {
-        const shared_ptr<IAnnotationAppearance> turned = appearance->clone();
-        const shared_ptr<IDOMForm> form = turned->getForm();
+// Each becomes a stream of its own: the one in the file isn't turned, and other annotations may show it.
+void CAppearanceList::turn(IEDLClassFactory* factory, IPDFObjectStore& store, const Matrix& turn) {
+    const CAppearanceList copies = clone();
+    for (const shared_ptr<IAnnotationAppearance>& appearance : copies.m_appearances) {
+        const shared_ptr<IDOMForm> form = appearance->getForm();
         form->setMatrix(concat(form->getMatrix(), turn));
-        appearance = turned;
+        add(factory, store, appearance);
     }
 }
 

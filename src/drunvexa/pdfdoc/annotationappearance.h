@@ -22,7 +22,7 @@ public:
              const shared_ptr<IAnnotationAppearance>& appearance);
     void clear() { m_appearances.clear(); }
     // Replaces each by one whose form is turned.
-    void turn(const DIZ::Matrix& turn);
+    void turn(DIZ::IEDLClassFactory* factory, IPDFObjectStore& store, const DIZ::Matrix& turn);
 
 private:
     IAnnotation::Appearances m_appearances;

@@ -60,7 +60,7 @@ public:
         }
         m_geometry.turn(rotationMatrix(degrees, m_rect.width, m_rect.height));
         DIZ::transformRectBounds(turn, m_rect);
-        m_appearances.turn(rotationMatrix(degrees, 0, 0));
+        m_appearances.turn(this->getFactory(), *this->getStore(), rotationMatrix(degrees, 0, 0));
     }
 
     CEDLString getContents() override { return this->getTextString("Contents"); }

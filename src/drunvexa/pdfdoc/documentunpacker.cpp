@@ -6,6 +6,7 @@
 #include "drunvexa/pdfdoc/targets.h"
 
 #include "controller/edlerror.h"
+#include "controller/hostservices.h"
 #include "dom/domcatalog.h"
 #include "dom/domjobtk.h"
 #include "dom/domoutline.h"
@@ -61,24 +62,16 @@ void CDocumentObjectUnpacker::unpackForDrawing(CDocumentLevelMetadata& metadata,
     attempt([&] { metadata.optionalContent = unpackOptionalContent(m_catalog->get("OCProperties")); });
 }
 
-void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source) {
+void CDocumentObjectUnpacker::unpackForPages(CDocumentLevelMetadata& metadata,
+                                             const shared_ptr<IPdfObjectSource>& source) {
+    if (m_isReadyForPages)
+        return;
     const CSourceInUse use(m_source, source);
     metadata.objectStore = m_catalogStore;
     if (!m_catalog)
         return;
     attempt([&] { metadata.form = unpackForm(m_catalog->get("AcroForm")); });
-    CTargetReader targets(m_root.get(), m_domCatalog, m_source, m_documentIdentity);
-    // Bookmarks may lead to named destinations.
-    attempt([&] {
-        const shared_ptr<IPDFDictionary> destinations = m_source->resolveDictionary(m_catalog->get("Dests"));
-        for (uint32_t i = 0; destinations && i < destinations->getLength(); ++i) {
-            if (const shared_ptr<IPDFName> key = destinations->getKeyAt(i))
-                unpackNamedDestination(key->getValue(), destinations->getValueAt(i), true, false, metadata, targets);
-        }
-    });
-    attempt([&] { unpackNames(m_catalog->get("Names"), metadata, targets); });
-    sortNamedDestinations(metadata.namedDestinations);
-    attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines")); });
+    attempt([&] { unpackNames(m_catalog->get("Names"), metadata); });
     attempt([&] {
         const shared_ptr<IPDFObjectStore> store = createStore();
         if (const shared_ptr<IPDFObject> threads = m_catalog->get("Threads")) {
@@ -97,6 +90,20 @@ void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const
         *m_catalogCopy, *m_catalog, m_catalogStore,
         {"AcroForm", "Threads", "Pages", "OCProperties", "Outlines", "StructTreeRoot", "Names", "Dests", "PageLabels"});
     attempt([&] { unpackFileInformation(metadata); });
+    m_isReadyForPages = true;
+}
+
+void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source) {
+    unpackForPages(metadata, source);
+    if (!m_catalog)
+        return;
+    const CSourceInUse use(m_source, source);
+    // Bookmarks may lead to named destinations.
+    CTargetReader targets(m_root.get(), m_domCatalog, m_source, m_documentIdentity);
+    attempt([&] { unpackDests(metadata, targets); });
+    attempt([&] { unpackDestsNameTree(metadata, targets); });
+    sortNamedDestinations(metadata.namedDestinations);
+    attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines")); });
     metadata.furtherObjectStores = m_annotationStores;
 }
 
@@ -204,11 +211,15 @@ void CDocumentObjectUnpacker::unpackNamedDestination(const CEDLString& key, cons
     });
 }
 
-void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, CDocumentLevelMetadata& metadata,
-                                          CTargetReader& targets) {
-    const shared_ptr<IPDFDictionary> names = m_source->resolveDictionary(value);
-    if (!names)
+void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, CDocumentLevelMetadata& metadata) {
+    if (!value)
         return;
+    const shared_ptr<IPDFDictionary> names = m_source->resolveDictionary(value);
+    if (!names) {
+        dizDebugMessage("DrunVexa::CDocumentObjectUnpacker::unpackNames",
+                        "Names not a reachable dictionary. Attempting to continue.");
+        return;
+    }
     const shared_ptr<IPDFDictionary> copy = createDictionary();
     if (const auto reference = dynamicCast<IPDFReference>(value)) {
         enter(reference, copy, m_catalogStore);
@@ -224,7 +235,22 @@ void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, C
         }
     });
 
-    // Of two destinations with the same name the later one counts; a node that lies below itself is read once.
+    unpackOtherEntries(*copy, *names, m_catalogStore, {"EmbeddedFiles", "Dests"});
+}
+
+void CDocumentObjectUnpacker::unpackDests(CDocumentLevelMetadata& metadata, CTargetReader& targets) {
+    const shared_ptr<IPDFDictionary> destinations = m_source->resolveDictionary(m_catalog->get("Dests"));
+    for (uint32_t i = 0; destinations && i < destinations->getLength(); ++i) {
+        if (const shared_ptr<IPDFName> key = destinations->getKeyAt(i))
+            unpackNamedDestination(key->getValue(), destinations->getValueAt(i), true, false, metadata, targets);
+    }
+}
+
+// Of two destinations with the same name the later one counts; a node that lies below itself is read once.
+void CDocumentObjectUnpacker::unpackDestsNameTree(CDocumentLevelMetadata& metadata, CTargetReader& targets) {
+    const shared_ptr<IPDFDictionary> names = m_source->resolveDictionary(m_catalog->get("Names"));
+    if (!names)
+        return;
     std::set<CPDFReference> seen;
     std::vector<shared_ptr<IPDFObject>> nodes{names->get("Dests")}; // the next is the last
     while (!nodes.empty()) {
@@ -248,7 +274,6 @@ void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, C
                 unpackNamedDestination(key->getValue(), pairs->get(i + 1), false, key->isUTF8(), metadata, targets);
         }
     }
-    unpackOtherEntries(*copy, *names, m_catalogStore, {"EmbeddedFiles", "Dests"});
 }
 
 // ----- layers: every dictionary gets a store of its own

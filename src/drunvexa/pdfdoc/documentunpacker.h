@@ -15,15 +15,19 @@ namespace DrunVexa {
 class CDocumentLevelMetadata;
 class IForm;
 
-// In two steps, since pages are drawn without the second. A part that is damaged is left out; the others go on.
+// In three steps, since pages are drawn after the first and read after the second. A part that is damaged is left out;
+// the others go on.
 class CDocumentObjectUnpacker : public CObjectStoreUnpackerCommon {
 public:
     CDocumentObjectUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                             const shared_ptr<DIZ::IDOMCatalog>& domCatalog, int64_t documentIdentity);
     ~CDocumentObjectUnpacker() override;
 
-    // First the layers and the output intents, then the rest. The sources are let go at the end of each step.
+    // The sources are let go at the end of each step. First come the layers and the output intents.
     void unpackForDrawing(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
+    // Then all that a page's objects may lead to, and the labels. A second call does nothing.
+    void unpackForPages(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
+    // The second step unless it has been made, and then the named destinations and the bookmarks.
     void unpackRest(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
     const shared_ptr<IPageLabels>& getPageLabels() const { return m_pageLabels; } // null: none
 
@@ -50,8 +54,9 @@ private:
     void unpackFields(const shared_ptr<IPDFDictionary>& copy, const shared_ptr<IPDFDictionary>& source, const char* key,
                       const shared_ptr<IPDFObjectStore>& store, CFormParts& parts, int depth);
 
-    void unpackNames(const shared_ptr<IPDFObject>& value, CDocumentLevelMetadata& metadata,
-                     class CTargetReader& targets);
+    void unpackNames(const shared_ptr<IPDFObject>& value, CDocumentLevelMetadata& metadata);
+    void unpackDests(CDocumentLevelMetadata& metadata, class CTargetReader& targets);
+    void unpackDestsNameTree(CDocumentLevelMetadata& metadata, class CTargetReader& targets);
     void unpackNamedDestination(const CEDLString& key, const shared_ptr<IPDFObject>& value, bool isName, bool isUTF8,
                                 CDocumentLevelMetadata& metadata, class CTargetReader& targets);
     void unpackFileInformation(CDocumentLevelMetadata& metadata);
@@ -62,6 +67,7 @@ private:
     shared_ptr<IPDFDictionary> m_catalogCopy; // the store's root
     CObjectStoreList m_annotationStores;
     shared_ptr<IPageLabels> m_pageLabels;
+    bool m_isReadyForPages = false;
 };
 
 } // namespace DrunVexa

@@ -1,6 +1,7 @@
 #include "drunvexa/form.h"
 
 #include "drunvexa/pdfdoc/fieldentries.h"
+#include "drunvexa/pdfdoc/formindex.h"
 #include "drunvexa/pdfdoc/xfa.h"
 
 #include "controller/edlerror.h"
@@ -10,6 +11,7 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <set>
 
 using namespace DIZ;
 
@@ -125,9 +127,27 @@ using FieldStores = std::map<CPDFFarReference, shared_ptr<IPDFObjectStore>>;
 shared_ptr<IFormField> createField(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
                                    FieldStores& stores);
 
-// Grows with every change of any tree of fields, which doesn't know its form: an index of a form is good while it
-// stays the same.
-std::atomic<uint64_t> treeRevision{1};
+// Counts the new names of fields that have a holder. They don't know it, so a holder trusts its set of names only while
+// this stays the same.
+std::atomic<uint64_t> renamings{1};
+
+// What a holder needs of its fields beyond their interface.
+class IHeldField {
+public:
+    virtual void noteHolder() = 0;
+    // It lists all that lies below it, and reports later changes.
+    virtual void joinIndex(const std::shared_ptr<CFormIndex>& index) = 0;
+
+protected:
+    ~IHeldField() = default;
+};
+
+IHeldField& asHeld(IFormField& field) {
+    auto* held = dynamic_cast<IHeldField*>(&field);
+    if (!held)
+        throwError(errUndefined);
+    return *held;
+}
 
 // Tells a field, and those below it, the type that they inherit.
 void handDownFieldType(IFormField& field, std::optional<IFieldEntries::eFieldType> type) {
@@ -149,17 +169,26 @@ public:
         CEDLLock lock(this->m_lock);
         return m_fields;
     }
+    bool hasFieldNamed(const CEDLString& partialName) override {
+        CEDLLock lock(this->m_lock);
+        if (const uint64_t now = renamings; std::exchange(m_namesAsOf, now) != now) {
+            m_names.clear();
+            for (const shared_ptr<IFormField>& field : m_fields)
+                m_names.insert(field->getPartialName());
+        }
+        return m_names.contains(partialName);
+    }
     void addField(const shared_ptr<IFormField>& field) override {
         if (!field || field->getUniqueId() == getOwnId() || (getOwnId() && field->hasField(getOwnId())))
             throwError(errBadArguments);
         CEDLLock lock(this->m_lock);
-        const CEDLString name = field->getPartialName();
-        for (const shared_ptr<IFormField>& other : m_fields)
-            if (other->getPartialName() == name)
-                throwError(errDuplicateField);
+        if (hasFieldNamed(field->getPartialName()))
+            throwError(errDuplicateField);
+        appendField(field);
+        m_names.insert(field->getPartialName());
         handDownFieldType(*field, getTypeOfKids());
-        m_fields.push_back(field);
-        ++treeRevision;
+        for (const std::shared_ptr<CFormIndex>& index : getIndexesLocked())
+            enterFieldLocked(field, index);
     }
     void removeField(const shared_ptr<IFormField>& field) override {
         if (!field)
@@ -167,12 +196,12 @@ public:
         CEDLLock lock(this->m_lock);
         if (!std::erase(m_fields, field))
             throwError(errFieldNotFound);
-        ++treeRevision;
+        forgetFieldsLocked();
     }
     void clearFields() override {
         CEDLLock lock(this->m_lock);
         m_fields.clear();
-        ++treeRevision;
+        forgetFieldsLocked();
     }
     bool hasField(uint64_t id, Fields* path) override {
         CEDLLock lock(this->m_lock);
@@ -189,34 +218,40 @@ public:
         if (!widget)
             throwError(errBadArguments);
         CEDLLock lock(this->m_lock);
-        if (listsWidget(widget))
+        if (!m_widgetIdentities.insert(widget->getIdentity()).second)
             throwError(errDuplicateWidget);
         m_widgets.push_back(widget);
-        ++treeRevision;
+        for (const std::shared_ptr<CFormIndex>& index : getIndexesLocked())
+            index->addWidget(widget->getIdentity(), asField());
     }
     void removeWidget(const shared_ptr<IAnnotationReference>& widget) override {
         if (!widget)
             throwError(errBadArguments);
         CEDLLock lock(this->m_lock);
-        if (!std::erase_if(m_widgets, [&](const auto& other) { return other->equals(widget); }))
+        const CPDFFarReference identity = widget->getIdentity();
+        if (!m_widgetIdentities.erase(identity))
             throwError(errWidgetNotFound);
-        ++treeRevision;
+        std::erase_if(m_widgets, [&](const auto& other) { return other->getIdentity() == identity; });
+        for (const std::shared_ptr<CFormIndex>& index : getIndexesLocked())
+            index->removeWidget(identity, asField());
     }
     void clearWidgets() override {
         CEDLLock lock(this->m_lock);
         m_widgets.clear();
-        ++treeRevision;
+        m_widgetIdentities.clear();
+        markIndexesStaleLocked();
     }
     bool hasWidget(const shared_ptr<IAnnotationReference>& widget, Fields* path) override {
         if (!widget)
             throwError(errBadArguments);
         CEDLLock lock(this->m_lock);
-        return listsWidget(widget) ||
+        return m_widgetIdentities.contains(widget->getIdentity()) ||
                isBelowField([&](IFormField& field) { return field.hasWidget(widget, path); }, path);
     }
 
 protected:
     virtual uint64_t getOwnId() const { return 0; }
+    virtual shared_ptr<IFormField> asField() { return nullptr; }
     virtual std::optional<IFieldEntries::eFieldType> getTypeOfKids() const { return std::nullopt; }
 
     void readLists(const char* key, FieldStores& stores) {
@@ -226,16 +261,28 @@ protected:
             if (!reference)
                 continue;
             const auto found = stores.find(reference->getValue());
-            if (found == stores.end())
-                m_widgets.push_back(IAnnotationReference::create(reference->getValue()));
-            else if (const auto store = std::exchange(found->second, nullptr))
-                m_fields.push_back(createField(this->getFactory(), store, stores));
+            if (found == stores.end()) {
+                if (m_widgetIdentities.insert(reference->getValue()).second)
+                    m_widgets.push_back(IAnnotationReference::create(reference->getValue()));
+            } else if (const auto store = std::exchange(found->second, nullptr)) {
+                appendField(createField(this->getFactory(), store, stores));
+            }
         }
     }
     void copyLists(const CFieldHolder& other) {
         for (const shared_ptr<IFormField>& field : other.m_fields)
-            m_fields.push_back(field->clone());
+            appendField(field->clone());
         m_widgets = other.m_widgets;
+        m_widgetIdentities = other.m_widgetIdentities;
+    }
+    void enterLists(const std::shared_ptr<CFormIndex>& index) {
+        CEDLLock lock(this->m_lock);
+        std::erase_if(m_indexes, [&](const auto& known) { return known.expired() || known.lock() == index; });
+        m_indexes.push_back(index);
+        for (const shared_ptr<IAnnotationReference>& widget : m_widgets)
+            index->addWidget(widget->getIdentity(), asField());
+        for (const shared_ptr<IFormField>& field : m_fields)
+            enterFieldLocked(field, index);
     }
     // Into a copy of the store.
     void writeLists(const char* key, const shared_ptr<IPDFObjectStore>& store, CObjectStoreList& stores,
@@ -249,9 +296,28 @@ protected:
     }
 
 private:
-    bool listsWidget(const shared_ptr<IAnnotationReference>& widget) const {
-        return std::any_of(m_widgets.begin(), m_widgets.end(),
-                           [&](const auto& other) { return other->equals(widget); });
+    void appendField(const shared_ptr<IFormField>& field) {
+        asHeld(*field).noteHolder();
+        m_fields.push_back(field);
+    }
+    void enterFieldLocked(const shared_ptr<IFormField>& field, const std::shared_ptr<CFormIndex>& index) {
+        index->addField(field, asField());
+        asHeld(*field).joinIndex(index);
+    }
+    std::vector<std::shared_ptr<CFormIndex>> getIndexesLocked() const {
+        std::vector<std::shared_ptr<CFormIndex>> indexes;
+        for (const std::weak_ptr<CFormIndex>& known : m_indexes)
+            if (const std::shared_ptr<CFormIndex> index = known.lock())
+                indexes.push_back(index);
+        return indexes;
+    }
+    void markIndexesStaleLocked() {
+        for (const std::shared_ptr<CFormIndex>& index : getIndexesLocked())
+            index->markStale();
+    }
+    void forgetFieldsLocked() {
+        m_namesAsOf = 0;
+        markIndexesStaleLocked();
     }
     template<class F> bool isBelowField(F&& isIn, Fields* path) const {
         const auto found =
@@ -264,10 +330,14 @@ private:
     }
 
     Fields m_fields;
+    std::set<CEDLString> m_names;
+    uint64_t m_namesAsOf = 0; // the count of renamings when the names were read; 0: they have to be
     Widgets m_widgets;
+    std::set<CPDFFarReference> m_widgetIdentities;
+    std::vector<std::weak_ptr<CFormIndex>> m_indexes; // of the forms that it is part of
 };
 
-class CFormField : public CFieldHolder<CFieldEntries<IFormField>> {
+class CFormField : public CFieldHolder<CFieldEntries<IFormField>>, public IHeldField {
 public:
     CFormField(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store, uint64_t id) : m_id(id) {
         setFactoryAndStore(factory, store);
@@ -282,6 +352,13 @@ public:
         return copy;
     }
     uint64_t getUniqueId() override { return m_id; }
+    void setPartialName(const CEDLString& name) override {
+        CFieldHolder::setPartialName(name);
+        if (m_hasHolder)
+            ++renamings;
+    }
+    void noteHolder() override { m_hasHolder = true; }
+    void joinIndex(const std::shared_ptr<CFormIndex>& index) override { enterLists(index); }
     shared_ptr<IPDFObjectStore> getObjectStore() override { return getStore(); }
     shared_ptr<IPDFObjectStore> prepareStoreForWriting(CObjectStoreList& stores,
                                                        const shared_ptr<IPDFFarReference>& parent) override {
@@ -301,12 +378,14 @@ public:
 
 private:
     uint64_t getOwnId() const override { return m_id; }
+    shared_ptr<IFormField> asField() override { return shared_ptr<IFormField>(this); }
     std::optional<eFieldType> getTypeOfKids() const override {
         const std::optional<eFieldType> own = readFieldType();
         return own ? own : getInheritedFieldType();
     }
 
     const uint64_t m_id;
+    std::atomic<bool> m_hasHolder = false;
 };
 
 shared_ptr<IFormField> createField(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
@@ -345,11 +424,12 @@ public:
         return copy;
     }
 
-    bool hasField(uint64_t id, Fields* path) override { return findInIndex(m_index.holdersOfFields, id, path); }
+    shared_ptr<IFormField> findField(uint64_t id) override { return getIndex()->findField(id, nullptr); }
+    bool hasField(uint64_t id, Fields* path) override { return bool(getIndex()->findField(id, path)); }
     bool hasWidget(const shared_ptr<IAnnotationReference>& widget, Fields* path) override {
         if (!widget)
             throwError(errBadArguments);
-        return findInIndex(m_index.holdersOfWidgets, widget->getIdentity(), path);
+        return getIndex()->findWidget(widget->getIdentity(), path);
     }
 
     Fields getParentFields(const shared_ptr<IFormField>& field) override {
@@ -432,38 +512,13 @@ public:
 private:
     using StoresOfObjects = std::map<CPDFReference, shared_ptr<IPDFObjectStore>>;
 
-    // The field above each field and widget; null at the top. Forms have thousands of them, and every inherited entry
-    // is looked for along this way.
-    struct CIndex {
-        uint64_t revision = 0;
-        std::map<uint64_t, shared_ptr<IFormField>> holdersOfFields;
-        std::map<CPDFFarReference, shared_ptr<IFormField>> holdersOfWidgets;
-    };
-
-    void indexTree(IFieldHolder& holder, const shared_ptr<IFormField>& asField) {
-        for (const shared_ptr<IAnnotationReference>& widget : holder.getWidgets())
-            m_index.holdersOfWidgets.emplace(widget->getIdentity(), asField);
-        for (const shared_ptr<IFormField>& field : holder.getFields()) {
-            m_index.holdersOfFields.emplace(field->getUniqueId(), asField);
-            indexTree(*field, field);
-        }
-    }
-
-    template<class Key>
-    bool findInIndex(const std::map<Key, shared_ptr<IFormField>>& holders, const Key& key, Fields* path) {
+    std::shared_ptr<CFormIndex> getIndex() {
         CEDLLock lock(m_lock);
-        if (const uint64_t revision = treeRevision; m_index.revision != revision) {
-            m_index = {};
-            indexTree(*this, nullptr);
-            m_index.revision = revision;
+        if (!m_index || m_index->isStale()) {
+            m_index = std::make_shared<CFormIndex>();
+            enterLists(m_index);
         }
-        const auto found = holders.find(key);
-        if (found == holders.end())
-            return false;
-        for (shared_ptr<IFormField> field = found->second; path && field;
-             field = m_index.holdersOfFields.at(field->getUniqueId()))
-            path->push_back(field);
-        return true;
+        return m_index;
     }
 
     void indexStore(const shared_ptr<IPDFObjectStore>& store) {
@@ -497,9 +552,9 @@ private:
         return value;
     }
 
-    CIndex m_index;
-    CObjectStoreList m_stores;         // that it was read from
-    StoresOfObjects m_storesOfObjects; // made when it is needed
+    std::shared_ptr<CFormIndex> m_index; // made when it is needed
+    CObjectStoreList m_stores;           // that it was read from
+    StoresOfObjects m_storesOfObjects;   // made when it is needed
 };
 
 } // namespace

@@ -127,6 +127,28 @@ TEST_F(Forms, fieldsSayWhatTheyWereTold) {
     }
 }
 
+TEST_F(Forms, searchesFollowChangesOfTheTree) {
+    const File file = open(twoPages);
+    IForm& form = *file.metadata->form;
+    const shared_ptr<IAnnotationReference> below = widget(file, 1)->getReference();
+    const shared_ptr<IFormField> outer = form.getFields()[0], inner = outer->getFields()[0];
+    ASSERT_TRUE(form.hasWidget(below));
+
+    outer->removeField(inner);
+    EXPECT_FALSE(form.hasWidget(below));
+    form.addField(inner);
+    EXPECT_EQ(form.getParentFields(below), IForm::Fields{inner});
+    EXPECT_TRUE(form.hasFieldNamed("b"));
+    inner->setPartialName("d");
+    EXPECT_FALSE(form.hasFieldNamed("b"));
+    EXPECT_EQ(errorOf([&] { form.addField(inner->clone()); }), errDuplicateField);
+
+    inner->removeWidget(below);
+    EXPECT_FALSE(form.hasWidget(below));
+    outer->addWidget(below);
+    EXPECT_EQ(form.getParentFields(below), IForm::Fields{outer});
+}
+
 TEST_F(Forms, fieldsFollowTheirPages) {
     const File source = open(twoPages);
     const File other = open("1 0 obj << /AcroForm << /Fields [5 0 R] >> >> endobj 5 0 obj << /T (a) >> endobj "

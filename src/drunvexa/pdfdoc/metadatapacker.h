@@ -27,6 +27,7 @@ public:
     struct COptions {
         bool writeOutlines = true;
         bool utf8TextStrings = false; // the output is PDF 2.0 or later
+        bool listsInInfo = true;      // PDF/A-1 wants entries that say exactly what the XMP packet does
     };
 
     CMetadataPacker();

@@ -36,6 +36,15 @@ shared_ptr<IPDFObject> nameOf(IEDLClassFactory* factory, const PValue& value) {
     return nullptr;
 }
 
+// An entry holds one text: all the authors, but only the first of a title's translations.
+CEDLString joinItems(const CEDLString& key, const CEDLVector<CEDLWString>& items) {
+    CEDLString text;
+    for (const CEDLWString& item : items)
+        if (text.empty() || (key != "Title" && key != "Subject"))
+            text += (text.empty() ? "" : "; ") + utf8Of(item);
+    return text;
+}
+
 } // namespace
 
 void CMetadataPacker::packViewerSettings(const IDOMMetadata& information) {
@@ -85,6 +94,8 @@ void CMetadataPacker::packDocumentInfo(const IDOMMetadata& information) {
             m_storage->setInfoEntry(key, nameOf(m_factory, value));
         } else if (value.kind() == PValue::text) {
             m_storage->setInfoEntry(key, textString(utf8Of(value.getWideString())));
+        } else if (value.kind() == PValue::textList && m_options.listsInInfo) {
+            m_storage->setInfoEntry(key, textString(joinItems(key, value.getTextList())));
         } else if (value.kind() == PValue::object || value.kind() == PValue::counted) {
             const auto time = value.kind() == PValue::object ? dynamicCast<IEDLTime>(value.getObject())
                                                              : dynamicCast<IEDLTime>(value.getCounted());

@@ -3,6 +3,8 @@
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfdoc/structureimpl.h"
 
+#include "controller/hostservices.h"
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -12,6 +14,9 @@ shared_ptr<IStructure> CStructureUnpacker::unpackLogicalStructure() {
     const shared_ptr<IPDFDictionary> catalog = m_source->getCatalogDictionary();
     const shared_ptr<IPDFObject> value = catalog ? catalog->get("StructTreeRoot") : nullptr;
     const shared_ptr<IPDFDictionary> root = m_source->resolveDictionary(value);
+    if (value && !root)
+        dizDebugMessage("DrunVexa::CDocumentObjectUnpacker::unpackLogicalStructure",
+                        "StructTreeRoot entry not a reachable dictionary. Attempting to continue.");
     if (!root)
         return nullptr;
     addNode(value, root, 0);

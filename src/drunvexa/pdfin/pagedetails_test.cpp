@@ -159,20 +159,19 @@ TEST_F(PageDetails, textComesInDrawingOrderWithItsPlace) {
                       "/BBox [0 0 30 30] /Resources << " + font + " >> " + entries);
     };
     const shared_ptr<IPage> page =
-        open(with(onePage,
-                  {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + font +
-                           "/XObject << /X 5 0 R >> /Pattern << /P 6 0 R >> "
-                           "/ExtGState << /G << /SMask << /S /Alpha /G 7 0 R >> >> >> >> >>"},
-                   {4,
-                    stream("q 2 0 0 2 0 0 cm BT /F 6 Tf 3 9 Td (Hi you) Tj ET Q /X Do BT /F 9 Tf 1 Tr (stroked) Tj ET "
-                           "/Pattern cs /P scn 0 0 9 9 re f 0 g 0 Tr /G gs 0 0 9 9 re f")},
-                   {5, shows("form", "/Subtype /Form")},
-                   {6, shows("tile", "/PatternType 1 /PaintType 1 /TilingType 1 /XStep 30 /YStep 30")},
-                   {7, shows("mask", "/Subtype /Form /Group << /S /Transparency >>")}}))
+        open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + font +
+                                    "/XObject << /X 5 0 R >> /Pattern << /P 6 0 R >> "
+                                    "/ExtGState << /G << /SMask << /S /Alpha /G 7 0 R >> >> >> >> >>"},
+                            {4, stream("q 2 0 0 2 0 0 cm BT /F 6 Tf 3 9 Td (Hi you) Tj ET Q /X Do BT /F 9 Tf 1 Tr "
+                                       "(stroked) Tj 2 Tr (both) Tj ET "
+                                       "/Pattern cs /P scn 0 0 9 9 re f 0 g 0 Tr /G gs 0 0 9 9 re f")},
+                            {5, shows("form", "/Subtype /Form")},
+                            {6, shows("tile", "/PatternType 1 /PaintType 1 /TilingType 1 /XStep 30 /YStep 30")},
+                            {7, shows("mask", "/Subtype /Form /Group << /S /Transparency >>")}}))
             ->getPage(0);
     const std::vector<shared_ptr<ITextRun>> runs = page->getTextRuns();
     EXPECT_FALSE(page->hasContent());
-    ASSERT_EQ(textOf(runs), "Hi you|form|stroked|mask|");
+    ASSERT_EQ(textOf(runs), "Hi you|form|stroked|both|mask|");
     ITextRun& run = *runs[0];
     const Point origin = run.getTransform().map(run.getOrigin());
     EXPECT_NEAR(origin.x, 8, 0.01);

@@ -17,6 +17,7 @@ struct CPDFInputSettings {
     shared_ptr<DIZ::CDrunBase35Fonts> base35Fonts; // or null
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
+    bool keepTags = true;
     int32_t renderingIntent = 1; // of objects that name none: 0 perceptual, 1 relative, 2 saturation, 3 absolute
     std::exception_ptr inputError;
 };

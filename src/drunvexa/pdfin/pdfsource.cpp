@@ -149,6 +149,7 @@ void CPDFSource::startEngineLocked() {
     job.base35Fonts = m_settings.base35Fonts;
     job.blockFontFallback = m_settings.blockFontFallback;
     job.remapIdentityFonts = m_settings.remapIdentityFonts;
+    job.keepTags = m_settings.keepTags;
     job.renderingIntent = m_settings.renderingIntent;
     const shared_ptr<CPDFInputJob> engine = CPDFInputJob::beginPDFInputJob(m_root, m_monitor, job);
     if (!m_catalog)
@@ -239,19 +240,22 @@ shared_ptr<CPageLevelMetadata> CPDFSource::getPageLevelMetadata(uint32_t documen
         if (m_pages[page])
             return m_pages[page];
     }
-    m_documentMetadata->complete();
     shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
     metadata->boxes = getPageBoxes(document, page);
     metadata->domId = getPageId(document, page);
     withEngine([&](CPDFInputJob& engine) {
+        if (m_unpacker) {
+            m_unpacker->unpackForPages(*m_documentMetadata, getObjectSource(engine));
+            m_pageLabels = m_unpacker->getPageLabels();
+        }
         CPageObjectUnpacker unpacker(m_root, getAbort(), getObjectSource(engine), m_documentMetadata,
                                      int64_t(m_serial));
         unpacker.unpack(page, *metadata, std::bind_front(&CPDFSource::loadAppearanceForms, this, page));
+        if (m_pageLabels)
+            metadata->pageLabel = m_pageLabels->getPageLabel(page);
     });
     restartIfTooFull();
     CEDLLock lock(m_stateLock);
-    if (m_pageLabels)
-        metadata->pageLabel = m_pageLabels->getPageLabel(page);
     if (m_pages[page])
         return m_pages[page];
     m_pages[page] = metadata;
@@ -370,10 +374,11 @@ void CPDFSource::setUpDocument() {
 
 // Called once, before anybody sees these members of the record.
 void CPDFSource::loadDocumentMetadata(CDocumentLevelMetadata& metadata) {
-    withEngine([&](CPDFInputJob& engine) { m_unpacker->unpackRest(metadata, getObjectSource(engine)); });
-    CEDLLock lock(m_stateLock);
-    m_pageLabels = m_unpacker->getPageLabels();
-    m_unpacker.reset();
+    withEngine([&](CPDFInputJob& engine) {
+        m_unpacker->unpackRest(metadata, getObjectSource(engine));
+        m_pageLabels = m_unpacker->getPageLabels();
+        m_unpacker.reset();
+    });
 }
 
 shared_ptr<IInputStream> CPDFSource::getMetadataStream() {

@@ -88,12 +88,12 @@ private:
     shared_ptr<CDocumentLevelMetadata> m_documentMetadata;
     std::vector<shared_ptr<CPageLevelMetadata>> m_pages; // null: not read yet, or forgotten
     std::deque<uint32_t> m_keptPages;                    // those that aren't null, the oldest first
-    shared_ptr<IPageLabels> m_pageLabels;
-    std::unique_ptr<CDocumentObjectUnpacker> m_unpacker; // until the document's metadata is complete
 
     DIZ::CEDLCriticalSection m_engineLock;         // held around every call into the engine
     IOptionalContent* m_optionalContent = nullptr; // the document's, for the engine's pages
     shared_ptr<DIZ::CPDFInputJob> m_engine;        // null after a failure: the next call opens the file again
+    shared_ptr<IPageLabels> m_pageLabels;
+    std::unique_ptr<CDocumentObjectUnpacker> m_unpacker; // until the document's metadata is complete
 };
 
 } // namespace DrunVexa

@@ -79,13 +79,20 @@ public:
 
     template<class Kind, const CClassID& classID> shared_ptr<IDOMAnnotation> create() {
         typename Kind::Data data;
-        if (!readCommon(data) || !read(data)) {
-            dizDebugMessage("DIZ::CDOMMetadataHelper::addDOMPageAnnotations", "Invalid annotation");
+        if (!read(data))
+            return nullptr;
+        if (!readCommon(data)) {
+            dizDebugMessage("DIZ::CDOMMetadataHelper::fillAnnotationCommonPart",
+                            "Invalid annotation /Rect dictionary entry");
+            dizDebugMessage("DIZ::CDOMMetadataHelper::addDOMPageAnnotations", "Invalid annotation (common part)");
             return nullptr;
         }
         if constexpr (std::is_base_of_v<IDOMAnnotationMarkup, Kind>)
             readMarkup(data);
-        return createInstance<IDOMAnnotation>(m_factory, classID, &data);
+        const auto annotation = createInstance<IDOMAnnotation>(m_factory, classID, &data);
+        if (!annotation)
+            dizDebugMessage("DIZ::CDOMMetadataHelper::addDOMPageAnnotations", "Cannot initialize annotation");
+        return annotation;
     }
 
 private:
@@ -104,6 +111,17 @@ private:
         for (uint32_t i = 0; i + 3 < corners.size(); i += 4)
             quads.push_back({corners[i], corners[i + 1], corners[i + 2], corners[i + 3]});
         return !quads.empty();
+    }
+    void traceBadQuads() const {
+        constexpr std::pair<std::string_view, const char*> messages[] = {
+            {"Highlight", "Invalid highlight annotation"}, {"Link", "Invalid link annotation"},
+            {"Squiggly", "Invalid squiggly annotation"},   {"StrikeOut", "Invalid StrikeOut annotation"},
+            {"Underline", "Invalid underline annotation"},
+        };
+        const CEDLString own = getBytes("Subtype");
+        for (const auto& [subtype, message] : messages)
+            if (subtype == own)
+                dizDebugMessage(("DIZ::CDOMMetadataHelper::createAnnotation" + own).c_str(), message);
     }
     bool readInsets(IDOMAnnotationMarkup::CInsets& insets) const {
         const Numbers lengths = getNumbers("RD").value_or(Numbers());
@@ -212,7 +230,13 @@ private:
         popup.open = getFlag("Open");
         return true;
     }
-    bool read(IDOMAnnotationTextMarkup::Data& markup) const { return readQuads(markup.quads) && !markup.quads.empty(); }
+    bool read(IDOMAnnotationTextMarkup::Data& markup) const {
+        if (readQuads(markup.quads) && !markup.quads.empty())
+            return true;
+        if (get<IPDFArray>("QuadPoints"))
+            traceBadQuads();
+        return false;
+    }
     bool read(IDOMAnnotationRedaction::Data& redaction) const {
         redaction.interiorColor = getColor("IC");
         return readQuads(redaction.quads);
@@ -279,7 +303,10 @@ private:
         if (!m_helper.createIDOMTargetFromDictEntry(link.target, m_dictionary, "A"))
             dizDebugMessage("DIZ::CDOMMetadataHelper::createAnnotationLink",
                             "Cannot create target for link annotation");
-        return readQuads(link.quads);
+        if (readQuads(link.quads))
+            return true;
+        traceBadQuads();
+        return false;
     }
     bool read(IDOMAnnotationWidget::Data& widget) const {
         widget.highlightMode = getChoice("H", highlightModeNames, eHighlightInvert);

@@ -66,7 +66,13 @@ void CDOMMetadataHelper::createTargetReader() {
 
 shared_ptr<IFileSpec> CDOMMetadataHelper::createFileSpecFromDict(const shared_ptr<IPDFDictionary>& dictionary) const {
     shared_ptr<IFileSpec> file;
-    attempt([&] { file = readFileSpec(m_factory, findFileSpec(dictionary, m_resolve), m_resolve); });
+    attempt([&] {
+        const shared_ptr<IPDFDictionary> specification = findFileSpec(dictionary, m_resolve);
+        file = readFileSpec(m_factory, specification, m_resolve);
+        if (!file && specification && specification->get("EF"))
+            dizDebugMessage("DIZ::CDOMMetadataHelper::createFileSpecFromDictEntry",
+                            "Warning: CDOMMetadataHelper: Embedded File spec dict entry missing");
+    });
     return file;
 }
 

@@ -5,6 +5,7 @@
 #include "common/libcmm/colormanager.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
+#include "dom/domcolorspace.h"
 #include "dom/domiccprofile.h"
 
 #include <map>
@@ -38,6 +39,22 @@ IOutputIntent::Data createDefaultOutputIntent(IEDLClassFactory* factory, const C
         intent.outputConditionIdentifier = intent.info = colors->getProfileDescription(space);
     }
     return intent;
+}
+
+void checkProfileForStandard(IEDLClassFactory* factory, const CPDFOutputOptions& options,
+                             const shared_ptr<IDOMICCProfile>& profile) {
+    constexpr uint32_t printerClass = 0x70727472, monitorClass = 0x6d6e7472; // 'prtr', 'mntr'
+    if (profile->getDeviceClass() != printerClass && profile->getDeviceClass() != monitorClass)
+        throwIncompatible(options.version, "The output intent's profile is neither a printer's nor a monitor's");
+    if (isLaterStandard(options.version))
+        return;
+    const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceICCBased::create(factory, profile);
+    uint8_t major = 0, minor = 0;
+    IColorManager::create(factory)->getProfileVersion(space, major, minor);
+    if (major > 2)
+        throwIncompatible(options.version, "The output intent's profile is newer than version 2");
+    if (space->getNumComponents() != options.targetColorSpace->getNumComponents())
+        throwIncompatible(options.version, "The output intent's profile doesn't fit the target colour space");
 }
 
 class CIntentWriter {
@@ -109,14 +126,18 @@ shared_ptr<IPDFArray> writeOutputIntents(const shared_ptr<IDrunVexa>& root, cons
     CIntentWriter writer(root.get(), store);
     const shared_ptr<IPDFArray> intents = IPDFArray::create(0);
     if (options.outputIntents.empty() || options.version == ePDFA1b) {
-        intents->append(writer.writeOutputIntent(createDefaultOutputIntent(root.get(), options)));
+        const IOutputIntent::Data intent = createDefaultOutputIntent(root.get(), options);
+        checkProfileForStandard(root.get(), options, intent.destOutputProfile);
+        intents->append(writer.writeOutputIntent(intent));
         return intents;
     }
+    checkProfileForStandard(root.get(), options, findProfileForStandard(options));
     const uint64_t standardProfile = findProfileForStandard(options)->hashOrThrow();
     for (const shared_ptr<IOutputIntent>& intent : options.outputIntents) {
         const shared_ptr<IDOMICCProfile>& profile = intent->getDestOutputProfile();
         if (pdfAPart(options.version) && profile && profile->hashOrThrow() != standardProfile)
-            throwIncompatible(options.version, "For PDF/A-2/3/ua output, all output intents must specify the same profile");
+            throwIncompatible(options.version,
+                              "For PDF/A-2/3/ua output, all output intents must specify the same profile");
         intents->append(writer.writeOutputIntent(intent->getData()));
     }
     return intents;

@@ -125,10 +125,12 @@ void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
     if (piece.index < 0 || piece.index - 1 > UINT16_MAX)
         throwError(errIndex);
     const shared_ptr<IInputStream> stream = openFile(*piece.file, opened);
+    // Whoever writes a CMYK JPEG file stores its inks inverted, as XPS has it.
+    constexpr bool invertedInks = true;
     if (piece.file->kind == ContentKind::tiff)
         opened.image = IDOMTIFFImage::create(m_root.get(), stream, uint16_t(std::max(piece.index - 1, 0)));
     else if (piece.file->kind == ContentKind::jpeg)
-        opened.image = IDOMJPEGImage::create(m_root.get(), stream);
+        opened.image = IDOMJPEGImage::create(m_root.get(), stream, invertedInks);
     else
         opened.image = IDOMPNGImage::create(m_root.get(), stream);
 }
@@ -185,7 +187,11 @@ void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpene
         bool changed = false;
         content = dynamicCast<IDOMFixedPage>(fixer->transform(content, changed));
     }
-    if (!content->hasChildren())
+    // A blank page may still hold the groups of its clips.
+    const auto mayPaint = [](IDOMNode& node) {
+        return node.getNodeType() != eNodeFixedPage && node.getNodeType() != eNodeGroup;
+    };
+    if (!containsNode(*content, mayPaint))
         return;
 
     const shared_ptr<IDOMForm> form = IDOMForm::create(m_root.get(), Matrix(), emptyRect);

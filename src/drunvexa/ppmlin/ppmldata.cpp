@@ -2,6 +2,7 @@
 
 #include "common/support/base64.h"
 #include "controller/edlerror.h"
+#include "controller/tempstore.h"
 
 #include <algorithm>
 #include <charconv>
@@ -84,6 +85,8 @@ std::string CPackage::findEntry(const std::string& source) {
 }
 
 shared_ptr<IInputStream> CPackage::openBytes(std::string_view bytes) {
+    if (bytes.empty()) // A stream in memory must have some.
+        return m_root->getTempStore()->createTempObject()->createReader(false);
     return IInputStream::createFromMemory(m_root.get(), bytes.data(), int64_t(bytes.size()), true, false);
 }
 

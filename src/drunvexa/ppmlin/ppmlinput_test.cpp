@@ -111,9 +111,10 @@ protected:
         output->open();
         const shared_ptr<IZip> zip = IZip::create(root, output);
         for (const auto& [name, data] : entries) {
-            zip->addStream(name,
-                           IInputStream::createFromMemory(factory, data.data(), int64_t(data.size()), true, false),
-                           false, name != "red.pdf");
+            const shared_ptr<IInputStream> stream =
+                data.empty() ? root->getTempStore()->createTempObject()->createReader(false)
+                             : IInputStream::createFromMemory(factory, data.data(), int64_t(data.size()), true, false);
+            zip->addStream(name, stream, false, name != "red.pdf");
         }
         zip->commit();
         std::string archive;
@@ -126,6 +127,11 @@ protected:
                         {"blue.pdf", pdfFile({filled("0 0 1")})},
                         {"flag.pdf", pdfFile({filled("1 0 0") + " 0 0 1 rg 3 0 3 3 re f"})}});
         return zipOf(entries);
+    }
+    // Without the place in the sources that it names first.
+    std::string errorOf(const std::string& archive) {
+        const std::string message = errorMessageOf(archive);
+        return message.substr(message.find(' ') + 1);
     }
     std::string pictureOf(const shared_ptr<IDOMFixedPage>& content) { return describe(render(content, 0.25), 4, 4); }
     // The bottom left pixel of each page.
@@ -218,7 +224,7 @@ TEST_F(PPMLInput, copiesRepeatTheirPagesAndCostNothing) {
     EXPECT_EQ(pictureOf(last->getContent())[15], 'b');
     EXPECT_EQ(copies->getPage(3'999'999'999), last);
     EXPECT_NE(copies->getPage(1)->getDOMid(), last->getDOMid());
-    EXPECT_EQ(errorMessageOf(package(ppml(job(many + many)))), "A general error occurred: invalid PPML file");
+    EXPECT_EQ(errorOf(package(ppml(job(many + many)))), "A general error occurred: invalid PPML file");
 }
 
 TEST_F(PPMLInput, pageSizesAreInherited) {
@@ -247,6 +253,10 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
     };
     const std::string png =
         "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGNg+M8AAAICAQB7CYF4AAAAAElFTkSuQmCC";
+    const std::string jpegWithoutInk = // in CMYK
+        "/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwAQCwwODAoQDg0OEhEQExgoGhgWFhgxIyUdKDozPTw5Mzg3QEhcTkBEV0U3OFBtUVdfYmdoZz5NcXlw"
+        "ZHhcZWdj/8AAFAgAAQABBEMRAE0RAFkRAEsRAP/EABQAAQAAAAAAAAAAAAAAAAAAAAf/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/9oADgRDAE0A"
+        "WQBLAAA/AEAgEAgP/9k=";
     const struct {
         std::string objects;
         char corner;
@@ -259,6 +269,8 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
         {object("image/tiff", element("EXTERNAL_DATA_ARRAY", "Src='two.tif'")), 'y'},
         {object("image/tiff", arrayItem("two.tif", 2)), 'c'},
         {object("image/png", element("INTERNAL_DATA", "Encoding='Base64'", png)), 'g'},
+        {pdfObject("red.pdf") + object("image/jpeg", element("INTERNAL_DATA", "Encoding='base64'", jpegWithoutInk)),
+         '.'},
         {psObject("0 0 <![CDATA[6 6]]> <a>junk</a> rectfill"), '#'},
         {psObject("% paints nothing"), '.'},
         {object("application/postscript", element("INTERNAL_DATA", "Encoding='base64'", "MCAwIDYg\nNiByZWN0ZmlsbAo")),
@@ -278,9 +290,12 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
 TEST_F(PPMLInput, resourcesGoInFrontOfTheirOwnLanguageOnly) {
     const std::string resource = element("SUPPLIED_RESOURCE", "Name='a' Format='application/postscript'",
                                          element("INTERNAL_DATA", "", "/box { 0 0 3 3 rectfill } def"));
-    const std::string xml = onePage(element("SUPPLIED_RESOURCES", "", resource) +
-                                    element("REQUIRED_RESOURCES", "", element("SUPPLIED_RESOURCE_REF", "Name='a'")) +
-                                    mark(pdfObject("red.pdf")) + mark(psObject("box")));
+    const std::string withoutData = element("SUPPLIED_RESOURCE", "Name='b' Format='application/postscript'");
+    const std::string xml =
+        onePage(element("SUPPLIED_RESOURCES", "", resource + withoutData) +
+                element("REQUIRED_RESOURCES", "",
+                        element("SUPPLIED_RESOURCE_REF", "Name='a'") + element("SUPPLIED_RESOURCE_REF", "Name='b'")) +
+                mark(pdfObject("red.pdf")) + mark(psObject("box")));
     EXPECT_EQ(pictureOf(pagesOf(package(xml)).at(0)), "..../..../rr../#r..");
 }
 
@@ -344,10 +359,10 @@ TEST_F(PPMLInput, aBadMarkFailsItsOwnPageAlone) {
 
 TEST_F(PPMLInput, badPackagesAreRefused) {
     const std::string xml = onePage(""), badFile = "A general error occurred: invalid PPML file";
-    EXPECT_EQ(errorMessageOf("no archive at all, though long enough"), "A general error occurred: invalid PPML stream");
-    EXPECT_EQ(errorMessageOf(zipOf({{"JOB.PPML", xml}})), badFile);
-    EXPECT_EQ(errorMessageOf(zipOf({{"job.ppml", xml}, {"old.ppml.bak", xml}})), badFile);
-    EXPECT_EQ(errorMessageOf(package(xml.substr(0, xml.size() - 3))), badFile);
+    EXPECT_EQ(errorOf("no archive at all, though long enough"), "A general error occurred: invalid PPML stream");
+    EXPECT_EQ(errorOf(zipOf({{"JOB.PPML", xml}})), badFile);
+    EXPECT_EQ(errorOf(zipOf({{"job.ppml", xml}, {"old.ppml.bak", xml}})), badFile);
+    EXPECT_EQ(errorOf(package(xml.substr(0, xml.size() - 3))), badFile);
     EXPECT_EQ(open(package("<other/>"))->getNumDocuments(), 0u);
 }
 

@@ -17,7 +17,7 @@ public:
     // With all its stops left out, a gradient paints nothing.
     shared_ptr<IEDLObject> finish(CXPSProcessor& processor) override {
         if (this->data.stops.empty())
-            return IDOMNullBrush::create(processor.job.factory);
+            return convert_color_str("#00000000", processor);
         return processor.make<T>(m_classID, &this->data);
     }
 

@@ -1,6 +1,7 @@
 #include "drunvexa/xpsout/options.h"
 
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/xpsout/transferfunctions.h"
 
 #include "transforms/colour/colourconverter.h"
 #include "transforms/colour/complexcoloursimplifier.h"
@@ -58,6 +59,8 @@ shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root,
     renderer->setMaxVisualBrushSize(1000);
     renderer->setRenderRestrictedFonts(true);
     renderer->setRenderType3Text(true);
+    renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
+                                    nullptr);
     return renderer;
 }
 
@@ -91,6 +94,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     if (imageDownsampler)
         chain->append(imageDownsampler);
     chain->append(IComplexColorSimplifierTransform::create(root));
+    chain->append(createTransferFunctionApplier(root));
     chain->append(renderer);
     chain->append(softMaskConverter);
     chain->append(colorConverter);

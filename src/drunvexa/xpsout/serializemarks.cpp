@@ -32,13 +32,12 @@ void writeCap(CXMLWriter& xml, std::string_view name, int32_t cap) {
     writeChoice(xml, name, uint32_t(cap), {"Flat", "Square", "Round", "Triangle"});
 }
 
-// XPS has no thinnest line. This is one unit of the page, as far as one thickness can be.
+// XPS has no thinnest line. This is one unit of the page; where the matrix stretches one direction more than the other,
+// it is that in the stretched one.
 double getHairlineThickness(const Matrix& toPage) {
-    Matrix inverse;
-    if (!invertMatrix({toPage.a, toPage.b, toPage.c, toPage.d, 0, 0}, inverse))
-        return 0.5;
-    const Point unit = inverse.map({0.7071, 0.7071});
-    return std::min(std::hypot(unit.x, unit.y), 1.0);
+    const auto& [a, b, c, d, e, f] = toPage;
+    const double greatestStretch = (std::hypot(a + d, b - c) + std::hypot(a - d, b + c)) / 2;
+    return toPage.determinant() == 0 ? 0.5 : std::min(1 / greatestStretch, 1.0);
 }
 
 CEDLString getUnicodeStringText(const CEDLWString& text) {

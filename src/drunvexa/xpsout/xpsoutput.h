@@ -20,8 +20,9 @@ class IRendererTransform;
 // The keys of setParameter, in any case:
 //     copyexistingxpspartswherepossible  subsetfonts  mergefonts  renamefonts  stripunicode  mergeadjacentimages
 //     generateannotations  usepagelinksforoutlines                                  true or false
-//     {color,gray,mono}imagedownsampling{resolution,threshold,method}               numbers; subsample, average,
-//     bicubic {color,gray,mono}imageformat                                                  auto, jpeg, png or tiff
+//     {color,gray,mono}imagedownsampling{resolution,threshold}                      numbers
+//     {color,gray,mono}imagedownsamplingmethod                                      subsample, average or bicubic
+//     {color,gray,mono}imageformat                                                  auto, jpeg, png or tiff
 //     jpegquality  renderresolution  targetcolorspace  targetprofile  allowedpermissions
 class IXPSOutput : public IOutput {
 public:

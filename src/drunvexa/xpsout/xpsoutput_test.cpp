@@ -76,7 +76,8 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
     const CEDLString ramp = "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/N 2/C0[1 0 0]/C1[0 0 1]>>";
     const CEDLString resources =
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>/Pattern<</P 10 0 R>>/XObject<</I 12 0 R>>"
-        "/ExtGState<</Half<</ca 0.5>>/Times<</BM/Multiply>>/Mask<</SMask<</S/Luminosity/G 11 0 R>>>>>>"
+        "/ExtGState<</Half<</ca 0.5>>/Times<</BM/Multiply>>/Mask<</SMask<</S/Luminosity/G 11 0 R>>>>"
+        "/Negative<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>>>>>"
         "/Shading<</Axial<</ShadingType 2/Coords[9 0 63 0]" +
         ramp + ">>/Cone<</ShadingType 3/Coords[60 72 0 24 72 18]" + ramp + ">>>>";
     const char* const drawings[] = {
@@ -88,6 +89,9 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
         "1 0.5 -0.3 2 9 0 cm /Axial sh",
         "/Cone sh",
         "36 0 0 72 18 18 cm /I Do",
+        "/Negative gs 1 0.2 0 rg 9 9 54 36 re f 0.7 g BT /F 60 Tf 3 72 Td (ab) Tj ET",
+        "/Negative gs 36 0 0 72 18 18 cm /I Do",
+        "0 w 18 0 0 1 0 0 cm 1 9 m 1 135 l S",
     };
     for (const char* drawing : drawings) {
         const Assembly source = openPDF(
@@ -101,6 +105,34 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
         for (const int32_t format : {eFormatXPS, eFormatOpenXPS})
             EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
     }
+}
+
+TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
+    const Assembly written = read(write(openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>"
+            "/ExtGState<</Darker<</TR<</FunctionType 2/Domain[0 1]/N 2>>>>>>>>>>"},
+        {4, stream("/Darker gs 0.5 g BT /F 36 Tf 3 30 Td (a) Tj ET")},
+    })));
+    EXPECT_TRUE(
+        containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
+}
+
+TEST_F(XPSOutput, aGradientWithoutStopsStaysUnpainted) {
+    const Assembly source = open(TestPackage::ofPage(
+        "<Path Data='M 0,0 H 9 V 9 H 0 Z'><Path.Fill><LinearGradientBrush MappingMode='Absolute' StartPoint='0,0' "
+        "EndPoint='9,0'><LinearGradientBrush.GradientStops><GradientStop/><GradientStop/>"
+        "</LinearGradientBrush.GradientStops></LinearGradientBrush></Path.Fill></Path>"));
+    const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
+    EXPECT_EQ(draw(pageOf(written)->getContent()).at(4, 4), 0xffffffu);
+}
+
+TEST_F(XPSOutput, aVendorsElementsInATicketKeepTheirAttributes) {
+    TestPackage package = TestPackage::ofPage("");
+    package.relate("/seq.fdseq", package.flavour.printTicket->text, "/job.ticket");
+    package.parts["/job.ticket"] = CEDLString("<f:PrintTicket xmlns:f='") + printSchemaFramework +
+                                   "' xmlns:v='uri'><v:Tray size='1' v:size='2'/></f:PrintTicket>";
+    const CEDLString bytes = write(open(package), {{"copyexistingxpspartswherepossible", "false"}});
+    EXPECT_NE(getPart(bytes, "/printticket0.xml").find(R"(<v:Tray size="1" v:size="2"/>)"), CEDLString::npos);
 }
 
 TEST_F(XPSOutput, aTurnedPageIsWrittenAsItIsSeen) {

@@ -15,6 +15,7 @@ rip_folder(colour
     planes.cpp
     procedures.cpp
     profiles.cpp
+    profilespace.cpp
     sampleconverter.cpp
     screens.cpp
     transfer.cpp

@@ -109,11 +109,14 @@ byte_buffer changed_glyph(face_program& master, uint32_t glyph, font_change chan
             change.thicker_stems += 10; // about what the smaller size takes away
         }
     }
+    const std::string_view name = master.glyph_name(glyph);
+    const bool is_capital = name.size() == 1 && name[0] >= 'A' && name[0] <= 'Z';
+    const float height = static_cast<float>(is_capital ? change.capital_percent : change.small_percent) / 100;
     const float advance = std::max(master.advance(glyph), 0.F) * scale;
     const glyph_shape* outline = master.outline(glyph);
     glyph_shape shape = outline ? *outline : glyph_shape{};
     for (device_point& p : shape.points)
-        p = {p.x * scale, p.y * scale};
+        p = {p.x * scale, p.y * scale * height};
     const device_point by{static_cast<float>(change.thicker_stems) / 2, static_cast<float>(change.thicker_bars) / 2};
     offset(shape, by);
     // The glyph goes back into the room that it had.
@@ -147,7 +150,7 @@ face_program* emulated_font(rip_context* ctx, face_program& master, const font_c
         return &master;
     std::string name = master.name();
     for (const int number : {change.thicker_stems, change.thicker_bars, static_cast<int>(change.slant * 100),
-                             static_cast<int>(change.letters)})
+                             static_cast<int>(change.letters), change.capital_percent, change.small_percent})
         name += "_" + std::to_string(number);
     const auto [place, added] = ctx->fonts->installed.try_emplace("%emulated%" + name, nullptr);
     if (added)

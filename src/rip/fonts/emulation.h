@@ -15,6 +15,7 @@ struct font_change {
     int thicker_stems = 0, thicker_bars = 0; // in thousandths of the em; negative: thinner
     float slant = 0;                         // the tangent of the angle
     letter_case letters = letter_case::normal;
+    int capital_percent = 100, small_percent = 100; // the heights of A to Z, and of all other glyphs
 
     bool operator==(const font_change&) const = default;
 };

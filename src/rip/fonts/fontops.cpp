@@ -1,6 +1,8 @@
 // Operators that find, change and choose fonts, and those of the glyph cache.
+#include "rip/fonts/installed.h"
 #include "rip/fonts/masters.h"
 #include "rip/fonts/operators.h"
+#include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
@@ -242,6 +244,30 @@ rip_status op_currentcacheparams(rip_context* ctx, ps_object*) {
     return push_ints(ctx, {ctx->system->max_font_cache, ctx->params.min_font_compress, ctx->params.max_font_item});
 }
 
+// name .emulation name, or string: the installed font that looks like the missing one, or the CFF data of a new one
+rip_status op_emulation(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_name())
+        return rip_status::typecheck;
+    const substitute_faces found = substitute_font(ctx, {ps_name_chars(ctx, *ctx->op)}, true);
+    if (!found)
+        return rip_status::invalidfont;
+    if (found.drawn == found.known) {
+        const ps_value name = ps_name_intern(ctx, found.known->name());
+        if (name.is_error())
+            return name.status();
+        *ctx->op = name;
+        return rip_status::ok;
+    }
+    ps_string* data = ps_string_new(ctx, found.drawn->data().size(), attr_global);
+    if (!data)
+        return rip_status::VMerror;
+    std::ranges::copy(found.drawn->data(), data->bytes);
+    *ctx->op = data;
+    return rip_status::ok;
+}
+
 } // namespace
 
 const operator_row font_operators[] = {
@@ -254,6 +280,7 @@ const operator_row font_operators[] = {
     {"selectfoundfont", op_select_found},
     {"currentfont", op_currentfont},
     {"undefinefont", op_undefinefont},
+    {".emulation", op_emulation},
     {"internaldict", op_internaldict},
     {"cachestatus", op_cachestatus},
     {"setcachelimit", op_setcachelimit},

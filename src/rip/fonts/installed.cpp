@@ -1,8 +1,11 @@
 #include "rip/fonts/installed.h"
 
 #include "rip/fonts/emulation.h"
+#include "rip/fonts/entries.h"
 #include "rip/fonts/font.h"
+#include "rip/fonts/interpreted.h"
 #include "rip/fonts/program.h"
+#include "rip/fonts/shape.h"
 #include "rip/kernel/domjob.h"
 
 #include <algorithm>
@@ -47,28 +50,27 @@ face_program* remembered(rip_context* ctx, std::string key, auto read) {
     return place->second;
 }
 
-// The engine's fonts come first, so that a job that needs no others never makes the host look for them.
+// A font that the PostScript job around a PDF file has brought along and defined.
+face_program* job_font(rip_context* ctx, const std::string& name) {
+    const ps_value key = ps_name_intern(ctx, name);
+    const ps_dict* dict = key.is_name() ? font_dict_entry(ctx->font_directory, key) : nullptr;
+    const font_instance* font = font_of_dict(dict);
+    if (!font || !font->record->program || !font->record->program->from_job)
+        return nullptr;
+    return remembered(ctx, "%job%" + std::to_string(font->record->serial) + name,
+                      [&] { return font_of_dictionary(ctx, dict); });
+}
+
+// The host's fonts come last, so that a job that needs none of them never makes the host look for them.
 face_program* any_font(rip_context* ctx, const std::string& name) {
+    if (face_program* defined = job_font(ctx, name))
+        return defined;
     if (face_program* own = installed_font(ctx, name))
         return own;
     host_fonts* host = ctx->capture ? ctx->capture->fonts : nullptr;
     if (!host || name.empty())
         return nullptr;
     return remembered(ctx, "%host%" + name, [&] { return face_program::open(host->read_font(name)); });
-}
-
-// By the table of the procedure set, whose rows are: (Arial,Bold) /Helvetica-Bold
-face_program* fixed_substitute(rip_context* ctx, const std::string& name) {
-    std::vector<uint8_t> data;
-    if (failed(read_font_resource(ctx, "%resource%ProcSet/FauxFontInit", data)))
-        return nullptr;
-    std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
-    const std::string row = "(" + name + ") /";
-    const size_t at = text.find(row);
-    if (at == text.npos)
-        return nullptr;
-    text.remove_prefix(at + row.size());
-    return installed_font(ctx, text.substr(0, text.find_first_of(" \n")));
 }
 
 std::string without_subset_tag(std::string_view name) {
@@ -105,6 +107,17 @@ face_program* standard_font(rip_context* ctx, const std::string& family, bool bo
     return installed_font(ctx, family + (!style.empty() ? "-" + style : times ? "-Roman" : ""));
 }
 
+// Some producers write the same x-height for all fonts, so a height that is far from the master's isn't believed.
+int height_percent(face_program& master, std::string_view letter, float wanted) {
+    constexpr int least = 75, most = 125;
+    const glyph_shape* shape = wanted > 0 ? master.outline(master.glyph_named(letter)) : nullptr;
+    if (!shape || shape->points.empty())
+        return 100;
+    const float own = std::ranges::max(shape->points, {}, &device_point::y).y * 1000 / master.units_per_em();
+    const float percent = std::round(100 * wanted / own);
+    return percent >= least && percent <= most ? static_cast<int>(percent) : 100;
+}
+
 substitute_faces emulate_font(rip_context* ctx, const font_description& wanted, const std::string& family, bool bold,
                               bool italic) {
     constexpr float regular_stem = 84, bold_stem = 140, thinnest = 64, thickest = 220;
@@ -119,9 +132,12 @@ substitute_faces emulate_font(rip_context* ctx, const font_description& wanted, 
     font_change change;
     change.thicker_stems = static_cast<int>(width - (bold ? bold_stem : regular_stem)) / step * step;
     change.thicker_bars = family == "Times" ? 0 : change.thicker_stems / 2;
-    change.letters = wanted.flags & font_description::small_capitals ? letter_case::small_capitals
-                     : wanted.flags & font_description::all_capitals ? letter_case::all_capitals
-                                                                     : letter_case::normal;
+    if (wanted.flags & font_description::small_capitals)
+        change.letters = letter_case::small_capitals;
+    else if (wanted.flags & font_description::all_capitals)
+        change.letters = letter_case::all_capitals;
+    change.capital_percent = height_percent(*master, "H", wanted.cap_height);
+    change.small_percent = wanted.x_height > 0 ? height_percent(*master, "x", wanted.x_height) : change.capital_percent;
     return {master, emulated_font(ctx, *master, change)};
 }
 
@@ -138,6 +154,20 @@ face_program* wide_font(rip_context* ctx) {
                    ? nullptr
                    : face_program::open(std::move(bytes));
     });
+}
+
+// By the table of the procedure set, whose rows are: (Arial,Bold) /Helvetica-Bold
+face_program* fixed_substitute(rip_context* ctx, std::string_view name) {
+    std::vector<uint8_t> data;
+    if (failed(read_font_resource(ctx, "%resource%ProcSet/FauxFontInit", data)))
+        return nullptr;
+    std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+    const std::string row = "(" + std::string(name) + ") /";
+    const size_t at = text.find(row);
+    if (at == text.npos)
+        return nullptr;
+    text.remove_prefix(at + row.size());
+    return installed_font(ctx, text.substr(0, text.find_first_of(" \n")));
 }
 
 substitute_faces font_by_name(rip_context* ctx, const font_description& wanted) {

@@ -29,7 +29,7 @@ struct font_description {
 
     std::string_view name;
     int32_t flags = 0;
-    float stem_v = 0, stem_h = 0, weight = 0, italic_angle = 0;
+    float stem_v = 0, stem_h = 0, weight = 0, italic_angle = 0, cap_height = 0, x_height = 0;
 };
 
 // The programs are borrowed, and null when there is no font.
@@ -41,6 +41,8 @@ struct substitute_faces {
     explicit operator bool() const { return known != nullptr; }
 };
 
+// The standard font that has the design and the widths of one with another name; borrowed. Null: none is known.
+face_program* fixed_substitute(rip_context* ctx, std::string_view name);
 // The font of this name, or one that is known to be as good. "Name,Bold" may be made of "Name".
 substitute_faces font_by_name(rip_context* ctx, const font_description& wanted);
 // A font of the host that is usual for a character collection, such as "Japan1".

@@ -28,6 +28,7 @@ rip_folder(fonts
     glyphs.cpp
     emulation.cpp
     installed.cpp
+    interpreted.cpp
     layout.cpp
     masters.cpp
     outline.cpp

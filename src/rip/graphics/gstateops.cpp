@@ -200,10 +200,10 @@ rip_status op_set_number(rip_context* ctx, ps_object* self) {
         gs->half_line_width = std::fabs(v) * 0.5F;
         break;
     case number_miter:
-        // PDF files do have limits below 1.
+        // PDF files do have limits below 1. They bevel every corner, as 1 does.
         if (!(v >= 1) && !(gs->state_flags & state_document_content && ctx->in_pdf_job))
             return rip_status::rangecheck;
-        gs->miter_limit = v;
+        gs->miter_limit = std::max(1.0F, v);
         break;
     case number_flat:
         gs->flatness = std::clamp(v, 0.2F, 100.0F);

@@ -53,7 +53,8 @@ bool image_job::plan_rows() {
     }
     block_images = ih > 0;
     block_masks = mh > 0;
-    if (ih > 0 && mh > 0 && ih != mh) {
+    // The first step carries both rows: a row of the lower one holds until its next one comes.
+    if (ih > 0 && mh > 0 && ih != mh && image_rows > 0) {
         const int32_t less = std::min(ih, mh), more = std::max(ih, mh);
         const bool shorter_too = balance + less >= more, longer_too = balance + less <= more;
         block_images = ih == more ? longer_too : shorter_too;

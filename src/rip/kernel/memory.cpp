@@ -529,7 +529,7 @@ void mem_shutdown(rip_context* ctx) {
     void* range;
     memcpy(&range, m->base + sizeof(mem_state), sizeof range);
     size_t size = m->range_size + unit_size;
-    MEM_UNPOISON(range, size);
+    MEM_UNPOISON(m->base, m->committed);
     m->~mem_state();
     platform::release_memory(range, size);
 }

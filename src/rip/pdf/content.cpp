@@ -83,6 +83,7 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
     ctx->vm_mode = state.vm_mode;
     if (ctx->pdf->current == &state)
         ctx->pdf->current = state.parent;
+    ctx->in_pdf_job = ctx->pdf->current != nullptr;
     if (state.kind == content_kind::page || state.kind == content_kind::annotation) {
         ctx->params.ignore_dos_chars = state.saved_ignore_dos_chars;
         ctx->object_format = state.saved_object_format;
@@ -127,6 +128,7 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage
         scanner_set_mode(ctx, false, 0);
     }
     ctx->pdf->current = state;
+    ctx->in_pdf_job = true;
     return state;
 }
 

@@ -3,6 +3,7 @@
 
 #include "rip/fonts/cff/reader.h"
 #include "rip/fonts/installed.h"
+#include "rip/fonts/interpreted.h"
 #include "rip/fonts/program.h"
 #include "rip/kernel/domjob.h"
 #include "rip/kernel/numbers.h"
@@ -11,9 +12,11 @@
 #include "rip/graphics/pagedevice.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
 #include <string>
 #include <utility>
-#include <cmath>
 
 namespace rip {
 
@@ -32,8 +35,34 @@ bool pdf_font_release(rip_context*, ps_object* object) {
 
 // ----- widths
 
+// Where ranges overlap, the one that the file gives first holds.
 void pdf_cid_widths::finish() {
-    std::stable_sort(ranges.begin(), ranges.end(), [](const range& a, const range& b) { return a.first < b.first; });
+    const auto is_before = [](const range& a, const range& b) { return a.last < b.first; };
+    std::erase_if(ranges, [](const range& r) { return r.last < r.first; });
+    if (std::ranges::adjacent_find(ranges, std::not_fn(is_before)) == ranges.end())
+        return;
+    std::map<uint32_t, uint32_t> covered; // the last CID of each stretch that has its widths, by its first
+    std::vector<range> pieces;
+    for (const range& given : ranges) {
+        auto met = covered.upper_bound(given.first);
+        if (met != covered.begin() && std::prev(met)->second >= given.first)
+            --met;
+        uint32_t open = given.first, first = given.first, last = given.last;
+        const auto add_up_to = [&](uint32_t end) {
+            if (open < end)
+                pieces.push_back({open, end - 1, {given.values[0], given.values[1], given.values[2]}});
+        };
+        for (; met != covered.end() && met->first <= given.last; met = covered.erase(met)) {
+            add_up_to(met->first);
+            open = met->second + 1;
+            first = std::min(first, met->first);
+            last = std::max(last, met->second);
+        }
+        add_up_to(given.last + 1);
+        covered.emplace(first, last);
+    }
+    std::ranges::sort(pieces, {}, &range::first);
+    ranges = std::move(pieces);
 }
 
 const pdf_cid_widths::range* pdf_cid_widths::find(uint32_t cid) const {
@@ -197,9 +226,48 @@ float number(ps_value v, float usual) {
     return ps_get_float(v, &f) ? f : usual;
 }
 
+// What the dictionaries say of an embedded program.
+struct program_declaration {
+    std::string type;    // the font's Subtype
+    std::string key;     // FontFile, FontFile2 or FontFile3
+    std::string subtype; // the stream's
+
+    bool has_cids() const { return type.starts_with("CIDFontType"); }
+    bool is_truetype() const { return type == "TrueType" || type == "CIDFontType2"; }
+    const char* cff_subtype() const { return has_cids() ? "CIDFontType0C" : "Type1C"; }
+
+    bool is_consistent(bool is_descendant) const {
+        if (has_cids() != is_descendant)
+            return false;
+        if (key == "FontFile3")
+            return subtype == "OpenType" || (!is_truetype() && subtype == cff_subtype());
+        return key == "FontFile2" ? is_truetype() : !is_truetype() && !has_cids();
+    }
+
+    // The warning for data of this kind: Type1, TrueType, CFF or OpenType. Empty: they are what was declared.
+    std::string mismatch(const std::string& kind) const {
+        const std::string but = ", but font data is " + kind;
+        const std::string wrong_type = "PDF font type is " + type + (subtype.empty() ? "" : "/" + subtype) + but;
+        if (is_truetype() != (kind == "TrueType") || (kind == "Type1" && has_cids()))
+            return wrong_type;
+        if (key != "FontFile3" || kind == "Type1") {
+            const bool usual = key == "FontFile" ? kind == "Type1" : key == "FontFile2" && kind == "TrueType";
+            return usual ? "" : "PDF font defines " + key + but;
+        }
+        if (subtype == (kind == "CFF" ? cff_subtype() : "OpenType"))
+            return "";
+        return subtype.empty() ? "PDF FontFile3 SubType is not defined" : wrong_type;
+    }
+};
+
 class font_loader {
 public:
     font_loader(rip_context* c, pdf_document* d, ps_dict* f, ps_value from) : ctx(c), doc(d), font(f), source(from) {}
+
+    std::shared_ptr<const code_map> load_to_unicode() {
+        const ps_holder given(ctx, get(font, "ToUnicode"_n));
+        return read_unicode_map(stream_bytes(given.get()));
+    }
 
     ps_value load() {
         const ps_holder subtype(ctx, get(font, "Subtype"_n));
@@ -227,7 +295,7 @@ public:
         else if (composite)
             status = load_composite(*data, described);
         else
-            load_simple(*data);
+            status = load_simple(*data);
         if (failed(status))
             return status;
         data->source = ps_ref(source);
@@ -273,7 +341,8 @@ private:
 
     // Leaves the record without one when no font at all is installed.
     rip_status choose_program(pdf_font_data& data, ps_dict* described, bool composite) {
-        face_program* drawn = face = open_program(described, composite);
+        RETURN_IF_FAILED(open_program(described, composite));
+        face_program* drawn = face;
         embedded = face != nullptr;
         if (!embedded) {
             if (damaged && (!ctx->params.repair_broken_pdf || ctx->params.block_font_fallback))
@@ -297,49 +366,58 @@ private:
         return rip_status::ok;
     }
 
-    // The caller's reference. Null: the file has no program that can be used.
-    face_program* open_program(const ps_dict* described, bool composite) {
-        if (!descriptor)
-            return nullptr;
+    // Sets `face`, with a reference, when the file has a program that can be used.
+    rip_status open_program(const ps_dict* described, bool composite) {
+        const bool repairs = ctx->params.repair_broken_pdf;
         for (ps_value key : {"FontFile"_n, "FontFile2"_n, "FontFile3"_n}) {
-            const ps_holder file(ctx, get(descriptor, key));
+            const ps_holder file(ctx, descriptor && !face ? get(descriptor, key) : ps_no_value);
+            if (file.get() == ps_no_value || file.get().is_null())
+                continue;
             if (!pdf_is_stream(file.get())) {
-                if (file.get() != ps_no_value && !file.get().is_null())
-                    font_warning(ctx, std::string(ps_name_chars(ctx, key)) + " has invalid type");
+                if (!repairs)
+                    return rip_status::typecheck;
+                font_warning(ctx, std::string(ps_name_chars(ctx, key)) + " has invalid type");
                 continue;
             }
-            std::vector<uint8_t> bytes = stream_bytes(file.get());
-            if (bytes.size() > 1 && bytes[0] == 0x80 && bytes[1] == 1)
-                font_warning(ctx, "Invalid PFB font embedded in PDF");
-            const bool type1 = !bytes.empty() && (bytes[0] == '%' || bytes[0] == 0x80);
-            if (face_program* program = face_program::open(std::move(bytes), composite)) {
-                check_declaration(described, key, *file.get().as<pdf_stream>(), type1 ? "Type1" : kind_of(*program));
-                return program;
+            const program_declaration declared{name_of(described, "Subtype"_n), std::string(ps_name_chars(ctx, key)),
+                                               name_of(file.get().as<pdf_stream>()->dictionary, "Subtype"_n)};
+            if (!declared.is_consistent(composite)) {
+                if (!repairs)
+                    return rip_status::invalidfont;
+                font_warning(ctx, "PDF Font dictionary Subtype is not consistent with FontFile");
             }
-            damaged = true;
-            font_warning(ctx, "font " + std::string(name) + " has invalid /FontFile stream");
+            read_program(file.get(), declared, composite);
+            if (face && face->is_sfnt() && !face->truetype() &&
+                pdf_is_stream(ps_holder(ctx, get(described, "CIDToGIDMap"_n)).get()))
+                font_warning(ctx, "OpenType/CFF font using CIDToGIDMap");
         }
-        return nullptr;
+        return rip_status::ok;
+    }
+
+    // The data decide how a program is read, but the job is told when the dictionaries say otherwise.
+    void read_program(ps_value file, const program_declaration& declared, bool composite) {
+        std::vector<uint8_t> bytes = stream_bytes(file);
+        const bool segments = bytes.size() > 1 && bytes[0] == 0x80 && bytes[1] == 1;
+        const bool type1 = segments || (!bytes.empty() && bytes[0] == '%');
+        face = face_program::open(std::move(bytes), composite);
+        if (!face && type1)
+            face = font_of_postscript(stream_bytes(file), name);
+        if (!face) {
+            damaged = true;
+            if (ctx->params.block_font_fallback)
+                rip_printf(ctx, "%%%%[ Unknown font type.  Rejecting... ]%%%%\n");
+            else if (ctx->params.repair_broken_pdf)
+                rip_printf(ctx, "%%%%[ Warning, font has invalid /FontFile stream.  "
+                                "Attempting to load font by name... ]%%%%\n");
+        } else if (segments) {
+            font_warning(ctx, "Invalid PFB font embedded in PDF");
+        } else if (const std::string fault = declared.mismatch(type1 ? "Type1" : kind_of(*face)); !fault.empty()) {
+            font_warning(ctx, fault);
+        }
     }
 
     static std::string kind_of(const face_program& program) {
         return program.truetype() ? "TrueType" : program.is_sfnt() ? "OpenType" : "CFF";
-    }
-
-    // The data decide how a program is read, but the job is told when the dictionaries say otherwise.
-    void check_declaration(const ps_dict* described, ps_value key, const pdf_stream& file, const std::string& kind) {
-        const std::string type = name_of(described, "Subtype"_n), subtype = name_of(file.dictionary, "Subtype"_n);
-        const bool truetype = type == "TrueType" || type == "CIDFontType2", cids = type.starts_with("CID");
-        const ps_value usual = kind == "Type1" ? "FontFile"_n : kind == "TrueType" ? "FontFile2"_n : "FontFile3"_n;
-        const std::string but = ", but font data is " + kind;
-        const bool wrong_subtype = key == "FontFile3"_n && subtype != "OpenType" &&
-                                   (kind != "CFF" || subtype != (cids ? "CIDFontType0C" : "Type1C"));
-        if (truetype != (kind == "TrueType") || (wrong_subtype && !subtype.empty()))
-            font_warning(ctx, "PDF font type is " + type + (subtype.empty() ? "" : "/" + subtype) + but);
-        else if (wrong_subtype)
-            font_warning(ctx, "PDF FontFile3 SubType is not defined");
-        else if (key != usual && subtype != "OpenType")
-            font_warning(ctx, "PDF font defines " + std::string(ps_name_chars(ctx, key)) + but);
     }
 
     // Under BlockFontFallback there is none, unless it is the font itself or one that is known to be as good.
@@ -350,12 +428,17 @@ private:
             wanted.stem_h = number_of(descriptor, "StemH"_n, 0);
             wanted.weight = number_of(descriptor, "FontWeight"_n, 0);
             wanted.italic_angle = number_of(descriptor, "ItalicAngle"_n, 0);
+            if (ctx->params.use_faux_fonts)
+                read_heights(wanted);
         }
         if (const std::string other = base35_replacement(); !other.empty())
             if (const substitute_faces found = font_by_name(ctx, {other}))
                 return found;
         if (const substitute_faces found = font_by_name(ctx, wanted))
             return found;
+        if (const std::string other = descriptor ? name_of(descriptor, "FontName"_n) : ""; !other.empty())
+            if (face_program* equal = fixed_substitute(ctx, other))
+                return {equal, equal};
         if (ctx->params.block_font_fallback)
             return {};
         if (data.characters == source_kind::collection) {
@@ -370,6 +453,17 @@ private:
             rip_printf(ctx, "%%%%[ %.*s not found, using faux font substitution ]%%%%\n", static_cast<int>(name.size()),
                        name.data());
         return substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
+    }
+
+    // Heights that exceed the ascent or don't exceed a stem are mistakes.
+    void read_heights(font_description& wanted) {
+        const float ascent = std::abs(number_of(descriptor, "Ascent"_n, 0));
+        const auto height = [&](ps_value key) {
+            const float given = std::abs(number_of(descriptor, key, 0));
+            return given <= ascent && given > std::abs(wanted.stem_v) ? given : 0;
+        };
+        wanted.cap_height = doc->flags & pdf_by_pdfwriter ? 0 : height("CapHeight"_n);
+        wanted.x_height = height("XHeight"_n);
     }
 
     // The host's font for a standard one whose encoding asks for more than the standard Latin glyphs. Empty: none.
@@ -395,7 +489,12 @@ private:
 
     // ----- simple fonts
 
-    void load_simple(pdf_font_data& data) {
+    rip_status load_simple(pdf_font_data& data) {
+        if (ps_is_array(ps_holder(ctx, get(font, "Encoding"_n)).get())) {
+            if (!ctx->params.repair_broken_pdf)
+                return rip_status::typecheck;
+            rip_printf(ctx, "%%%%[ Encoding is an array, not a dictionary or name.  Attempting repair ]%%%%\n");
+        }
         bool named = false;
         encoding names;
         read_encoding(names, named);
@@ -425,6 +524,7 @@ private:
             glyph.missing = !embedded && !glyph.glyph && wanted.is_name() && !(wanted == ".notdef"_n) &&
                             !is_blank(unicode_of_glyph(ctx, wanted));
         }
+        return rip_status::ok;
     }
 
     // `named`: the document says which names the codes have.
@@ -436,8 +536,6 @@ private:
                 base = encoding_named(ctx, which);
             named |= base != nullptr;
         };
-        if (ps_is_array(given.get()))
-            font_warning(ctx, "Encoding is an array, not a dictionary or name");
         standard(given.get());
         const ps_dict* details = ps_is_dict(given.get()) ? given.get().as<ps_dict>() : nullptr;
         if (details) {
@@ -621,7 +719,8 @@ private:
             data.characters = source_kind::collection;
             return;
         }
-        const ps_holder given(ctx, get(font, "ToUnicode"_n));
+        const bool remaps = !ctx->capture || ctx->capture->remap_identity_fonts;
+        const ps_holder given(ctx, remaps ? get(font, "ToUnicode"_n) : ps_no_value);
         data.unicode = read_unicode_map(stream_bytes(given.get()));
         if (data.unicode && !data.unicode->cids.empty()) {
             data.characters = source_kind::to_unicode;
@@ -674,6 +773,12 @@ private:
 };
 
 } // namespace
+
+const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run) {
+    if (!run.font->to_unicode && ps_is_dict(run.font_dict))
+        run.font->to_unicode = font_loader(ctx, run.document, run.font_dict.as<ps_dict>(), ps_null).load_to_unicode();
+    return run.font->to_unicode.value_or(nullptr).get();
+}
 
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     const int32_t number = pdf_is_ref(font) ? pdf_ref_number(font) : -1;

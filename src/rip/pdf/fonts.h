@@ -85,6 +85,8 @@ public:
     // For the characters that the substitute lacks; counted. It is opened when the first of them is met.
     mutable font_record* fallback = nullptr;
 
+    mutable std::optional<std::shared_ptr<const code_map>> to_unicode; // see pdf_text_to_unicode
+
     // Type 3
     rip_matrix matrix;
     ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // counted
@@ -119,7 +121,10 @@ struct pdf_text_run {
     // `clips`, becomes the clip when the text object ends.
     rip_path* outlines = nullptr;
     bool clips = false;
+    pdf_document* document = nullptr;
 };
+// The ToUnicode map of the run's font, which is read when it is first asked for; null: there is none.
+const code_map* pdf_text_to_unicode(rip_context* ctx, const pdf_text_run& run);
 
 // A glyph of a Type 3 font, as devices that keep glyphs are told of it.
 struct pdf_drawn_glyph {

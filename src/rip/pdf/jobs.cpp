@@ -562,7 +562,12 @@ const operator_row pdf_job_operators[] = {
 };
 
 const operator_row pdf_small_operators[] = {
-    {"BX", op_begin_compatibility}, {"EX", op_end_compatibility}, {"PS", op_postscript}, {"R", op_reference}, {},
+    {"BX", op_begin_compatibility},
+    {"EX", op_end_compatibility},
+    {"PS", op_postscript},
+    {"QQ", [](rip_context*, ps_object*) { return rip_status::ok; }}, // a producer's slip, which means nothing
+    {"R", op_reference},
+    {},
 };
 
 } // namespace rip

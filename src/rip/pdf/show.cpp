@@ -311,7 +311,8 @@ private:
                                dict,
                                glyphs,
                                path,
-                               clips};
+                               clips,
+                               job->state.document};
         text_frame frame{};
         frame.argument = reinterpret_cast<intptr_t>(&run);
         return dev_text_frame(ctx, frame);

@@ -93,14 +93,6 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
 
 namespace {
 
-enum group_flags {
-    group_knockout = 1,
-    group_isolated = 2,
-    group_of_page = 4,
-    group_softmask = 8,
-    group_undeclared = 0x80
-};
-
 void make_opaque(tr_params& params) {
     params.fill_alpha = params.stroke_alpha = 1;
     params.mode = blend_mode::normal;
@@ -206,10 +198,10 @@ private:
         pdf_document* doc = state->document;
         params = {-1, -1, 0};
         if (!ps_is_dict(dict)) {
-            params.flags = group_undeclared;
+            params.flags = tr_group_undeclared;
         } else {
             if (dict == state->page_group)
-                params.flags |= group_of_page;
+                params.flags |= tr_group_of_page;
             const ps_holder kind(ctx, pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "S"_n));
             by_alpha = kind.get() == "Alpha"_n;
             soft_mask = by_alpha || kind.get() == "Luminosity"_n;
@@ -220,18 +212,18 @@ private:
                 if (!pdf_is_stream(form))
                     return rip_status::typecheck;
                 group = pdf_dict_get_resolved(ctx, doc, form.as<pdf_stream>()->dictionary, "Group"_n);
-                params.flags = group_softmask;
+                params.flags = tr_group_softmask;
                 state->flags |= exec_softmask_setup;
                 colours = pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "BC"_n);
             } else
                 group = ps_ref(dict);
         }
         if (soft_mask || !ps_is_dict(group))
-            params.flags |= group_isolated;
+            params.flags |= tr_group_isolated;
         else {
-            if (rip_status status = flag(ctx, "I"_n, group_isolated); failed(status))
+            if (rip_status status = flag(ctx, "I"_n, tr_group_isolated); failed(status))
                 return status;
-            if (rip_status status = flag(ctx, "K"_n, group_knockout); failed(status))
+            if (rip_status status = flag(ctx, "K"_n, tr_group_knockout); failed(status))
                 return status;
         }
         return pdf_tolerate(ctx, read_space(ctx), loss_setting);
@@ -242,7 +234,7 @@ private:
             params.space = 0;
             return rip_status::ok;
         }
-        if (!ps_is_dict(group) || !(params.flags & (group_isolated | group_of_page)))
+        if (!ps_is_dict(group) || !(params.flags & (tr_group_isolated | tr_group_of_page)))
             return rip_status::ok;
         const ps_holder given(ctx, pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), "CS"_n));
         if (given.get() == ps_no_value || given.get().is_null())
@@ -259,7 +251,7 @@ private:
         }
         params.space = space_code & 0xFF;
         params.profile = profile > 0 ? profile : -1;
-        if (state->document->composited && (space_code & cspace_ncomps) == 1 && params.flags & group_isolated)
+        if (state->document->composited && (space_code & cspace_ncomps) == 1 && params.flags & tr_group_isolated)
             params.flags |= tr_group_gray;
         return rip_status::ok;
     }

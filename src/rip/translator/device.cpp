@@ -183,6 +183,10 @@ rip_status xlat_dev_control(rip_context* ctx, control code, void* data, int64_t 
         return xlat_named_request(node, *static_cast<const ps_value*>(data));
     case control::colour_space_set:
         return xlat_prepare_space(*xlat_node_of(node).job, *static_cast<const ps_value*>(data));
+    case control::colour_capability: // A PDF registers its profiles only when both are affirmed.
+    case control::icc_for_cie:
+        *static_cast<int32_t*>(data) = xlat_node_of(node).job->options.icc;
+        return rip_status::ok;
     case control::icc_register: {
         auto& profile = *static_cast<icc_registration*>(data);
         profile.index = xlat_register_profile(*xlat_node_of(node).job,

@@ -223,12 +223,17 @@ void xlat_document::write_screens() {
     if (std::exchange(screens, job.plates.size()) == job.plates.size())
         return;
     out << "Transdict begin currentscreen/spot ~ p/frequency ~\n/Transscreens " << screens << " ^\n";
+    // An ink with the name of something that these lines call is entered when the dictionary is no longer current.
+    constexpr std::string_view called[] = {"[", "]", ";", "end", "frequency", "load", "spot"};
+    xlat_text later;
     for (const xlat_plate& plate : job.plates) {
+        const bool waits = std::ranges::find(called, plate.name) != std::end(called);
         const float angle = xlat_screen_angle(job.ctx, plate.name)
                                 .value_or(plate.process ? process_angles[*plate.process] : spot_angle);
-        out << xlat_string{plate.name} << "[frequency " << xlat_real{angle} << " /spot load];\n";
+        (waits ? later << "Transscreens" : out) << xlat_string{plate.name} << "[frequency " << xlat_real{angle}
+                                                << (waits ? " /spot load]put\n" : " /spot load];\n");
     }
-    out << "end end\n";
+    out << "end " << later << "end\n";
 }
 
 // ----- pages

@@ -26,25 +26,12 @@ bool has_subset_tag(std::string_view name) {
            std::ranges::all_of(name.substr(0, 6), [](char c) { return c >= 'A' && c <= 'Z'; });
 }
 
-std::string plain_font_name(std::string_view given) {
-    constexpr size_t longest = 100; // Interpreters may limit names to 127 characters.
-    xlat_text name;
-    for (const char c : given) {
-        if (name.view().size() >= longest)
-            break;
-        if (c < ' ' || c > '~')
-            name.format("#%02X", static_cast<uint8_t>(c));
-        else
-            name << (std::string_view(" ()<>[]{}/%\\").find(c) == std::string_view::npos ? c : '-');
-    }
-    return std::string(name.view());
-}
-
 // A tag keeps the subset from being taken for the whole font, or for another subset.
 std::string downloaded_font_name(xlat_fonts& fonts, std::string_view given, std::string_view suffix) {
     while (has_subset_tag(given))
         given.remove_prefix(7);
-    const std::string stem = given.empty() ? "Anonymous-" + std::to_string(++fonts.anonymous) : plain_font_name(given);
+    const std::string stem =
+        given.empty() ? "Anonymous-" + std::to_string(++fonts.anonymous) : xlat_plain_font_name(given);
     for (size_t attempt = fonts.all.size();; ++attempt) {
         xlat_text seed;
         const xlat_digest digest = xlat_digest_of(seed << stem << ' ' << attempt);
@@ -82,6 +69,10 @@ std::string new_glyph_name(rip_context* ctx, xlat_font& font, const xlat_glyph_s
 
 // UTF-16, as the font's dictionary gives it.
 std::string unicode_of(rip_context* ctx, const xlat_glyph_source& source) {
+    if (source.unicode != 0) {
+        const auto byte = [&source](int shift) { return static_cast<char>(source.unicode >> shift); };
+        return std::string{byte(24), byte(16), byte(8), byte(0)}.substr(source.unicode > 0xFFFF ? 0 : 2);
+    }
     const ps_value key = ps_name_find(ctx, "GlyphNames2Unicode");
     const ps_dict* known = key.is_name() ? font_dict_entry(font_dict_entry(source.font, "FontInfo"_n), key) : nullptr;
     return known && !source.selector.is_null() ? std::string(as_text(string_bytes(ps_dict_get(known, source.selector))))
@@ -99,6 +90,7 @@ std::optional<xlat_collection> collection_of(rip_context* ctx, const xlat_glyph_
         collection.ordering = ordering;
         collection.supplement = font_int_entry(info, "Supplement"_n, 0);
     }
+    collection.renumbered = collection.ordering == "Identity" && !source.keeps_cid;
     return collection;
 }
 
@@ -177,7 +169,7 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
     if (resident) {
         constexpr int serif_flag = 2;
         font.kind = xlat_font_kind::resident;
-        font.name = plain_font_name(source.font_name);
+        font.name = xlat_plain_font_name(source.font_name);
         font.has_serifs =
             font_int_entry(font_dict_entry(source.font, "FontDescriptor"_n), "Flags"_n, serif_flag) & serif_flag;
         return font;
@@ -191,6 +183,8 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
         font.outlines = {};
     }
     describe(job.ctx, program, font);
+    font.embedding_rights =
+        font_int_entry(font_dict_entry(source.font, "FontInfo"_n), ps_name_intern(job.ctx, "FSType"), 0);
     if (std::vector<cff_record>& dicts = font.description.dicts; !by_cid && dicts.size() > 1)
         dicts = {dicts[std::min<size_t>(dict, dicts.size() - 1)]};
     const bool converted = program.kind() == program_kind::truetype && font.kind == xlat_font_kind::type1 && !by_cid;
@@ -203,7 +197,7 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
 std::optional<uint16_t> free_code(const xlat_font& font, int64_t own) {
     constexpr size_t most_glyphs = 8000; // Their metrics have to fit into one string, with those of their components.
     if (font.collection) {
-        const int64_t cid = font.collection->is_identity() ? std::ssize(font.glyphs) + 1 : own;
+        const int64_t cid = font.collection->renumbered ? std::ssize(font.glyphs) + 1 : own;
         const bool is_free =
             cid >= 0 && cid < font.collection->most_cids() && !font.codes.contains(static_cast<uint16_t>(cid));
         return is_free && font.outlines.glyphs.size() < most_glyphs ? std::optional(static_cast<uint16_t>(cid))
@@ -316,11 +310,12 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
         return nullptr;
     bool by_cid = job.options.cid_fonts && source.record->by_cid() && source.selector.is_int();
     if (const xlat_collection collection = by_cid ? *collection_of(job.ctx, source) : xlat_collection();
-        !collection.is_identity())
+        !collection.renumbered)
         by_cid = source.selector.integer() >= 0 && source.selector.integer() < collection.most_cids();
     const int64_t own_code = by_cid ? source.selector.integer() : source.code;
 
-    xlat_font*& font = job.fonts.open[{source.record->serial, by_cid ? 256U : exported.dict, resident}];
+    xlat_font*& font =
+        job.fonts.open[{source.record->serial, by_cid ? 256U : exported.dict, resident + 2U * source.keeps_cid}];
     if (!font || !free_code(*font, own_code))
         font = &add_font(job, source, resident, by_cid, exported.dict);
     const std::optional<uint16_t> code = free_code(*font, own_code);
@@ -332,6 +327,20 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
 
 } // namespace
 
+std::string xlat_plain_font_name(std::string_view given) {
+    constexpr size_t longest = 100; // Interpreters may limit names to 127 characters.
+    xlat_text name;
+    for (const char c : given) {
+        if (name.view().size() >= longest)
+            break;
+        if (c < ' ' || c > '~')
+            name.format("#%02X", static_cast<uint8_t>(c));
+        else
+            name << (std::string_view(" ()<>[]{}/%\\").find(c) == std::string_view::npos ? c : '-');
+    }
+    return std::string(name.view());
+}
+
 const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source) {
     glyph_program* program = source.record->program;
     if (!program || source.record->paint_type == 2)
@@ -341,7 +350,7 @@ const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& sou
                             program->export_glyph(job.ctx, source.number, now) && now.data.empty())
         return nullptr;
     const bool resident = is_resident(job, source);
-    const xlat_fonts::key key{source.record->serial, source.number, resident ? source.selector.bits : 0};
+    const xlat_fonts::key key{source.record->serial, source.number, resident ? source.selector.bits : source.keeps_cid};
     const auto [entry, is_new] = job.fonts.glyphs.try_emplace(key);
     if (is_new)
         entry->second = add_program_glyph(job, source, resident);

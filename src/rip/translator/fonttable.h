@@ -13,6 +13,7 @@
 
 namespace rip {
 
+class code_map;
 struct font_record;
 struct ps_dict;
 struct xlat_job;
@@ -22,12 +23,14 @@ enum class xlat_font_kind : uint8_t {
     type1,    // or CIDFontType 0
     type42,   // or CIDFontType 2
     type3,
+    type0, // joins a CMap of the job to one of the CID-keyed fonts
 };
 
 struct xlat_glyph {
     xlat_font* font = nullptr;
     uint16_t code = 0;    // or CID
     std::string name;     // in fonts that are not CID-keyed
+    std::string bytes;    // that select it in a Type 0 font
     uint32_t number = 0;  // in the program
     device_point advance; // in ems; of a Type 3 glyph, in its own space
     std::string unicode;  // UTF-16; empty: it is not known, or not wanted
@@ -42,11 +45,17 @@ struct xlat_glyph {
 struct xlat_collection {
     std::string registry = "Adobe", ordering = "Identity";
     int32_t supplement = 0;
+    bool renumbered = true; // Its CIDs mean nothing outside the font, so they are given anew, from 1.
 
-    // Such CIDs mean nothing outside their font, so they are given anew, from 1.
-    bool is_identity() const { return ordering == "Identity"; }
     // The map from CIDs to glyphs is one string.
-    int32_t most_cids() const { return is_identity() ? 4096 : 32767; }
+    int32_t most_cids() const { return renumbered ? 4096 : 32767; }
+};
+
+struct xlat_cmap {
+    std::string name; // only of regular characters
+    const xlat_cmap* parent;
+    size_t fonts;      // that its ranges tell apart
+    xlat_text entries; // all but the name
 };
 
 struct xlat_font {
@@ -55,6 +64,12 @@ struct xlat_font {
     std::string name;                          // only of regular characters
     std::optional<xlat_collection> collection; // of a CID-keyed font
     bool has_serifs = true;                    // of a resident one: its substitute should have them too
+    int32_t embedding_rights = 0;              // FSType
+
+    // Type 0
+    const xlat_font* descendant = nullptr;
+    const xlat_cmap* cmap = nullptr;
+    std::map<std::string, const xlat_glyph*> by_code;
 
     cff_build description; // without glyphs; every dictionary has its matrix
     tt_build outlines;     // Type 42
@@ -75,6 +90,8 @@ struct xlat_glyph_source {
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
+    uint32_t unicode = 0;   // of a PDF's glyph: one or two units of UTF-16
+    bool keeps_cid = false; // A CMap of the job leads to it.
 };
 
 // A part of the job.
@@ -85,7 +102,9 @@ struct xlat_fonts {
     std::deque<xlat_font> all;
     std::map<key, const xlat_glyph*> glyphs; // null: it can't be written in a font
     std::map<key, xlat_font*> open;          // the fonts that take new glyphs
-    std::set<std::string> names;
+    std::map<std::pair<std::shared_ptr<const code_map>, size_t>, xlat_font*> type0; // with the descendant's number
+    std::map<xlat_digest, xlat_cmap> cmaps;
+    std::set<std::string> names; // of fonts and CMaps
     int32_t anonymous = 0;
 
     // The Type 3 glyph whose procedure is running
@@ -93,6 +112,8 @@ struct xlat_fonts {
     std::shared_ptr<glyph_capture> capture;
 };
 
+// With only regular characters, and short enough for every interpreter.
+std::string xlat_plain_font_name(std::string_view given);
 // Null: it has to be drawn as a path.
 const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source);
 // A place for a glyph that a procedure draws.
@@ -106,6 +127,7 @@ struct xlat_written_fonts {
     };
     bool has_dictionary = false;
     std::map<size_t, font> fonts;
+    std::set<const xlat_cmap*> cmaps;
 };
 
 // Defines these fonts in Transfonts, or adds the glyphs that the document doesn't have yet.

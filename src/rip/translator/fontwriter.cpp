@@ -3,6 +3,7 @@
 
 #include "rip/fonts/entries.h"
 #include "rip/kernel/names.h"
+#include "rip/translator/cmaps.h"
 #include "rip/translator/job.h"
 
 #include <algorithm>
@@ -60,9 +61,11 @@ void write_composite_key(const xlat_font& font, xlat_text& out) {
         << "] composehfont ;\n";
 }
 
-void write_font(xlat_job& job, const xlat_font_writer& writer) {
+void write_font(xlat_job& job, const xlat_font_writer& writer, xlat_written_fonts& written) {
     const xlat_font& font = writer.font;
-    if (font.kind == xlat_font_kind::type1 && font.collection)
+    if (font.kind == xlat_font_kind::type0 && !writer.is_addition())
+        xlat_write_type0_font(job.options, font, written, writer.out);
+    else if (font.kind == xlat_font_kind::type1 && font.collection)
         writer.write_cid_type0();
     else if (font.kind == xlat_font_kind::type1)
         writer.write_type1();
@@ -77,7 +80,7 @@ void write_font(xlat_job& job, const xlat_font_writer& writer) {
     if (writer.is_addition() && !is_reencoded)
         return;
     writer.out << "/F" << font.number;
-    if (font.collection)
+    if (font.collection && font.kind != xlat_font_kind::type0)
         write_composite_key(font, writer.out);
     else if (is_reencoded)
         write_resident_key(job, font, writer.out);
@@ -138,14 +141,16 @@ void xlat_font_writer::write_font_info() const {
                                                                 {"/FullName", about.full_name},
                                                                 {"/FamilyName", about.family_name},
                                                                 {"/Weight", about.weight}};
-    const auto count =
-        std::ranges::count_if(texts, [](const auto& text) { return !text.second.empty(); }) + options.to_unicode;
+    const auto count = std::ranges::count_if(texts, [](const auto& text) { return !text.second.empty(); }) +
+                       options.to_unicode + font.collection.has_value();
     if (count == 0)
         return;
     out << "/FontInfo " << count << " ^\n";
     for (const auto& [key, text] : texts)
         if (!text.empty())
             out << key << xlat_string{std::string_view(text).substr(0, 0xFFFF)} << "R ;\n";
+    if (font.collection)
+        out << "/FSType " << font.embedding_rights << " ;\n";
     if (options.to_unicode) {
         out << "/GlyphNames2Unicode " << capacity() << " dict\n";
         add_unicode();
@@ -213,7 +218,7 @@ void xlat_write_fonts(xlat_job& job, const std::set<size_t>& numbers, xlat_writt
     else
         return;
     for (const size_t number : numbers | std::views::filter(has_news)) {
-        write_font(job, {job.options, job.fonts.all[number], written.fonts[number], out});
+        write_font(job, {job.options, job.fonts.all[number], written.fonts[number], out}, written);
         written.fonts[number].glyphs = job.fonts.all[number].glyphs.size();
     }
     out << "end\n";

@@ -38,14 +38,13 @@ bool mark_square(xlat_canvas& canvas, const rip_matrix& square) {
            mtx_transform_rect(square, box.x0, box.y0, box.x1, box.y1) && canvas.mark(box);
 }
 
-// Changes the grid to the size that is written. Null: it stays as it is.
-std::unique_ptr<row_resampler> plan_downsampling(const xlat_canvas& canvas, const image_record& image,
+// Changes the grid to the size that is written. `m` places one sample. Null: it stays as it is.
+std::unique_ptr<row_resampler> plan_downsampling(const xlat_canvas& canvas, const rip_matrix& m,
                                                  const xlat_image_options& options, bool may_mix, sample_grid& grid) {
     const page_params* page = canvas.ctx->gs->page_device;
     if (options.method == downsample_method::none || !page || !(options.resolution > 0) ||
         canvas.kind == xlat_canvas_kind::glyph)
         return nullptr;
-    const rip_matrix& m = image.matrix;
     const double diagonal = std::hypot((m.a + m.c) / page->resolution[0], (m.b + m.d) / page->resolution[1]);
     const double resolution = 1.4142 / diagonal, factor = resolution / options.resolution;
     if (!(factor > 1) || !std::isfinite(factor) || resolution < options.threshold)
@@ -70,11 +69,22 @@ xlat_row_layout layout_without_mask(const xlat_canvas& canvas, const xlat_sample
 // A mask is kept whole. Rows that never came paint nothing.
 class mask_bitmap {
 public:
-    explicit mask_bitmap(const sample_grid& size) : grid(size), blank(size.row_bytes()) {}
+    // One that goes row by row with its picture can't be reduced.
+    mask_bitmap(const xlat_canvas& canvas, const image_record& image, bool may_reduce) : grid(mask_grid(image)) {
+        rip_matrix per_sample;
+        mtx_concat(per_sample,
+                   {1.0F / static_cast<float>(grid.width), 0, 0, 1.0F / static_cast<float>(grid.height), 0, 0},
+                   unit_square_of(image));
+        if (may_reduce)
+            resampler = plan_downsampling(canvas, per_sample, canvas.job.options.mono, false, grid);
+        blank.resize(grid.row_bytes());
+    }
 
     void add_row(const uint8_t* row) {
-        if (rows() < grid.height)
-            bits.insert(bits.end(), row, row + blank.size());
+        if (!resampler)
+            return keep_row(row);
+        for (resampler->take(row); resampler->ready();)
+            keep_row(resampler->next());
     }
     int32_t rows() const { return static_cast<int32_t>(bits.size() / blank.size()); }
     const uint8_t* row(int32_t y) const {
@@ -113,37 +123,36 @@ public:
         return path;
     }
 
-    const sample_grid grid;
+    sample_grid grid;
 
 private:
+    void keep_row(const uint8_t* row) {
+        if (rows() < grid.height)
+            bits.insert(bits.end(), row, row + blank.size());
+    }
+
+    std::unique_ptr<row_resampler> resampler;
     std::vector<uint8_t> bits, blank;
 };
 
 class stencil_image final : public xlat_image {
 public:
     stencil_image(xlat_canvas& target, const image_record& image)
-        : canvas(target), square(unit_square_of(image)), interpolate(image.interpolate || image.mask_interpolate) {
-        sample_grid grid = mask_grid(image);
-        resampler = plan_downsampling(canvas, image, canvas.job.options.mono, false, grid);
-        mask.emplace(grid);
-    }
+        : canvas(target), square(unit_square_of(image)), interpolate(image.interpolate || image.mask_interpolate),
+          mask(canvas, image, true) {}
 
     rip_status add_rows(const image_record& rows) override {
-        if (!resampler)
-            mask->add_row(rows.mask_row_data);
-        else
-            for (resampler->take(rows.mask_row_data); resampler->ready();)
-                mask->add_row(resampler->next());
+        mask.add_row(rows.mask_row_data);
         return rip_status::ok;
     }
 
     rip_status finish() override {
         xlat_paint paint;
         RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-        if (!paint.paints || mask->rows() == 0)
+        if (!paint.paints || mask.rows() == 0)
             return rip_status::ok;
         if (paint.only_fills) {
-            const ps_holder outline(canvas.ctx, mask->outline(canvas.ctx, square));
+            const ps_holder outline(canvas.ctx, mask.outline(canvas.ctx, square));
             return outline.get() ? xlat_fill(canvas, outline.get().as<rip_path>(), fill_rule::nonzero)
                                  : rip_status::VMerror;
         }
@@ -151,7 +160,7 @@ public:
             const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate);
             if (!colour)
                 continue;
-            const std::unique_ptr<xlat_samples> samples = mask->encode(canvas);
+            const std::unique_ptr<xlat_samples> samples = mask.encode(canvas);
             RETURN_IF_FAILED(samples->data.status());
             RETURN_IF_FAILED(writer.begin_mark());
             writer.set_colour(*colour);
@@ -167,8 +176,7 @@ private:
     xlat_canvas& canvas;
     const rip_matrix square;
     const bool interpolate;
-    std::unique_ptr<row_resampler> resampler;
-    std::optional<mask_bitmap> mask;
+    mask_bitmap mask;
 };
 
 // ----- colours
@@ -245,7 +253,8 @@ public:
         if (placed.kind == image_kind::masked)
             choose_mask_treatment();
         else if (!notices.rendered)
-            resampler = plan_downsampling(canvas, placed, class_options(), !is_indexed() && !is_two_level(), grid);
+            resampler =
+                plan_downsampling(canvas, placed.matrix, class_options(), !is_indexed() && !is_two_level(), grid);
         for (xlat_writer& writer : canvas.writers)
             if (!writer.plate || !xlat_spares_plate(*conversion.to, *writer.plate, canvas.ctx->gs->overprint()))
                 add_stream(writer);
@@ -322,8 +331,8 @@ private:
 
     void choose_mask_treatment() {
         constexpr int32_t widest = 65534;
-        mask.emplace(mask_grid(placed));
-        const bool same_size = mask->grid.width == grid.width && mask->grid.height == grid.height;
+        const bool same_size = placed.mask_width == grid.width && placed.mask_height == grid.height;
+        mask.emplace(canvas, placed, !same_size);
         treatment = mask_treatment::clip;
         if (options.level == 1 || !options.masks || canvas.is_captured())
             return;

@@ -75,11 +75,16 @@ void xlat_write_procsets(rip_context* ctx, const xlat_options& options, const xl
         {"Translator_inline_images", has_captures(uses)},
         {"Translator_JPEG_passthrough", xlat_guards_jpeg(options, uses)},
         {"Translator_separations", options.separations},
+        {"Translator_separations_type3", options.separations && !uses},
         {"Translator_custom_colour", custom},
         {"Drun_custom_colour_blend_emulation", custom && used(blends) && !level3},
         {"Drun_custom_colour_blend_level3_emulation", custom && used(blends) && level3},
         {"Translator_custom_colour_image_level1", custom && used(custom_colour_images) && level1},
         {"Translator_custom_colour_image_level2", custom && used(custom_colour_images) && !level1},
+        // No mark calls these three, so only a prolog that has everything has them.
+        {"Translator_hifi_colour", custom && !uses},
+        {"Translator_hifi_colour_image_level2", custom && !uses},
+        {"Translator_type1_flex", !uses},
         {"Translator_CIDFont", options.cid_fonts && used(cid_fonts)},
     };
     for (const auto& [name, wanted] : procsets)

@@ -3,6 +3,7 @@ rip_folder(translator
     blends.cpp
     canvas.cpp
     captures.cpp
+    cmaps.cpp
     colour.cpp
     device.cpp
     document.cpp

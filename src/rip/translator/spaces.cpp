@@ -3,6 +3,7 @@
 
 #include "rip/colour/ciespace.h"
 #include "rip/colour/colour.h"
+#include "rip/colour/profilespace.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
@@ -50,7 +51,10 @@ rip_status read_named(xlat_job& job, xlat_space& space) {
     RETURN_UNLESS_OK(capture(job, space.item(2), space.base));
     const auto outputs = static_cast<int32_t>(space.base->components());
     RETURN_UNLESS_OK(job.spaces.procedures.find(job.ctx, {space.item(3), space.ranges, outputs}, space.tint));
-    if (space.family == xlat_family::separation && space.base.get() == &xlat_device_space(4))
+    // Spots are defined while their dictionary is the current one, where these names would hide what is called there.
+    const bool hides_procedure =
+        space.is_separation("end") || space.is_separation("fcc") || space.is_separation("findcmykcustomcolor");
+    if (space.family == xlat_family::separation && space.base.get() == &xlat_device_space(4) && !hides_procedure)
         space.linear_inks = linear_inks_of(*space.tint);
     return rip_status::ok;
 }
@@ -135,6 +139,42 @@ bool is_stale(const xlat_job& job, ps_value space) {
            !(job.ctx->gs->state_flags & state_document_content);
 }
 
+// Null: the output can't have it.
+space_ptr space_of_profile(xlat_job& job, int32_t number, size_t components) {
+    xlat_profile& profile = job.spaces.profiles[static_cast<size_t>(number - 1)];
+    if (!profile.program) {
+        profile.program = cms_postscript_space(profile.bytes, components);
+        if (job.options.level < 3 && profile.program->find("/CIEBasedDEF") != std::string::npos)
+            profile.program->clear();
+        auto space = std::make_shared<xlat_space>(xlat_device_space(components));
+        space->family = xlat_family::cie;
+        space->profile = number;
+        profile.space = std::move(space);
+    }
+    return !profile.program->empty() && profile.space->components() == components ? profile.space : nullptr;
+}
+
+// A PDF's ICC-based space comes as its alternate one, and the colour names the profile.
+space_ptr with_profile(xlat_job& job, const space_ptr& space, int32_t number) {
+    if (space->family == xlat_family::device) {
+        const space_ptr described = space_of_profile(job, number, space->components());
+        return described ? described : space;
+    }
+    if (!space->base || space->linear_inks)
+        return space;
+    if (space->over_profile.first != number) {
+        const space_ptr base = with_profile(job, space->base, number);
+        if (base == space->base)
+            return space;
+        auto copy = std::make_shared<xlat_space>(*space);
+        copy->base = base;
+        copy->resource = nullptr;
+        copy->over_profile = {};
+        space->over_profile = {number, std::move(copy)};
+    }
+    return space->over_profile.second;
+}
+
 bool is_written(const xlat_options& options, const xlat_space& space, std::span<const xlat_plate* const> plates) {
     const auto has_plate = [plates](const std::string& name) {
         return name == "None" || std::ranges::find(plates, name, &xlat_plate::name) != plates.end();
@@ -187,9 +227,18 @@ rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
 
 rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared_ptr<const xlat_space>& space) {
     const uint32_t code = colour.flags & cspace_code & ~uint32_t{cspace_pattern};
+    const bool has_profile =
+        job.options.icc && colour.icc_index >= 1 && colour.icc_index <= std::ssize(job.spaces.profiles);
     if (code > cspace_cmyk) {
         const ps_value given = colour.is_pattern() ? beneath_pattern(colour.space) : colour.space;
-        return dist_without_waiting(job.ctx, capture(job, given, space));
+        RETURN_IF_FAILED(dist_without_waiting(job.ctx, capture(job, given, space)));
+        if (has_profile)
+            space = with_profile(job, space, colour.icc_index);
+        return rip_status::ok;
+    }
+    if (has_profile && code != 0) {
+        space = with_profile(job, device_space(code), colour.icc_index);
+        return rip_status::ok;
     }
     // The page may give device colours a CIE-based space. It counts where it can be written as it is.
     const page_params* page = job.ctx->gs->page_device;
@@ -205,7 +254,7 @@ int32_t xlat_register_profile(xlat_job& job, std::string_view bytes) {
     const auto next = static_cast<int32_t>(job.spaces.profiles.size()) + 1;
     const auto [entry, is_new] = job.spaces.profile_numbers.try_emplace(xlat_digest_of(text << bytes), next);
     if (is_new)
-        job.spaces.profiles.emplace_back(job.options.profile_comments ? bytes : "");
+        job.spaces.profiles.push_back({std::string(bytes)});
     return entry->second;
 }
 

@@ -23,7 +23,7 @@ enum class xlat_family : uint8_t { device, cie, separation, devicen, indexed };
 struct xlat_space {
     xlat_family family = xlat_family::device;
     std::vector<float_range> ranges;        // one for each component
-    std::shared_ptr<ps_holder> array;       // null for device spaces
+    std::shared_ptr<ps_holder> array;       // null for device spaces, and those of profiles
     int code = 0;                           // the engine's
     std::shared_ptr<const xlat_space> base; // of an Indexed space, or the alternate one
 
@@ -31,7 +31,10 @@ struct xlat_space {
     std::shared_ptr<const function> tint;
     std::optional<xlat_inks> linear_inks; // of a Separation whose tint transform only scales these
     std::vector<float> lookup;            // Indexed: the base's components for each entry
+    int32_t profile = 0;                  // the number of the one that the space was made from
 
+    // The same space over the profile that it was last used with, in the place of its device space
+    mutable std::pair<int32_t, std::shared_ptr<const xlat_space>> over_profile;
     mutable const xlat_resource *resource = nullptr, *spot = nullptr; // made when they are first needed
 
     size_t components() const { return ranges.size(); }
@@ -43,6 +46,12 @@ struct xlat_space {
     ps_value item(size_t index) const { return array->get().as<ps_array>()->items[index]; }
 };
 
+struct xlat_profile {
+    std::string bytes;
+    std::optional<std::string> program{}; // that makes its space; empty: the output can't have that
+    std::shared_ptr<const xlat_space> space{};
+};
+
 // A part of the job.
 struct xlat_spaces {
     std::unordered_map<uint64_t, std::shared_ptr<const xlat_space>> recent; // by the address of the array
@@ -50,7 +59,7 @@ struct xlat_spaces {
     std::map<std::string, xlat_inks, std::less<>> declared_inks; // by the job's comments
     std::map<std::string, std::pair<xlat_inks, const xlat_resource*>, std::less<>> spots;
     std::map<xlat_digest, int32_t> profile_numbers;
-    std::vector<std::string> profiles; // their bytes, where the comments are to have them
+    std::vector<xlat_profile> profiles; // by their numbers, which count from 1
 };
 
 const xlat_space& xlat_device_space(size_t components);

@@ -87,20 +87,28 @@ private:
 };
 
 rip_status define_cie(xlat_job& job, const xlat_space& space) {
-    const cie_space_data* data = nullptr;
-    RETURN_IF_FAILED(dist_without_waiting(job.ctx, cie_prepare_space(job.ctx, space.array->get(), space.code, data)));
     xlat_text text(job.spool);
     xlat_uses uses;
-    cie_writer(job, *data, text, uses).write();
+    auto profile = static_cast<size_t>(space.profile);
+    if (profile != 0) {
+        const std::string& program = *job.spaces.profiles[profile - 1].program;
+        text << program;
+        uses.need_level(program.find("/CIEBasedDEF") != program.npos ? 3 : 2);
+    } else {
+        const cie_space_data* data = nullptr;
+        RETURN_IF_FAILED(
+            dist_without_waiting(job.ctx, cie_prepare_space(job.ctx, space.array->get(), space.code, data)));
+        cie_writer(job, *data, text, uses).write();
+        profile = static_cast<size_t>(font_int_entry(space.item(1).as<ps_dict>(), "ICCIndex"_n, 0));
+    }
     xlat_note_process_colours(4, uses);
     RETURN_IF_FAILED(text.status());
 
-    const auto profile = static_cast<size_t>(font_int_entry(space.item(1).as<ps_dict>(), "ICCIndex"_n, 0));
     const bool has_profile = job.options.icc && profile >= 1 && profile <= job.spaces.profiles.size();
     xlat_resource& resource = job.resources.define(has_profile ? xlat_kind::icc_space : xlat_kind::space, text, uses);
     resource.is_cie = true;
-    if (has_profile)
-        resource.profile = job.spaces.profiles[profile - 1];
+    if (has_profile && job.options.profile_comments)
+        resource.profile = job.spaces.profiles[profile - 1].bytes;
     space.resource = &resource;
     return rip_status::ok;
 }

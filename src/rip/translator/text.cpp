@@ -7,6 +7,7 @@
 #include "rip/kernel/names.h"
 #include "rip/pdf/fonts.h"
 #include "rip/translator/canvas.h"
+#include "rip/translator/cmaps.h"
 #include "rip/translator/job.h"
 #include "rip/translator/type3.h"
 
@@ -37,6 +38,8 @@ void need_font(const xlat_font& font, xlat_uses& uses) {
     if (!uses.fonts.insert(font.number).second)
         return;
     uses.need(xlat_part::text);
+    if (font.descendant)
+        need_font(*font.descendant, uses);
     if (font.kind == xlat_font_kind::type3)
         uses.need(xlat_part::type3_fonts);
     if (font.kind == xlat_font_kind::type42) {
@@ -70,9 +73,13 @@ void put_codes(const xlat_options& options, const xlat_font& font, std::span<con
                xlat_text& out) {
     std::string bytes;
     for (const xlat_run::glyph& glyph : glyphs) {
-        if (font.collection)
-            bytes += static_cast<char>(glyph.code >> 8);
-        bytes += static_cast<char>(glyph.code);
+        const uint16_t code = glyph.shown->code;
+        if (font.kind == xlat_font_kind::type0)
+            bytes += glyph.shown->bytes;
+        else if (font.collection)
+            bytes += {static_cast<char>(code >> 8), static_cast<char>(code)};
+        else
+            bytes += static_cast<char>(code);
     }
     if (font.collection && !options.binary)
         out << '<' << xlat_hex{bytes} << '>';
@@ -117,7 +124,7 @@ private:
 
     xlat_number number(double value) const { return {value, digits}; }
     double rounded(double value) const { return std::round(value * 10 / tolerance) * tolerance / 10; }
-    bool is_space(size_t i) const { return glyphs[i].code == space_code && !font.collection; }
+    bool is_space(size_t i) const { return glyphs[i].shown->code == space_code && !font.collection; }
     double advance(size_t i, const spacing& added) const {
         return glyphs[i].dx + added.every + (is_space(i) ? added.spaces : 0);
     }
@@ -254,7 +261,7 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
     const double x = double{placed.em_to_device.tx} - canvas.to_device.tx,
                  y = double{placed.em_to_device.ty} - canvas.to_device.ty;
     const double wx = double{placed.glyph->advance.x} * font.unit, wy = double{placed.glyph->advance.y} * font.unit;
-    const xlat_run::glyph glyph{placed.glyph->code, x * to_space.a + y * to_space.c, x * to_space.b + y * to_space.d,
+    const xlat_run::glyph glyph{placed.glyph, x * to_space.a + y * to_space.c, x * to_space.b + y * to_space.d,
                                 wx * m.a + wy * m.c, wx * m.b + wy * m.d};
     if (run.glyphs.empty() || !continues(run, glyph, tolerance))
         writer.flush();
@@ -291,7 +298,15 @@ rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<c
 struct offered_glyph {
     xlat_glyph_source source;
     rip_matrix em_to_device;
+    // Of text in a CMap of the job
+    const ps_dict* root = nullptr;
+    const text_code* code = nullptr;
 };
+
+const xlat_glyph* capture(xlat_job& job, const offered_glyph& offered) {
+    const xlat_glyph* glyph = xlat_capture_glyph(job, offered.source);
+    return glyph && offered.source.keeps_cid ? xlat_glyph_by_code(job, *glyph, offered.root, *offered.code) : glyph;
+}
 
 bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
     glyph_program& program = *offered.source.record->program;
@@ -322,7 +337,7 @@ rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyp
     std::vector<placed_text> placed;
     placed.reserve(run.size());
     for (const offered_glyph& glyph : run) {
-        if (const xlat_glyph* captured = xlat_capture_glyph(canvas.job, glyph.source))
+        if (const xlat_glyph* captured = capture(canvas.job, glyph))
             placed.push_back({captured, glyph.em_to_device});
         else if (!glyph.source.record->program->metrics(canvas.ctx, glyph.source.number).box.empty())
             return rip_status::ok;
@@ -349,7 +364,10 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_glyph& shown, device
 }
 
 // PDF's fonts have no dictionaries, so glyphs have the names that their programs give them.
-std::vector<offered_glyph> glyphs_of(rip_context* ctx, const pdf_text_run& run) {
+std::vector<offered_glyph> glyphs_of(const xlat_job& job, const pdf_text_run& run) {
+    rip_context* ctx = job.ctx;
+    const code_map* characters = job.options.to_unicode ? pdf_text_to_unicode(ctx, run) : nullptr;
+    std::span<const uint8_t> rest = run.text;
     std::vector<offered_glyph> glyphs;
     const bool has_byte_codes = !run.font->codes && run.glyphs.size() == run.text.size();
     for (const shown_glyph& shown : run.glyphs) {
@@ -357,6 +375,11 @@ std::vector<offered_glyph> glyphs_of(rip_context* ctx, const pdf_text_run& run) 
         xlat_glyph_source source{record, shown.glyph, nullptr, ps_null, -1, run.font->name, true};
         if (has_byte_codes)
             source.code = run.text[glyphs.size()];
+        if (characters && !rest.empty()) {
+            const size_t length = run.font->next(rest).nbytes;
+            source.unicode = characters->next(rest.first(length)).cid;
+            rest = rest.subspan(length);
+        }
         auto* face = dynamic_cast<face_program*>(record->program);
         if (face && !face->glyph_name(shown.glyph).empty())
             source.selector = ps_name_intern(ctx, face->glyph_name(shown.glyph));
@@ -387,13 +410,14 @@ rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
         return rip_status::ok;
     if (!text.run) {
         const auto* run = reinterpret_cast<const pdf_text_run*>(text.argument);
-        return run && !run->glyphs.empty() ? show_program_glyphs(canvas, glyphs_of(canvas.ctx, *run), run->invisible)
+        return run && !run->glyphs.empty() ? show_program_glyphs(canvas, glyphs_of(canvas.job, *run), run->invisible)
                                            : rip_status::ok;
     }
     if (text.run->kept_width)
         return show_drawn_glyph(canvas, text.run->glyphs[0], *text.run->kept_width);
     std::vector<offered_glyph> glyphs;
     glyphs.reserve(text.run->glyphs.size());
+    const bool has_own_cmap = xlat_own_cmap(canvas.job, text.run->font) != nullptr;
     for (const text_glyph& glyph : text.run->glyphs) {
         // What depends on the font alone is looked up once.
         const bool same_font = !glyphs.empty() && glyphs.back().source.font == glyph.font;
@@ -401,7 +425,8 @@ rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
         source.number = glyph.glyph;
         source.selector = glyph.selector;
         source.code = glyph.code;
-        glyphs.push_back({source, glyph.em_to_device()});
+        source.keeps_cid = has_own_cmap && glyph.record()->by_cid();
+        glyphs.push_back({source, glyph.em_to_device(), text.run->font, &glyph});
     }
     return show_program_glyphs(canvas, glyphs, canvas.invisible_text);
 }
@@ -444,7 +469,7 @@ bool xlat_put_glyph_path(xlat_canvas& canvas, const rip_path* path, xlat_text& o
             need_font(*glyph->font, uses);
             put_font(*glyph->font, wanted.second, out);
         }
-        const xlat_run::glyph code{glyph->code, 0, 0, 0, 0};
+        const xlat_run::glyph code{glyph, 0, 0, 0, 0};
         put_codes(canvas.job.options, *glyph->font, {&code, 1},
                   out << xlat_number{m.tx, canvas.digits} << xlat_number{m.ty, canvas.digits} << "m ");
         out << "chp\n";

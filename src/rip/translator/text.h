@@ -13,7 +13,7 @@ struct text_code;
 // Glyphs that wait to be written. The font, the matrix and the colour that they need are in force.
 struct xlat_run {
     struct glyph {
-        uint16_t code;
+        const xlat_glyph* shown;
         double x, y;   // its origin
         double dx, dy; // the advance that the output's font gives it
     };

@@ -104,9 +104,17 @@ bool tr_makes_transparent(control request, const void* data, int64_t size) {
         return true;
     if (request == control::group_begin)
         return data && size == sizeof(tr_group_params) &&
-               static_cast<const tr_group_params*>(data)->flags & (tr_group_gray | 8);
+               static_cast<const tr_group_params*>(data)->flags & (tr_group_gray | tr_group_softmask);
     return request == control::transparency_params && data && size == sizeof(tr_params) &&
            !tr_is_plain(*static_cast<const tr_params*>(data));
+}
+
+bool tr_begins_apart(control request, const void* data, int64_t size) {
+    if (request != control::group_begin || !data || size != sizeof(tr_group_params))
+        return false;
+    const int32_t flags = static_cast<const tr_group_params*>(data)->flags;
+    return flags & (tr_group_isolated | tr_group_knockout | tr_group_of_page) &&
+           !(flags & (tr_group_undeclared | tr_group_opaque));
 }
 
 // The colorants that a group is composited in.
@@ -249,20 +257,46 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     cover.buffer = cover_pixels.data();
 
     push_layer(true, false, *spaces[0]);
-    if (over_marks && !top()->empty()) {
-        layer& root = *top();
-        // What was painted without a compositor is opaque.
-        for (int32_t y = band.y0; y < band.y1; ++y)
-            root.make_row(y);
-        std::fill_n(root.alpha, root.plane, blend_one);
-        for (size_t c = 0; c < spaces[0]->all.size(); ++c)
-            for (const band_writer* w : page.writers)
-                if (w->format & bw_separation && w->bpp == 8 && w->colorant == spaces[0]->all[c].name)
-                    for (int32_t y = band.y0; y < band.y1; ++y)
-                        for (int32_t x = band.x0; x < band.x1; ++x)
-                            root.colour(static_cast<int>(c))[root.at(x, y)] = static_cast<uint16_t>(
-                                (w->row(y)[x - w->x0] ^ static_cast<uint8_t>(w->invert[0])) * 257);
-    }
+    if (over_marks && !top()->empty())
+        take_painted_marks();
+}
+
+namespace {
+
+// What a plane holds at a pixel, in 16 bits. `place` tells the component of a composite plane.
+uint16_t stored_level(const band_writer& w, size_t place, int32_t x, int32_t y) {
+    const bool composite = w.bpp >= 24;
+    const int bits = !composite ? w.bpp : w.bpp <= 32 ? 8 : 16;
+    const auto column = static_cast<size_t>(x - w.x0);
+    const size_t at = (composite ? 4 * column + place : column) * static_cast<size_t>(bits);
+    const uint8_t* bytes = w.row(y) + at / 8;
+    const uint32_t most = (1U << bits) - 1,
+                   stored = bits == 16 ? uint32_t{bytes[1]} << 8 | bytes[0] : bytes[0] >> at % 8;
+    return static_cast<uint16_t>(((stored ^ static_cast<uint32_t>(w.invert[0])) & most) * (blend_one / most));
+}
+
+} // namespace
+
+// What was painted without a compositor is opaque, but white is taken for the bare paper.
+void compositor::take_painted_marks() {
+    layer& root = *top();
+    for (int32_t y = band.y0; y < band.y1; ++y)
+        root.make_row(y);
+    std::fill_n(root.alpha, root.plane, uint16_t{0});
+    for (size_t c = 0; c < spaces[0]->all.size(); ++c)
+        for (const band_writer* w : page.writers) {
+            const bool separation = w->format & bw_separation;
+            if (separation ? w->colorant != spaces[0]->all[c].name : c >= std::size(w->chan_pos))
+                continue;
+            const size_t place = separation ? 0 : w->chan_pos[c];
+            for (int32_t y = band.y0; y < band.y1; ++y)
+                for (int32_t x = band.x0; x < band.x1; ++x) {
+                    const uint16_t level = stored_level(*w, place, x, y);
+                    root.colour(static_cast<int>(c))[root.at(x, y)] = level;
+                    if (level != blend_one)
+                        root.alpha[root.at(x, y)] = blend_one;
+                }
+        }
 }
 
 // The next page's compositor takes over the memory: pages come in many parts, each with a device of its own.
@@ -398,7 +432,8 @@ void compositor::set_params(const tr_params& p) {
 }
 
 rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& group) {
-    const bool isolated = group.flags & 2, knockout = group.flags & 1, is_mask = group.flags & 8;
+    const bool isolated = group.flags & tr_group_isolated, knockout = group.flags & tr_group_knockout;
+    const bool is_mask = group.flags & tr_group_softmask;
     const bool plain = tr_is_plain(params);
     open_group opened{params, true};
     layer& outer = *top();

@@ -23,6 +23,10 @@ bool tr_is_plain(const tr_params& params);
 // The same for a recorded control request.
 bool tr_makes_transparent(control request, const void* data, int64_t size);
 
+// Does a group begin whose marks must be kept apart from what lies behind them, should one of them be transparent? A
+// page without bands can't look ahead, so it needs its compositor from here on.
+bool tr_begins_apart(control request, const void* data, int64_t size);
+
 class compositor {
 public:
     compositor(rip_context* context, page_output& output);
@@ -73,6 +77,7 @@ private:
     };
 
     layer* top() { return layers.back().get(); }
+    void take_painted_marks();
     void set_params(const tr_params& params);
     rip_status begin_group(rip_context* ctx, const tr_group_params& group);
     rip_status end_group(rip_context* ctx, int32_t mask);

@@ -8,6 +8,7 @@
 #include "dom/domgeometry.h"
 #include "dom/domglyphs.h"
 #include "dom/dommaskedbrush.h"
+#include "dom/domopacity.h"
 #include "dom/dompath.h"
 #include "dom/domsearch.h"
 #include "dom/domtarget.h"
@@ -17,16 +18,6 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
-
-bool isClear(const shared_ptr<IDOMBrush>& brush) {
-    if (!brush)
-        return false;
-    if (brush->getBrushType() == eSolidColorBrush &&
-        static_cast<IDOMSolidColorBrush&>(*brush).getColor()->getAlpha() == 0)
-        return true;
-    return brush->getOpacity() == 0 ||
-           (brush->getBrushType() == eMaskedBrush && isClear(static_cast<IDOMMaskedBrush&>(*brush).getSubBrush()));
-}
 
 bool isLink(const IDOMNode& node) {
     return node.getNodeType() == eNodeCanvas && static_cast<const IDOMCanvas&>(node).getTarget();
@@ -51,7 +42,7 @@ bool isDirty(IEDLClassFactory* factory, IDOMNode& node) {
         auto& run = static_cast<IDOMGlyphs&>(node);
         if (run.isInvisible())
             return run.getBlendMode() != eBlendNormal || run.getOpacityMask() || hasTransparentGlyphs(factory, run);
-        return run.getOpacity() == 0 || isClear(run.getFill());
+        return isClear(run);
     }
     default:
         return false;
@@ -95,9 +86,10 @@ public:
     }
 
     Node transformGlyphs(Ref<IDOMGlyphs> run, bool& changed, const State& state) override {
-        if (!run->isInvisible())
-            return run->getOpacity() == 0 ? nullptr : CTransform::transformGlyphs(run, changed, state);
+        if (!run->isInvisible() && !isClear(*run))
+            return CTransform::transformGlyphs(run, changed, state);
         changed = isDirty(getFactory(), *run);
+        run->setInvisible(true); // its text stays
         if (bool emptied = false; changed)
             m_emptier->transform(run, emptied);
         run->setBlendMode(eBlendNormal);

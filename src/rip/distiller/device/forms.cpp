@@ -6,6 +6,7 @@
 #include "rip/kernel/numbers.h"
 
 #include <deque>
+#include <ranges>
 
 namespace rip {
 
@@ -378,7 +379,7 @@ rip_status dist_named_xobject_do(dist_content& content, dist_object& object) {
 }
 
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation) {
-    for (const std::shared_ptr<dist_form>& form : state.part<job_forms>().all)
+    for (const std::shared_ptr<dist_form>& form : std::views::reverse(state.part<job_forms>().all)) // it is new
         if (form->appearance == dist_old_reference{number, generation})
             return form->object;
     return nullptr;

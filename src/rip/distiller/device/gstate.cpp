@@ -99,6 +99,8 @@ void put_transparency(dist_state& state, dist_dict& dict, const tr_params& befor
         dict["BM"] = dist_name{dist_blend_mode_names[static_cast<size_t>(wanted.mode)]};
     if (wanted.alpha_is_shape != before.alpha_is_shape)
         dict["AIS"] = wanted.alpha_is_shape != 0;
+    if (wanted.text_knockout != before.text_knockout)
+        dict["TK"] = wanted.text_knockout != 0;
     if (wanted.soft_mask != before.soft_mask)
         dict["SMask"] =
             wanted.soft_mask ? dist_value(state.part<soft_masks>().by_id[wanted.soft_mask].object) : dist_name{"None"};

@@ -101,8 +101,8 @@ rip_status pdfmark_marked_content(dist_mark& mark) {
     const dist_value& last = mark.operands.back();
     if (!mark.operands[0].as<dist_name>() || (has_properties && !last.object() && !last.as<dist_dict>()))
         return rip_status::typecheck;
-    return write_marked_content(content, {std::string(mark.operands[0].text()), has_properties ? last : dist_value(),
-                                          mark.kind[0] != 'B'});
+    return write_marked_content(
+        content, {std::string(mark.operands[0].text()), has_properties ? last : dist_value(), mark.kind[0] != 'B'});
 }
 
 rip_status dist_adapter_marks(dist_content& content, const adapter_marks& marks) {
@@ -221,8 +221,10 @@ rip_status pdfmark_set_transparency(dist_mark& mark) {
     const auto alpha = [&pairs](const char* key) {
         return static_cast<float>(std::clamp(pairs.get(key).number(1), 0., 1.));
     };
-    tr_params wanted{
-        .alpha_is_shape = pairs.get("AIS").is_true(), .fill_alpha = alpha("ca"), .stroke_alpha = alpha("CA")};
+    tr_params wanted{.alpha_is_shape = pairs.get("AIS").is_true(),
+                     .text_knockout = pairs.get("TK") != dist_value(false),
+                     .fill_alpha = alpha("ca"),
+                     .stroke_alpha = alpha("CA")};
     for (size_t i = 0; i < std::size(dist_blend_mode_names); ++i)
         if (pairs.get("BM").is_name(dist_blend_mode_names[i]))
             wanted.mode = static_cast<blend_mode>(i);

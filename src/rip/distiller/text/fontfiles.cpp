@@ -195,7 +195,8 @@ rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_f
         entries["Length1"] = program.size();
     else
         entries["Subtype"] = dist_name{face.by_cid ? "CIDFontType0C" : "Type1C"};
-    if (dist_pdfa_part(state))
+    // The packet is optional, and validators that compare its title with the font's name cut that at every plus sign.
+    if (dist_pdfa_part(state) && face.name.find('+') == std::string::npos)
         RETURN_IF_FAILED(dist_font_metadata_stream(state, face, entries["Metadata"]));
     RETURN_IF_FAILED(
         write_stream(state, std::move(entries), program, descriptor[truetype ? "FontFile2" : "FontFile3"]));

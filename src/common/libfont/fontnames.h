@@ -1,0 +1,23 @@
+// The names that a font is asked for by, read without loading the font.
+#pragma once
+
+#include "controller/edlstring.h"
+
+#include <vector>
+
+struct FT_FaceRec_;
+
+namespace DIZ {
+
+struct CFontNames {
+    CEDLString postScriptName, fullName;
+};
+
+// Throws when the face has none.
+CFontNames readFontNames(FT_FaceRec_* face);
+
+// One entry for each font of the file, up to the first that can't be read or has no names. Only the tables that hold
+// the names are touched, so this is fit for looking through all fonts of a machine.
+std::vector<CFontNames> readFontNames(const CEDLString& path);
+
+} // namespace DIZ
