@@ -188,8 +188,9 @@ CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, i
     const shared_ptr<IDOMColorSpace> space = group->getColorSpace();
     check(gs_push(m_ctx));
     co_await dropTransferFunctions();
-    if (space)
-        co_await setColorSpace(space);
+    // Without a space of its own the mask must still not inherit the pattern of an earlier mark.
+    const shared_ptr<IDOMColorSpace> initial = space ? space : IDOMColorSpaceDeviceGray::create(m_page.factory);
+    co_await setColorSpace(initial);
 
     CDictBuilder entries(m_ctx, 0);
     entries.put("Group"_n, makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));

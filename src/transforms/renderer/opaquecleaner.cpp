@@ -1,5 +1,6 @@
 #include "transforms/renderer/opaquecleaner.h"
 
+#include "drun/domadapter/transparencycheck.h"
 #include "transforms/transformcommon.h"
 
 #include "dom/domcanvas.h"
@@ -22,7 +23,11 @@ bool isLink(const IDOMNode& node) {
     return node.getNodeType() == eNodeCanvas && static_cast<const IDOMCanvas&>(node).getTarget();
 }
 
-bool isDirty(IDOMNode& node) {
+bool hasTransparentGlyphs(IEDLClassFactory* factory, IDOMGlyphs& invisibleRun) {
+    return invisibleRun.getFont()->getFontType() == eFontType3 && checkNodeForTransparency(factory, invisibleRun);
+}
+
+bool isDirty(IEDLClassFactory* factory, IDOMNode& node) {
     switch (node.getNodeType()) {
     case eNodeTransparencyGroup:
     case eNodeCanvas:
@@ -34,15 +39,25 @@ bool isDirty(IDOMNode& node) {
         return path.getOpacity() == 0 || isClear(path.getFill()) || isClear(path.getStroke());
     }
     case eNodeGlyphs: {
-        const auto& run = static_cast<IDOMGlyphs&>(node);
+        auto& run = static_cast<IDOMGlyphs&>(node);
         if (run.isInvisible())
-            return run.getBlendMode() != eBlendNormal || run.getOpacityMask();
+            return run.getBlendMode() != eBlendNormal || run.getOpacityMask() || hasTransparentGlyphs(factory, run);
         return isClear(run);
     }
     default:
         return false;
     }
 }
+
+// For invisible text, which isn't rendered: its Type 3 glyphs never show, but an output writes them.
+class CTransparentGlyphEmptier : public CTransform<ITransform> {
+public:
+    explicit CTransparentGlyphEmptier(Ref<IDrunVexa> root) : CTransform(root, nullptr, {.type3Fonts = true}) {}
+
+    Node transformGlyph(Ref<IDOMGlyph> glyph, bool&, bool, const State&) override {
+        return checkNodeForTransparency(getFactory(), *glyph) ? nullptr : Node(glyph);
+    }
+};
 
 class COpaqueCleaner : public CTransform<ITransform> {
 public:
@@ -73,8 +88,10 @@ public:
     Node transformGlyphs(Ref<IDOMGlyphs> run, bool& changed, const State& state) override {
         if (!run->isInvisible() && !isClear(*run))
             return CTransform::transformGlyphs(run, changed, state);
-        changed = isDirty(*run);
+        changed = isDirty(getFactory(), *run);
         run->setInvisible(true); // its text stays
+        if (bool emptied = false; changed)
+            m_emptier->transform(run, emptied);
         run->setBlendMode(eBlendNormal);
         run->setOpacityMask(nullptr);
         return run;
@@ -83,6 +100,9 @@ public:
     Brush transformBrush(Ref<IDOMBrush> brush, eBrushUse use, const State& state) override {
         return isClear(brush) ? nullptr : CTransform::transformBrush(brush, use, state);
     }
+
+private:
+    const shared_ptr<ITransform> m_emptier = new CRCObjectSingle<CTransparentGlyphEmptier>(getRoot());
 };
 
 } // namespace
@@ -91,6 +111,8 @@ shared_ptr<ITransform> createOpaqueCleaner(const shared_ptr<IDrunVexa>& root, co
     return new CRCObjectSingle<COpaqueCleaner>(root, abort);
 }
 
-bool needsOpaqueCleaning(IDOMNode& content) { return containsNode(content, isDirty); }
+bool needsOpaqueCleaning(IEDLClassFactory* factory, IDOMNode& content) {
+    return containsNode(content, [factory](IDOMNode& node) { return isDirty(factory, node); });
+}
 
 } // namespace DrunVexa

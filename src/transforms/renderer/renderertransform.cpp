@@ -74,7 +74,7 @@ public:
         const CRenderSettings settings = getSettingsFor(*content);
         return !settings.probingMode &&
                (CRenderDecisions(getFactory(), settings, getAbort().get()).shouldRenderTree(*content, false) ||
-                (settings.flattenTransparency && needsOpaqueCleaning(*content)));
+                (settings.flattenTransparency && needsOpaqueCleaning(getFactory(), *content)));
     }
 
     bool hasWork(IDOMNode& content) override { return needsRendering(&content); }
@@ -93,7 +93,7 @@ public:
         Node result = node;
         if (!settings.probingMode)
             result = renderWhereNeeded(settings, node, changed, state);
-        if (!settings.probingMode && settings.flattenTransparency && needsOpaqueCleaning(*result)) {
+        if (!settings.probingMode && settings.flattenTransparency && needsOpaqueCleaning(getFactory(), *result)) {
             bool cleaned = false;
             result = m_cleaner->transform(result, cleaned);
             changed = changed || cleaned;
