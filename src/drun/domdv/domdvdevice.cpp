@@ -127,6 +127,8 @@ void CDomDevice::suspendTransparency() {
 void CDomDevice::resumeTransparency() {
     if (m_suspended)
         std::tie(m_blendMode, m_fillAlpha, m_strokeAlpha, m_softMask) = *std::exchange(m_suspended, std::nullopt);
+    else
+        m_softMask = {}; // A mask that the glyph has set is on its marks already, and would hide the glyphs beside it.
 }
 
 bool CDomDevice::hasTransparency() const {
