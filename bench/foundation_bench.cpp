@@ -1,10 +1,10 @@
 // Vectors, counted pointers, tables and streams.
-#include "controller/edlbuffer.h"
-#include "controller/edlcache.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/values/edlcache.h"
 #include "controller/edlclassfactory.h"
-#include "controller/edlhash.h"
-#include "controller/filestream.h"
-#include "controller/hashtable.h"
+#include "controller/values/edlhash.h"
+#include "controller/streams/filestream.h"
+#include "controller/values/hashtable.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 

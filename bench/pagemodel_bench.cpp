@@ -1,12 +1,12 @@
 // A page of a million paths: built, copied, hashed, walked, measured and dropped. Times are for the whole page;
 // "bytes" is what one node takes with its geometry.
 #include "controller/edlclassfactory.h"
-#include "dom/dombrush.h"
-#include "dom/domgeometry.h"
-#include "dom/domgeometrybuilder.h"
+#include "dom/paint/dombrush.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/geometry/domgeometrybuilder.h"
 #include "dom/domhashing.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 #include "dom/domregister.h"
 
 #include <benchmark/benchmark.h>

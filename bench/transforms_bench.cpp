@@ -6,8 +6,8 @@
 #include "drunvexa/pdfout/chain.h"
 #include "drunvexa/xpsout/options.h"
 
-#include "dom/domcolorspace.h"
-#include "dom/dompage.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/dompage.h"
 #include "transforms/renderer/renderertransform.h"
 
 #include <benchmark/benchmark.h>

@@ -2,8 +2,8 @@
 #include "distilled.h"
 
 #include "controller/edlerror.h"
-#include "controller/tempstore.h"
-#include "dom/dompage.h"
+#include "controller/streams/tempstore.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/distiller/distiller.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"

@@ -65,14 +65,14 @@ bool mayInclude(const std::string& file, const std::string& header) {
 
 TEST(Layers, forbiddenIncludesAreRecognised) {
     const char* const cases[][2] = {
-        {"dom/domgroup.cpp", "drunvexa/page.h"},
+        {"dom/nodes/domgroup.cpp", "drunvexa/page.h"},
         {"rip/pdf/fonts.cpp", "controller/edlerror.h"},
-        {"transforms/transform.cpp", "rip/kernel/engine.h"},
+        {"transforms/framework/transform.cpp", "rip/kernel/engine.h"},
         {"drunvexa/page.h", "drun/renderjob.h"},
         {"drun/pdfjob.cpp", "drunvexa/pdfdoc/targets.h"},
         {"drunvexa/psin/psinput.cpp", "drunvexa/pdfin/pdfsource.h"},
         {"app/encoder.cpp", "drun/renderjob.h"},
-        {"dom/domgroup.cpp", "../drunvexa/page.h"},
+        {"dom/nodes/domgroup.cpp", "../drunvexa/page.h"},
     };
     for (const auto& [file, header] : cases)
         EXPECT_FALSE(mayInclude(file, header)) << file << " includes " << header;

@@ -2,8 +2,8 @@
 #include "distilled.h"
 #include "pdftext.h"
 
-#include "controller/edlstream.h"
-#include "controller/tempstore.h"
+#include "controller/streams/edlstream.h"
+#include "controller/streams/tempstore.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"

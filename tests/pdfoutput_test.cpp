@@ -3,8 +3,8 @@
 #include "writtenpdf.h"
 
 #include "controller/edlerror.h"
-#include "controller/tempstore.h"
-#include "dom/dompage.h"
+#include "controller/streams/tempstore.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/drunvexa.h"

@@ -4,10 +4,10 @@
 #include "psinstance.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "controller/losses.h"
-#include "dom/domcolorspace.h"
-#include "dom/dompage.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunrender.h"

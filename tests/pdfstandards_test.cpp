@@ -3,7 +3,7 @@
 #include "writtenpdf.h"
 
 #include "common/libcmm/colormanager.h"
-#include "dom/domiccprofile.h"
+#include "dom/resources/domiccprofile.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

@@ -2,9 +2,9 @@
 #include "distilled.h"
 #include "pdftext.h"
 
-#include "controller/edlstream.h"
-#include "controller/tempstore.h"
-#include "dom/dompage.h"
+#include "controller/streams/edlstream.h"
+#include "controller/streams/tempstore.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"

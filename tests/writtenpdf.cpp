@@ -3,8 +3,8 @@
 #include "pdftext.h"
 
 #include "controller/edlerror.h"
-#include "controller/tempstore.h"
-#include "controller/textencoding.h"
+#include "controller/streams/tempstore.h"
+#include "controller/text/textencoding.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes src/drunvexa/codepages.inc: the legacy encodings as text, from Python's codecs."""
+"""Writes src/drunvexa/root/codepages.inc: the legacy encodings as text, from Python's codecs."""
 import os
 
 HOLE = '\ufffd'
@@ -25,7 +25,7 @@ def row(codec, codes):
 mac = [char('mac_roman', bytes([b])) for b in range(0x80, 0x100)]
 mac[0xdb - 0x80], mac[0xbd - 0x80], mac[0xf0 - 0x80] = '\u00a4', '\u2126', HOLE
 trails = [t for t in range(0x40, 0xfd) if t != 0x7f]
-with open(os.path.join(os.path.dirname(__file__), '../src/drunvexa/codepages.inc'), 'w', encoding='utf-8') as out:
+with open(os.path.join(os.path.dirname(__file__), '../src/drunvexa/root/codepages.inc'), 'w', encoding='utf-8') as out:
     print('// Made by tools/make_codepages.py.\n', file=out)
     print('constexpr char16_t macRoman[] = %s;' % literal(''.join(mac)), file=out)
     print('constexpr char16_t windows1252[] = %s;' % row('cp1252', [bytes([b]) for b in range(0x80, 0x100)]), file=out)

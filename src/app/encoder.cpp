@@ -5,9 +5,9 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
-#include "dom/domimage.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
 #include "drunvexa/outputfile.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "app/messages.h"
 
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 #include "controller/losses.h"
 
 #include <cstdio>

@@ -1,11 +1,11 @@
 #include "app/pdfencoder.h"
 
 #include "common/libpack/imagecodec.h"
-#include "controller/tempstore.h"
-#include "dom/domcolorspace.h"
-#include "dom/domimage.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "controller/streams/tempstore.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

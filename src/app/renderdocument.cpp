@@ -7,16 +7,16 @@
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
-#include "dom/domiccprofile.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/input.h"
 #include "transforms/optionalcontentfixer.h"
-#include "transforms/spotinks.h"
+#include "transforms/scanners/spotinks.h"
 
 #include <cmath>
 #include <cstdio>

@@ -4,7 +4,7 @@
 #include "app/messages.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 #include "platform/memory.h"
 
 using namespace DIZ;

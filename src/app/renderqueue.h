@@ -3,7 +3,7 @@
 
 #include "drunvexa/drunrender.h"
 
-#include "dom/domnode.h"
+#include "dom/nodes/domnode.h"
 #include "common/libpack/packedrows.h"
 #include "controller/losses.h"
 

@@ -2,8 +2,8 @@
 
 #include "app/encoder.h"
 
-#include "dom/domcolorspace.h"
-#include "dom/dompage.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/dompage.h"
 
 #include <gtest/gtest.h>
 

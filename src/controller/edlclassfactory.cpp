@@ -1,13 +1,13 @@
 #include "controller/edlclassfactory.h"
 
 #include "controller/edllock.h"
-#include "controller/filestream.h"
-#include "controller/hashtable.h"
+#include "controller/streams/filestream.h"
+#include "controller/values/hashtable.h"
 #include "controller/hostservices.h"
 #include "controller/session.h"
-#include "controller/streamclasses.h"
-#include "controller/threadpool.h"
-#include "controller/valueclasses.h"
+#include "controller/streams/streamclasses.h"
+#include "controller/messages/threadpool.h"
+#include "controller/values/valueclasses.h"
 
 #include <mutex>
 #include <vector>

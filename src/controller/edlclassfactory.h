@@ -2,7 +2,7 @@
 #pragma once
 
 #include "controller/edlobject.h"
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <memory>
 #include <span>

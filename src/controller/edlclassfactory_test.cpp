@@ -1,7 +1,7 @@
 #include "controller/edlclassfactory.h"
 
 #include "controller/edlerror.h"
-#include "controller/threadpool.h"
+#include "controller/messages/threadpool.h"
 
 #include <gtest/gtest.h>
 

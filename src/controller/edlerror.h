@@ -1,7 +1,7 @@
 // Errors: one exception type with a number, up to six parameters and the place it was thrown at.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <concepts>
 #include <exception>

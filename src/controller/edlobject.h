@@ -1,7 +1,7 @@
 // Objects that are created by class ID, copied through a factory and compared by content.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
 namespace DIZ {

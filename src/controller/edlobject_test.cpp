@@ -1,7 +1,7 @@
 // Counting, casts, class IDs and content hashes.
 #include "controller/edlobject.h"
 
-#include "controller/edlhash.h"
+#include "controller/values/edlhash.h"
 #include "controller/uniqueid.h"
 
 #include <gtest/gtest.h>

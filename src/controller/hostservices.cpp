@@ -1,8 +1,8 @@
 #include "controller/hostservices.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 #include "platform/environment.h"
 #include "platform/file.h"
 #include "platform/paths.h"

@@ -1,7 +1,7 @@
 // What the SDK asks of the system it runs on, with its own errors. Paths are UTF-8.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <cstdint>
 

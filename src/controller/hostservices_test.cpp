@@ -1,6 +1,6 @@
 #include "controller/hostservices.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
 #include "platform/file.h"
 #include "platform/paths.h"

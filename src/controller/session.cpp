@@ -1,8 +1,8 @@
 #include "controller/session.h"
 
 #include "controller/edlerror.h"
-#include "controller/litemessage.h"
-#include "controller/messagehandler.h"
+#include "controller/messages/litemessage.h"
+#include "controller/messages/messagehandler.h"
 
 namespace DIZ {
 

@@ -3,7 +3,7 @@
 
 #include "controller/edllock.h"
 #include "controller/isession.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 
 namespace DIZ {
 

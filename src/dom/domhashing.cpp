@@ -1,19 +1,19 @@
 #include "dom/domhashing.h"
 
-#include "dom/dombrush.h"
-#include "dom/domcharpathgroup.h"
-#include "dom/domcolorspace.h"
-#include "dom/domfont.h"
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "dom/contentdetails.h"
+#include "controller/values/edlhash.h"
+#include "dom/nodes/contentdetails.h"
 
 #include <vector>
 

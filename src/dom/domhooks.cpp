@@ -1,6 +1,6 @@
 #include "dom/domhooks.h"
 
-#include "dom/domfontopentype.h"
+#include "dom/resources/domfontopentype.h"
 
 #include "controller/edlerror.h"
 

@@ -1,6 +1,6 @@
 #include "dom/domproperties.h"
 
-#include "dom/domnode.h"
+#include "dom/nodes/domnode.h"
 
 #include "controller/edlerror.h"
 

@@ -3,8 +3,8 @@
 
 #include "dom/domcollection.h"
 
-#include "controller/hashtable.h"
-#include "controller/pvalue.h"
+#include "controller/values/hashtable.h"
+#include "controller/values/pvalue.h"
 
 #include <memory>
 #include <span>

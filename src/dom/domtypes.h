@@ -2,9 +2,9 @@
 #pragma once
 
 #include "controller/edlobject.h"
-#include "controller/edlstring.h"
-#include "controller/edlvector.h"
-#include "controller/geometry.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/edlvector.h"
+#include "controller/values/geometry.h"
 
 // A record whose references point to merely named types: its copies and its end are compiled once, by
 // DOM_RECORD_BODY(IDOMGroup::Data, Data); in the interface's source.

@@ -1,7 +1,7 @@
 // Replacements for the standard fonts.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
 #include <map>

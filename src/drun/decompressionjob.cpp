@@ -1,9 +1,9 @@
 #include "drun/decompressionjob.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
-#include "dom/domcolorspace.h"
-#include "dom/domiccprofile.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/file.h"

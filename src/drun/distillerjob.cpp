@@ -5,7 +5,7 @@
 #include "drun/fontloaders.h"
 
 #include "controller/edlerror.h"
-#include "controller/edltime.h"
+#include "controller/values/edltime.h"
 #include "rip/distiller/document/thumbnails.h"
 #include "rip/kernel/engine.h"
 

@@ -1,8 +1,8 @@
 // What a distiller job is told.
 #pragma once
 
-#include "controller/edlstream.h"
-#include "controller/progressmonitor.h"
+#include "controller/streams/edlstream.h"
+#include "controller/messages/progressmonitor.h"
 
 #include <functional>
 #include <array>

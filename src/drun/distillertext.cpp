@@ -3,8 +3,8 @@
 #include "drun/druninstance.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
-#include "controller/textencoding.h"
+#include "controller/text/numbertext.h"
+#include "controller/text/textencoding.h"
 
 namespace DIZ {
 

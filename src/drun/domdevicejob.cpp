@@ -5,10 +5,10 @@
 #include "drun/pdfaccessor.h"
 
 #include "controller/edlerror.h"
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 #include "controller/uniqueid.h"
-#include "dom/domfontopentype.h"
-#include "dom/domfontsource.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domfontsource.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/kernel/context.h"

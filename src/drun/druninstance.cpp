@@ -8,7 +8,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"

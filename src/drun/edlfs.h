@@ -1,9 +1,9 @@
 // SDK streams as files of an engine instance. Its temporary files lie in the session's temporary store.
 #pragma once
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "controller/isession.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 #include "rip/kernel/filesystem.h"
 
 #include <map>

@@ -2,7 +2,7 @@
 
 #include "drun/distillersettings.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 

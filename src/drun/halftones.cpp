@@ -3,7 +3,7 @@
 #include "drun/druninstance.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 #include <cmath>
 #include <functional>

@@ -1,7 +1,7 @@
 // Halftones as PostScript.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "drunvexa/halftones.h"
 
 #include <vector>

@@ -3,7 +3,7 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
-#include "controller/edlcache.h"
+#include "controller/values/edlcache.h"
 #include "rip/kernel/value.h"
 
 #include <map>

@@ -1,7 +1,7 @@
 // The fonts and inks that the pages of a PDF file list in their resources, whether they use them or not.
 #pragma once
 
-#include "dom/domfont.h"
+#include "dom/resources/domfont.h"
 
 #include <vector>
 

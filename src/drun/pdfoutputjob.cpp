@@ -7,9 +7,9 @@
 #include "drun/pdfoutputtext.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcatalog.h"
-#include "dom/domform.h"
-#include "dom/dompage.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/dompage.h"
 #include "rip/kernel/engine.h"
 
 namespace DIZ {

@@ -5,7 +5,7 @@
 #include "drunvexa/pdfmetadatastorage.h"
 #include "drunvexa/pdfoutputsettings.h"
 
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 
 #include <memory>
 #include <set>

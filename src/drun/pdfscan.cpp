@@ -1,7 +1,7 @@
 #include "drun/pdfscan.h"
 
 #include "controller/edlerror.h"
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 #include "rip/fonts/description.h"
 #include "rip/pdf/document.h"
 

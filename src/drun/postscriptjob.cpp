@@ -5,8 +5,8 @@
 #include "drun/domadapter/sdkobject.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcolorspace.h"
-#include "dom/dompage.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/dompage.h"
 #include "rip/kernel/engine.h"
 
 #include <sstream>

@@ -3,7 +3,7 @@
 
 #include "drun/druninstance.h"
 
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 #include "dom/domtypes.h"
 #include "rip/translator/translator.h"
 

@@ -1,8 +1,8 @@
 #include "drun/storedimage.h"
 
 #include "controller/isession.h"
-#include "controller/tempstore.h"
-#include "dom/domcolorspace.h"
+#include "controller/streams/tempstore.h"
+#include "dom/paint/domcolorspace.h"
 
 namespace DIZ {
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/libpack/imagecodec.h"
-#include "controller/edlstream.h"
-#include "dom/domimage.h"
+#include "controller/streams/edlstream.h"
+#include "dom/resources/domimage.h"
 
 namespace DIZ {
 

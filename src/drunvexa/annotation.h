@@ -3,7 +3,7 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 #include "controller/losses.h"
 
 #include <array>

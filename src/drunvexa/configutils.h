@@ -2,7 +2,7 @@
 #pragma once
 
 #include "controller/edlclassfactory.h"
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <cstdint>
 #include <initializer_list>

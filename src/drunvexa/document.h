@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drunvexa/page.h"
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 
 #include <memory>
 

@@ -6,7 +6,7 @@
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/structure.h"
 
-#include "controller/filespec.h"
+#include "controller/values/filespec.h"
 
 namespace DIZ {
 class IDOMPageRectTarget;

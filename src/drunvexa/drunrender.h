@@ -3,7 +3,7 @@
 
 #include "drunvexa/halftones.h"
 #include "drunvexa/idrunvexa.h"
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 
 #include "drunvexa/renderparameters.h"
 

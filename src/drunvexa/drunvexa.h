@@ -8,7 +8,7 @@
 #include "common/libpack/derivedimages.h"
 #include "common/libpack/pdfimage.h"
 
-#include "controller/edlcache.h"
+#include "controller/values/edlcache.h"
 #include "controller/session.h"
 
 #include <memory>

@@ -1,7 +1,7 @@
 // The layers of a document: its optional content groups, and the configurations that say which of them are on.
 #pragma once
 
-#include "dom/contentdetails.h"
+#include "dom/nodes/contentdetails.h"
 
 namespace DIZ {
 class IDOMNode;

@@ -1,7 +1,7 @@
 // A file that gets its name only when it is whole.
 #pragma once
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 namespace DrunVexa {
 

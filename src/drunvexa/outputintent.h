@@ -3,7 +3,7 @@
 
 #include "drunvexa/idrunvexa.h"
 
-#include "controller/edlvector.h"
+#include "controller/values/edlvector.h"
 
 namespace DIZ {
 class IDOMICCProfile;

@@ -1,7 +1,7 @@
 // A page's label: what readers show as its number.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
 namespace DrunVexa {

@@ -4,7 +4,7 @@
 #include "drunvexa/pdfpagespace.h"
 
 #include "common/pdfobjects/pdfobject.h"
-#include "dom/pdfmetadatastorage.h"
+#include "dom/documents/pdfmetadatastorage.h"
 
 #include <deque>
 #include <map>

@@ -1,8 +1,8 @@
 // The options of the PDF output: what callers set, and what the job that writes the file is told.
 #pragma once
 
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
 
 #include <vector>
 

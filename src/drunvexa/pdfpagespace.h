@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 
 #include <span>
 #include <vector>

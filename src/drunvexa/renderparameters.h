@@ -1,8 +1,8 @@
 // What a render is asked for: shared by the SDK's renderer and the engine instance that does the work.
 #pragma once
 
-#include "controller/edlstring.h"
-#include "controller/geometry.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/geometry.h"
 #include "dom/domtypes.h"
 
 #include <memory>

@@ -3,7 +3,7 @@
 
 #include "drunvexa/pagelevelmetadata.h"
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <optional>
 

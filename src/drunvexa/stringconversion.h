@@ -1,7 +1,7 @@
 // Text between the SDK's string types, and out of old encodings. What isn't valid throws errInvalidUnicode.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 namespace DrunVexa {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/pdfobjects/pdfobjectstore.h"
-#include "dom/contentdetails.h"
+#include "dom/nodes/contentdetails.h"
 
 #include <map>
 #include <vector>

@@ -1,7 +1,7 @@
 // The text of a page, as runs from whose places a caller can rebuild words and lines.
 #pragma once
 
-#include "dom/domglyphs.h"
+#include "dom/nodes/domglyphs.h"
 
 #include <array>
 #include <vector>

@@ -1,12 +1,12 @@
 // What transforms do to annotations.
 #include "transforms/transformtest.h"
 
-#include "transforms/customtransform.h"
+#include "transforms/framework/customtransform.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/renderer/renderertransform.h"
 
-#include "dom/domform.h"
-#include "dom/domgroup.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
 #include "drunvexa/annotation.h"
 
 using namespace DIZ;

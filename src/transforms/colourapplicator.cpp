@@ -1,9 +1,9 @@
 #include "transforms/colourapplicator.h"
 
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "controller/edlerror.h"
-#include "dom/dommaskedbrush.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;

@@ -1,7 +1,7 @@
 // Paints content that has no colours of its own: the cell of an uncoloured pattern, an uncoloured Type 3 glyph.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

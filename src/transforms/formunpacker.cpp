@@ -1,13 +1,13 @@
 #include "transforms/formunpacker.h"
 
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "controller/edlerror.h"
-#include "controller/pvalue.h"
-#include "dom/contentdetails.h"
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
 
 using namespace DIZ;
 

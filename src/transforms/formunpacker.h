@@ -1,7 +1,7 @@
 // Replaces form instances by copies of their forms' content.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,7 +1,7 @@
 // The mask of a rendered image is drawn from a page of its own.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,7 +1,7 @@
 // Settles which layers of a page are seen: the others are taken out, and what is left belongs to none.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

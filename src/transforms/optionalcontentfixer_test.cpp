@@ -5,15 +5,15 @@
 #include "drunvexa/optionalcontent.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
-#include "dom/domsearch.h"
-#include "dom/domtilingbrush.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/paint/domtilingbrush.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

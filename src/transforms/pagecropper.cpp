@@ -1,12 +1,12 @@
 #include "transforms/pagecropper.h"
 
 #include "transforms/pageedit.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "controller/edlerror.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/annotation.h"
 #include "drunvexa/page.h"
 

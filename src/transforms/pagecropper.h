@@ -1,7 +1,7 @@
 // Makes one of a page's boxes the page.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

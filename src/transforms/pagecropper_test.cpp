@@ -1,7 +1,7 @@
 #include "transforms/pagecropper.h"
 #include "transforms/transformtest.h"
 
-#include "dom/dompage.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/annotation.h"
 
 using namespace DIZ;

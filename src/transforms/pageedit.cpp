@@ -1,7 +1,7 @@
 #include "transforms/pageedit.h"
 
 #include "controller/edlerror.h"
-#include "dom/dompage.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/page.h"
 
 using namespace DIZ;

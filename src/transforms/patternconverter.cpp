@@ -1,11 +1,11 @@
 #include "transforms/patternconverter.h"
 
-#include "dom/domgeometry.h"
-#include "dom/dompath.h"
-#include "dom/domshading.h"
-#include "dom/domvisualbrush.h"
-#include "dom/domtilingbrush.h"
-#include "transforms/transformcommon.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domshading.h"
+#include "dom/paint/domvisualbrush.h"
+#include "dom/paint/domtilingbrush.h"
+#include "transforms/framework/transformcommon.h"
 
 using namespace DIZ;
 

@@ -1,7 +1,7 @@
 // Replaces the patterns of PDF by the brushes of XPS.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

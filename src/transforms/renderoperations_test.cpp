@@ -1,12 +1,12 @@
 // The renderer's operations against its plain one, and the pool that transforms render with.
-#include "transforms/pooledrender.h"
+#include "transforms/framework/pooledrender.h"
 #include "transforms/transformtest.h"
 
 #include "common/libpack/imagecodec.h"
-#include "dom/domfontopentype.h"
-#include "dom/domglyphs.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/domhooks.h"
-#include "dom/domimage.h"
+#include "dom/resources/domimage.h"
 
 #include <thread>
 

@@ -1,7 +1,7 @@
 // Replaces soft masks by images, for outputs that have no masks made of content.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -2,9 +2,9 @@
 #include "transforms/transformtest.h"
 
 #include "common/libpack/imagecodec.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
-#include "dom/domsearch.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/domsearch.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

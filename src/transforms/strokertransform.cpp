@@ -1,11 +1,11 @@
 #include "transforms/strokertransform.h"
 
 #include "common/libstroker/stroker.h"
-#include "dom/domcharpathgroup.h"
-#include "dom/domimagebrush.h"
-#include "dom/domvisualbrush.h"
-#include "dom/domgeometry.h"
-#include "transforms/transformcommon.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/domvisualbrush.h"
+#include "dom/geometry/domgeometry.h"
+#include "transforms/framework/transformcommon.h"
 
 #include <algorithm>
 #include <bitset>

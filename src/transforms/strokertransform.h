@@ -1,7 +1,7 @@
 // Replaces the strokes that an output can't draw by their outlines.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,8 +1,8 @@
 #include "transforms/transformtest.h"
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "dom/domhashing.h"
-#include "dom/domsearch.h"
+#include "dom/nodes/domsearch.h"
 #include "drunvexa/input.h"
 
 #include <cmath>

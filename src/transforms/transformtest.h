@@ -1,12 +1,12 @@
 // For the tests of transforms: pages read from PDF text, and their pictures.
 #pragma once
 
-#include "dom/dombrush.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 #include "dom/domtest.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunrender.h"

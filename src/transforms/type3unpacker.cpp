@@ -2,14 +2,14 @@
 
 #include "transforms/colourapplicator.h"
 #include "transforms/formunpacker.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
-#include "dom/domfonttype3.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/domglyphsutil.h"
-#include "dom/domgroup.h"
-#include "dom/dompath.h"
+#include "dom/resources/domfonttype3.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domglyphsutil.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
 
 using namespace DIZ;

@@ -1,7 +1,7 @@
 // Replaces text in Type 3 fonts by the content of its glyphs.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -3,8 +3,8 @@
 #include "common/libfont/fontlibrary.h"
 #include "common/support/glyphsclusters.h"
 #include "controller/edlerror.h"
-#include "dom/domfont.h"
-#include "dom/domglyphs.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyphs.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;

@@ -1,7 +1,7 @@
 // Takes the characters out of text, so that it looks the same but can't be searched or copied.
 #pragma once
 
-#include "transforms/customtransform.h"
+#include "transforms/framework/customtransform.h"
 
 namespace DrunVexa {
 

@@ -3,10 +3,10 @@
 #include "transforms/transformtest.h"
 #include "transforms/type3unpacker.h"
 
-#include "dom/dompage.h"
-#include "dom/dompath.h"
-#include "dom/domsearch.h"
-#include "dom/domtilingbrush.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/paint/domtilingbrush.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

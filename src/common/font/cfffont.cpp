@@ -1,10 +1,10 @@
 #include "common/font/cfffont.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 #include <span>
 #include <unordered_set>

@@ -1,8 +1,8 @@
 // A font program in the Compact Font Format, loaded, asked, edited and written. Charstrings are bytes here.
 #pragma once
 
-#include "controller/edlstring.h"
-#include "controller/geometry.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/geometry.h"
 #include "controller/ircobject.h"
 
 #include <map>

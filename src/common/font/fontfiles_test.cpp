@@ -3,12 +3,12 @@
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/tttables.h"
-#include "controller/edlstream.h"
-#include "controller/streamclasses.h"
-#include "dom/domcompactgeometry.h"
-#include "dom/domfontopentype.h"
-#include "dom/domgeometry.h"
-#include "dom/domsfnt.h"
+#include "controller/streams/edlstream.h"
+#include "controller/streams/streamclasses.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domsfnt.h"
 #include "dom/domtest.h"
 
 #include <random>

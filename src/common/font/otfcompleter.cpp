@@ -6,7 +6,7 @@
 #include "common/libfont/glyphnames.h"
 #include "common/libfont/namerecords.h"
 #include "controller/edlerror.h"
-#include "dom/domsfnt.h"
+#include "dom/resources/domsfnt.h"
 
 #include <algorithm>
 #include <cstring>

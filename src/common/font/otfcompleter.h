@@ -1,7 +1,7 @@
 // Makes a complete OpenType file of a font program as documents embed it. The glyphs keep their numbers.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <cstdint>
 #include <map>

@@ -7,7 +7,7 @@
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "controller/isession.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 #include "controller/uniqueid.h"
 
 #include <algorithm>

@@ -3,8 +3,8 @@
 
 #include "common/font/cfffont.h"
 #include "common/font/otfglyph.h"
-#include "dom/domfontopentype.h"
-#include "dom/domsfnt.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domsfnt.h"
 
 #include <map>
 #include <optional>

@@ -4,7 +4,7 @@
 #include "common/libfont/glyphnames.h"
 #include "common/libfont/namerecords.h"
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 
 #include <algorithm>
 #include <cmath>

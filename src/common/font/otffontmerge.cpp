@@ -2,7 +2,7 @@
 #include "common/font/otffont.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
+#include "controller/values/edlhash.h"
 #include "controller/hostservices.h"
 
 #include <algorithm>

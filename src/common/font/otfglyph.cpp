@@ -1,8 +1,8 @@
 #include "common/font/otfglyph.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
+#include "controller/values/edlhash.h"
 
 namespace DIZ {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/libfont/tttables.h"
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
 #include <algorithm>

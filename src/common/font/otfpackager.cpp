@@ -2,8 +2,8 @@
 
 #include "common/libfont/fieldstream.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "dom/domsfnt.h"
+#include "controller/streams/edlstream.h"
+#include "dom/resources/domsfnt.h"
 
 #include <bit>
 

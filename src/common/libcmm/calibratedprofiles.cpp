@@ -2,7 +2,7 @@
 
 #include "common/libcmm/lcmsprofile.h"
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 #include <lcms2.h>
 #include <memory>

@@ -1,7 +1,7 @@
 // ICC profiles for colour spaces that documents describe by numbers. For this folder's sources.
 #pragma once
 
-#include "controller/edlvector.h"
+#include "controller/values/edlvector.h"
 
 #include <cstdint>
 

@@ -4,14 +4,14 @@
 #include "common/libcmm/calibratedprofiles.h"
 #include "common/libcmm/labconverter.h"
 #include "common/support/bitscaler.h"
-#include "controller/edlbuffer.h"
-#include "controller/edlcache.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/values/edlcache.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
-#include "dom/domiccprofile.h"
+#include "controller/values/edlhash.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <cstring>
 #include <atomic>

@@ -1,9 +1,9 @@
 #include "common/libcmm/colormanager.h"
 
 #include "common/support/bitscaler.h"
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
-#include "dom/domiccprofile.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
 #include "dom/domtest.h"
 
 #include <lcms2.h>

@@ -1,8 +1,8 @@
 #include "common/libcmm/complexcolor.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcolor.h"
-#include "dom/domfunction.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domfunction.h"
 
 #include <algorithm>
 #include <utility>

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/libcmm/colormanager.h"
-#include "dom/domdevicen.h"
-#include "dom/domimagefilter.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/resources/domimagefilter.h"
 
 namespace DIZ {
 

@@ -1,9 +1,9 @@
 #include "common/libcmm/complexcolor.h"
 
 #include "dom/domclassid.h"
-#include "dom/domcolor.h"
-#include "dom/domfunction.h"
-#include "dom/dompath.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domfunction.h"
+#include "dom/nodes/dompath.h"
 #include "dom/domtest.h"
 
 using namespace DIZ;

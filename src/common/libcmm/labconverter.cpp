@@ -1,7 +1,7 @@
 #include "common/libcmm/labconverter.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 
 #include <cmath>
 

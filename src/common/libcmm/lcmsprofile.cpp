@@ -1,9 +1,9 @@
 #include "common/libcmm/lcmsprofile.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "controller/textencoding.h"
+#include "controller/values/edlhash.h"
+#include "controller/text/textencoding.h"
 #include "dom/domtypes.h"
 
 #include <lcms2.h>

@@ -4,8 +4,8 @@
 
 #include "controller/edllock.h"
 #include "controller/edlobject.h"
-#include "controller/edlstring.h"
-#include "controller/edlvector.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/edlvector.h"
 
 #include <span>
 

@@ -1,7 +1,7 @@
 #include "common/libcmm/complexcolor.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcolor.h"
+#include "dom/paint/domcolor.h"
 
 namespace DIZ {
 

@@ -2,16 +2,16 @@
 
 #include "common/libfont/encoding.h"
 #include "common/libfont/fontnames.h"
-#include "controller/edlcache.h"
+#include "controller/values/edlcache.h"
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "controller/edlstream.h"
+#include "controller/values/edlhash.h"
+#include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
-#include "dom/domcompactgeometry.h"
-#include "dom/domfontopentype.h"
-#include "dom/domfonttype3.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domfonttype3.h"
 
 #include FT_CID_H
 #include FT_OUTLINE_H

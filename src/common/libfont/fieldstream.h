@@ -1,7 +1,7 @@
 // Fields of fixed records, read and written by one list: visit(FieldReader(...)) and visit(FieldWriter(...)).
 #pragma once
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 
 #include <type_traits>
 

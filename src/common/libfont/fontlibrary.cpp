@@ -2,16 +2,16 @@
 
 #include "common/libfont/face.h"
 #include "common/support/glyphsclusters.h"
-#include "controller/edlcache.h"
+#include "controller/values/edlcache.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "dom/dombrush.h"
-#include "dom/domfont.h"
-#include "dom/domfontprogram.h"
-#include "dom/domfonttype3.h"
-#include "dom/domgeometry.h"
-#include "dom/domtarget.h"
+#include "controller/values/edlhash.h"
+#include "dom/paint/dombrush.h"
+#include "dom/resources/domfont.h"
+#include "dom/resources/domfontprogram.h"
+#include "dom/resources/domfonttype3.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/documents/domtarget.h"
 
 #include <cmath>
 #include <unordered_map>

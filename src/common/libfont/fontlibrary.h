@@ -1,11 +1,11 @@
 // What glyphs look like and how far they advance: one service for each class factory.
 #pragma once
 
-#include "dom/domfontsource.h"
-#include "dom/domglyphs.h"
+#include "dom/resources/domfontsource.h"
+#include "dom/nodes/domglyphs.h"
 
 #include "common/libfont/glyphname.h"
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 
 namespace DIZ {
 

@@ -2,7 +2,7 @@
 
 #include "common/libfont/face.h"
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 
 #include FT_SFNT_NAMES_H
 

@@ -1,7 +1,7 @@
 // The names that a font is asked for by, read without loading the font.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <vector>
 

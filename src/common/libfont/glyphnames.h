@@ -1,7 +1,7 @@
 // What the published lists of glyph names say: names to characters and back.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 #include "common/libfont/namerecords.h"
 
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 
 using namespace DIZ;
 

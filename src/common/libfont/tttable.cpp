@@ -1,7 +1,7 @@
 #include "common/libfont/tttable.h"
 
-#include "controller/byteorder.h"
-#include "controller/edlstream.h"
+#include "controller/values/byteorder.h"
+#include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
 
 #include <cstring>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/libfont/tttable.h"
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 
 #include <map>
 #include <vector>

@@ -3,9 +3,9 @@
 
 #include "common/libcmm/complexcolor.h"
 #include "common/support/simplecolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domdevicen.h"
-#include "dom/domfunction.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
 
 #include <cstring>
 

@@ -4,8 +4,8 @@
 #include "common/libpack/imagefilters.h"
 #include "common/libpack/imageframe.h"
 #include "common/support/bitscaler.h"
-#include "controller/edlbuffer.h"
-#include "controller/edlvector.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/values/edlvector.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "common/libpack/imagecodec.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 
 namespace DIZ {
 

@@ -5,7 +5,7 @@
 // pairs in three bytes, 16-bit ones with the high byte first. Each row begins with a byte of its own.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "dom/domtypes.h"
 
 namespace DIZ {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/libpack/imagecodec.h"
-#include "dom/domimagefilter.h"
+#include "dom/resources/domimagefilter.h"
 
 namespace DIZ {
 

@@ -4,11 +4,11 @@
 #include "common/libcmm/colormanager.h"
 #include "common/support/bitscaler.h"
 #include "dom/domclassid.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domdevicen.h"
-#include "dom/domfunction.h"
-#include "dom/domimage.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
+#include "dom/resources/domimage.h"
 #include "dom/domtest.h"
 
 #include <numeric>

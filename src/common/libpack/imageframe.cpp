@@ -1,8 +1,8 @@
 #include "common/libpack/imageframe.h"
 
 #include "common/libcmm/builtinprofiles.h"
-#include "controller/edlbuffer.h"
-#include "dom/domiccprofile.h"
+#include "controller/values/edlbuffer.h"
+#include "dom/resources/domiccprofile.h"
 
 namespace DIZ {
 

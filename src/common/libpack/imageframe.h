@@ -5,8 +5,8 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
 
 #include <functional>
 

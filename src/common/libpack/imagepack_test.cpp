@@ -3,15 +3,15 @@
 #include "common/libpack/packedrows.h"
 
 #include "common/libcmm/builtinprofiles.h"
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/isession.h"
-#include "controller/streamclasses.h"
-#include "dom/domcolorspace.h"
-#include "dom/domdevicen.h"
-#include "dom/domfunction.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "dom/domimagewriter.h"
+#include "controller/streams/streamclasses.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagewriter.h"
 #include "dom/domtest.h"
 
 #include <png.h>

@@ -1,6 +1,6 @@
 #include "common/libpack/jpegmarkers.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "platform/environment.h"
 
 #include <cstring>

@@ -1,7 +1,7 @@
 // The resolution in a JPEG file's application markers.
 #pragma once
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 
 #include <span>
 

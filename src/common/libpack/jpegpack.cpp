@@ -1,8 +1,8 @@
 // JPEG files through libjpeg-turbo: 8-bit gray, RGB or CMYK, without alpha.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/jpegmarkers.h"
-#include "controller/edlbuffer.h"
-#include "dom/domimage.h"
+#include "controller/values/edlbuffer.h"
+#include "dom/resources/domimage.h"
 
 #include <cmath>
 #include <cstdio>

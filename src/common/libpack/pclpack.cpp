@@ -2,7 +2,7 @@
 #include "common/libpack/derivedimages.h"
 #include "common/libpack/imageframe.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "common/libpack/pdfimage.h"
 
 #include "common/libpack/imageframe.h"
-#include "controller/edlbuffer.h"
-#include "dom/domimagefilter.h"
+#include "controller/values/edlbuffer.h"
+#include "dom/resources/domimagefilter.h"
 #include "controller/losses.h"
 
 #include <algorithm>

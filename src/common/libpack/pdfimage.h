@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/libpack/imagecodec.h"
-#include "dom/domimage.h"
+#include "dom/resources/domimage.h"
 
 namespace DIZ {
 

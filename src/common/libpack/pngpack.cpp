@@ -1,9 +1,9 @@
 // PNG files through libpng. They are delivered as 8-bit gray or RGB, or as 1-bit gray where the file is that plain.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/packedrows.h"
-#include "controller/edlbuffer.h"
-#include "dom/domfunction.h"
-#include "dom/domimage.h"
+#include "controller/values/edlbuffer.h"
+#include "dom/paint/domfunction.h"
+#include "dom/resources/domimage.h"
 
 #include <cstring>
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "common/libpack/psdfile.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 
 #include <algorithm>
 #include <bit>

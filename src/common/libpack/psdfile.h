@@ -3,7 +3,7 @@
 // What a cut file lacks reads as zeros. Numbers are big-endian throughout.
 #pragma once
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <optional>
 #include <string>

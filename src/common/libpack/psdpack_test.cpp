@@ -2,10 +2,10 @@
 #include "common/libpack/imagecodec.h"
 
 #include "common/libpack/psdfile.h"
-#include "controller/streamclasses.h"
-#include "dom/domcolorspace.h"
-#include "dom/domfunction.h"
-#include "dom/domimage.h"
+#include "controller/streams/streamclasses.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/resources/domimage.h"
 #include "dom/domtest.h"
 
 #include <bit>

@@ -1,7 +1,7 @@
 // Our own format, for images between two steps of the program: a header of 48 bytes, then the rows as they are.
 // The colour space isn't in it; the image that holds the stream knows it.
 #include "common/libpack/imageframe.h"
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 
 #include <bit>
 

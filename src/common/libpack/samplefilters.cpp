@@ -1,7 +1,7 @@
 // Filters that choose, move or mark samples.
 #include "common/libpack/filterframe.h"
 
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 
 #include <algorithm>
 #include <type_traits>

@@ -1,7 +1,7 @@
 // libtiff's handle on one of our streams. For this folder's sources.
 #pragma once
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <tiffio.h>
 

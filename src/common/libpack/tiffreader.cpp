@@ -1,9 +1,9 @@
 // TIFF files through libtiff: one directory as a frame.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/tifffile.h"
-#include "controller/byteorder.h"
-#include "controller/edlbuffer.h"
-#include "dom/domdevicen.h"
+#include "controller/values/byteorder.h"
+#include "controller/values/edlbuffer.h"
+#include "dom/paint/domdevicen.h"
 
 #include <cstring>
 #include <cstdio>

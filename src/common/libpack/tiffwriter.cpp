@@ -2,11 +2,11 @@
 #include "common/libpack/imageframe.h"
 #include "common/libpack/packedrows.h"
 #include "common/libpack/tifffile.h"
-#include "controller/byteorder.h"
-#include "controller/edlbuffer.h"
+#include "controller/values/byteorder.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/isession.h"
-#include "controller/tempstore.h"
-#include "dom/domimage.h"
+#include "controller/streams/tempstore.h"
+#include "dom/resources/domimage.h"
 
 #include <cstring>
 #include <optional>

@@ -1,9 +1,9 @@
 // Filters that compute sample values: other depths, decode arrays, soft masks.
 #include "common/libpack/filterframe.h"
 
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domimage.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
 
 #include <algorithm>
 #include <optional>

@@ -2,9 +2,9 @@
 // row.
 #include "common/libpack/imageframe.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/hostservices.h"
-#include "dom/domiccprofile.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <algorithm>
 #include <bit>

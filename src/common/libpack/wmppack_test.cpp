@@ -1,8 +1,8 @@
 // Images are written by the library's encoder, without loss, in the layouts of pixels that documents bring.
 #include "common/libpack/imagecodec.h"
 
-#include "dom/domcolorspace.h"
-#include "dom/domimage.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
 #include "dom/domtest.h"
 
 #include <cstring>

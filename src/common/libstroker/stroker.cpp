@@ -2,9 +2,9 @@
 
 #include "common/support/curves.h"
 #include "controller/edlerror.h"
-#include "dom/dombrush.h"
+#include "dom/paint/dombrush.h"
 #include "dom/domclassid.h"
-#include "dom/domcompactgeometry.h"
+#include "dom/geometry/domcompactgeometry.h"
 
 #include <numbers>
 #include <vector>

@@ -1,7 +1,7 @@
 // Strokes as filled outlines.
 #pragma once
 
-#include "dom/dompath.h"
+#include "dom/nodes/dompath.h"
 
 namespace DIZ {
 

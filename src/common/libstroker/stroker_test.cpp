@@ -1,8 +1,8 @@
 #include "common/libstroker/stroker.h"
 
 #include "common/support/curves.h"
-#include "dom/domcompactgeometry.h"
-#include "dom/domgeometrybuilder.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/geometry/domgeometrybuilder.h"
 #include "dom/domtest.h"
 
 #include <random>

@@ -1,5 +1,5 @@
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
+#include "controller/values/edlhash.h"
 #include "controller/edllock.h"
 #include "common/pdfobjects/pdfstoredobject.h"
 

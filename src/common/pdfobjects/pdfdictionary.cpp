@@ -1,9 +1,9 @@
 // Dictionaries, and streams, which are dictionaries with data.
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
+#include "controller/values/edlhash.h"
 #include "controller/edllock.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "common/pdfobjects/pdfstoredobject.h"
 
 #include <map>

@@ -3,10 +3,10 @@
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "controller/edlstream.h"
-#include "controller/pscalculator.h"
-#include "controller/textencoding.h"
+#include "controller/values/edlhash.h"
+#include "controller/streams/edlstream.h"
+#include "controller/values/pscalculator.h"
+#include "controller/text/textencoding.h"
 #include "common/pdfobjects/pdfstoredobject.h"
 
 #include <cmath>

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "controller/edlobject.h"
-#include "controller/edlstring.h"
-#include "controller/edlvector.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/edlvector.h"
 
 #include <compare>
 

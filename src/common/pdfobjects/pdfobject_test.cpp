@@ -1,6 +1,6 @@
 #include "common/pdfobjects/pdfobject.h"
 
-#include "controller/teststreams.h"
+#include "controller/streams/teststreams.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

@@ -2,7 +2,7 @@
 // the cells, a writer packs them. Made once for an image; nothing checks bounds.
 #pragma once
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/ircobject.h"
 
 namespace DIZ {

@@ -1,6 +1,6 @@
 #include "common/support/curves.h"
 
-#include "dom/domgeometry.h"
+#include "dom/geometry/domgeometry.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,8 +1,8 @@
 // Curves as points: arcs and quadratic curves become cubic ones, cubic ones lines.
 #pragma once
 
-#include "controller/edlvector.h"
-#include "controller/geometry.h"
+#include "controller/values/edlvector.h"
+#include "controller/values/geometry.h"
 #include "controller/ircobject.h"
 
 #include <cstddef>

@@ -1,6 +1,6 @@
 #include "common/support/dizname.h"
 
-#include "controller/hashtable.h"
+#include "controller/values/hashtable.h"
 #include "platform/lock.h"
 
 #include <mutex>

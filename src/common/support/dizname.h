@@ -1,7 +1,7 @@
 // Interned names: equal texts give the same object, so names are compared by address.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 namespace DIZ {
 

@@ -2,9 +2,9 @@
 
 #include "common/libstroker/stroker.h"
 #include "common/support/curves.h"
-#include "dom/dombrush.h"
-#include "dom/domcompactgeometry.h"
-#include "dom/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/nodes/dompath.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"

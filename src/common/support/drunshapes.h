@@ -1,7 +1,7 @@
 // Areas of whole pixels: bands of rows with the same spans.
 #pragma once
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 #include "controller/ircobject.h"
 
 #include <span>

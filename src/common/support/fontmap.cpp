@@ -1,7 +1,7 @@
 #include "common/support/fontmap.h"
 
 #include "common/libfont/fontnames.h"
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "platform/clock.h"

@@ -1,7 +1,7 @@
 // Which file has which installed font, remembered in a text file from run to run.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
 #include <map>

@@ -1,6 +1,6 @@
 #include "common/support/fontmap.h"
 
-#include "controller/edlbuffer.h"
+#include "controller/values/edlbuffer.h"
 #include "controller/hostservices.h"
 #include "dom/domtest.h"
 #include "platform/file.h"

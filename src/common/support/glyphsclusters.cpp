@@ -3,8 +3,8 @@
 #include "common/support/numberformat.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
-#include "controller/numbertext.h"
-#include "controller/textencoding.h"
+#include "controller/text/numbertext.h"
+#include "controller/text/textencoding.h"
 
 #include <cmath>
 #include <cstdlib>

@@ -1,8 +1,8 @@
 // Which glyphs of a run stand for which characters.
 #pragma once
 
-#include "controller/edlstring.h"
-#include "controller/edlvector.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/edlvector.h"
 #include "controller/ircobject.h"
 
 #include <optional>

@@ -1,6 +1,6 @@
 #include "common/support/numberformat.h"
 
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,7 +1,7 @@
 // Numbers as markup has them: always with a point.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <cstdint>
 

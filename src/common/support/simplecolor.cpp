@@ -2,8 +2,8 @@
 
 #include "common/support/bitscaler.h"
 #include "controller/edlerror.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,7 +1,7 @@
 // Colours without colour management, and functions as tables.
 #pragma once
 
-#include "dom/domfunction.h"
+#include "dom/paint/domfunction.h"
 
 namespace DIZ {
 

@@ -1,7 +1,7 @@
 #include "common/support/unicodetext.h"
 
 #include "controller/hostservices.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,8 +1,8 @@
 // What text is written in, and where its lines may be broken.
 #pragma once
 
-#include "controller/edlstring.h"
-#include "controller/edlvector.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/edlvector.h"
 
 namespace DIZ {
 

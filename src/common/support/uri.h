@@ -2,7 +2,7 @@
 // counts as absent.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 #include "common/support/xmlattributes.h"
 
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 
 #include <algorithm>
 #include <charconv>

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/support/xmlparser.h"
-#include "controller/edlvector.h"
-#include "controller/geometry.h"
+#include "controller/values/edlvector.h"
+#include "controller/values/geometry.h"
 
 namespace DIZ {
 

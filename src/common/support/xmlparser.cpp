@@ -1,9 +1,9 @@
 #include "common/support/xmlparser.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 
 #include <algorithm>
 #include <cstring>

@@ -5,7 +5,7 @@
 #include "common/support/childvalidation.h"
 #include "common/support/dizname.h"
 #include "common/support/markupcompatibility.h"
-#include "controller/hashtable.h"
+#include "controller/values/hashtable.h"
 
 #include <exception>
 #include <unordered_map>

@@ -2,8 +2,8 @@
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "controller/textencoding.h"
+#include "controller/streams/edlstream.h"
+#include "controller/text/textencoding.h"
 
 #include <gtest/gtest.h>
 

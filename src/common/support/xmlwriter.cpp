@@ -1,8 +1,8 @@
 #include "common/support/xmlwriter.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "controller/textencoding.h"
+#include "controller/streams/edlstream.h"
+#include "controller/text/textencoding.h"
 
 #include <algorithm>
 #include <charconv>

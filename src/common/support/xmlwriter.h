@@ -1,7 +1,7 @@
 // Writes XML. Every text passes through here, so that none can break the markup.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
 #include <span>

@@ -5,8 +5,8 @@
 #include "common/support/uri.h"
 #include "common/support/xmlattributes.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "controller/numbertext.h"
+#include "controller/streams/edlstream.h"
+#include "controller/text/numbertext.h"
 
 #include <charconv>
 #include <cstring>

@@ -1,7 +1,7 @@
 // What XPS demands of the boxes of a page.
 #pragma once
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 
 namespace DIZ {
 

@@ -7,7 +7,7 @@
 #include "common/zip/zip.h"
 #include "controller/edlerror.h"
 #include "controller/isession.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 
 #include <set>
 

@@ -8,10 +8,10 @@
 #include "common/zip/zip.h"
 #include "controller/edlerror.h"
 #include "controller/isession.h"
-#include "controller/numbertext.h"
-#include "controller/tempstore.h"
-#include "controller/zipoutputstream.h"
-#include "dom/domfontsource.h"
+#include "controller/text/numbertext.h"
+#include "controller/streams/tempstore.h"
+#include "controller/streams/zipoutputstream.h"
+#include "dom/resources/domfontsource.h"
 
 #include <algorithm>
 

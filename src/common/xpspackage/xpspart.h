@@ -1,7 +1,7 @@
 // The parts of a package that is being written.
 #pragma once
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <memory>
 #include <vector>

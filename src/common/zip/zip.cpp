@@ -3,9 +3,9 @@
 
 #include "common/zip/zipmember.h"
 
-#include "controller/compositestream.h"
+#include "controller/streams/compositestream.h"
 #include "controller/hostservices.h"
-#include "controller/sourcestream.h"
+#include "controller/streams/sourcestream.h"
 
 namespace DIZ {
 

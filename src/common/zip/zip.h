@@ -1,7 +1,7 @@
 // IZip: a ZIP archive that is read by its central directory, written, or both.
 #pragma once
 
-#include "controller/streamclasses.h"
+#include "controller/streams/streamclasses.h"
 
 namespace DIZ {
 

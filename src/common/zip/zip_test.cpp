@@ -3,7 +3,7 @@
 #include "common/zip/zipsequence.h"
 
 #include "controller/session.h"
-#include "controller/teststreams.h"
+#include "controller/streams/teststreams.h"
 #include "platform/paths.h"
 
 #include <filesystem>

@@ -1,6 +1,6 @@
 #include "common/zip/zipmember.h"
 
-#include "controller/sourcestream.h"
+#include "controller/streams/sourcestream.h"
 
 #include <zlib.h>
 

@@ -3,7 +3,7 @@
 
 #include "common/zip/ziprecords.h"
 
-#include "controller/streamclasses.h"
+#include "controller/streams/streamclasses.h"
 
 namespace DIZ {
 

@@ -1,8 +1,8 @@
 #include "common/zip/ziprecords.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 #include <charconv>
 

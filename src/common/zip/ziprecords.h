@@ -1,7 +1,7 @@
 // The records of a ZIP file, and the names of entries. All numbers in the file are little-endian.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <optional>
 

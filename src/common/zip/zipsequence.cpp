@@ -3,7 +3,7 @@
 #include "common/zip/zipmember.h"
 
 #include "controller/isession.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 
 namespace DIZ {
 

@@ -3,7 +3,7 @@
 
 #include "common/zip/ziprecords.h"
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 namespace DIZ {
 

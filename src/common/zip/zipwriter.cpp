@@ -1,10 +1,10 @@
 // Adding entries to an archive and writing them, its directory and its end records.
 #include "common/zip/zipimpl.h"
 
-#include "controller/byteorder.h"
-#include "controller/sourcestream.h"
-#include "controller/tempstore.h"
-#include "controller/zipoutputstream.h"
+#include "controller/values/byteorder.h"
+#include "controller/streams/sourcestream.h"
+#include "controller/streams/tempstore.h"
+#include "controller/streams/zipoutputstream.h"
 #include "platform/clock.h"
 
 #include <zlib.h>

@@ -3,9 +3,9 @@
 #include "drun/domadapter/sdkobject.h"
 
 #include "controller/edlerror.h"
-#include "controller/flateinputstream.h"
+#include "controller/streams/flateinputstream.h"
 #include "controller/losses.h"
-#include "dom/contentdetails.h"
+#include "dom/nodes/contentdetails.h"
 #include "rip/distiller/writer/objects.h"
 #include "rip/distiller/writer/security.h"
 

@@ -1,7 +1,7 @@
 // What something was made of, as bytes: the key under which it is kept for a page.
 #pragma once
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,8 +2,8 @@
 
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/gsubtable.h"
-#include "dom/domfontprogram.h"
-#include "dom/domsfnt.h"
+#include "dom/resources/domfontprogram.h"
+#include "dom/resources/domsfnt.h"
 #include "rip/fonts/cmap.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 // The character collection of a font, so that a written file has CIDs that mean something to its readers.
 #pragma once
 
-#include "dom/domfontopentype.h"
+#include "dom/resources/domfontopentype.h"
 
 #include <optional>
 #include <unordered_map>

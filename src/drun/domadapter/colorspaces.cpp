@@ -1,12 +1,12 @@
 // Colour spaces as the engine has them. Each is made once for a page.
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 
 #include "common/libcmm/colormanager.h"
-#include "controller/edlbuffer.h"
-#include "controller/edlstream.h"
-#include "dom/domdevicen.h"
-#include "dom/domfunction.h"
-#include "dom/domiccprofile.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
+#include "dom/resources/domiccprofile.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"

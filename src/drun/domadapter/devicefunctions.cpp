@@ -1,13 +1,13 @@
 // What a node says to the output device: transfer functions, undercolour removal, black generation and tolerances.
-#include "dom/devicefunctions.h"
+#include "dom/nodes/devicefunctions.h"
 
-#include "dom/domfunction.h"
-#include "dom/domglyphs.h"
-#include "dom/dompath.h"
+#include "dom/paint/domfunction.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/dompath.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "rip/kernel/exec.h"
-#include "controller/pvalue.h"
+#include "controller/values/pvalue.h"
 #include "rip/images/image.h"
 
 #include <array>

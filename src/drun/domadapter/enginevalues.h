@@ -1,7 +1,7 @@
 // Arrays and dictionaries for the engine, in the making.
 #pragma once
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 #include "drun/domadapter/painttask.h"
 #include "rip/graphics/matrix.h"
 #include "rip/kernel/vm.h"

@@ -1,8 +1,8 @@
 #include "drun/domadapter/functions.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcolorspace.h"
-#include "dom/domfunction.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputfunctions.h"
 #include "drun/domadapter/pagecontext.h"

@@ -1,5 +1,5 @@
 // Geometries as the engine's paths, matrices and clips.
-#include "dom/domcompactgeometry.h"
+#include "dom/geometry/domcompactgeometry.h"
 #include "drun/domadapter/painter.h"
 #include "rip/graphics/path.h"
 

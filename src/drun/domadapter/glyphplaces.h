@@ -1,7 +1,7 @@
 // Where the glyphs of a run lie on the device.
 #pragma once
 
-#include "dom/domglyphsutil.h"
+#include "dom/nodes/domglyphsutil.h"
 #include "drun/domadapter/enginevalues.h"
 
 namespace DIZ::domadapter {

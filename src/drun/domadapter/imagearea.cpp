@@ -1,12 +1,12 @@
 #include "drun/domadapter/imagearea.h"
 
 #include "common/libpack/imagecodec.h"
-#include "dom/contentdetails.h"
-#include "dom/domcolorspace.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
-#include "dom/domimagefilter.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/resources/domimagefilter.h"
 
 #include <algorithm>
 #include <cmath>

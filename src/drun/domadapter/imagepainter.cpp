@@ -1,17 +1,17 @@
 // Image brushes: one picture, placed by its viewbox and viewport.
-#include "dom/domcolor.h"
-#include "dom/domimage.h"
+#include "dom/paint/domcolor.h"
+#include "dom/resources/domimage.h"
 
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
-#include "dom/contentdetails.h"
-#include "dom/domfunction.h"
-#include "dom/domgeometry.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimagebrush.h"
-#include "dom/domimagefilter.h"
-#include "dom/dommaskedbrush.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/paint/domfunction.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/resources/domimagefilter.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
@@ -22,7 +22,7 @@
 #include "rip/images/image.h"
 #include "controller/losses.h"
 #include "drun/domadapter/reducedmask.h"
-#include "controller/edlhash.h"
+#include "controller/values/edlhash.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,13 +2,13 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
-#include "dom/contentdetails.h"
-#include "dom/domfonttype3.h"
-#include "dom/domglyph.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompath.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domglyph.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
 
 namespace DIZ::domadapter {
 namespace {

@@ -2,7 +2,7 @@
 // dots, so the engine can draw and keep them like the glyphs of any other font.
 #pragma once
 
-#include "dom/domcompactgeometry.h"
+#include "dom/geometry/domcompactgeometry.h"
 
 #include <optional>
 #include <string>

@@ -1,16 +1,16 @@
 // The operators behind the procedures that draw pages, and the frame that painting runs in.
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
-#include "dom/domcolorspace.h"
-#include "dom/domform.h"
-#include "dom/domimagebrush.h"
-#include "dom/domnode.h"
-#include "dom/dompage.h"
+#include "controller/text/textencoding.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/domform.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/domnode.h"
+#include "dom/nodes/dompage.h"
 #include "drun/domadapter/glyphoperators.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
-#include "dom/contentdetails.h"
+#include "dom/nodes/contentdetails.h"
 #include "rip/graphics/operators.h"
 
 #include <memory>

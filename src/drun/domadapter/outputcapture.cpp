@@ -2,10 +2,10 @@
 //
 // Groups and masks are captured in the coordinates of the stream around them, not in those of their nodes: a node's
 // space may be so small that its numbers would lose their digits, and this way nothing has to place them.
-#include "dom/domcolor.h"
-#include "dom/domfunction.h"
-#include "dom/domgroup.h"
-#include "dom/dommaskedbrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domfunction.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"

@@ -1,7 +1,7 @@
 // The outlines of a font as a job that writes has them, and what all the engine's fonts over them have in common.
 #pragma once
 
-#include "dom/domfontopentype.h"
+#include "dom/resources/domfontopentype.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domdv/domdvopentype.h"

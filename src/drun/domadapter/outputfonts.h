@@ -3,8 +3,8 @@
 // encodings grow as its glyphs are met. A glyph gets another code for each text that it stands for.
 #pragma once
 
-#include "dom/domfont.h"
-#include "dom/domglyph.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyph.h"
 #include "drun/domadapter/pagecontext.h"
 
 #include <memory>

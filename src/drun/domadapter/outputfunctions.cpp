@@ -1,8 +1,8 @@
 #include "drun/domadapter/outputfunctions.h"
 
-#include "controller/edlbuffer.h"
-#include "controller/edlstream.h"
-#include "dom/domfunction.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domfunction.h"
 #include "drun/domadapter/functions.h"
 
 #include <algorithm>

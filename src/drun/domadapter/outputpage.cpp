@@ -1,7 +1,7 @@
 // Pages of jobs that write documents, and the layers and tags on them.
-#include "dom/contentdetails.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
 #include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"

@@ -1,9 +1,9 @@
 // Colour spaces with a profile, for jobs that write documents: as CIE-based spaces of PostScript, which for PDF bring
 // the profile along.
 #include "common/libcmm/colormanager.h"
-#include "controller/edlbuffer.h"
-#include "controller/edlstream.h"
-#include "dom/domiccprofile.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/streams/edlstream.h"
+#include "dom/resources/domiccprofile.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"

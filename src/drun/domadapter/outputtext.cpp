@@ -2,8 +2,8 @@
 #include "drun/domadapter/painter.h"
 
 #include "common/support/glyphsclusters.h"
-#include "dom/dombrush.h"
-#include "dom/domgeometry.h"
+#include "dom/paint/dombrush.h"
+#include "dom/geometry/domgeometry.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputfonts.h"
 #include "rip/fonts/operators.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "controller/edlclassfactory.h"
-#include "dom/domfont.h"
+#include "dom/resources/domfont.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/domjob.h"
 #include "rip/transparency/marks.h"

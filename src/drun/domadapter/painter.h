@@ -1,8 +1,8 @@
 // Draws the page model through the engine's graphics state and device chain.
 #pragma once
 
-#include "controller/geometry.h"
-#include "dom/domcolorspace.h"
+#include "controller/values/geometry.h"
+#include "dom/paint/domcolorspace.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/painttask.h"
 #include "rip/graphics/gstate.h"

@@ -1,10 +1,10 @@
 #include "drun/domadapter/passthrough.h"
 
 #include "common/libpack/imagecodec.h"
-#include "controller/edlbuffer.h"
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
-#include "dom/domimagefilter.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/painttask.h"
 #include "rip/kernel/domjob.h"
 

@@ -1,7 +1,7 @@
 // Images whose data is compressed in a way that the written PDF may have, too. It is copied, not decoded.
 #pragma once
 
-#include "dom/domimage.h"
+#include "dom/resources/domimage.h"
 #include "rip/distiller/images/images.h"
 
 #include <optional>

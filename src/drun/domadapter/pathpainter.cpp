@@ -1,9 +1,9 @@
 // Path nodes: fills and strokes.
-#include "dom/dombrush.h"
-#include "dom/domgeometry.h"
-#include "dom/domimagebrush.h"
-#include "dom/dompath.h"
-#include "dom/domvisualbrush.h"
+#include "dom/paint/dombrush.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domvisualbrush.h"
 
 #include "common/libstroker/stroker.h"
 #include "drun/domadapter/painter.h"

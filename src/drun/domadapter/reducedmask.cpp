@@ -1,9 +1,9 @@
 #include "drun/domadapter/reducedmask.h"
 
 #include "common/libpack/imagecodec.h"
-#include "controller/edlstream.h"
-#include "dom/domcolorspace.h"
-#include "dom/domimage.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
 #include "rip/raster/marks.h"
 
 #include <algorithm>

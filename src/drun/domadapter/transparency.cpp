@@ -1,9 +1,9 @@
 // Opacity, blend modes and groups, as requests to the device chain.
-#include "controller/pvalue.h"
-#include "dom/dombrush.h"
-#include "dom/domnode.h"
-#include "dom/domgradient.h"
-#include "dom/domshading.h"
+#include "controller/values/pvalue.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domnode.h"
+#include "dom/paint/domgradient.h"
+#include "dom/paint/domshading.h"
 #include "drun/domadapter/painter.h"
 
 #include <cstring>

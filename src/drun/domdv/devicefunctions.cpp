@@ -3,15 +3,15 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
+#include "controller/values/edlhash.h"
 #include "controller/losses.h"
-#include "dom/devicefunctions.h"
-#include "dom/domfunction.h"
-#include "dom/domnode.h"
+#include "dom/nodes/devicefunctions.h"
+#include "dom/paint/domfunction.h"
+#include "dom/nodes/domnode.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
-#include "controller/pvalue.h"
+#include "controller/values/pvalue.h"
 
 #include <algorithm>
 

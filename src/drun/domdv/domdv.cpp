@@ -5,8 +5,8 @@
 #include "drun/domdv/domdvtype3.h"
 
 #include "controller/edlerror.h"
-#include "dom/domform.h"
-#include "dom/dompage.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/dompage.h"
 #include "drunvexa/drunvexa.h"
 #include "rip/colour/cms.h"
 #include "rip/displaylist/pattern.h"

@@ -3,8 +3,8 @@
 #include "drun/domdv/formattachments.h"
 
 #include "controller/edlerror.h"
-#include "dom/domform.h"
-#include "dom/dompage.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/dompage.h"
 #include "rip/kernel/dict.h"
 #include "rip/pdf/appearance.h"
 #include "rip/pdf/document.h"

@@ -4,10 +4,10 @@
 
 #include "drun/domdv/hostrecord.h"
 
-#include "controller/edlcache.h"
-#include "controller/geometry.h"
-#include "dom/dombrush.h"
-#include "dom/domcolorspace.h"
+#include "controller/values/edlcache.h"
+#include "controller/values/geometry.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
 #include "rip/colour/colour.h"
 #include "rip/transparency/marks.h"
 #include "drun/domdv/devicefunctions.h"

@@ -4,8 +4,8 @@
 #include "drun/domdv/domdvopentype.h"
 #include "drun/domdv/domdvtounicode.h"
 
-#include "controller/geometry.h"
-#include "dom/domglyph.h"
+#include "controller/values/geometry.h"
+#include "dom/nodes/domglyph.h"
 #include "rip/pdf/fonts.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 #include "drun/domdv/domdvtest.h"
 
 #include "common/libfont/fontlibrary.h"
-#include "dom/domfontopentype.h"
+#include "dom/resources/domfontopentype.h"
 #include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/cff/writer.h"
 

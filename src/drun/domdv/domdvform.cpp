@@ -3,9 +3,9 @@
 #include "drun/domdv/formattachments.h"
 
 #include "controller/edlerror.h"
-#include "controller/pvalue.h"
-#include "dom/domform.h"
-#include "dom/dommaskedbrush.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/domform.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"

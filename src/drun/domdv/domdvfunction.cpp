@@ -2,7 +2,7 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "controller/edlerror.h"
-#include "dom/domfunction.h"
+#include "dom/paint/domfunction.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/file.h"

@@ -1,8 +1,8 @@
 // Gathers the rows of an image that the engine decodes.
 #pragma once
 
-#include "controller/edlvector.h"
-#include "controller/geometry.h"
+#include "controller/values/edlvector.h"
+#include "controller/values/geometry.h"
 #include "dom/domtypes.h"
 #include "rip/images/image.h"
 

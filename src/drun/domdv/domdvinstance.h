@@ -7,8 +7,8 @@
 #include "drun/domdv/domdvstate.h"
 #include "drun/domdv/markedcontent.h"
 
-#include "dom/dompath.h"
-#include "dom/contentdetails.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/contentdetails.h"
 #include "rip/displaylist/list.h"
 
 #include <memory>

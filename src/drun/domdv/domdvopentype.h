@@ -1,7 +1,7 @@
 // The source of a PDF font in the page model: its bare program, and what the document tells beside it.
 #pragma once
 
-#include "dom/domfontprogram.h"
+#include "dom/resources/domfontprogram.h"
 #include "rip/fonts/program.h"
 
 #include <functional>

@@ -3,7 +3,7 @@
 
 #include "drun/domdv/domdvinstance.h"
 
-#include "dom/domimagebrush.h"
+#include "dom/paint/domimagebrush.h"
 
 namespace rip {
 struct pdf_stream;

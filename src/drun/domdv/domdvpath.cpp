@@ -1,8 +1,8 @@
 #include "drun/domdv/domdvpath.h"
 
 #include "dom/domclassid.h"
-#include "dom/domfont.h"
-#include "dom/domglyphs.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyphs.h"
 #include "rip/kernel/vm.h"
 
 namespace DrunVexa {

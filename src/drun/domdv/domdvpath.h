@@ -1,9 +1,9 @@
 // The engine's paths as geometries of the page model.
 #pragma once
 
-#include "controller/edlvector.h"
-#include "dom/domcompactgeometry.h"
-#include "dom/domglyphs.h"
+#include "controller/values/edlvector.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/domtypes.h"
 #include "rip/graphics/path.h"
 

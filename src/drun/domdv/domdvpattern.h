@@ -3,7 +3,7 @@
 
 #include "drun/domdv/domdvinstance.h"
 
-#include "dom/domtilingbrush.h"
+#include "dom/paint/domtilingbrush.h"
 
 namespace DrunVexa {
 

@@ -2,7 +2,7 @@
 #include "drun/domdv/domdvinstance.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcharpathgroup.h"
+#include "dom/nodes/domcharpathgroup.h"
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>

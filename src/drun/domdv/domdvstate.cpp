@@ -2,8 +2,8 @@
 
 #include "drun/domdv/domdvinstance.h"
 
-#include "dom/domfont.h"
-#include "dom/domglyphs.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyphs.h"
 #include "rip/graphics/gstate.h"
 
 namespace DrunVexa {

@@ -4,7 +4,7 @@
 
 #include "drun/domdv/domdvpath.h"
 
-#include "dom/domgroup.h"
+#include "dom/nodes/domgroup.h"
 #include "rip/graphics/path.h"
 
 namespace rip {

@@ -4,8 +4,8 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
-#include "dom/dombrush.h"
-#include "dom/domcharpathgroup.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/domproperties.h"
 #include "rip/graphics/gstate.h"

@@ -5,8 +5,8 @@
 #include "drun/domdv/domdvstate.h"
 
 #include "common/support/glyphsclusters.h"
-#include "dom/domglyphs.h"
-#include "dom/domfont.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/resources/domfont.h"
 
 namespace DrunVexa {
 

@@ -3,8 +3,8 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "controller/textencoding.h"
+#include "controller/values/edlhash.h"
+#include "controller/text/textencoding.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 

@@ -1,7 +1,7 @@
 // What the characters of a font mean: its ToUnicode CMap, read into a table.
 #pragma once
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
 #include <string_view>

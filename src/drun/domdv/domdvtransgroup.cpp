@@ -3,10 +3,10 @@
 #include "drun/domdv/domdvinstance.h"
 
 #include "controller/edlerror.h"
-#include "dom/domcolor.h"
-#include "dom/domfunction.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompage.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompage.h"
 #include "rip/graphics/gstate.h"
 #include "rip/shading/function.h"
 

@@ -1,6 +1,6 @@
 #include "drun/domdv/domdvtype3.h"
 
-#include "dom/domgroup.h"
+#include "dom/nodes/domgroup.h"
 #include "rip/graphics/gstate.h"
 
 namespace DrunVexa {

@@ -4,7 +4,7 @@
 #include "drun/domdv/domdvfont.h"
 #include "drun/domdv/domdvinstance.h"
 
-#include "dom/domglyph.h"
+#include "dom/nodes/domglyph.h"
 
 #include <span>
 

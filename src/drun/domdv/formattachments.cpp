@@ -2,8 +2,8 @@
 
 #include "drun/domdv/parenttreereader.h"
 
-#include "dom/contentdetails.h"
-#include "dom/domform.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/nodes/domform.h"
 #include "dom/domproperties.h"
 #include "rip/kernel/context.h"
 #include "rip/pdf/document.h"

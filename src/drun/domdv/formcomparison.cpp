@@ -1,14 +1,14 @@
 #include "drun/domdv/formcomparison.h"
 
-#include "controller/pvalue.h"
-#include "dom/devicefunctions.h"
-#include "dom/domcharpathgroup.h"
-#include "dom/domfont.h"
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompath.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/devicefunctions.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
 
 #include <cmath>
 

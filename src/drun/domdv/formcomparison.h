@@ -1,7 +1,7 @@
 // Tells whether two captures of one form of a document came out the same, though their graphics states differed.
 #pragma once
 
-#include "dom/domnode.h"
+#include "dom/nodes/domnode.h"
 
 namespace DrunVexa {
 

@@ -1,8 +1,8 @@
 #include "drun/domdv/hostrecord.h"
 
-#include "controller/edlstream.h"
-#include "dom/domfont.h"
-#include "dom/dompage.h"
+#include "controller/streams/edlstream.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/dompage.h"
 
 namespace DrunVexa {
 

@@ -4,7 +4,7 @@
 #include "drun/domdv/formattachments.h"
 #include "drun/domdv/parenttreereader.h"
 
-#include "dom/domform.h"
+#include "dom/nodes/domform.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/objects.h"
 #include "rip/pdf/resources.h"

@@ -3,8 +3,8 @@
 
 #include "drun/pdfaccessor.h"
 
-#include "dom/contentdetails.h"
-#include "dom/domnode.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/nodes/domnode.h"
 
 #include <optional>
 

@@ -1,8 +1,8 @@
 // Marks, tags and forms: what the device keeps of a page besides its look.
 #include "drun/domdv/domdvtest.h"
 
-#include "controller/pvalue.h"
-#include "dom/contentdetails.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/contentdetails.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

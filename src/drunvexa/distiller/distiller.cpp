@@ -7,7 +7,7 @@
 #include "drunvexa/drunvexa.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 #include "drun/distillerjob.h"
 #include "drun/distillertext.h"
 

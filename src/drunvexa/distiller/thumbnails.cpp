@@ -5,9 +5,9 @@
 #include "drunvexa/pdfin/pdfinput.h"
 
 #include "controller/edlerror.h"
-#include "controller/tempstore.h"
-#include "dom/domcolorspace.h"
-#include "dom/dompage.h"
+#include "controller/streams/tempstore.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/dompage.h"
 #include "drun/distillerjob.h"
 
 #include <future>

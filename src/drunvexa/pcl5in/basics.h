@@ -2,7 +2,7 @@
 #pragma once
 
 #include "controller/edlerror.h"
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 #include "controller/ircobject.h"
 
 #include <cstdint>

@@ -7,7 +7,7 @@
 #include "drunvexa/pcl5in/printstate.h"
 #include "drunvexa/printjob/jobreader.h"
 
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 
 namespace DrunVexa::pcl5 {
 

@@ -6,7 +6,7 @@
 #include "transforms/colour/colourconverter.h"
 
 #include "controller/losses.h"
-#include "dom/dompage.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 

@@ -2,7 +2,7 @@
 // fetched.
 #include "drunvexa/pcl5in/pcl5test.h"
 
-#include "controller/teststreams.h"
+#include "controller/streams/teststreams.h"
 
 #include <random>
 

@@ -4,7 +4,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pcl5in/dispatch.h"
 
-#include "dom/dompage.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 

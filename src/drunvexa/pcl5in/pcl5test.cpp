@@ -1,6 +1,6 @@
 #include "drunvexa/pcl5in/pcl5test.h"
 
-#include "dom/domglyphs.h"
+#include "dom/nodes/domglyphs.h"
 
 using namespace DIZ;
 

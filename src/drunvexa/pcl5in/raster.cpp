@@ -3,7 +3,7 @@
 #include "drunvexa/pcl5in/context.h"
 #include "drunvexa/pcl5in/rasterstart.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "controller/losses.h"
 
 namespace DrunVexa::pcl5 {

@@ -5,12 +5,12 @@
 #include "drunvexa/pclfonts/type3builder.h"
 
 #include "common/support/glyphsclusters.h"
-#include "controller/edlcache.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/domgroup.h"
-#include "dom/dompath.h"
-#include "transforms/customtransform.h"
+#include "controller/values/edlcache.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
+#include "transforms/framework/customtransform.h"
 
 using namespace DIZ;
 

@@ -2,7 +2,7 @@
 // transform gives their runs an equal font whose glyphs are at least 100 units wide and high.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa::pcl5 {
 

@@ -2,7 +2,7 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
-#include "dom/domfontopentype.h"
+#include "dom/resources/domfontopentype.h"
 #include "platform/embed.h"
 #include "platform/paths.h"
 

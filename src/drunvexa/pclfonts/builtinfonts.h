@@ -3,7 +3,7 @@
 
 #include "drunvexa/pclfonts/symbolsets.h"
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <map>
 #include <span>

@@ -1,6 +1,6 @@
 #include "drunvexa/pclfonts/lineprinter.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "platform/embed.h"
 
 EMBED_FILE(linePrinter, "lineprinter.bin")

@@ -2,10 +2,10 @@
 
 #include "common/font/otfpackager.h"
 #include "common/libfont/namerecords.h"
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
-#include "controller/tempstore.h"
-#include "controller/textencoding.h"
+#include "controller/streams/tempstore.h"
+#include "controller/text/textencoding.h"
 #include "controller/uniqueid.h"
 #include "dom/domclassid.h"
 

@@ -4,8 +4,8 @@
 #include "drunvexa/idrunvexa.h"
 
 #include "common/libfont/tttables.h"
-#include "dom/domfontopentype.h"
-#include "dom/domsfnt.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domsfnt.h"
 
 #include <optional>
 #include <span>

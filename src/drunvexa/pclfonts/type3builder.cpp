@@ -4,14 +4,14 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "common/pdfobjects/pdfobject.h"
-#include "controller/tempstore.h"
-#include "dom/contentdetails.h"
+#include "controller/streams/tempstore.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/domclassid.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
-#include "dom/domimage.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompath.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

@@ -3,8 +3,8 @@
 
 #include "drunvexa/idrunvexa.h"
 
-#include "dom/domfonttype3.h"
-#include "dom/domglyph.h"
+#include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domglyph.h"
 
 #include <map>
 #include <span>

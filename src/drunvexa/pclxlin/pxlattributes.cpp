@@ -2,7 +2,7 @@
 
 #include "drunvexa/pclxlin/pxlinput.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 
 using namespace DIZ;
 

@@ -4,7 +4,7 @@
 #include "drunvexa/pclxlin/pxlstream.h"
 #include "drunvexa/pclxlin/pxltags.h"
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 
 namespace DrunVexa {
 

@@ -1,7 +1,7 @@
 // The operators of the clip.
 #include "drunvexa/pclxlin/pxlparser.h"
 
-#include "dom/domshape.h"
+#include "dom/geometry/domshape.h"
 
 using namespace DIZ;
 

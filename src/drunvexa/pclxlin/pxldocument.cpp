@@ -3,7 +3,7 @@
 #include "drunvexa/printjob/ropgroup.h"
 #include "drunvexa/printjob/tickets.h"
 
-#include "dom/dompage.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 

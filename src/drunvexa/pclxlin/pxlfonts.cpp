@@ -6,7 +6,7 @@
 #include "drunvexa/pclfonts/builtinfonts.h"
 #include "drunvexa/pclfonts/lineprinter.h"
 
-#include "dom/domfontopentype.h"
+#include "dom/resources/domfontopentype.h"
 
 using namespace DIZ;
 

@@ -4,7 +4,7 @@
 #include "drunvexa/pclfonts/symbolsets.h"
 #include "drunvexa/idrunvexa.h"
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 
 #include <map>
 #include <memory>

@@ -6,9 +6,9 @@
 #include "drunvexa/pclfonts/symbolsets.h"
 #include "drunvexa/printjob/ropgroup.h"
 
-#include "dom/dombrush.h"
-#include "dom/domcolorspace.h"
-#include "dom/domimage.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
 
 #include <array>
 #include <map>

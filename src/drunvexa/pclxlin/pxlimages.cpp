@@ -1,9 +1,9 @@
 // Images and raster patterns. Their rows come in blocks, which stay compressed until they are drawn.
 #include "drunvexa/pclxlin/pxlparser.h"
 
-#include "dom/contentdetails.h"
-#include "dom/domimagebrush.h"
-#include "dom/dompath.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

@@ -3,7 +3,7 @@
 #include "drunvexa/pclxlin/pxltest.h"
 #include "drunvexa/printjob/printjobtest.h"
 
-#include "controller/teststreams.h"
+#include "controller/streams/teststreams.h"
 
 using namespace DIZ;
 

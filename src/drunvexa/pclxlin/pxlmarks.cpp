@@ -1,9 +1,9 @@
 #include "drunvexa/pclxlin/pxlmarks.h"
 
 #include "common/roprender/rop.h"
-#include "dom/domglyphs.h"
-#include "dom/domgroup.h"
-#include "dom/dompath.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
 
 using namespace DIZ;

@@ -3,7 +3,7 @@
 
 #include "drunvexa/pclxlin/pxlgstate.h"
 
-#include "dom/dompage.h"
+#include "dom/nodes/dompage.h"
 
 namespace DIZ {
 class IDOMGlyphs;

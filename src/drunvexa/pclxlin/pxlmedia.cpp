@@ -3,7 +3,7 @@
 #include "drunvexa/printjob/pjlparser.h"
 #include "drunvexa/printjob/tickets.h"
 
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 #include <charconv>
 

@@ -2,10 +2,10 @@
 // lines.
 #include "drunvexa/pclxlin/pxlparser.h"
 
-#include "dom/contentdetails.h"
-#include "dom/domcolor.h"
-#include "dom/domimagebrush.h"
-#include "dom/dompath.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

@@ -2,7 +2,7 @@
 // transform doesn't move them.
 #pragma once
 
-#include "dom/domcompactgeometry.h"
+#include "dom/geometry/domcompactgeometry.h"
 
 namespace DrunVexa {
 

@@ -1,9 +1,9 @@
 // The operators of sessions and pages, of the stack of graphics states, of the transform and of the render settings.
 #include "drunvexa/pclxlin/pxlparser.h"
 
-#include "controller/numbertext.h"
-#include "controller/textencoding.h"
-#include "dom/domcolor.h"
+#include "controller/text/numbertext.h"
+#include "controller/text/textencoding.h"
+#include "dom/paint/domcolor.h"
 
 using namespace DIZ;
 

@@ -3,7 +3,7 @@
 #include "drunvexa/pclfonts/softtruetype.h"
 #include "drunvexa/pclfonts/type3builder.h"
 
-#include "controller/byteorder.h"
+#include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
 
 using namespace DIZ;

@@ -4,9 +4,9 @@
 
 #include "common/support/glyphsclusters.h"
 #include "controller/losses.h"
-#include "dom/domfont.h"
-#include "dom/domglyphs.h"
-#include "dom/dompath.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

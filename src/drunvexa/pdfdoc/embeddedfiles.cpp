@@ -5,8 +5,8 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "controller/unicode.h"
+#include "controller/streams/edlstream.h"
+#include "controller/text/unicode.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <algorithm>
 

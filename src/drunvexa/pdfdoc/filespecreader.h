@@ -3,7 +3,7 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
-#include "controller/filespec.h"
+#include "controller/values/filespec.h"
 
 #include <functional>
 

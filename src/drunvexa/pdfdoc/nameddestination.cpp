@@ -2,8 +2,8 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
-#include "dom/domtarget.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DIZ;
 

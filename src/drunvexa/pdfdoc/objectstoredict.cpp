@@ -1,10 +1,10 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
-#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edltime.h"
+#include "controller/values/edltime.h"
 #include "controller/uniqueid.h"
 
 using namespace DIZ;

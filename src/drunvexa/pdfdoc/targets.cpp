@@ -4,14 +4,14 @@
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/filespecpath.h"
-#include "controller/textencoding.h"
-#include "dom/domcatalog.h"
+#include "controller/values/filespecpath.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domoutline.h"
-#include "dom/domtarget.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
 
 #include <optional>
 #include <set>

@@ -6,7 +6,7 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <gtest/gtest.h>
 

@@ -5,11 +5,11 @@
 #include "drunvexa/textrun.h"
 
 #include "controller/edlerror.h"
-#include "dom/domfontopentype.h"
-#include "dom/domfonttype3.h"
-#include "dom/domform.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
 #include "common/libfont/fontlibrary.h"
 
 using namespace DIZ;

@@ -4,7 +4,7 @@
 #include "drunvexa/pdfin/pdfsource.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
 #include "drun/pdfjob.h"
 

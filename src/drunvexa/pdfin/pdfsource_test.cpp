@@ -5,17 +5,17 @@
 #include "drunvexa/pdfin/pdftest.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlstream.h"
-#include "controller/pvalue.h"
+#include "controller/streams/edlstream.h"
+#include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/domjobtk.h"
-#include "dom/dommetadata.h"
-#include "dom/domoutline.h"
-#include "dom/dompage.h"
-#include "dom/domtarget.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/jobs/domjobtk.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/documents/domoutline.h"
+#include "dom/nodes/dompage.h"
+#include "dom/documents/domtarget.h"
 
 #include <gtest/gtest.h>
 

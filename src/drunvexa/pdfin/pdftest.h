@@ -3,7 +3,7 @@
 
 #include "drunvexa/pdfin/pdfinput.h"
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <gtest/gtest.h>
 

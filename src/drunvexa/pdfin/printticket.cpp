@@ -1,6 +1,6 @@
 #include "drunvexa/pdfin/printticket.h"
 
-#include "dom/dommetadata.h"
+#include "dom/documents/dommetadata.h"
 
 using namespace DIZ;
 

@@ -1,7 +1,7 @@
 // The print ticket of a PDF document: what its viewer preferences say about copies and duplex printing.
 #pragma once
 
-#include "dom/domjobtk.h"
+#include "dom/jobs/domjobtk.h"
 
 namespace DIZ {
 class IDOMMetadata;

@@ -1,7 +1,7 @@
 #include "drunvexa/pdfin/pdftest.h"
 
-#include "dom/domjobtk.h"
-#include "dom/dommetadata.h"
+#include "dom/jobs/domjobtk.h"
+#include "dom/documents/dommetadata.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

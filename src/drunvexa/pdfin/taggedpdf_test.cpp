@@ -4,10 +4,10 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/structure.h"
 
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
 #include "dom/domtest.h"
 
 using namespace DIZ;

@@ -1,18 +1,18 @@
 // The record of each kind of annotation, filled from its dictionary.
 #include "drunvexa/pdfmeta/annotationimport.h"
 
-#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfmeta/annotationkeys.h"
 
 #include "controller/edlclassfactory.h"
 #include "controller/hostservices.h"
-#include "controller/textencoding.h"
-#include "dom/domannotation.h"
+#include "controller/text/textencoding.h"
+#include "dom/annotations/domannotation.h"
 #include "dom/domclassid.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
-#include "dom/domresources.h"
-#include "dom/domtarget.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domresources.h"
+#include "dom/documents/domtarget.h"
 
 #include <algorithm>
 

@@ -5,17 +5,17 @@
 // was read or last written, and writes only the entries that differ from that.
 #include "drunvexa/pdfmetadatastorage.h"
 
-#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfmeta/annotationkeys.h"
 
-#include "controller/textencoding.h"
-#include "dom/domannotation.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
-#include "dom/domresources.h"
-#include "dom/domroots.h"
-#include "dom/domtarget.h"
+#include "controller/text/textencoding.h"
+#include "dom/annotations/domannotation.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domresources.h"
+#include "dom/nodes/domroots.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DrunVexa;
 

@@ -6,13 +6,13 @@
 #include "drunvexa/pdfmeta/annotationkeys.h"
 
 #include "controller/edlclassfactory.h"
-#include "dom/domannotation.h"
-#include "dom/domcatalog.h"
+#include "dom/annotations/domannotation.h"
+#include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
-#include "dom/domform.h"
-#include "dom/dompage.h"
-#include "dom/domroots.h"
-#include "dom/domtarget.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/domroots.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DrunVexa;
 

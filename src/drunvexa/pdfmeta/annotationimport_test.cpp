@@ -3,19 +3,19 @@
 
 #include "drunvexa/pdfmeta/storagetest.h"
 
-#include "controller/edlbuffer.h"
-#include "dom/domannotation.h"
-#include "dom/domappearances.h"
-#include "dom/dombrush.h"
-#include "dom/domcolor.h"
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
-#include "dom/domresources.h"
-#include "dom/domroots.h"
-#include "dom/domtarget.h"
+#include "controller/values/edlbuffer.h"
+#include "dom/annotations/domannotation.h"
+#include "dom/annotations/domappearances.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/resources/domresources.h"
+#include "dom/nodes/domroots.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

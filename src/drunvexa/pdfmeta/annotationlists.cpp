@@ -3,7 +3,7 @@
 
 #include "drunvexa/pdfdoc/attempt.h"
 
-#include "dom/domannotation.h"
+#include "dom/annotations/domannotation.h"
 
 #include <optional>
 

@@ -5,7 +5,7 @@
 #include "drunvexa/pdfdoc/filespecreader.h"
 
 #include "common/support/unicodetext.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 
 #include <array>
 #include <span>

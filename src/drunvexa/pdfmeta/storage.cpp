@@ -3,9 +3,9 @@
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "dom/domannotation.h"
-#include "dom/domcatalog.h"
-#include "dom/domform.h"
+#include "dom/annotations/domannotation.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/nodes/domform.h"
 
 #include <cstdio>
 

@@ -1,11 +1,11 @@
 #include "drunvexa/pdfmeta/storagetest.h"
 
-#include "controller/filespec.h"
-#include "controller/filespecpath.h"
-#include "controller/pvalue.h"
-#include "dom/domdocument.h"
+#include "controller/values/filespec.h"
+#include "controller/values/filespecpath.h"
+#include "controller/values/pvalue.h"
+#include "dom/documents/domdocument.h"
 #include "dom/domproperties.h"
-#include "dom/domtarget.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

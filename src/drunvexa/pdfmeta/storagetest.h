@@ -4,7 +4,7 @@
 #include "drunvexa/pdfdoc/testobjects.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
-#include "dom/domcatalog.h"
+#include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 
 namespace DrunVexa {

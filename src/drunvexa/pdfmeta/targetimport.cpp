@@ -1,15 +1,15 @@
 // The actions, destinations and files that annotations name, out of the storage.
 #include "drunvexa/pdfmeta/annotationimport.h"
 
-#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/targets.h"
 
 #include "controller/edlclassfactory.h"
-#include "controller/textencoding.h"
-#include "dom/domcatalog.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
-#include "dom/domtarget.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DrunVexa;
 

@@ -4,9 +4,9 @@
 #include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/targets.h"
 
-#include "controller/filespecpath.h"
-#include "controller/textencoding.h"
-#include "dom/domtarget.h"
+#include "controller/values/filespecpath.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/domtarget.h"
 
 #include <algorithm>
 

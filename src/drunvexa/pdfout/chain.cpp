@@ -1,13 +1,13 @@
 #include "drunvexa/pdfout/chain.h"
 
-#include "drunvexa/outputtransforms.h"
+#include "drunvexa/modules/outputtransforms.h"
 
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/fonts/glyphnamer.h"
 #include "transforms/fonts/glyphrepeater.h"
 #include "transforms/fonts/hintprocessor.h"
-#include "transforms/imagedownsampler.h"
+#include "transforms/images/imagedownsampler.h"
 #include "transforms/renderer/renderertransform.h"
 
 using namespace DIZ;

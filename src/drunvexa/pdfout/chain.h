@@ -4,7 +4,7 @@
 #include "drunvexa/pdfout/pdfoutput.h"
 
 #include "transforms/fonts/fontprocessor.h"
-#include "transforms/transformchain.h"
+#include "transforms/framework/transformchain.h"
 
 namespace DrunVexa {
 

@@ -5,12 +5,12 @@
 #include "drunvexa/stringconversion.h"
 
 #include "controller/edlerror.h"
-#include "controller/pvalue.h"
-#include "controller/textencoding.h"
-#include "dom/devicefunctions.h"
+#include "controller/values/pvalue.h"
+#include "controller/text/textencoding.h"
+#include "dom/nodes/devicefunctions.h"
 #include "dom/domclassid.h"
-#include "dom/domfunction.h"
-#include "dom/domnode.h"
+#include "dom/paint/domfunction.h"
+#include "dom/nodes/domnode.h"
 
 #include <algorithm>
 

@@ -3,8 +3,8 @@
 
 #include "drunvexa/pdfout/pdfoutput.h"
 
-#include "dom/domdevicen.h"
-#include "transforms/customtransform.h"
+#include "dom/paint/domdevicen.h"
+#include "transforms/framework/customtransform.h"
 
 #include <map>
 #include <set>

@@ -2,13 +2,13 @@
 
 #include "drunvexa/stringconversion.h"
 
-#include "controller/edltime.h"
-#include "controller/pvalue.h"
-#include "controller/sourcestream.h"
+#include "controller/values/edltime.h"
+#include "controller/values/pvalue.h"
+#include "controller/streams/sourcestream.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
-#include "dom/dommetadata.h"
-#include "dom/xmp.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/xmp/xmp.h"
 #include "drun/distillersettings.h"
 
 using namespace DIZ;

@@ -5,8 +5,8 @@
 #include "common/libcmm/colormanager.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
-#include "dom/domcolorspace.h"
-#include "dom/domiccprofile.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <map>
 

@@ -4,8 +4,8 @@
 #include "drunvexa/configutils.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
-#include "dom/domiccprofile.h"
+#include "controller/text/numbertext.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <algorithm>
 

@@ -6,13 +6,13 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dombrush.h"
-#include "dom/dommetadata.h"
-#include "dom/dompage.h"
-#include "dom/xmp.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/paint/dombrush.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompage.h"
+#include "dom/xmp/xmp.h"
 #include "transforms/renderer/renderertransform.h"
 
 #include <algorithm>

@@ -2,10 +2,10 @@
 
 #include "drunvexa/pdfdoc/attempt.h"
 
-#include "dom/domcolor.h"
-#include "dom/domform.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
+#include "dom/paint/domcolor.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
 
 #include <algorithm>
 

@@ -5,9 +5,9 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
-#include "dom/dommetadata.h"
-#include "dom/dompage.h"
-#include "dom/xmp.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompage.h"
+#include "dom/xmp/xmp.h"
 
 #include <algorithm>
 

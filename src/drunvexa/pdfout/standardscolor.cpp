@@ -4,15 +4,15 @@
 
 #include "common/libcmm/colormanager.h"
 #include "dom/domclone.h"
-#include "dom/domcolor.h"
-#include "dom/domfunction.h"
-#include "dom/domglyphs.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompath.h"
-#include "dom/domshading.h"
-#include "dom/domtilingbrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domfunction.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domshading.h"
+#include "dom/paint/domtilingbrush.h"
 
 using namespace DIZ;
 

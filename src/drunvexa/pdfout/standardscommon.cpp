@@ -8,14 +8,14 @@
 #include "drunvexa/pdfout/standardsfiles.h"
 
 #include "drunvexa/doclevelmetadata.h"
-#include "drunvexa/pdfdoc/metadatapacker.h"
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/edlerror.h"
-#include "dom/domiccprofile.h"
+#include "dom/resources/domiccprofile.h"
 #include "transforms/fonts/notdefprocessor.h"
 #include "transforms/optionalcontentfixer.h"
-#include "transforms/transformchain.h"
+#include "transforms/framework/transformchain.h"
 
 using namespace DIZ;
 

@@ -7,14 +7,14 @@
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphname.h"
 #include "common/libfont/glyphnames.h"
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 #include "dom/domclone.h"
-#include "dom/domfonttype3.h"
-#include "dom/domglyph.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
-#include "dom/xmp.h"
+#include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domglyph.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/xmp/xmp.h"
 
 #include <algorithm>
 #include <map>

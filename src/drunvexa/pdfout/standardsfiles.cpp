@@ -5,9 +5,9 @@
 #include "drunvexa/structure.h"
 
 #include "dom/domclone.h"
-#include "dom/domform.h"
-#include "dom/domgroup.h"
-#include "dom/domimagebrush.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/paint/domimagebrush.h"
 
 using namespace DIZ;
 

@@ -3,7 +3,7 @@
 
 #include "drunvexa/pdfout/pdfoutput.h"
 
-#include "transforms/customtransform.h"
+#include "transforms/framework/customtransform.h"
 
 namespace DrunVexa {
 

@@ -3,9 +3,9 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/stringconversion.h"
 
-#include "controller/pvalue.h"
-#include "dom/dommetadata.h"
-#include "dom/domsecurity.h"
+#include "controller/values/pvalue.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/documents/domsecurity.h"
 
 #include <cstdio>
 

@@ -6,18 +6,18 @@
 #include "drunvexa/pdfout/update.h"
 
 #include "drunvexa/doclevelmetadata.h"
-#include "drunvexa/pdfdoc/metadatapacker.h"
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
 
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dommetadata.h"
-#include "dom/dompage.h"
-#include "dom/xmp.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompage.h"
+#include "dom/xmp/xmp.h"
 #include "drun/pdfoutputjob.h"
-#include "transforms/markedcontentscanner.h"
+#include "transforms/scanners/markedcontentscanner.h"
 #include "transforms/optionalcontentfixer.h"
 
 #include <future>

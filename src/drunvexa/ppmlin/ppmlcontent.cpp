@@ -5,12 +5,12 @@
 
 #include "controller/edlerror.h"
 #include "controller/losses.h"
-#include "controller/numbertext.h"
-#include "dom/domform.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/dompage.h"
-#include "dom/domsearch.h"
+#include "controller/text/numbertext.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/domsearch.h"
 #include "transforms/optionalcontentfixer.h"
 
 #include <algorithm>

@@ -3,8 +3,8 @@
 
 #include "drunvexa/ppmlin/ppmldata.h"
 
-#include "controller/edlcache.h"
-#include "controller/progressmonitor.h"
+#include "controller/values/edlcache.h"
+#include "controller/messages/progressmonitor.h"
 
 #include <memory>
 

@@ -2,7 +2,7 @@
 
 #include "common/support/base64.h"
 #include "controller/edlerror.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 
 #include <algorithm>
 #include <charconv>

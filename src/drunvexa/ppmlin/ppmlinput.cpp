@@ -6,14 +6,14 @@
 #include "drunvexa/drunvexa.h"
 
 #include "controller/edlerror.h"
-#include "controller/opensourcefiles.h"
-#include "controller/sourcestream.h"
+#include "controller/streams/opensourcefiles.h"
+#include "controller/streams/sourcestream.h"
 #include "controller/uniqueid.h"
-#include "dom/domcatalog.h"
+#include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
-#include "dom/domdocument.h"
-#include "dom/dommetadata.h"
-#include "dom/dompage.h"
+#include "dom/documents/domdocument.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 

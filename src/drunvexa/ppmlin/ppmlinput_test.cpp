@@ -5,9 +5,9 @@
 #include "common/zip/zip.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
-#include "controller/tempstore.h"
-#include "dom/domform.h"
-#include "dom/domsearch.h"
+#include "controller/streams/tempstore.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domsearch.h"
 
 using namespace DIZ;
 

@@ -1,7 +1,7 @@
 #include "drunvexa/ppmlin/ppmlmodel.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 #include <pugixml.hpp>
 

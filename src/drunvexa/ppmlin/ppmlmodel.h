@@ -1,7 +1,7 @@
 // A PPML document as plain records. Lengths are in points and y runs upward, as the document gives them.
 #pragma once
 
-#include "controller/geometry.h"
+#include "controller/values/geometry.h"
 
 #include <cstdint>
 #include <map>

@@ -4,11 +4,11 @@
 
 #include "controller/edlerror.h"
 #include "controller/losses.h"
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 
 #include <cmath>
 #include <optional>

@@ -1,8 +1,8 @@
 #include "drunvexa/printjob/jobreader.h"
 
 #include "controller/edlerror.h"
-#include "controller/sourcestream.h"
-#include "controller/tempstore.h"
+#include "controller/streams/sourcestream.h"
+#include "controller/streams/tempstore.h"
 #include "dom/domclassid.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 
 #include "drunvexa/idrunvexa.h"
 
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <mutex>
 #include <span>

@@ -8,7 +8,7 @@
 #include "drunvexa/source.h"
 
 #include "controller/edlerror.h"
-#include "controller/pvalue.h"
+#include "controller/values/pvalue.h"
 
 namespace DrunVexa {
 

@@ -4,12 +4,12 @@
 
 #include "drunvexa/doclevelmetadata.h"
 
-#include "controller/opensourcefiles.h"
+#include "controller/streams/opensourcefiles.h"
 #include "controller/uniqueid.h"
-#include "dom/domcatalog.h"
+#include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
-#include "dom/domdocument.h"
-#include "dom/dompage.h"
+#include "dom/documents/domdocument.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 

@@ -3,7 +3,7 @@
 #include "drunvexa/printjob/jobreader.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
+#include "controller/text/numbertext.h"
 
 using namespace DIZ;
 

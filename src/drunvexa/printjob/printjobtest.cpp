@@ -3,10 +3,10 @@
 #include "drunvexa/pclfonts/builtinfonts.h"
 #include "drunvexa/printjob/pjlparser.h"
 
-#include "controller/byteorder.h"
-#include "controller/textencoding.h"
-#include "dom/domfontopentype.h"
-#include "dom/domjobtk.h"
+#include "controller/values/byteorder.h"
+#include "controller/text/textencoding.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/jobs/domjobtk.h"
 
 using namespace DIZ;
 

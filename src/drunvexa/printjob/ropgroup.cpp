@@ -2,14 +2,14 @@
 
 #include "drunvexa/printjob/jobsettings.h"
 
-#include "dom/dombrush.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
 #include "transforms/rop/ropflattener.h"
 

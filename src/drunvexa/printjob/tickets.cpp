@@ -4,11 +4,11 @@
 
 #include "drunvexa/doclevelmetadata.h"
 
-#include "controller/textencoding.h"
+#include "controller/text/textencoding.h"
 #include "controller/uniqueid.h"
 #include "dom/domclassid.h"
-#include "dom/domjobtk.h"
-#include "dom/dompage.h"
+#include "dom/jobs/domjobtk.h"
+#include "dom/nodes/dompage.h"
 #include "dom/domproperties.h"
 
 using namespace DIZ;

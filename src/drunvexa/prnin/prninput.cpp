@@ -8,9 +8,9 @@
 #include "drunvexa/printjob/tickets.h"
 
 #include "controller/hostservices.h"
-#include "dom/domdocument.h"
-#include "dom/dompage.h"
-#include "dom/domsecurity.h"
+#include "dom/documents/domdocument.h"
+#include "dom/nodes/dompage.h"
+#include "dom/documents/domsecurity.h"
 
 #include <set>
 

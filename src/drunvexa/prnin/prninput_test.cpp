@@ -5,8 +5,8 @@
 #include "drunvexa/printjob/pjlparser.h"
 #include "drunvexa/printjob/printjobtest.h"
 
-#include "controller/teststreams.h"
-#include "dom/dommetadata.h"
+#include "controller/streams/teststreams.h"
+#include "dom/documents/dommetadata.h"
 
 using namespace DIZ;
 

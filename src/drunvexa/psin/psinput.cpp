@@ -5,7 +5,7 @@
 #include "drunvexa/pdfin/pdfinput.h"
 
 #include "controller/edlerror.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 
 using namespace DIZ;
 

@@ -5,9 +5,9 @@
 #include "drunvexa/drunvexa.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
-#include "dom/domcolorspace.h"
-#include "dom/domiccprofile.h"
+#include "controller/text/numbertext.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 
 #include "drunvexa/output.h"
 
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 
 #include <mutex>
 

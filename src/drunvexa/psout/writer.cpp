@@ -2,21 +2,21 @@
 
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/drunvexa.h"
-#include "drunvexa/outputtransforms.h"
+#include "drunvexa/modules/outputtransforms.h"
 
 #include "controller/edlerror.h"
-#include "dom/domimagebrush.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 #include "drun/postscriptjob.h"
 #include "transforms/colour/colourconverter.h"
-#include "transforms/imagedownsampler.h"
+#include "transforms/images/imagedownsampler.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/pagecropper.h"
 #include "transforms/renderer/renderertransform.h"
-#include "transforms/transformchain.h"
+#include "transforms/framework/transformchain.h"
 
 #include <charconv>
 #include <cstring>

@@ -1,7 +1,7 @@
 // Makes the objects of a PDF document out of what the annotations part has told.
 #include "drunvexa/xpsin/annotations.h"
 
-#include "dom/domresources.h"
+#include "dom/resources/domresources.h"
 
 using namespace DrunVexa;
 

@@ -4,9 +4,9 @@
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include "common/support/base64.h"
-#include "controller/textencoding.h"
-#include "dom/domcatalog.h"
-#include "dom/domform.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/nodes/domform.h"
 
 using namespace DrunVexa;
 

@@ -3,15 +3,15 @@
 #include "drunvexa/xpsin/resources.h"
 
 #include "controller/hostservices.h"
-#include "controller/numbertext.h"
-#include "controller/pvalue.h"
-#include "dom/dombrush.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometrybuilder.h"
-#include "dom/dommatrix.h"
-#include "dom/dommetadata.h"
-#include "dom/domnode.h"
+#include "controller/text/numbertext.h"
+#include "controller/values/pvalue.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometrybuilder.h"
+#include "dom/geometry/dommatrix.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/domnode.h"
 
 #include <cstring>
 

@@ -2,10 +2,10 @@
 #include "drunvexa/xpsin/tilebrush.h"
 
 #include "controller/hostservices.h"
-#include "dom/domcolor.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
 
 namespace DIZ {
 

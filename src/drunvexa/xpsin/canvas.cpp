@@ -2,7 +2,7 @@
 #include "drunvexa/xpsin/dictionaries.h"
 #include "drunvexa/xpsin/nodecontext.h"
 
-#include "dom/domcanvas.h"
+#include "dom/nodes/domcanvas.h"
 
 namespace DIZ {
 

@@ -2,10 +2,10 @@
 #include "drunvexa/xpsin/documentparts.h"
 #include "drunvexa/xpsin/xpsprovider.h"
 
-#include "controller/edltime.h"
-#include "controller/pvalue.h"
-#include "controller/textencoding.h"
-#include "dom/dommetadata.h"
+#include "controller/values/edltime.h"
+#include "controller/values/pvalue.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/dommetadata.h"
 
 namespace DIZ {
 

@@ -4,7 +4,7 @@
 #include "drunvexa/xpsin/resources.h"
 
 #include "controller/hostservices.h"
-#include "dom/dommatrix.h"
+#include "dom/geometry/dommatrix.h"
 
 namespace DIZ {
 

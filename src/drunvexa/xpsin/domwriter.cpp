@@ -1,8 +1,8 @@
 #include "drunvexa/xpsin/domwriter.h"
 
-#include "dom/domdocument.h"
-#include "dom/dompage.h"
-#include "dom/domroots.h"
+#include "dom/documents/domdocument.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/domroots.h"
 
 #include <algorithm>
 

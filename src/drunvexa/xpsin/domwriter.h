@@ -4,7 +4,7 @@
 
 #include "drunvexa/xpsin/xpsreader.h"
 
-#include "controller/litemessage.h"
+#include "controller/messages/litemessage.h"
 
 #include <deque>
 

@@ -6,10 +6,10 @@
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include "common/xpspackage/pageboxes.h"
-#include "dom/dombrush.h"
-#include "dom/domcanvas.h"
-#include "dom/domgeometry.h"
-#include "dom/dompage.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcanvas.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/dompage.h"
 
 #include <cmath>
 

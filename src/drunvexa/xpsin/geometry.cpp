@@ -2,7 +2,7 @@
 #include "drunvexa/xpsin/attributes.h"
 #include "drunvexa/xpsin/properties.h"
 
-#include "dom/domgeometrybuilder.h"
+#include "dom/geometry/domgeometrybuilder.h"
 
 namespace DIZ {
 

@@ -2,8 +2,8 @@
 #include "drunvexa/xpsin/nodecontext.h"
 
 #include "controller/hostservices.h"
-#include "dom/domfont.h"
-#include "dom/domglyphs.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyphs.h"
 
 #include <cstring>
 

@@ -2,8 +2,8 @@
 #include "drunvexa/xpsin/attributes.h"
 #include "drunvexa/xpsin/properties.h"
 
-#include "dom/domcolor.h"
-#include "dom/domgradient.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domgradient.h"
 
 namespace DIZ {
 

@@ -5,8 +5,8 @@
 
 #include "common/support/uri.h"
 #include "common/support/xmlattributes.h"
-#include "dom/domcatalog.h"
-#include "dom/domtarget.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/documents/domtarget.h"
 
 #include <algorithm>
 

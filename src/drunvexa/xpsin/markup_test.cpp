@@ -3,11 +3,11 @@
 
 #include "common/support/xmlattributes.h"
 #include "controller/losses.h"
-#include "dom/dombrush.h"
-#include "dom/domcanvas.h"
-#include "dom/domgeometry.h"
-#include "dom/dommetadata.h"
-#include "dom/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcanvas.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

@@ -6,10 +6,10 @@
 #include "drunvexa/xpsin/links.h"
 #include "drunvexa/xpsin/properties.h"
 
-#include "dom/dombrush.h"
-#include "dom/domgeometry.h"
-#include "dom/domnode.h"
-#include "dom/domtarget.h"
+#include "dom/paint/dombrush.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domnode.h"
+#include "dom/documents/domtarget.h"
 
 namespace DIZ {
 

@@ -2,8 +2,8 @@
 #include "drunvexa/xpsin/documentparts.h"
 #include "drunvexa/xpsin/links.h"
 
-#include "dom/domoutline.h"
-#include "dom/domtarget.h"
+#include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
 
 namespace DIZ {
 

@@ -2,7 +2,7 @@
 #include "drunvexa/xpsin/xpstest.h"
 
 #include "common/libcmm/builtinprofiles.h"
-#include "dom/domjobtk.h"
+#include "dom/jobs/domjobtk.h"
 
 #include <fstream>
 #include <png.h>

@@ -1,8 +1,8 @@
 // The Path element.
 #include "drunvexa/xpsin/nodecontext.h"
 
-#include "controller/pvalue.h"
-#include "dom/dompath.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/dompath.h"
 
 namespace DIZ {
 

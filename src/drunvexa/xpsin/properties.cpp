@@ -1,8 +1,8 @@
 #include "drunvexa/xpsin/properties.h"
 
-#include "dom/dombrush.h"
-#include "dom/domgeometry.h"
-#include "dom/dommatrix.h"
+#include "dom/paint/dombrush.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/geometry/dommatrix.h"
 
 namespace DIZ {
 

@@ -4,12 +4,12 @@
 
 #include "common/xpspackage/xpsnames.h"
 #include "controller/hostservices.h"
-#include "controller/tempstore.h"
-#include "dom/domcolorspace.h"
-#include "dom/domfontopentype.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "dom/domresources.h"
+#include "controller/streams/tempstore.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domresources.h"
 
 namespace DIZ {
 

@@ -4,7 +4,7 @@
 
 #include "drunvexa/xpsin/xpsprovider.h"
 
-#include "controller/edlcache.h"
+#include "controller/values/edlcache.h"
 #include "dom/domtypes.h"
 
 #include <functional>

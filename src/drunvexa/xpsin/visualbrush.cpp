@@ -1,8 +1,8 @@
 // The VisualBrush element.
 #include "drunvexa/xpsin/tilebrush.h"
 
-#include "dom/domroots.h"
-#include "dom/domvisualbrush.h"
+#include "dom/nodes/domroots.h"
+#include "dom/paint/domvisualbrush.h"
 
 namespace DIZ {
 

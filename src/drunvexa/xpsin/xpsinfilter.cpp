@@ -3,11 +3,11 @@
 #include "drunvexa/xpsin/domwriter.h"
 
 #include "controller/hostservices.h"
-#include "dom/domcatalog.h"
-#include "dom/domdocument.h"
-#include "dom/domroots.h"
-#include "dom/filterparams.h"
-#include "dom/filterpipeline.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/documents/domdocument.h"
+#include "dom/nodes/domroots.h"
+#include "dom/jobs/filterparams.h"
+#include "dom/jobs/filterpipeline.h"
 
 #include <cstdio>
 

@@ -1,16 +1,16 @@
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "drunvexa/drunvexa.h"
-#include "drunvexa/pagemodesource.h"
+#include "drunvexa/modules/pagemodesource.h"
 #include "drunvexa/xpsin/makeobject.h"
 #include "drunvexa/xpsin/xpsinfilter.h"
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include "controller/hostservices.h"
-#include "controller/opensourcefiles.h"
-#include "controller/sourcestream.h"
-#include "dom/domdocument.h"
-#include "dom/filterparams.h"
+#include "controller/streams/opensourcefiles.h"
+#include "controller/streams/sourcestream.h"
+#include "dom/documents/domdocument.h"
+#include "dom/jobs/filterparams.h"
 
 using namespace DIZ;
 

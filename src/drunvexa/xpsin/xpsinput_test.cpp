@@ -3,17 +3,17 @@
 
 #include "drunvexa/xpsin/xpsinfilter.h"
 
-#include "controller/edltime.h"
-#include "controller/litemessage.h"
-#include "dom/domcatalog.h"
+#include "controller/values/edltime.h"
+#include "controller/messages/litemessage.h"
+#include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
-#include "dom/domdocument.h"
-#include "dom/domoutline.h"
-#include "dom/dompath.h"
-#include "dom/domroots.h"
-#include "dom/domtarget.h"
-#include "dom/filterparams.h"
-#include "dom/genericfilter.h"
+#include "dom/documents/domdocument.h"
+#include "dom/documents/domoutline.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domroots.h"
+#include "dom/documents/domtarget.h"
+#include "dom/jobs/filterparams.h"
+#include "dom/jobs/genericfilter.h"
 
 using namespace DIZ;
 

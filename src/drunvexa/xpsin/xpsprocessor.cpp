@@ -2,7 +2,7 @@
 
 #include "drunvexa/xpsin/xpsprovider.h"
 
-#include "dom/dombrush.h"
+#include "dom/paint/dombrush.h"
 
 #include <ranges>
 

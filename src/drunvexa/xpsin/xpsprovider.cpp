@@ -2,7 +2,7 @@
 
 #include "common/zip/zip.h"
 #include "common/zip/zipsequence.h"
-#include "controller/tempstore.h"
+#include "controller/streams/tempstore.h"
 
 #include <map>
 

@@ -3,7 +3,7 @@
 
 #include "common/xpspackage/packageparts.h"
 #include "controller/isession.h"
-#include "controller/streamclasses.h"
+#include "controller/streams/streamclasses.h"
 
 namespace DIZ {
 

@@ -6,17 +6,17 @@
 #include "drunvexa/xpsin/fixedpage.h"
 #include "drunvexa/xpsin/xpsinfilter.h"
 
-#include "controller/litemessage.h"
-#include "dom/dombrush.h"
-#include "dom/domcolorspace.h"
-#include "dom/domdocument.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/domjobtkreader.h"
-#include "dom/domoutline.h"
-#include "dom/dompage.h"
-#include "dom/domtarget.h"
+#include "controller/messages/litemessage.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/documents/domdocument.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/jobs/domjobtkreader.h"
+#include "dom/documents/domoutline.h"
+#include "dom/nodes/dompage.h"
+#include "dom/documents/domtarget.h"
 
 namespace DIZ {
 

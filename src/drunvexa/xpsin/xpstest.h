@@ -8,9 +8,9 @@
 #include "common/xpspackage/packageparts.h"
 #include "common/xpspackage/xpsnames.h"
 #include "common/zip/zip.h"
-#include "controller/teststreams.h"
-#include "dom/domcolorspace.h"
-#include "dom/dompage.h"
+#include "controller/streams/teststreams.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/dompage.h"
 
 #include <map>
 

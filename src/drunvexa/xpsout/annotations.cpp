@@ -5,17 +5,17 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/document.h"
 #include "drunvexa/output.h"
-#include "drunvexa/pdfdoc/annotationvalues.h"
-#include "drunvexa/pdfdoc/metadatapacker.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
 #include "drunvexa/xpsout/geometry.h"
 #include "drunvexa/xpsout/resources.h"
 #include "drunvexa/xpsout/serializemetadata.h"
 
 #include "common/xpspackage/xpsnames.h"
-#include "dom/domform.h"
-#include "dom/domgroup.h"
-#include "dom/dommetadata.h"
-#include "dom/dompage.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompage.h"
 
 using namespace DIZ;
 

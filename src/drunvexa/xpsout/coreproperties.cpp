@@ -5,11 +5,11 @@
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
-#include "controller/edltime.h"
-#include "controller/pvalue.h"
-#include "controller/textencoding.h"
-#include "dom/domjobtk.h"
-#include "dom/dommetadata.h"
+#include "controller/values/edltime.h"
+#include "controller/values/pvalue.h"
+#include "controller/text/textencoding.h"
+#include "dom/jobs/domjobtk.h"
+#include "dom/documents/dommetadata.h"
 
 using namespace DIZ;
 

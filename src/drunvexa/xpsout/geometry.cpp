@@ -2,8 +2,8 @@
 
 #include "common/support/xmlwriter.h"
 #include "controller/edlerror.h"
-#include "dom/domcompactgeometry.h"
-#include "dom/domgeometry.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/geometry/domgeometry.h"
 
 using namespace DIZ;
 

@@ -2,18 +2,18 @@
 
 #include "drunvexa/page.h"
 
-#include "controller/filespec.h"
-#include "controller/textencoding.h"
+#include "controller/values/filespec.h"
+#include "controller/text/textencoding.h"
 #include "controller/uniqueid.h"
-#include "dom/dombrush.h"
-#include "dom/domcatalog.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
-#include "dom/domoutline.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
-#include "dom/domtarget.h"
+#include "dom/paint/dombrush.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/documents/domoutline.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DIZ;
 

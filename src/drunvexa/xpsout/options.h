@@ -1,7 +1,7 @@
 // The settings of the XPS output, and the transforms that they stand for.
 #pragma once
 
-#include "transforms/transformchain.h"
+#include "transforms/framework/transformchain.h"
 
 namespace DrunVexa {
 

@@ -4,9 +4,9 @@
 #include "drunvexa/xpsout/links.h"
 
 #include "common/support/xmlwriter.h"
-#include "controller/textencoding.h"
-#include "dom/domoutline.h"
-#include "dom/domtarget.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DIZ;
 

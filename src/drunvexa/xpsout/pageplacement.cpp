@@ -1,9 +1,9 @@
 #include "drunvexa/xpsout/pageplacement.h"
 
-#include "drunvexa/outputtransforms.h"
+#include "drunvexa/modules/outputtransforms.h"
 
-#include "controller/pvalue.h"
-#include "dom/dompage.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/dompage.h"
 
 #include <optional>
 

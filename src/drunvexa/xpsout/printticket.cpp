@@ -3,9 +3,9 @@
 
 #include "common/support/xmlwriter.h"
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
-#include "dom/domjobtk.h"
-#include "dom/dommetadata.h"
+#include "controller/text/textencoding.h"
+#include "dom/jobs/domjobtk.h"
+#include "dom/documents/dommetadata.h"
 
 #include <map>
 

@@ -3,10 +3,10 @@
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
-#include "dom/domfontopentype.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "transforms/transform.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "transforms/framework/transform.h"
 
 using namespace DIZ;
 

@@ -5,14 +5,14 @@
 #include "drunvexa/xpsout/resources.h"
 
 #include "controller/edlerror.h"
-#include "controller/textencoding.h"
-#include "dom/dombrush.h"
+#include "controller/text/textencoding.h"
+#include "dom/paint/dombrush.h"
 #include "dom/domclone.h"
-#include "dom/domfontopentype.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/dompath.h"
-#include "dom/domtarget.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/dompath.h"
+#include "dom/documents/domtarget.h"
 
 #include <cmath>
 

@@ -1,16 +1,16 @@
 #include "drunvexa/xpsout/serializemetadata.h"
 
 #include "drunvexa/annotation.h"
-#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/xpsout/resources.h"
 
 #include "common/support/base64.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
-#include "controller/filespec.h"
-#include "controller/textencoding.h"
+#include "controller/values/filespec.h"
+#include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
-#include "dom/domresources.h"
+#include "dom/resources/domresources.h"
 
 using namespace DIZ;
 

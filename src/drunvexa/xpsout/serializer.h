@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/support/xmlwriter.h"
-#include "dom/dombrush.h"
-#include "dom/domgeometry.h"
+#include "dom/paint/dombrush.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/domtypes.h"
 
 #include <map>

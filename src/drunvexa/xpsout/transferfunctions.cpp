@@ -2,16 +2,16 @@
 
 #include "drunvexa/idrunvexa.h"
 
-#include "controller/pvalue.h"
-#include "dom/devicefunctions.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/devicefunctions.h"
 #include "dom/domclone.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domfunction.h"
-#include "dom/domglyphs.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompath.h"
-#include "transforms/customtransform.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
+#include "transforms/framework/customtransform.h"
 
 #include <array>
 #include <cmath>

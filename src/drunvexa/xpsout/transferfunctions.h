@@ -1,7 +1,7 @@
 // XPS has no transfer functions, so what they do to a mark has to be done before it is written.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -14,13 +14,13 @@
 
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
-#include "dom/domimage.h"
-#include "dom/domjobtk.h"
-#include "dom/dommetadata.h"
-#include "dom/domoutline.h"
-#include "dom/dompage.h"
+#include "dom/resources/domimage.h"
+#include "dom/jobs/domjobtk.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/documents/domoutline.h"
+#include "dom/nodes/dompage.h"
 #include "transforms/fonts/fontprocessor.h"
-#include "transforms/imageencoder.h"
+#include "transforms/images/imageencoder.h"
 #include "transforms/optionalcontentfixer.h"
 
 using namespace DIZ;

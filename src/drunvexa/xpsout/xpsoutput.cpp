@@ -5,11 +5,11 @@
 #include "drunvexa/xpsout/writer.h"
 
 #include "controller/edlerror.h"
-#include "controller/numbertext.h"
-#include "dom/domiccprofile.h"
+#include "controller/text/numbertext.h"
+#include "dom/resources/domiccprofile.h"
 #include "transforms/colour/colourconverter.h"
-#include "transforms/imagedownsampler.h"
-#include "transforms/imageencoder.h"
+#include "transforms/images/imagedownsampler.h"
+#include "transforms/images/imageencoder.h"
 #include "transforms/renderer/renderertransform.h"
 #include "transforms/softmaskconverter.h"
 

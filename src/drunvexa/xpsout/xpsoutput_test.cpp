@@ -3,17 +3,17 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/form.h"
-#include "drunvexa/pdfdoc/annotationvalues.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/xpsin/xpstest.h"
 
 #include "common/pdfobjects/pdfobjectstore.h"
-#include "controller/filespec.h"
-#include "dom/domgroup.h"
-#include "dom/domoutline.h"
-#include "dom/dompath.h"
-#include "dom/domsearch.h"
-#include "dom/domtarget.h"
+#include "controller/values/filespec.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/documents/domoutline.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DIZ;
 

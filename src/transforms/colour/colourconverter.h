@@ -1,9 +1,9 @@
 // Converts solid colours, gradients, shadings and images into one colour space.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
-#include "dom/domdevicen.h"
+#include "dom/paint/domdevicen.h"
 
 namespace DrunVexa {
 

@@ -1,13 +1,13 @@
 #include "transforms/colour/colourconverter.h"
 #include "transforms/colour/complexcoloursimplifier.h"
-#include "transforms/customtransform.h"
-#include "transforms/spotinks.h"
+#include "transforms/framework/customtransform.h"
+#include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
 
-#include "dom/domglyphs.h"
-#include "dom/domgroup.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/domsearch.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domsearch.h"
 
 #include <set>
 

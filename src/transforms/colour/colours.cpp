@@ -1,9 +1,9 @@
 // Converts single colours.
 #include "transforms/colour/route.h"
 
-#include "dom/dombrush.h"
+#include "dom/paint/dombrush.h"
 #include "dom/domclone.h"
-#include "dom/domcolor.h"
+#include "dom/paint/domcolor.h"
 
 using namespace DIZ;
 

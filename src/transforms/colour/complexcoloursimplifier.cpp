@@ -1,9 +1,9 @@
 #include "transforms/colour/complexcoloursimplifier.h"
 
 #include "transforms/colour/route.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
-#include "dom/domshading.h"
+#include "dom/paint/domshading.h"
 
 using namespace DIZ;
 

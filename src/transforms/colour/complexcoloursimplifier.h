@@ -1,7 +1,7 @@
 // Takes Indexed and DeviceN colours to their base and alternate spaces, for outputs that have neither.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

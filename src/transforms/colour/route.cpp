@@ -1,12 +1,12 @@
 #include "transforms/colour/route.h"
 
-#include "transforms/spotinks.h"
+#include "transforms/scanners/spotinks.h"
 
 #include "controller/edlerror.h"
-#include "controller/edlhash.h"
-#include "dom/domcolor.h"
-#include "dom/domfunction.h"
-#include "dom/domiccprofile.h"
+#include "controller/values/edlhash.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domfunction.h"
+#include "dom/resources/domiccprofile.h"
 
 using namespace DIZ;
 

@@ -4,7 +4,7 @@
 #include "transforms/colour/colourconverter.h"
 
 #include "common/libcmm/complexcolor.h"
-#include "controller/edlcache.h"
+#include "controller/values/edlcache.h"
 
 #include <bitset>
 #include <optional>

@@ -2,9 +2,9 @@
 #include "transforms/colour/route.h"
 
 #include "dom/domclone.h"
-#include "dom/domcolor.h"
-#include "dom/domfunction.h"
-#include "dom/dommeshshading.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/dommeshshading.h"
 
 using namespace DIZ;
 

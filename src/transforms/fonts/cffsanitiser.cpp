@@ -1,13 +1,13 @@
 #include "transforms/fonts/cffsanitiser.h"
 
 #include "transforms/fonts/fontsupport.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
-#include "dom/domcharpathgroup.h"
-#include "dom/dompath.h"
-#include "dom/domtarget.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/dompath.h"
+#include "dom/documents/domtarget.h"
 
 #include <cmath>
 

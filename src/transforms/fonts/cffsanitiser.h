@@ -1,7 +1,7 @@
 // Replaces CFF fonts that have a matrix of their own, or a senseless box, by plain ones.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

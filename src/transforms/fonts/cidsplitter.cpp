@@ -1,11 +1,11 @@
 #include "transforms/fonts/cidsplitter.h"
 
 #include "transforms/fonts/fontsupport.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
-#include "dom/domcharpathgroup.h"
+#include "dom/nodes/domcharpathgroup.h"
 
 using namespace DIZ;
 

@@ -1,7 +1,7 @@
 // Splits CID-keyed CFF fonts into one font for each Font DICT.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,10 +1,10 @@
 #include "transforms/fonts/fontprocessor.h"
 
 #include "transforms/fonts/resultfont.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "common/libfont/fontlibrary.h"
-#include "dom/domcharpathgroup.h"
+#include "dom/nodes/domcharpathgroup.h"
 
 #include <algorithm>
 #include <ranges>

@@ -1,9 +1,9 @@
 // Merges the fonts that fit together, and leaves out the glyphs that no text shows.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
-#include "controller/edlstring.h"
+#include "controller/text/edlstring.h"
 
 #include <vector>
 

@@ -1,7 +1,7 @@
 // Gives every OpenType font a name that no other has.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,12 +1,12 @@
 #include "transforms/fonts/fontsupport.h"
 
 #include "common/libfont/fontlibrary.h"
-#include "controller/edlhash.h"
-#include "dom/dombrush.h"
-#include "dom/domcharpathgroup.h"
+#include "controller/values/edlhash.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclone.h"
-#include "dom/domfontprogram.h"
-#include "dom/domgeometry.h"
+#include "dom/resources/domfontprogram.h"
+#include "dom/geometry/domgeometry.h"
 
 using namespace DIZ;
 

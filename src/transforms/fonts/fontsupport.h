@@ -1,13 +1,13 @@
 // What the transforms of fonts share.
 #pragma once
 
-#include "transforms/transformcommon.h"
-#include "transforms/unlessdamaged.h"
+#include "transforms/framework/transformcommon.h"
+#include "transforms/framework/unlessdamaged.h"
 
 #include "common/font/otffont.h"
 #include "common/support/glyphsclusters.h"
 #include "controller/edlerror.h"
-#include "dom/domglyphs.h"
+#include "dom/nodes/domglyphs.h"
 #include "drunvexa/idrunvexa.h"
 
 #include <map>

@@ -14,13 +14,13 @@
 #include "common/font/otfpackager.h"
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
-#include "controller/tempstore.h"
-#include "dom/domcharpathgroup.h"
+#include "controller/streams/tempstore.h"
+#include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
-#include "dom/domgradient.h"
+#include "dom/paint/domgradient.h"
 
 #include <filesystem>
 #include <functional>

@@ -1,14 +1,14 @@
 #include "transforms/fonts/glyphnamer.h"
 
 #include "transforms/fonts/fontsupport.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "common/font/otfpackager.h"
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphnames.h"
-#include "controller/tempstore.h"
-#include "dom/domgeometry.h"
+#include "controller/streams/tempstore.h"
+#include "dom/geometry/domgeometry.h"
 
 using namespace DIZ;
 

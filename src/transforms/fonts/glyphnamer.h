@@ -1,7 +1,7 @@
 // Gives every glyph of a TrueType font a PostScript name.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

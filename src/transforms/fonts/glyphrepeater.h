@@ -1,7 +1,7 @@
 // Gives invisible text a font in which no two characters share a glyph.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,7 +1,7 @@
 #include "transforms/fonts/hintprocessor.h"
 
 #include "transforms/fonts/fontsupport.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "common/libfont/fieldstream.h"
 

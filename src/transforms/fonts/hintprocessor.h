@@ -1,7 +1,7 @@
 // Checks or removes the hinting instructions of TrueType fonts.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,7 +1,7 @@
 // Keeps text from showing glyph 0, which the PDF standards forbid.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

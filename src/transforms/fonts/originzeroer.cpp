@@ -1,7 +1,7 @@
 #include "transforms/fonts/originzeroer.h"
 
 #include "transforms/fonts/fontsupport.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 using namespace DIZ;
 

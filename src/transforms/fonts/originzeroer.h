@@ -1,7 +1,7 @@
 // Moves the baseline of every run into its transform, so that its OriginY is 0.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

@@ -1,7 +1,7 @@
 #include "transforms/fonts/resultfont.h"
 
 #include "common/libfont/fontlibrary.h"
-#include "controller/edlstream.h"
+#include "controller/streams/edlstream.h"
 
 #include <algorithm>
 

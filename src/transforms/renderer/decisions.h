@@ -2,7 +2,7 @@
 #pragma once
 
 #include "transforms/renderer/settings.h"
-#include "transforms/transformstate.h"
+#include "transforms/framework/transformstate.h"
 
 #include <map>
 

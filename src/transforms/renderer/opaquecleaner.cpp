@@ -1,17 +1,17 @@
 #include "transforms/renderer/opaquecleaner.h"
 
 #include "drun/domadapter/transparencycheck.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
-#include "dom/domcanvas.h"
-#include "dom/domform.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/domopacity.h"
-#include "dom/dompath.h"
-#include "dom/domsearch.h"
-#include "dom/domtarget.h"
+#include "dom/nodes/domcanvas.h"
+#include "dom/nodes/domform.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domopacity.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/documents/domtarget.h"
 
 using namespace DIZ;
 

@@ -1,7 +1,7 @@
 // After flattening, nothing may be left that leads a writer to emit a group or an opacity.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

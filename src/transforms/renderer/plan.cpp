@@ -2,9 +2,9 @@
 
 #include "transforms/formunpacker.h"
 
-#include "controller/pvalue.h"
-#include "dom/domform.h"
-#include "dom/domgroup.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
 
 using namespace DIZ;
 

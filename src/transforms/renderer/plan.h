@@ -3,7 +3,7 @@
 
 #include "transforms/renderer/decisions.h"
 
-#include "dom/domnode.h"
+#include "dom/nodes/domnode.h"
 
 namespace DrunVexa {
 

@@ -1,15 +1,15 @@
 #include "transforms/renderer/renderertransform.h"
 
-#include "transforms/parallel.h"
+#include "transforms/framework/parallel.h"
 #include "transforms/renderer/appearances.h"
 #include "transforms/renderer/opaquecleaner.h"
 #include "transforms/renderer/fragments.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
-#include "controller/pvalue.h"
-#include "dom/domgeometry.h"
-#include "dom/domgroup.h"
-#include "dom/dompath.h"
+#include "controller/values/pvalue.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "drunvexa/idrunvexa.h"
 

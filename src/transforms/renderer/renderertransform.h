@@ -2,7 +2,7 @@
 #pragma once
 
 #include "transforms/renderer/settings.h"
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

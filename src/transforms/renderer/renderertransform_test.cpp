@@ -1,16 +1,16 @@
 #include "transforms/renderer/renderertransform.h"
-#include "transforms/spotinks.h"
+#include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
 
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
-#include "controller/pvalue.h"
-#include "dom/domform.h"
-#include "dom/domgroup.h"
-#include "dom/domiccprofile.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
-#include "dom/domsearch.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/domsearch.h"
 
 using namespace DIZ;
 using namespace DrunVexa;

@@ -2,7 +2,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
-#include "dom/domiccprofile.h"
+#include "dom/resources/domiccprofile.h"
 
 using namespace DIZ;
 

@@ -1,8 +1,8 @@
 // The settings of the renderer transform, and their setters.
 #pragma once
 
-#include "controller/edlstring.h"
-#include "dom/domcolorspace.h"
+#include "controller/text/edlstring.h"
+#include "dom/paint/domcolorspace.h"
 #include "drunvexa/halftones.h"
 
 #include <bitset>

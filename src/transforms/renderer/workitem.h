@@ -3,11 +3,11 @@
 
 #include "transforms/renderer/plan.h"
 
-#include "controller/edlcache.h"
-#include "controller/progressmonitor.h"
-#include "dom/domimage.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "controller/values/edlcache.h"
+#include "controller/messages/progressmonitor.h"
+#include "dom/resources/domimage.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 #include "drunvexa/renderparameters.h"
 
 namespace DrunVexa {

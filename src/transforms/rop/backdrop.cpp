@@ -1,8 +1,8 @@
 #include "transforms/rop/backdrop.h"
 
 #include "controller/edlerror.h"
-#include "controller/pvalue.h"
-#include "dom/dompath.h"
+#include "controller/values/pvalue.h"
+#include "dom/nodes/dompath.h"
 #include "drun/storedimage.h"
 #include "drunvexa/idrunvexa.h"
 

@@ -3,7 +3,7 @@
 
 #include "transforms/rop/roprenderer.h"
 
-#include "dom/domnode.h"
+#include "dom/nodes/domnode.h"
 
 #include <map>
 

@@ -1,21 +1,21 @@
 // How the ROP renderer fills a shape with each kind of brush.
 #include "transforms/rop/roprenderer.h"
 
-#include "transforms/pooledrender.h"
-#include "transforms/transformstate.h"
+#include "transforms/framework/pooledrender.h"
+#include "transforms/framework/transformstate.h"
 
 #include "common/libpack/imagecodec.h"
-#include "controller/progressmonitor.h"
+#include "controller/messages/progressmonitor.h"
 #include "dom/domclone.h"
-#include "dom/domcolor.h"
-#include "dom/domgeometry.h"
-#include "dom/domimage.h"
-#include "dom/domimagefilter.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
-#include "dom/domtilingbrush.h"
-#include "dom/domvisualbrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domtilingbrush.h"
+#include "dom/paint/domvisualbrush.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;

@@ -2,7 +2,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
-#include "dom/domimagefilter.h"
+#include "dom/resources/domimagefilter.h"
 
 #include <cstring>
 

@@ -3,13 +3,13 @@
 #include "transforms/rop/backdrop.h"
 #include "transforms/rop/ropgroup.h"
 #include "transforms/rop/shortcuts.h"
-#include "transforms/transformcommon.h"
+#include "transforms/framework/transformcommon.h"
 
 #include "common/roprender/rop.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;

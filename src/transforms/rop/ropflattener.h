@@ -1,7 +1,7 @@
 // Replaces the ROP groups of a page by content that can be drawn and written.
 #pragma once
 
-#include "transforms/transform.h"
+#include "transforms/framework/transform.h"
 
 namespace DrunVexa {
 

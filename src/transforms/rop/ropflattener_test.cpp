@@ -2,13 +2,13 @@
 #include "transforms/rop/ropflattener.h"
 #include "transforms/transformtest.h"
 
-#include "dom/domfontopentype.h"
-#include "dom/domglyphs.h"
-#include "dom/domgroup.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/domhooks.h"
-#include "dom/domimagebrush.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/domproperties.h"
-#include "dom/domsearch.h"
+#include "dom/nodes/domsearch.h"
 #include "drun/storedimage.h"
 
 #include <functional>

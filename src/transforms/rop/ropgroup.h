@@ -3,7 +3,7 @@
 
 #include "transforms/rop/buffer.h"
 
-#include "dom/domgroup.h"
+#include "dom/nodes/domgroup.h"
 
 #include <optional>
 

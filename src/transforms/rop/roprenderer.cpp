@@ -5,12 +5,12 @@
 
 #include "common/libstroker/stroker.h"
 #include "controller/edlerror.h"
-#include "controller/pvalue.h"
-#include "dom/dombrush.h"
-#include "dom/domcharpathgroup.h"
-#include "dom/domfont.h"
-#include "dom/domgeometry.h"
-#include "dom/domglyphs.h"
+#include "controller/values/pvalue.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/resources/domfont.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;

@@ -3,7 +3,7 @@
 
 #include "transforms/rop/buffer.h"
 
-#include "dom/domcolorspace.h"
+#include "dom/paint/domcolorspace.h"
 
 namespace DrunVexa {
 

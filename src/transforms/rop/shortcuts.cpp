@@ -3,15 +3,15 @@
 #include "common/libcmm/complexcolor.h"
 #include "common/libpack/imagecodec.h"
 #include "common/pdfobjects/pdfobject.h"
-#include "dom/contentdetails.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/domclone.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgeometry.h"
-#include "dom/domimage.h"
-#include "dom/domimagefilter.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompath.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

@@ -3,17 +3,17 @@
 #include "drunvexa/pcl5in/device/graphicsstate.h"
 
 #include "common/pdfobjects/pdfobject.h"
-#include "controller/edlhash.h"
-#include "dom/contentdetails.h"
+#include "controller/values/edlhash.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/domclassid.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/dommaskedbrush.h"
-#include "dom/dompath.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
 #include "dom/domregister.h"
-#include "dom/domtilingbrush.h"
+#include "dom/paint/domtilingbrush.h"
 
 using namespace DIZ;
 

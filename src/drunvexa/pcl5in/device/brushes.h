@@ -3,7 +3,7 @@
 
 #include "drunvexa/pcl5in/device/pattern.h"
 
-#include "controller/edlcache.h"
+#include "controller/values/edlcache.h"
 
 namespace DIZ {
 class IDOMBrush;

@@ -1,12 +1,12 @@
 #include "drunvexa/pcl5in/device/canvas.h"
 
 #include "common/pdfobjects/pdfobject.h"
-#include "dom/contentdetails.h"
-#include "dom/domgroup.h"
-#include "dom/domimage.h"
-#include "dom/domimagebrush.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

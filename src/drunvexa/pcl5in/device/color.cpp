@@ -1,9 +1,9 @@
 #include "drunvexa/pcl5in/device/color.h"
 
-#include "controller/edlvector.h"
-#include "dom/dombrush.h"
-#include "dom/domcolor.h"
-#include "dom/domcolorspace.h"
+#include "controller/values/edlvector.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
 
 using namespace DIZ;
 

@@ -3,11 +3,11 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pagelevelmetadata.h"
 
-#include "controller/tempstore.h"
-#include "dom/domfont.h"
-#include "dom/domglyphs.h"
-#include "dom/dompage.h"
-#include "dom/dompath.h"
+#include "controller/streams/tempstore.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

@@ -1,11 +1,11 @@
 #include "drunvexa/pcl5in/device/glyphs.h"
 
 #include "common/support/glyphsclusters.h"
-#include "dom/dombrush.h"
-#include "dom/domfont.h"
-#include "dom/domglyphs.h"
-#include "dom/domgroup.h"
-#include "dom/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/resources/domfont.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 
 using namespace DIZ;
 

@@ -1,8 +1,8 @@
 #include "drunvexa/pcl5in/device/images.h"
 
-#include "controller/tempstore.h"
-#include "dom/domcolorspace.h"
-#include "dom/domimage.h"
+#include "controller/streams/tempstore.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
 
 using namespace DIZ;
 

@@ -3,7 +3,7 @@
 
 #include "drunvexa/pcl5in/device/canvas.h"
 
-#include "controller/edlvector.h"
+#include "controller/values/edlvector.h"
 
 namespace DIZ {
 class IEDLTempStore;

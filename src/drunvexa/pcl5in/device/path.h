@@ -3,7 +3,7 @@
 
 #include "drunvexa/pcl5in/basics.h"
 
-#include "dom/domcompactgeometry.h"
+#include "dom/geometry/domcompactgeometry.h"
 
 #include <optional>
 

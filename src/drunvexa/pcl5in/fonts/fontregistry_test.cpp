@@ -2,9 +2,9 @@
 #include "drunvexa/pcl5in/pcl5test.h"
 
 #include "controller/losses.h"
-#include "dom/domfontopentype.h"
-#include "dom/domfonttype3.h"
-#include "dom/domglyphs.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domglyphs.h"
 #include "drunvexa/pclfonts/builtinfonts.h"
 
 using namespace DIZ;

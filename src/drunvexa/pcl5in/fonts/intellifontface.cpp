@@ -5,9 +5,9 @@
 #include "drunvexa/pcl5in/fonts/intellifontoutline.h"
 #include "drunvexa/pcl5in/fonts/type3face.h"
 
-#include "dom/dombrush.h"
-#include "dom/domgroup.h"
-#include "dom/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 
 #include <set>
 

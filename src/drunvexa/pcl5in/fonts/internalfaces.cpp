@@ -7,7 +7,7 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/losses.h"
-#include "dom/domfontopentype.h"
+#include "dom/resources/domfontopentype.h"
 
 #include <cstdio>
 

@@ -1,7 +1,7 @@
 // Plots are drawn in a frame of one inch that is scaled to 100 by 100 user units, and measured in those units.
 #include "drunvexa/pcl5in/pcl5test.h"
 
-#include "controller/teststreams.h"
+#include "controller/streams/teststreams.h"
 
 #include <numbers>
 

@@ -1,9 +1,0 @@
-#include "controller/edlvector.h"
-
-#include "controller/edlerror.h"
-
-namespace DIZ {
-
-void throwVectorAccessError() { throwError(errVectorAccess); }
-
-} // namespace DIZ

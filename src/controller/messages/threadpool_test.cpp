@@ -1,0 +1,80 @@
+#include "controller/messages/threadpool.h"
+
+#include "controller/edlerror.h"
+#include "platform/event.h"
+#include "platform/thread.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <stdlib.h>
+
+using namespace DIZ;
+
+namespace {
+
+class CItem : public ITPWorkItem {
+public:
+    explicit CItem(std::function<void()> action) : m_action(std::move(action)) {}
+    void run() override { m_action(); }
+
+private:
+    std::function<void()> m_action;
+};
+
+shared_ptr<ITPWorkItem> item(std::function<void()> action) { return new CRCObjectSingle<CItem>(std::move(action)); }
+
+} // namespace
+
+TEST(ThreadPool, runsAllThatIsQueuedBeforeItEnds) {
+    std::atomic<int> ran{0};
+    {
+        auto pool = CThreadPool::create(4);
+        for (int i = 0; i < 1000; ++i) {
+            pool->addWorkItem(item([&, i] {
+                                  ++ran;
+                                  if (i % 100 == 0)
+                                      throw std::runtime_error("one of many");
+                                  if (i % 100 == 1)
+                                      throw i;
+                              }),
+                              false);
+        }
+        EXPECT_LE(pool->getThreadCount(), 4);
+        EXPECT_GE(pool->getThreadCount(), 1);
+        EXPECT_THROW(pool->addWorkItem(nullptr, false), CEDLError);
+    }
+    EXPECT_EQ(ran, 1000);
+}
+
+TEST(ThreadPool, takesUrgentItemsFirst) {
+    std::string order;
+    platform::event start(true);
+    {
+        auto pool = CThreadPool::create(1);
+        pool->addWorkItem(item([&] { start.wait(); }), false);
+        while (pool->getThreadCount() == 0)
+            platform::yield_thread();
+        for (char name : {'a', 'b', 'c'})
+            pool->addWorkItem(item([&order, name] { order += name; }), false);
+        // Behind the waiting item, or before it when the worker is slow to take that.
+        pool->addWorkItem(item([&order] { order += '!'; }), true);
+        start.set();
+    }
+    EXPECT_EQ(order, "!abc");
+}
+
+TEST(ThreadPool, takesItsLimitFromTheEnvironment) {
+    int processors = platform::processor_count();
+    struct {
+        const char* value;
+        int limit;
+    } cases[] = {{"3", 3}, {"0", processors}, {"-2", processors}, {"3x", processors}};
+    for (auto c : cases) {
+        setenv("VEXA_THREADPOOL_NUM_THREADS", c.value, 1);
+        EXPECT_EQ(CThreadPool::create(0)->getThreadLimit(), c.limit) << c.value;
+        EXPECT_EQ(CThreadPool::create(2)->getThreadLimit(), 2);
+    }
+    unsetenv("VEXA_THREADPOOL_NUM_THREADS");
+    EXPECT_THROW(CThreadPool::create(-1), CEDLError);
+}

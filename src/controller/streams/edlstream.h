@@ -1,0 +1,162 @@
+// The stream interfaces. Any reader takes any source, any writer any sink; decoders and encoders wrap other streams.
+// Counts are signed 32-bit with -1 for failure; positions and lengths signed 64-bit with -1 for "unknown" or "closed".
+// A stream is made closed, has no lock, and starts again from its beginning when it is closed and opened.
+#pragma once
+
+#include "controller/edlobject.h"
+#include "controller/text/edlstring.h"
+#include "controller/values/edlvector.h"
+
+namespace DIZ {
+
+class CEDLBuffer;
+class IInputPushbackStream;
+class IRAInputStream;
+class IRAOutputStream;
+
+// Host callbacks: 0 means success.
+// Stores how many bytes it delivered, and a value other than 0 when no more will follow.
+using ReadCallback = int32_t (*)(void* context, void* buffer, uint32_t count, uint32_t* bytesRead, int32_t* atEnd);
+// Delivers exactly count bytes.
+using ReadAtCallback = int32_t (*)(void* context, void* buffer, int64_t position, uint32_t count);
+// Takes all count bytes.
+using WriteCallback = int32_t (*)(void* context, const void* buffer, uint32_t count);
+
+class IEDLStream : public virtual IEDLObject {
+public:
+    virtual bool isOpen() = 0;
+    virtual void open() = 0; // throws
+    virtual void close() = 0;
+    virtual int64_t tell() = 0;
+
+    // open, with failures as a result; only errPanic still leaves it.
+    bool tryOpen();
+};
+
+// Mix-in of the streams that can move about.
+class IRAStream {
+public:
+    virtual ~IRAStream() = default;
+    virtual int64_t getLength() = 0;
+    virtual bool seek(int64_t position) = 0;
+    void seekOrThrow(int64_t position);
+};
+
+class IPushbackStream {
+public:
+    virtual ~IPushbackStream() = default;
+    virtual bool pushBack(const void* bytes, int32_t count) = 0;
+    virtual bool pushBackByte(uint8_t byte) = 0;
+};
+
+class IInputStream : public virtual IEDLStream, public virtual IDOMHashable {
+public:
+    // What it gives when no byte is left depends on the class.
+    virtual uint8_t getByte() = 0;
+    // Up to count bytes: 0 at the end, -1 for a failure.
+    virtual int32_t read(void* buffer, int32_t count) = 0;
+    virtual bool isAtEnd() = 0;
+    // The number of bytes skipped.
+    virtual int64_t skip(int64_t count);
+    // The file behind the stream as it was named, and its absolute path; false for none.
+    virtual bool getFileName(CEDLString& name);
+    virtual bool getFullFileName(CEDLString& path);
+
+    // True when all count bytes came.
+    bool completeRead(void* buffer, int32_t count);
+    void completeReadOrThrow(void* buffer, int32_t count);
+
+    // By the bytes from the first to the last; the stream comes back to where it was.
+    bool hash(uint64_t& state) override;
+
+    // Whole streams. A failed read gives 0 bytes.
+    static uint32_t readFully(const shared_ptr<IInputStream>& stream, void* buffer, uint32_t count);
+    // Opens and closes the stream.
+    static bool readAllToString(const shared_ptr<IInputStream>& stream, CEDLString& text, int64_t skipCount = 0);
+    static bool readAllToBuffer(const shared_ptr<IInputStream>& stream, CEDLBuffer& buffer, int64_t skipCount = 0);
+    // Opens and closes both streams, or only the input; gives the bytes copied.
+    static int64_t copyTo(const shared_ptr<IInputStream>& input, const shared_ptr<class IOutputStream>& output);
+    static int64_t copyToOpen(const shared_ptr<IInputStream>& input, const shared_ptr<class IOutputStream>& output);
+
+    // Sources. Each of these throws when it can't make its stream.
+    static shared_ptr<IRAInputStream> createFromFile(IEDLClassFactory* factory, const CEDLString& path);
+    static shared_ptr<IRAInputStream> createFromFile(IEDLClassFactory* factory, const CEDLWString& path);
+    static shared_ptr<IInputStream> createFromCallback(IEDLClassFactory* factory, ReadCallback read, void* context);
+    // copy: the stream has bytes of its own. takeOwnership: it frees data with std::free.
+    static shared_ptr<IRAInputStream> createFromMemory(IEDLClassFactory* factory, const void* data, int64_t size,
+                                                       bool copy, bool takeOwnership);
+
+    // Views of other streams.
+    static shared_ptr<IRAInputStream> createSharedFromFile(IEDLClassFactory* factory, const CEDLString& path);
+    static shared_ptr<IRAInputStream> createShared(IEDLClassFactory* factory, const shared_ptr<IRAInputStream>& source);
+    static shared_ptr<IInputStream> createComposite(IEDLClassFactory* factory,
+                                                    const CEDLVector<shared_ptr<IInputStream>>& parts);
+    static shared_ptr<IInputPushbackStream> createPushback(IEDLClassFactory* factory,
+                                                           const shared_ptr<IInputStream>& source, bool cloneSource);
+    static shared_ptr<IInputStream> createSubfile(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source,
+                                                  int64_t offset, int64_t length);
+    // The stream itself when it is random-access, otherwise a copy in the session's temporary store.
+    // The factory is the SDK's root object, which is a session, too.
+    static shared_ptr<IRAInputStream> createRandomAccess(IEDLClassFactory* factory,
+                                                         const shared_ptr<IInputStream>& source);
+
+    // Decoders.
+    static shared_ptr<IInputStream> createFlateDecoder(IEDLClassFactory* factory,
+                                                       const shared_ptr<IInputStream>& source, bool raw);
+    static shared_ptr<IInputStream> createLz4Decoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source);
+    static shared_ptr<IInputStream> createPredictor(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source,
+                                                    uint8_t predictor, uint8_t colors, uint8_t bitsPerComponent,
+                                                    int32_t columns);
+    static shared_ptr<IInputStream> createTbcpDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source,
+                                                      bool openSource);
+    static shared_ptr<IInputStream> createEpsPreviewStream(IEDLClassFactory* factory,
+                                                           const shared_ptr<IInputStream>& source, bool openSource);
+    static shared_ptr<IInputStream> createUelFilter(IEDLClassFactory* factory, const shared_ptr<IInputStream>& source);
+};
+
+class IOutputStream : public virtual IEDLStream {
+public:
+    // The bytes accepted, or -1.
+    virtual int32_t write(const void* buffer, int32_t count) = 0;
+    virtual bool flush() = 0;
+
+    int32_t writeString(const char* text);
+
+    // True when all count bytes were taken.
+    bool completeWrite(const void* buffer, int32_t count);
+    void completeWriteOrThrow(const void* buffer, int32_t count);
+    bool completeWriteString(std::string_view text);
+    void completeWriteStringOrThrow(std::string_view text);
+
+    // As printf does it in the C locale. The length of the text, or -1.
+    [[gnu::format(printf, 2, 3)]] int32_t writeFormatted(const char* format, ...);
+    [[gnu::format(printf, 2, 3)]] void writeFormattedOrThrow(const char* format, ...);
+
+    static shared_ptr<IRAOutputStream> createToFile(IEDLClassFactory* factory, const CEDLString& path, bool append);
+    static shared_ptr<IRAOutputStream> createToFile(IEDLClassFactory* factory, const CEDLWString& path, bool append);
+    static shared_ptr<IOutputStream> createFromCallback(IEDLClassFactory* factory, WriteCallback write, void* context);
+
+    // Encoders. Levels are 1 to 9.
+    static shared_ptr<IOutputStream> createZipEncoder(IEDLClassFactory* factory,
+                                                      const shared_ptr<IOutputStream>& target, int32_t level, bool raw);
+    static shared_ptr<IOutputStream> createLz4Encoder(IEDLClassFactory* factory,
+                                                      const shared_ptr<IOutputStream>& target, bool ownsTarget);
+};
+
+class IRAInputStream : public virtual IInputStream, public virtual IRAStream {
+public:
+    // The data of a PDF stream object, which ends before "endstream".
+    static shared_ptr<IRAInputStream> createPDFSubfile(IEDLClassFactory* factory,
+                                                       const shared_ptr<IRAInputStream>& source, int64_t start,
+                                                       int64_t length);
+};
+
+class IRAOutputStream : public virtual IOutputStream, public virtual IRAStream {};
+class IRAInputOutputStream : public virtual IRAInputStream, public virtual IRAOutputStream {};
+class IInputPushbackStream : public virtual IInputStream, public virtual IPushbackStream {};
+class IRAInputPushbackStream : public virtual IRAInputStream, public virtual IInputPushbackStream {};
+
+// An independent reader of the same data; throws errUndefined where there can be none.
+shared_ptr<IRAInputStream> cloneRAInputStream(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory);
+
+} // namespace DIZ

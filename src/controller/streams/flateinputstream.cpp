@@ -1,0 +1,164 @@
+// Decodes deflate data straight into the caller's memory.
+#include "controller/streams/flateinputstream.h"
+
+#include "controller/values/edlbuffer.h"
+#include "controller/streams/sourcestream.h"
+
+#include <cstring>
+#include <zlib.h>
+
+namespace DIZ {
+
+namespace {
+
+class CFlateInputStream : public CSourceInputStream {
+public:
+    CFlateInputStream(const CFlateInputStreamParams& params, IEDLClassFactory* factory) : m_params(params) {
+        m_params.source.reset(); // a clone is read, so that the caller's stream stays where it is
+        m_source = cloneInputStream(params.source, factory);
+    }
+    ~CFlateInputStream() override { endInflater(); }
+
+    const CClassID& getClassID() const override { return CFlateInputStreamParams::classID; }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        CFlateInputStreamParams params = m_params;
+        params.source = m_source;
+        copy = factory ? makeStream<IEDLObject>(factory, params) : nullptr;
+        return bool(copy);
+    }
+
+    shared_ptr<IInputStream> getZlibSource(IEDLClassFactory* factory) const {
+        return m_params.raw || m_params.startOffset > 0 ? nullptr : cloneInputStream(m_source, factory);
+    }
+
+    void open() override {
+        if (!m_source)
+            throwError(errOpenForRead, "Flate input stream has no source stream");
+        if (m_inflating)
+            throwError(errOpenForRead, "Internal Error: Stream already open");
+        m_source->open();
+        if (m_params.startOffset > 0 && m_source->skip(m_params.startOffset) != m_params.startOffset) {
+            m_source->close();
+            throwError(errOpenForRead, "Failed to seek to start of flate input stream");
+        }
+        m_inflater = {};
+        if (inflateInit2(&m_inflater, m_params.raw ? -MAX_WBITS : MAX_WBITS) != Z_OK) {
+            m_source->close();
+            throwError(errOpenForRead, "Failed to create flate context");
+        }
+        m_inflating = true;
+        if (m_params.ignoreChecksum && !m_params.raw)
+            inflateValidate(&m_inflater, 0);
+        m_input.resize(4096);
+        m_atEnd = m_failed = false;
+        m_next = m_last = 0;
+        m_position = 0;
+    }
+    void close() override {
+        if (!m_inflating)
+            return;
+        endInflater();
+        m_atEnd = false;
+        m_next = m_last = 0;
+        m_source->close();
+    }
+    int64_t tell() override { return m_position; }
+
+    // Single bytes come from a piece that was decoded ahead.
+    uint8_t getByte() override {
+        if (m_next == m_last) {
+            m_next = 0;
+            m_last = std::max(inflateTo(m_ahead, sizeof m_ahead), 0);
+            if (!m_last)
+                return 0;
+        }
+        ++m_position;
+        return m_ahead[m_next++];
+    }
+    int32_t read(void* buffer, int32_t count) override {
+        if (!m_inflating || count < 0)
+            return -1;
+        if (count == 0)
+            return 0;
+        int32_t ahead = std::min(count, m_last - m_next);
+        std::memcpy(buffer, m_ahead + m_next, size_t(ahead));
+        m_next += ahead;
+        m_position += ahead;
+        if (ahead == count)
+            return count;
+        int32_t inflated = ahead && m_failed ? 0 : inflateTo(static_cast<uint8_t*>(buffer) + ahead, count - ahead);
+        if (inflated < 0)
+            return -1;
+        m_position += inflated;
+        return ahead + inflated;
+    }
+    bool isAtEnd() override { return m_atEnd && m_next == m_last; }
+
+private:
+    // What can be decoded of damaged data is delivered; the next call throws.
+    int32_t inflateTo(uint8_t* buffer, int32_t count) {
+        if (m_atEnd || !m_inflating)
+            return 0;
+        if (m_failed)
+            throwError(errDeflate);
+        m_inflater.next_out = buffer;
+        m_inflater.avail_out = uInt(count);
+        int status;
+        do {
+            if (m_inflater.avail_in == 0 && !m_source->isAtEnd()) {
+                int32_t arrived = m_source->read(m_input.data(), int32_t(m_input.length()));
+                if (arrived < 0)
+                    return -1;
+                m_inflater.next_in = m_input.data();
+                m_inflater.avail_in = uInt(arrived);
+            }
+            status = inflate(&m_inflater, Z_SYNC_FLUSH);
+        } while (status == Z_OK && m_inflater.avail_out);
+        m_atEnd = status == Z_STREAM_END;
+        m_failed = status != Z_OK && !m_atEnd; // Z_BUF_ERROR: the source ended before the data did
+        int32_t delivered = count - int32_t(m_inflater.avail_out);
+        if (m_failed && !delivered)
+            throwError(errDeflate);
+        return delivered;
+    }
+    void endInflater() {
+        if (m_inflating)
+            inflateEnd(&m_inflater);
+        m_inflating = false;
+        m_input.resize(0);
+    }
+
+    CFlateInputStreamParams m_params;
+    z_stream m_inflater = {};
+    bool m_inflating = false; // open
+    bool m_atEnd = false;     // of the data; some may wait in m_ahead
+    bool m_failed = false;    // the data go on damaged
+    CEDLBuffer m_input;
+    uint8_t m_ahead[512];
+    int32_t m_next = 0, m_last = 0; // what is left of m_ahead
+    int64_t m_position = -1;
+};
+
+} // namespace
+
+shared_ptr<IEDLObject> CFlateInputStreamParams::create(CClassParams* params, IEDLClassFactory* factory) {
+    return new CRCObjectSingle<CFlateInputStream>(paramsAs<CFlateInputStreamParams>(params), factory);
+}
+
+shared_ptr<IInputStream> IInputStream::createFlateDecoder(IEDLClassFactory* factory,
+                                                          const shared_ptr<IInputStream>& source, bool raw) {
+    if (!factory || !source)
+        throwError(errBadArguments);
+    CFlateInputStreamParams params;
+    params.source = source;
+    params.raw = raw;
+    params.ignoreChecksum = true;
+    return makeStreamOrThrow<IInputStream>(factory, params, "Failed to allocate input stream");
+}
+
+shared_ptr<IInputStream> getZlibSource(const shared_ptr<IInputStream>& stream, IEDLClassFactory* factory) {
+    const auto* decoder = dynamic_cast<const CFlateInputStream*>(stream.get());
+    return decoder ? decoder->getZlibSource(factory) : nullptr;
+}
+
+} // namespace DIZ

@@ -1,0 +1,209 @@
+// The store's blocks: in memory while the budget lasts, then the ones least in use go to the file, for good. The file
+// is nameless from the start, so nothing stays behind however the process ends.
+#include "controller/streams/tempstore.h"
+
+#include "controller/edlerror.h"
+#include "controller/streams/tempstoreblocks.h"
+
+#include <cstring>
+#include <thread>
+
+namespace DIZ {
+
+TempBlocks::TempBlocks(const IEDLTempStore::Data& data)
+    : m_blockSize(data.blockSize), m_memoryLimit(std::max<uint64_t>(data.memoryLimit / data.blockSize, 1)),
+      m_diskLimit(data.diskLimit / data.blockSize) {}
+
+TempBlocks::Block* TempBlocks::allocate() {
+    auto block = std::make_unique<Block>();
+    // Others may give memory back, or take the last block that could go, at any time.
+    Block* victim = nullptr;
+    while (!reserveMemory() && !(victim = takeVictim()))
+        std::this_thread::yield();
+    if (!victim) {
+        block->bytes.reset(new (std::nothrow) uint8_t[m_blockSize]);
+        if (!block->bytes) {
+            std::lock_guard list(m_listLock);
+            --m_inMemory;
+            return nullptr;
+        }
+    } else {
+        // The new block takes over the memory of one that goes to the disk.
+        int64_t slot = writeToDisk(*victim);
+        if (slot < 0) {
+            m_diskLimitExceeded = true;
+            std::lock_guard list(m_listLock);
+            m_list.push_front(*victim);
+        } else {
+            block->bytes = std::move(victim->bytes);
+            victim->slot = slot;
+        }
+        victim->lock.unlock();
+        if (slot < 0)
+            return nullptr;
+    }
+    std::lock_guard list(m_listLock);
+    m_list.push_front(*block);
+    return block.release();
+}
+
+bool TempBlocks::reserveMemory() {
+    std::lock_guard list(m_listLock);
+    if (m_inMemory >= m_memoryLimit)
+        return false;
+    ++m_inMemory;
+    return true;
+}
+
+void TempBlocks::release(Block* block) {
+    block->lock.lock(); // waits until it has gone to the disk, if that is happening
+    if (block->bytes) {
+        std::lock_guard list(m_listLock);
+        m_list.remove(*block);
+        --m_inMemory;
+    } else {
+        releaseSlot(block->slot);
+    }
+    block->lock.unlock();
+    delete block;
+}
+
+bool TempBlocks::moveToDisk(Block& block) {
+    std::lock_guard lock(block.lock);
+    if (!block.bytes)
+        return true;
+    block.slot = writeToDisk(block);
+    if (block.slot < 0)
+        return false;
+    block.bytes.reset();
+    std::lock_guard list(m_listLock);
+    m_list.remove(block);
+    --m_inMemory;
+    return true;
+}
+
+bool TempBlocks::read(Block& block, uint32_t offset, void* buffer, uint32_t count) {
+    std::lock_guard lock(block.lock);
+    if (!block.bytes)
+        return m_file.read_at(block.slot * m_blockSize + offset, buffer, count) == int64_t(count);
+    std::memcpy(buffer, block.bytes.get() + offset, count);
+    block.used = true;
+    return true;
+}
+
+bool TempBlocks::write(Block& block, uint32_t offset, const void* buffer, uint32_t count) {
+    std::lock_guard lock(block.lock);
+    if (!block.bytes)
+        return m_file.write_at(block.slot * m_blockSize + offset, buffer, count);
+    std::memcpy(block.bytes.get() + offset, buffer, count);
+    block.used = true;
+    return true;
+}
+
+// A block that wasn't used since it was last passed over; locked, and out of the list. Blocks that somebody is working
+// with are passed over, too: null when that is all of them.
+TempBlocks::Block* TempBlocks::takeVictim() {
+    std::lock_guard list(m_listLock);
+    for (uint64_t i = 0; i < 2 * m_inMemory && !m_list.empty(); ++i) {
+        Block& last = m_list.back();
+        m_list.remove(last);
+        if (last.lock.try_lock()) {
+            if (!std::exchange(last.used, false))
+                return &last;
+            last.lock.unlock();
+        }
+        m_list.push_front(last);
+    }
+    return nullptr;
+}
+
+int64_t TempBlocks::writeToDisk(const Block& block) {
+    int64_t slot;
+    {
+        std::lock_guard disk(m_diskLock);
+        if (!m_freeSlots.empty()) {
+            auto [first, last] = *m_freeSlots.begin();
+            m_freeSlots.erase(m_freeSlots.begin());
+            if (first < last)
+                m_freeSlots.emplace(first + 1, last);
+            slot = first;
+        } else if (m_slots < int64_t(m_diskLimit)) {
+            slot = m_slots++;
+        } else {
+            return -1;
+        }
+    }
+    if (m_file.write_at(slot * m_blockSize, block.bytes.get(), m_blockSize))
+        return slot;
+    releaseSlot(slot);
+    return -1;
+}
+
+// The file always ends with a slot in use.
+void TempBlocks::releaseSlot(int64_t slot) {
+    std::lock_guard disk(m_diskLock);
+    int64_t first = slot, last = slot;
+    auto next = m_freeSlots.upper_bound(slot);
+    if (next != m_freeSlots.end() && next->first == slot + 1) {
+        last = next->second;
+        next = m_freeSlots.erase(next);
+    }
+    if (next != m_freeSlots.begin() && std::prev(next)->second == slot - 1) {
+        first = std::prev(next)->first;
+        m_freeSlots.erase(std::prev(next));
+    }
+    if (last + 1 == m_slots) {
+        m_slots = first;
+        m_file.truncate(m_slots * m_blockSize);
+    } else {
+        m_freeSlots.emplace(first, last);
+    }
+}
+
+bool CTempStore::init(CClassParams* params) {
+    const auto* data = dynamic_cast<const Data*>(params);
+    if (!data || m_blocks || !data->factory || !data->blockSize)
+        return false;
+    if (data->memoryLimit > INT64_MAX || data->diskLimit > INT64_MAX ||
+        (data->memoryLimit + data->diskLimit) / data->blockSize >= INT32_MAX)
+        return false;
+    auto blocks = std::make_unique<TempBlocks>(*data);
+    if (!blocks->openFile(data->tempDirectory))
+        return false;
+    m_blocks = std::move(blocks);
+    return true;
+}
+
+shared_ptr<IEDLTempStoreObject> CTempStore::createTempObject() {
+    if (!m_blocks)
+        throwError(errIO, "Failed to create new temporary object");
+    return new CRCObjectSingle<CTempStoreObject>(shared_ptr<CTempStore>(this));
+}
+
+shared_ptr<IEDLTempStoreObject> CTempStore::createTempObjectFromStream(const shared_ptr<IInputStream>& stream) {
+    if (!stream)
+        throwError(errBadArguments);
+    auto object = createTempObject();
+    IInputStream::copyTo(stream, object->createWriter());
+    return object;
+}
+
+shared_ptr<IRAInputStream> CTempStore::createReaderFromStream(const shared_ptr<IInputStream>& stream) {
+    return createTempObjectFromStream(stream)->createReader(true);
+}
+
+void CTempStore::createReaderAndWriter(shared_ptr<IRAInputStream>& reader, shared_ptr<IRAOutputStream>& writer) {
+    auto object = createTempObject();
+    reader = object->createReader(true);
+    writer = object->createWriter();
+}
+
+shared_ptr<IRAInputOutputStream> CTempStore::createReaderWriter() { return createTempObject()->createReaderWriter(); }
+
+shared_ptr<IEDLTempStore> IEDLTempStore::create(const Data& data) {
+    shared_ptr<IEDLTempStore> store = new CRCObjectSingle<CTempStore>;
+    Data copy = data;
+    return store->init(&copy) ? store : nullptr;
+}
+
+} // namespace DIZ

@@ -1,0 +1,9 @@
+#include "controller/values/edlvector.h"
+
+#include "controller/edlerror.h"
+
+namespace DIZ {
+
+void throwVectorAccessError() { throwError(errVectorAccess); }
+
+} // namespace DIZ

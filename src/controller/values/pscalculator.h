@@ -1,0 +1,115 @@
+// Calculator functions of PDF: small PostScript programs that turn numbers into numbers, such as inks into colours.
+#pragma once
+
+#include "controller/text/edlstring.h"
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <vector>
+
+namespace DIZ {
+
+// In the order of the standard's list; see getPSOperatorName.
+// clang-format off
+enum class PSOperator : uint8_t {
+    add = 1, sub, mul, div, idiv, mod, neg, abs, ceiling, floor, round, truncate, sqrt, sin, cos, atan, exp, ln, log,
+    cvi, cvr, eq, ne, gt, ge, lt, le, and_, or_, xor_, not_, bitshift, true_, false_, if_, ifelse, pop, exch, dup, copy,
+    index, roll
+};
+// clang-format on
+constexpr int psOperatorCount = 42;
+
+const char* getPSOperatorName(PSOperator op);
+// False for a name that is no operator.
+bool findPSOperator(std::string_view name, PSOperator& op);
+
+// A constant of a program, or an operand. Strings and procedures lie in the program.
+struct CPSValue {
+    enum Kind : uint8_t { null, integer, real, boolean, string, procedure, op };
+
+    CPSValue() = default;
+    CPSValue(int32_t value) : kind(integer), number(value) {}
+    CPSValue(double value) : kind(real), number(value) {}
+    CPSValue(bool value) : kind(boolean), number(value) {}
+    CPSValue(PSOperator value) : kind(op), number(int(value)) {}
+
+    bool isNumber() const { return kind == integer || kind == real; }
+
+    Kind kind = null;
+    // Of a procedure: how many of the elements behind it are its own.
+    uint32_t length = 0;
+    union {
+        double number = 0; // the integer, the truth or the operator's code, too
+        const CEDLString* text;
+        const CPSValue* body;
+    };
+};
+
+class CPSProgram {
+public:
+    CPSProgram() = default;
+    CPSProgram(const CPSProgram&) = delete;
+    CPSProgram& operator=(const CPSProgram&) = delete;
+
+    // In the program's order. Constants may be any value but strings and procedures.
+    void add(const CPSValue& element) { m_elements.push_back(element); }
+    void addString(const CEDLString& text);
+    void beginProcedure();
+    void endProcedure();
+
+    const CPSValue* begin() const { return m_elements.data(); }
+    const CPSValue* end() const { return m_elements.data() + m_elements.size(); }
+
+private:
+    std::vector<CPSValue> m_elements;
+    std::vector<size_t> m_open; // procedures
+    std::deque<CEDLString> m_strings;
+};
+
+class CPSExecStack {
+public:
+    CPSExecStack() { m_values.reserve(100); }
+
+    // These throw errGeneral when the stack doesn't go that far, or grows beyond all reason.
+    CPSValue& top() { return at(0); }
+    CPSValue& at(int64_t depth);
+    void push(const CPSValue& value);
+    CPSValue pop();
+    void copy(int64_t count);
+    void roll(int64_t count, int64_t places);
+
+    size_t size() const { return m_values.size(); }
+    void clear() { m_values.clear(); }
+
+private:
+    std::vector<CPSValue> m_values;
+};
+
+// Runs programs on its stack; callers clear it, push the inputs and read the outputs. One thread at a time.
+class CPSObjectExec {
+public:
+    CPSExecStack& stack() { return m_stack; }
+
+    // Throws errors for what the standard doesn't allow; then the stack holds anything.
+    void run(const CPSProgram& program);
+    // For debugging: receives each operator and each pushed value as PostScript. Empty: nothing is traced.
+    void setTrace(std::function<void(const CEDLString&)> trace) { m_trace = std::move(trace); }
+
+private:
+    struct Frame {
+        const CPSValue *next, *end;
+    };
+
+    void execOperator(PSOperator op);
+    void callProcedure(const CPSValue& procedure);
+    double popNumber();
+    int32_t popInteger();
+    bool popBoolean();
+
+    CPSExecStack m_stack;
+    std::function<void(const CEDLString&)> m_trace;
+    std::vector<Frame> m_frames; // open procedures, the innermost last
+};
+
+} // namespace DIZ

@@ -1,0 +1,120 @@
+#include "controller/values/pscalculator.h"
+
+#include "controller/edlerror.h"
+
+#include <gtest/gtest.h>
+#include <sstream>
+
+using namespace DIZ;
+
+namespace {
+
+// Programs as people write them, with blanks between all elements; (text) is a string.
+void assemble(const CEDLString& text, CPSProgram& program) {
+    std::istringstream words(text);
+    for (CEDLString word; words >> word;) {
+        PSOperator op;
+        if (word == "{")
+            program.beginProcedure();
+        else if (word == "}")
+            program.endProcedure();
+        else if (word[0] == '(')
+            program.addString(word.substr(1, word.size() - 2));
+        else if (findPSOperator(word, op))
+            program.add(op);
+        else if (word.find('.') != word.npos)
+            program.add(std::stod(word));
+        else
+            program.add(int32_t(std::stoll(word)));
+    }
+}
+
+// What is left on the stack, bottom first, or the error's number and text.
+CEDLString run(const CEDLString& text) {
+    CPSProgram program;
+    assemble(text, program);
+    CPSObjectExec exec;
+    try {
+        exec.run(program);
+    } catch (const CEDLError& error) {
+        const CEDLWString message = error.getFormattedMessage(u"%1");
+        return std::to_string(error.getErrorCode()) +
+               CEDLString(message.begin() + long(message.find(u']')) + 1, message.end());
+    }
+    std::ostringstream result;
+    result.precision(10);
+    for (int64_t i = int64_t(exec.stack().size()) - 1; i >= 0; --i) {
+        const CPSValue& value = exec.stack().at(i);
+        if (value.kind == CPSValue::boolean)
+            result << (value.number != 0 ? "true" : "false");
+        else if (value.kind == CPSValue::procedure)
+            result << "{" << value.length << "}";
+        else
+            result << value.number << (value.kind == CPSValue::real ? "r" : "");
+        result << (i ? " " : "");
+    }
+    return result.str();
+}
+
+} // namespace
+
+TEST(PSCalculator, operators) {
+    const struct {
+        const char *program, *result;
+    } cases[] = {
+        {"3 4 add", "7"},
+        {"3 4.5 add", "7.5r"},
+        {"2147483647 1 add", "-2147483648"},
+        {"65536 65537 mul", "65536"},
+        {"-2147483648 neg -2147483648 abs", "-2147483648 -2147483648"},
+        {"7 2 idiv -7 2 idiv -7 2 mod 16777217 1 idiv", "3 -3 -1 16777217"},
+        {"-2147483648 -1 idiv -2147483648 -1 mod", "-2147483648 0"},
+        {"1 4 div", "0.25r"},
+        {"2.5 round -2.5 round 3 round -3.7 truncate 3.2 ceiling -3.2 floor", "3r -3r 3 -3r 4r -4r"},
+        {"0 1 atan 1 0 atan -1 0 atan 0 -1 atan", "0r 90r 270r 180r"},
+        {"30 sin 0 cos 16 sqrt 2 10 exp 100 log", "0.5r 1r 4r 1024r 2r"},
+        {"12.7 cvi (12.7) cvi (abc) cvi 3 cvr 9999999999.0 cvi", "12 12 0 3r 2147483647"},
+        {"1 1.0 eq true true eq (ab) (ab) ne (a) (b) lt 2 1 ge", "true true false true true"},
+        {"6 3 and 6 3 or 6 3 xor 6 not true false or true not", "2 7 5 -7 true false"},
+        {"1 4 bitshift -1 -28 bitshift 1 32 bitshift", "16 15 0"},
+        {"1 2 2 copy 0 copy", "1 2 1 2"},
+        {"1 2 3 3 1 roll", "3 1 2"},
+        {"1 2 3 3 -1 roll", "2 3 1"},
+        {"1 2 3 3 4 roll 0 5 roll", "3 1 2"},
+        {"5 6 1 index exch", "5 5 6"},
+        {"{ 1 2 } 3", "{2} 3"},
+        {"1 2 lt { 3 { 4 } pop } { 5 } ifelse false { 6 } if true { } if 7", "3 7"},
+        {"1 0 div", "99 Error <div>"},
+        {"7 0 mod", "99 Mod by 0 is not allowed"},
+        {"0 0 atan", "99 Error <atan>"},
+        {"pop", "99 Stack is empty"},
+        {"1 exch", "99 Accessing element that is not in the stack"},
+        {"1 2 -1 1 roll", "99 Accessing element that is not in the stack"},
+        {"1 2 3 roll", "99 Accessing element that is not in the stack"},
+        {"true 1 add", "129 "},
+        {"1 { } if", "129 "},
+        {"true 1 if", "16 "},
+        {"1 2 copy", "99 Stack is empty"},
+        {"1 (a) eq", "129 "},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(run(c.program), c.result) << c.program;
+}
+
+// Forty words that would fill any memory.
+TEST(PSCalculator, traceTellsWhatRan) {
+    CPSProgram program;
+    assemble("1.5 true { 2 add } if", program);
+    CPSObjectExec executor;
+    CEDLString trace;
+    executor.setTrace([&](const CEDLString& text) { trace += text; });
+    executor.run(program);
+    EXPECT_EQ(trace, "1.5 true { 2 add } if 2 add ");
+}
+
+TEST(PSCalculator, copiesOfCopiesEnd) {
+    CEDLString program = "0";
+    for (int64_t count = 1; count < INT32_MAX; count *= 2)
+        program += " " + std::to_string(count) + " copy";
+    EXPECT_EQ(run(program), "99 Stack is full");
+}

@@ -1,0 +1,75 @@
+#include "dom/annotations/domannotation.h"
+
+#include "dom/paint/dombrush.h"
+#include "dom/domclassid.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/domtest.h"
+
+namespace DIZ {
+namespace {
+
+class AnnotationTest : public DOMTest {
+protected:
+    template<class T> shared_ptr<T> make(const CClassID& id, typename T::Data& data) {
+        return createFromRecord<T>(factory, id, data);
+    }
+};
+
+TEST_F(AnnotationTest, aCopyHasItsOwnBorderAndNoLinks) {
+    IDOMAnnotationBorder::Data border;
+    border.dashes = {3, 1};
+    IDOMAnnotationText::Data data;
+    data.contents = u"remark";
+    data.border = make<IDOMAnnotationBorder>(classid::CDOMAnnotationBorder, border);
+    data.color = createDeviceGrayColor(factory, 0.5f);
+    data.stateModel = "Review";
+    auto note = make<IDOMAnnotationText>(classid::CDOMAnnotationText, data);
+    EXPECT_EQ(note->getType(), eAnnotationText);
+    EXPECT_TRUE(note->isMarkup());
+    auto* links = dynamic_cast<CDOMAnnotationVault*>(note.get());
+    ASSERT_TRUE(links);
+    links->replyType = CDOMAnnotationVault::eGroup;
+
+    shared_ptr<IEDLObject> object;
+    ASSERT_TRUE(note->clone(object, factory));
+    auto copy = dynamicCast<IDOMAnnotationText>(object);
+    EXPECT_EQ(copy->getData().contents, u"remark");
+    EXPECT_EQ(copy->getData().stateModel, "Review");
+    EXPECT_EQ(copy->getData().color, data.color);
+    EXPECT_NE(copy->getData().border, data.border);
+    EXPECT_EQ(copy->getData().border->getData().dashes, border.dashes);
+    EXPECT_EQ(dynamic_cast<CDOMAnnotationVault&>(*copy).replyType, CDOMAnnotationVault::eReply);
+}
+
+TEST_F(AnnotationTest, badRecordsChangeNothing) {
+    IDOMAnnotationLine::Data line;
+    line.leaderLineOffset = 2;
+    auto annotation = make<IDOMAnnotationLine>(classid::CDOMAnnotationLine, line);
+    line.leaderLineExtension = -1;
+    EXPECT_FALSE(annotation->init(&line));
+    IDOMAnnotationMarkup::Data lesser;
+    EXPECT_FALSE(annotation->init(&lesser));
+    EXPECT_FALSE(annotation->init(nullptr));
+    EXPECT_EQ(annotation->getData().leaderLineOffset, 2);
+    EXPECT_EQ(annotation->getData().leaderLineExtension, 0);
+
+    IDOMAnnotationShape::Data shape;
+    shape.rect = {0, 0, 100, 50};
+    shape.rectDifferences = {40, 0, 60, 50};
+    auto circle = make<IDOMAnnotationShape>(classid::CDOMAnnotationCircle, shape);
+    shape.rectDifferences.right = 61;
+    EXPECT_EQ(errorOf([&] { circle->init(&shape); }), errBadArguments);
+    EXPECT_EQ(circle->getData().rectDifferences.right, 60);
+
+    IDOMAnnotationRedaction::Data redaction;
+    redaction.interiorColor = createDeviceGrayColor(factory, 0);
+    EXPECT_EQ(errorOf([&] { make<IDOMAnnotationRedaction>(classid::CDOMAnnotationRedaction, redaction); }),
+              errCreateDOMObject);
+    redaction.interiorColor =
+        IDOMColor::createThreeComponent(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, 0, 0, 0);
+    EXPECT_TRUE(make<IDOMAnnotationRedaction>(classid::CDOMAnnotationRedaction, redaction));
+}
+
+} // namespace
+} // namespace DIZ

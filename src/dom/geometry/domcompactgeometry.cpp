@@ -1,0 +1,665 @@
+#include "dom/geometry/domcompactgeometry.h"
+
+#include "dom/geometry/domgeometryimpl.h"
+#include "dom/domhashing.h"
+#include "dom/domregister.h"
+
+#include "common/support/curves.h"
+#include "controller/values/edlhash.h"
+#include "controller/edllock.h"
+#include "controller/hostservices.h"
+
+namespace DIZ {
+
+// ---- The list
+
+void CDOMPointsList::reserve(uint32_t capacity) {
+    uint32_t count = size();
+    capacity = std::max(capacity, count);
+    constexpr size_t elementSize = sizeof(Point) + 1;
+    if (capacity > (UINT32_MAX - sizeof(Block)) / elementSize)
+        throwError(errOutOfMemory);
+    auto* block = static_cast<Block*>(std::malloc(sizeof(Block) + capacity * elementSize));
+    if (!block)
+        throwError(errOutOfMemory);
+    std::construct_at(&block->references, 1u);
+    block->count = count;
+    block->capacity = capacity;
+    if (count) {
+        std::copy_n(m_block->points(), count, block->points());
+        std::copy_n(m_block->kinds(), count, block->kinds());
+    }
+    drop();
+    m_block = block;
+}
+
+void CDOMPointsList::drop() {
+    if (m_block && m_block->references.fetch_sub(1, std::memory_order_acq_rel) == 1)
+        std::free(m_block);
+}
+
+bool CDOMPointsList::contains(eElementKind kind) const {
+    return m_block && std::any_of(m_block->kinds(), m_block->kinds() + m_block->count,
+                                  [kind](uint8_t byte) { return (byte & 0x7f) == kind; });
+}
+
+namespace {
+
+// Null when the three elements from the index on make an arc, else what is wrong.
+const char* readArc(const CDOMPointsList& elements, uint32_t index, CEllipticalArc& arc) {
+    if (elements.size() - index < 3)
+        return "Too few elements for an arc!";
+    for (uint32_t i = index; i < index + 3; ++i)
+        if (elements.kind(i) != eArcTo)
+            return "Expected three arctos - didn't get them!";
+    Point radii = elements.point(index), turn = elements.point(index + 1);
+    int flags = std::abs(turn.y) < 1e9 ? int(turn.y) : 0;
+    arc = {elements.point(index + 2), radii.x, radii.y, turn.x, (flags & arcLarge) != 0, (flags & arcClockwise) != 0};
+    return nullptr;
+}
+
+// Elements that a drawing element takes. Throws when they aren't there.
+uint32_t countPoints(const CDOMPointsList& elements, uint32_t index, CEllipticalArc& arc) {
+    eElementKind kind = elements.kind(index);
+    auto need = [&](uint32_t count, const char* tooFew, const char* expected) {
+        if (elements.size() - index < count)
+            throwError(errBadPath, tooFew);
+        for (uint32_t i = index + 1; i < index + count; ++i)
+            if (elements.kind(i) != kind)
+                throwError(errBadPath, expected);
+        return count;
+    };
+    switch (kind) {
+    case eLineTo:
+        return 1;
+    case eCurveTo:
+        return need(3, "Bad compact geometry - Too few path elements for a cubic bezier",
+                    "Bad compact geometry - Expected a curveto point");
+    case eQuadTo:
+        return need(2, "Bad compact geometry - Too few path elements for a quadratic bezier",
+                    "Bad compact geometry - Expected a quadcurveto point");
+    case eArcTo:
+        if (readArc(elements, index, arc) || arc.xRadius < 0 || arc.yRadius < 0)
+            throwError(errBadPath, "Bad compact geometry - could not initialize an arc segment");
+        return 3;
+    default:
+        throwError(errBadPath, "Bad compact geometry - unexpected point type");
+    }
+}
+
+[[noreturn]] void throwNoMove() {
+    throwError(errBadPath, "Bad compact geometry - expected moveto at start of sub path");
+}
+
+} // namespace
+
+CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, bool quadratics) {
+    if (!elements.empty() && elements.kind(0) != eMoveTo && elements.kind(0) != eEndPath)
+        throwNoMove();
+    CDOMPointsList result;
+    result.reserve(elements.size());
+    Point current, start;
+    CEllipticalArc arc;
+    CEDLVector<Point> points;
+    bool changed = false;
+    for (uint32_t i = 0; i < elements.size();) {
+        eElementKind kind = elements.kind(i);
+        if (kind == eEndPath) {
+            result.append(elements[i]);
+            break;
+        }
+        if (kind == eMoveTo || kind == eClosePath) {
+            if (kind == eMoveTo)
+                start = elements.point(i);
+            result.append(elements[i++]);
+            current = start;
+            continue;
+        }
+        uint32_t count = countPoints(elements, i, arc);
+        Point end = elements.point(i + count - 1);
+        if (kind == eArcTo && arcs) {
+            points.clear();
+            eElementKind simple = convertArcToBezierPoints(current, arc, points) ? eCurveTo : eLineTo;
+            for (const Point& point : points)
+                result.append(simple, elements.flag(i), point);
+            changed = true;
+        } else if (kind == eQuadTo && quadratics) {
+            Point control1, control2;
+            quadraticToCubicControlPoints(current, elements.point(i), end, control1, control2);
+            for (const Point& point : {control1, control2, end})
+                result.append(eCurveTo, elements.flag(i), point);
+            changed = true;
+        } else {
+            for (uint32_t j = i; j < i + count; ++j)
+                result.append(elements[j]);
+        }
+        current = end;
+        i += count;
+    }
+    return changed ? result : elements;
+}
+
+bool CDOMPointsListPathGeometryData::initArcSegment(uint32_t index, const CDOMPointsList& elements,
+                                                    IDOMArcSegment& segment, bool stroked) {
+    CEllipticalArc arc;
+    if (const char* fault = readArc(elements, index, arc)) {
+        dizDebugMessage("DIZ::CDOMPointsListPathGeometryData::initArcSegment", fault);
+        return false;
+    }
+    if (arc.xRadius < 0 || arc.yRadius < 0 || segment.isImmutable())
+        return false;
+    segment.setXRadius(arc.xRadius);
+    segment.setYRadius(arc.yRadius);
+    segment.setRotationAngle(arc.rotationAngle);
+    segment.setLargeArc(arc.largeArc);
+    segment.setSweepDirection(arc.clockwise ? eSweepClockwise : eSweepCounterclockwise);
+    segment.setPoint(arc.end);
+    segment.setStroked(stroked);
+    return true;
+}
+
+// ---- What both geometries have in common
+
+class CDOMCompactGeometry : public CDOMGeometryImpl {
+public:
+    void clearFigures() override { throwError(errImmutableGeometry, "Compact IDOMPathFigure"); }
+    void addFigure(const shared_ptr<IDOMPathFigure>&) override { clearFigures(); }
+    bool isCompact() const override { return true; }
+    shared_ptr<IDOMPathGeometry> getExpandedGeometry(IEDLClassFactory* factory) override {
+        if (!factory)
+            throwError(errBadArguments);
+        Figures figures = getFigures();
+        for (shared_ptr<IDOMPathFigure>& figure : figures) {
+            shared_ptr<IEDLObject> copy;
+            if (!figure->clone(copy, factory) || !(figure = dynamicCast<IDOMPathFigure>(copy)))
+                throwError(errUndefined);
+        }
+        return create(factory, figures, getTransform(), getFillRule());
+    }
+};
+
+// ---- Points list
+
+namespace {
+
+// Makes the figures of a points list: runs of the same kind of element, stroked alike, share a segment.
+class FigureMaker {
+public:
+    explicit FigureMaker(const CDOMPointsListPathGeometryData& data) : m_data(data), m_elements(data.elements) {}
+
+    IDOMPathGeometry::Figures run() {
+        CEllipticalArc arc;
+        uint32_t count = m_elements.size();
+        for (uint32_t i = 0; i < count;) {
+            eElementKind kind = m_elements.kind(i);
+            if (kind == eEndPath) {
+                if (i + 1 < count)
+                    dizDebugMessage("DIZ::CDOMPointsListPathGeometry::getFigures",
+                                    "eEndPath should have been the last element. Ignoring...");
+                break;
+            }
+            if (kind == eMoveTo) {
+                finishFigure(!m_data.dropEmptyFigures);
+                m_open = true;
+                m_start = m_elements.point(i++);
+            } else if (!m_open) {
+                throwNoMove();
+            } else if (kind == eClosePath) {
+                if (m_elements.flag(i)) {
+                    m_closed = true;
+                } else {
+                    beginRun(eLineTo, false);
+                    m_points.push_back(m_start);
+                }
+                ++i;
+                if (i < count && m_elements.kind(i) != eMoveTo && m_elements.kind(i) != eEndPath) {
+                    finishRun();
+                    if (!m_segments.empty()) {
+                        finishFigure(false);
+                        m_open = true;
+                    }
+                }
+            } else {
+                bool stroked = m_elements.flag(i);
+                beginRun(kind, stroked);
+                uint32_t taken = countPoints(m_elements, i, arc);
+                if (kind == eArcTo) {
+                    m_segments.push_back(IDOMArcSegment::create(
+                        m_data.factory, stroked, arc.end, arc.xRadius, arc.yRadius, arc.rotationAngle, arc.largeArc,
+                        arc.clockwise ? eSweepClockwise : eSweepCounterclockwise));
+                    m_segments.back()->setImmutable();
+                } else {
+                    for (uint32_t j = i; j < i + taken; ++j)
+                        m_points.push_back(m_elements.point(j));
+                }
+                i += taken;
+            }
+        }
+        finishFigure(!m_data.dropEmptyFigures);
+        return std::move(m_figures);
+    }
+
+private:
+    void beginRun(eElementKind kind, bool stroked) {
+        if (kind != m_kind || stroked != m_stroked)
+            finishRun();
+        m_kind = kind;
+        m_stroked = stroked;
+    }
+    void finishRun() {
+        if (m_points.empty())
+            return;
+        shared_ptr<IDOMPathSegment> segment;
+        if (m_kind == eLineTo)
+            segment = IDOMPolyLineSegment::create(m_data.factory, m_stroked, m_points);
+        else if (m_kind == eCurveTo)
+            segment = IDOMPolyBezierSegment::create(m_data.factory, m_stroked, m_points);
+        else
+            segment = IDOMPolyQuadraticBezierSegment::create(m_data.factory, m_stroked, m_points);
+        segment->setImmutable();
+        m_segments.push_back(std::move(segment));
+        m_points.clear();
+    }
+    void finishFigure(bool keepEmpty) {
+        finishRun();
+        if (m_open && (keepEmpty || !m_segments.empty())) {
+            m_figures.push_back(IDOMPathFigure::create(m_data.factory, m_start, m_closed, true, m_segments));
+            m_figures.back()->setImmutable();
+        }
+        m_segments.clear();
+        m_open = m_closed = false;
+    }
+
+    const CDOMPointsListPathGeometryData& m_data;
+    const CDOMPointsList& m_elements;
+    IDOMPathGeometry::Figures m_figures;
+    IDOMPathFigure::Segments m_segments; // of the open figure
+    CEDLVector<Point> m_points;          // of the run that goes on
+    eElementKind m_kind = eEndPath;
+    bool m_stroked = true;
+    bool m_open = false;
+    bool m_closed = false;
+    Point m_start;
+};
+
+Rect measure(const CDOMPointsList& elements, const Matrix& transform) {
+    CDOMExtent extent;
+    Point current, start;
+    CEllipticalArc arc;
+    CEDLVector<Point> points;
+    Rect arcs = emptyRect;
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        switch (elements.kind(i)) {
+        case eMoveTo:
+            start = elements.point(i);
+            [[fallthrough]];
+        case eLineTo:
+        case eCurveTo:
+        case eQuadTo:
+            current = elements.point(i);
+            extent.add(transform.map(current));
+            break;
+        case eClosePath:
+            current = start;
+            break;
+        case eArcTo:
+            if (!readArc(elements, i, arc) && arc.xRadius >= 0 && arc.yRadius >= 0) {
+                CDOMExtent own;
+                own.add(current);
+                points.clear();
+                convertArcToBezierPoints(current, arc, points);
+                for (const Point& point : points)
+                    own.add(point);
+                Rect bounds = own.getRect();
+                transformRectBounds(transform, bounds);
+                uniteRect(arcs, bounds);
+                current = arc.end;
+                i += 2;
+            }
+            break;
+        default:
+            break;
+        }
+    }
+    uniteRect(arcs, extent.getRect());
+    return arcs;
+}
+
+bool keepsUpright(const Matrix& m) { return (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0); }
+
+} // namespace
+
+// The elements stay as they are from init on, so they are read without the lock; it guards the rest.
+class CDOMPointsListPathGeometry : public CDOMCompactGeometry {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMPointsListPathGeometry; }
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<CDOMPointsListPathGeometryData*>(params);
+        if (!record || !record->factory)
+            return false;
+        std::lock_guard lock(m_lock);
+        m_data = *record;
+        m_bounds = measure(m_data.elements, Matrix());
+        return true;
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        copy.reset();
+        if (!factory)
+            return false;
+        auto* geometry = new CRCObjectSingle<CDOMPointsListPathGeometry>;
+        copy = geometry;
+        std::lock_guard lock(m_lock);
+        geometry->m_data = m_data;
+        geometry->m_bounds = m_bounds;
+        return true;
+    }
+    bool hash(uint64_t& state) override {
+        std::lock_guard lock(m_lock);
+        hashBytes("PointsListGeometry", 18, state);
+        hashValue(m_data.fillRule, state);
+        hashMatrix(m_data.transform, state);
+        hashValue(m_data.elements.size(), state);
+        for (uint32_t i = 0; i < m_data.elements.size(); ++i) {
+            const Point& point = m_data.elements.point(i);
+            double values[] = {point.x, point.y, double(m_data.elements.kind(i) + 8 * m_data.elements.flag(i))};
+            hashBytes(values, sizeof values, state);
+        }
+        return true;
+    }
+
+    int32_t getFillRule() const override { return copyData().fillRule; }
+    void setFillRule(int32_t rule) override {
+        std::lock_guard lock(m_lock);
+        m_data.fillRule = rule;
+    }
+    Matrix getTransform() const override {
+        std::lock_guard lock(m_lock);
+        return m_data.transform;
+    }
+    void setTransform(const Matrix& transform) override {
+        std::lock_guard lock(m_lock);
+        m_data.transform = transform;
+    }
+
+    Figures getFigures() const override { return FigureMaker(m_data).run(); }
+    uint32_t getNumFigures() const override {
+        const CDOMPointsList& elements = m_data.elements;
+        uint32_t figures = 0, count = elements.size();
+        for (uint32_t i = 0; i < count; ++i) {
+            eElementKind next = i + 1 < count ? elements.kind(i + 1) : eEndPath;
+            if (elements.kind(i) == eMoveTo)
+                figures += !m_data.dropEmptyFigures || (next >= eLineTo && next <= eArcTo);
+            else if (elements.kind(i) == eClosePath)
+                figures += next != eMoveTo && next != eEndPath;
+        }
+        return figures;
+    }
+
+    Rect getBounds(bool applyTransform) const override {
+        Matrix transform;
+        {
+            std::lock_guard lock(m_lock);
+            if (!applyTransform)
+                return m_bounds;
+            transform = m_data.transform;
+        }
+        if (!keepsUpright(transform))
+            return measure(m_data.elements, transform);
+        Rect bounds = m_bounds;
+        transformRectBounds(transform, bounds);
+        return bounds;
+    }
+    bool isRectangle(Point& corner, Point& opposite, bool& firstEdgeHorizontal, bool& closed) const override {
+        closed = firstEdgeHorizontal = false;
+        const CDOMPointsList& elements = m_data.elements;
+        if (elements.size() < 5 || elements.size() > 7 || elements.kind(0) != eMoveTo)
+            return false;
+        Matrix transform = getTransform();
+        Point points[5] = {transform.map(elements.point(0))};
+        uint32_t count = 1;
+        while (count < 5 && elements.kind(count) == eLineTo) {
+            points[count] = transform.map(elements.point(count));
+            ++count;
+        }
+        for (uint32_t i = count; i < elements.size(); ++i) {
+            if (elements.kind(i) == eClosePath)
+                closed = true;
+            else if (elements.kind(i) != eEndPath)
+                return false;
+        }
+        return isUprightRectangle(points, count, corner, opposite, firstEdgeHorizontal);
+    }
+
+    shared_ptr<IDOMPathGeometry> convertToSimpleSegments(IEDLClassFactory* factory, bool arcs,
+                                                         bool quadratics) override {
+        if (!factory)
+            throwError(errBadArguments);
+        CDOMPointsListPathGeometryData data = copyData();
+        data.elements = simplifyPointsList(data.elements, arcs, quadratics);
+        return createFromRecord<IDOMPathGeometry>(factory, getClassID(), data);
+    }
+    shared_ptr<IDOMPathGeometry> flatten(IEDLClassFactory* factory, const Matrix& transform,
+                                         float resolution) override {
+        if (!(resolution > 0))
+            throwError(errBadArguments);
+        if (!factory)
+            throwError(errUndefined);
+        CDOMPointsListPathGeometryData data = copyData();
+        data.elements = simplifyPointsList(data.elements, true, true);
+        if (data.elements.contains(eCurveTo)) {
+            double scale = resolution / 96.0;
+            Matrix toDevice = concat(transform, Matrix{scale, 0, 0, scale, 0, 0}), back;
+            if (!invertMatrix(toDevice, back))
+                back = toDevice;
+            data.elements = flattened(data.elements, concat(data.transform, toDevice));
+            data.transform = back;
+        }
+        return createFromRecord<IDOMPathGeometry>(factory, getClassID(), data);
+    }
+
+    const CDOMPointsListPathGeometryData* getData() const { return &m_data; }
+
+private:
+    CDOMPointsListPathGeometryData copyData() const {
+        std::lock_guard lock(m_lock);
+        return m_data;
+    }
+    static CDOMPointsList flattened(const CDOMPointsList& elements, const Matrix& m) {
+        CDOMPointsList result;
+        result.reserve(elements.size() * 2);
+        Point current;
+        for (uint32_t i = 0; i < elements.size(); ++i) {
+            if (elements.kind(i) == eCurveTo) {
+                Point cubic[4] = {current, m.map(elements.point(i)), m.map(elements.point(i + 1)),
+                                  m.map(elements.point(i + 2))};
+                flattenBezier(cubic, 1, [&](const Point& point) { result.append(eLineTo, elements.flag(i), point); });
+                i += 2;
+                current = cubic[3];
+            } else {
+                current = m.map(elements.point(i));
+                result.append(elements.kind(i), elements.flag(i), current);
+            }
+        }
+        return result;
+    }
+
+    mutable CEDLSmallLock m_lock;
+    CDOMPointsListPathGeometryData m_data;
+    Rect m_bounds = emptyRect; // without the transform
+};
+
+const CDOMPointsListPathGeometryData* getPointsList(const IDOMPathGeometry& geometry) {
+    return geometry.getClassID() == classid::CDOMPointsListPathGeometry
+               ? static_cast<const CDOMPointsListPathGeometry&>(geometry).getData()
+               : nullptr;
+}
+
+// ---- Rectangle
+
+class CDOMRectPathGeometry : public CDOMCompactGeometry {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMRectPathGeometry; }
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<CDOMRectPathGeometryData*>(params);
+        if (!record || !record->factory)
+            return false;
+        m_data = *record;
+        return true;
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        copy.reset();
+        if (!factory)
+            return false;
+        auto* geometry = new CRCObjectSingle<CDOMRectPathGeometry>;
+        copy = geometry;
+        geometry->m_data = m_data;
+        return true;
+    }
+    bool hash(uint64_t& state) override {
+        hashBytes("RectGeometry", 12, state);
+        hashMatrix(m_data.transform, state);
+        double values[] = {m_data.corner.x, m_data.corner.y, m_data.opposite.x, m_data.opposite.y,
+                           double(m_data.fillRule + 256 * m_data.firstEdgeHorizontal + 512 * m_data.closed)};
+        hashBytes(values, sizeof values, state);
+        return true;
+    }
+
+    int32_t getFillRule() const override { return m_data.fillRule; }
+    void setFillRule(int32_t rule) override { m_data.fillRule = uint8_t(rule); }
+    Matrix getTransform() const override { return m_data.transform; }
+    void setTransform(const Matrix& transform) override { m_data.transform = transform; }
+
+    Figures getFigures() const override {
+        if (!m_data.factory)
+            throwError(errGeneral, "Internal Error: Bad state in CDOMRectPathGeometry - missing factory");
+        const Point& corner = m_data.corner;
+        CEDLVector<Point> points = getOtherCorners();
+        shared_ptr<IDOMPathSegment> segment = IDOMPolyLineSegment::create(m_data.factory, true, points);
+        segment->setImmutable();
+        auto figure = IDOMPathFigure::create(m_data.factory, corner, m_data.closed, true, {segment});
+        figure->setImmutable();
+        return {figure};
+    }
+    uint32_t getNumFigures() const override { return 1; }
+
+    Rect getBounds(bool applyTransform) const override {
+        CDOMExtent extent;
+        extent.add(m_data.corner);
+        extent.add(m_data.opposite);
+        Rect bounds = extent.getRect();
+        if (applyTransform)
+            transformRectBounds(m_data.transform, bounds);
+        return bounds;
+    }
+    bool isRectangle(Point& corner, Point& opposite, bool& firstEdgeHorizontal, bool& closed) const override {
+        closed = firstEdgeHorizontal = false;
+        const Matrix& m = m_data.transform;
+        if (!keepsUpright(m))
+            return false;
+        corner = m.map(m_data.corner);
+        opposite = m.map(m_data.opposite);
+        closed = m_data.closed;
+        firstEdgeHorizontal = m_data.firstEdgeHorizontal != (m.a == 0 && m.d == 0);
+        return true;
+    }
+    bool getRect(Rect& rect) const override {
+        rect.width = rect.height = -1;
+        if (!keepsUpright(m_data.transform))
+            return false;
+        rect = getBounds(true);
+        return true;
+    }
+
+    shared_ptr<IDOMPathGeometry> convertToSimpleSegments(IEDLClassFactory*, bool, bool) override { return this; }
+    shared_ptr<IDOMPathGeometry> flatten(IEDLClassFactory*, const Matrix&, float) override { return this; }
+
+    CDOMPointsList getElements() const {
+        CDOMPointsList elements;
+        elements.reserve(6);
+        elements.append(eMoveTo, true, m_data.corner);
+        for (const Point& point : getOtherCorners())
+            elements.append(eLineTo, true, point);
+        if (m_data.closed)
+            elements.append(eClosePath, true, m_data.corner);
+        return elements;
+    }
+
+private:
+    // And the first one again, where the outline doesn't close.
+    CEDLVector<Point> getOtherCorners() const {
+        const Point &corner = m_data.corner, &opposite = m_data.opposite;
+        Point across{opposite.x, corner.y}, down{corner.x, opposite.y};
+        CEDLVector<Point> points = {m_data.firstEdgeHorizontal ? across : down, opposite,
+                                    m_data.firstEdgeHorizontal ? down : across};
+        if (!m_data.closed)
+            points.push_back(corner);
+        return points;
+    }
+
+    CDOMRectPathGeometryData m_data;
+};
+
+CDOMPointsList getSimpleElements(const IDOMPathGeometry& geometry, bool filledOnly) {
+    if (const CDOMPointsListPathGeometryData* list = getPointsList(geometry))
+        return simplifyPointsList(list->elements, true, true);
+    if (geometry.getClassID() == classid::CDOMRectPathGeometry)
+        return static_cast<const CDOMRectPathGeometry&>(geometry).getElements();
+
+    CDOMPointsList elements;
+    for (const shared_ptr<IDOMPathFigure>& figure : geometry.getFigures()) {
+        if (figure->getNumSegments() == 0 || (filledOnly && !figure->isFilled()))
+            continue;
+        elements.append(eMoveTo, true, figure->getStartPoint());
+        for (const shared_ptr<IDOMPathSegment>& segment : figure->getSegments()) {
+            auto append = [&](eElementKind kind, const CEDLVector<Point>& points) {
+                for (const Point& point : points)
+                    elements.append(kind, segment->isStroked(), point);
+            };
+            switch (segment->getSegmentType()) {
+            case eSegmentPolyLine:
+                append(eLineTo, static_cast<IDOMPolyLineSegment&>(*segment).getPoints());
+                break;
+            case eSegmentPolyBezier:
+                append(eCurveTo, static_cast<IDOMPolyBezierSegment&>(*segment).getPoints());
+                break;
+            case eSegmentPolyQuadraticBezier:
+                append(eQuadTo, static_cast<IDOMPolyQuadraticBezierSegment&>(*segment).getPoints());
+                break;
+            case eSegmentArc: {
+                auto& arc = static_cast<IDOMArcSegment&>(*segment);
+                int flags =
+                    (arc.isLargeArc() ? arcLarge : 0) | (arc.getSweepDirection() == eSweepClockwise ? arcClockwise : 0);
+                append(eArcTo,
+                       {{arc.getXRadius(), arc.getYRadius()}, {arc.getRotationAngle(), double(flags)}, arc.getPoint()});
+                break;
+            }
+            }
+        }
+        if (figure->isClosed())
+            elements.append(eClosePath, true, figure->getStartPoint());
+    }
+    return simplifyPointsList(elements, true, true);
+}
+
+shared_ptr<IDOMPathGeometry> IDOMPathGeometry::createFromRect(IEDLClassFactory* factory, const Rect& rect, bool closed,
+                                                              const Matrix& transform) {
+    if (!factory)
+        throwError(errBadArguments);
+    CDOMRectPathGeometryData data;
+    data.factory = factory;
+    data.transform = transform;
+    data.corner = {rect.x, rect.y};
+    data.opposite = {rect.x + rect.width, rect.y + rect.height};
+    data.closed = closed;
+    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMRectPathGeometry, data);
+}
+
+CDOMClasses compactGeometryClasses() {
+    static constexpr CClassRow rows[] = {
+        {classid::CDOMPointsListPathGeometry, createClass<CDOMPointsListPathGeometry>},
+        {classid::CDOMRectPathGeometry, createClass<CDOMRectPathGeometry>},
+    };
+    return rows;
+}
+
+} // namespace DIZ

@@ -1,0 +1,33 @@
+// Glyph runs used as paths: their outlines are stroked, or clip other content.
+#pragma once
+
+#include "dom/nodes/domgroup.h"
+
+namespace DIZ {
+
+// Its children are the runs. No lock.
+class IDOMCharPathGroup : public IDOMGroup {
+public:
+    enum eKind : int32_t {
+        eStroked = 0, // with the stroke brush and pen of the stroke path
+        eClipping = 1 // what they clip is drawn inside them
+    };
+
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        Matrix renderTransform;
+        shared_ptr<IDOMPathGeometry> clip;
+        shared_ptr<IDOMPathNode> strokePath;
+        int32_t kind = eStroked;
+        shared_ptr<IDOMNode> clippedContent;
+    };
+
+    virtual int32_t getKind() const = 0;
+    virtual void setKind(int32_t kind) = 0;
+    virtual shared_ptr<IDOMPathNode> getStrokePath() const = 0;
+    virtual void setStrokePath(const shared_ptr<IDOMPathNode>& path) = 0;
+    virtual shared_ptr<IDOMNode> getClippedContent() const = 0;
+    virtual void setClippedContent(const shared_ptr<IDOMNode>& content) = 0;
+};
+
+} // namespace DIZ

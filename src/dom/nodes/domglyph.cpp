@@ -1,0 +1,68 @@
+#include "dom/nodes/domglyph.h"
+
+#include "dom/domclassid.h"
+#include "dom/domregister.h"
+
+#include "common/libfont/glyphname.h"
+
+namespace DIZ {
+
+DOM_RECORD_BODY(IDOMGlyph::Data, Data);
+
+class CDOMGlyph : public IDOMGlyph {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMGlyph; }
+    eDOMNodeType getNodeType() const override { return eNodeGlyph; }
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<Data*>(params);
+        if (record)
+            m_data = *record;
+        return record;
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        copy = factory ? new CRCObjectSingle<CDOMNodeSingle<CDOMGlyph>> : nullptr;
+        return copy && copy->init(&m_data) && static_cast<CDOMGlyph&>(*copy).copyNodeData(this);
+    }
+
+    bool isAdvanceAdjusted() const override { return m_data.advanceAdjusted; }
+    void setAdvanceAdjusted(bool adjusted) override { m_data.advanceAdjusted = adjusted; }
+    uint16_t getGlyphIndex() const override { return m_data.glyphIndex; }
+    CEDLU32String getCharacters() const override { return m_data.characters; }
+    bool getSingleCharacter(char32_t& character) const override {
+        if (m_data.characters.size() != 1)
+            return false;
+        character = m_data.characters[0];
+        return true;
+    }
+    shared_ptr<IDOMGlyphName> getGlyphName() const override { return m_data.glyphName; }
+    bool getGlyphNameText(CEDLString& name) const override {
+        if (m_data.glyphName)
+            name = m_data.glyphName->getName();
+        return bool(m_data.glyphName);
+    }
+    double getAdvance() const override { return m_data.advance; }
+    double getYAdvance() const override { return m_data.yAdvance; }
+    double getUOffset() const override { return m_data.uOffset; }
+    double getVOffset() const override { return m_data.vOffset; }
+    Rect getGlyphBounds() const override { return m_data.bounds; }
+    bool isColored() const override { return m_data.colored; }
+    void setColored(bool colored) override { m_data.colored = colored; }
+    double getNominalAdvance() const override { return m_data.nominalAdvance; }
+    Data getData() const override { return m_data; }
+
+private:
+    Data m_data;
+};
+
+shared_ptr<IDOMGlyph> IDOMGlyph::create(IEDLClassFactory* factory, Data& data) {
+    if (!factory)
+        throwError(errBadArguments);
+    return createFromRecord<IDOMGlyph>(factory, classid::CDOMGlyph, data);
+}
+
+CDOMClasses glyphClasses() {
+    static constexpr CClassRow rows[] = {{classid::CDOMGlyph, createClass<CDOMNodeSingle<CDOMGlyph>>}};
+    return rows;
+}
+
+} // namespace DIZ

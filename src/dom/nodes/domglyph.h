@@ -1,0 +1,47 @@
+// A single glyph: one of a run, or the drawn glyph of a Type 3 font.
+#pragma once
+
+#include "dom/nodes/domnode.h"
+
+namespace DIZ {
+
+// No lock: shared glyphs are read only. A Type 3 glyph's children are its content.
+class IDOMGlyph : public IDOMNode {
+public:
+    // Lengths are in ems.
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        bool advanceAdjusted = false; // the two advances replace the font's own
+        double advance = 0;
+        double yAdvance = 0;
+        double uOffset = 0; // along the baseline
+        double vOffset = 0; // up from it
+        CEDLU32String characters;
+        uint16_t glyphIndex = 0;
+        shared_ptr<IDOMGlyphName> glyphName;
+        Rect bounds = emptyRect; // empty: unknown
+        bool colored = false;    // it paints its own colours
+        double nominalAdvance = 0;
+    };
+
+    static shared_ptr<IDOMGlyph> create(IEDLClassFactory* factory, Data& data);
+
+    virtual bool isAdvanceAdjusted() const = 0;
+    virtual void setAdvanceAdjusted(bool adjusted) = 0;
+    virtual uint16_t getGlyphIndex() const = 0;
+    virtual CEDLU32String getCharacters() const = 0;
+    virtual bool getSingleCharacter(char32_t& character) const = 0; // false unless there is exactly one
+    virtual shared_ptr<IDOMGlyphName> getGlyphName() const = 0;
+    virtual bool getGlyphNameText(CEDLString& name) const = 0; // false without a name
+    virtual double getAdvance() const = 0;
+    virtual double getYAdvance() const = 0;
+    virtual double getUOffset() const = 0;
+    virtual double getVOffset() const = 0;
+    virtual Rect getGlyphBounds() const = 0;
+    virtual bool isColored() const = 0;
+    virtual void setColored(bool colored) = 0;
+    virtual double getNominalAdvance() const = 0;
+    virtual Data getData() const = 0;
+};
+
+} // namespace DIZ

@@ -1,0 +1,441 @@
+#include "dom/nodes/domglyphs.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "common/libstroker/stroker.h"
+#include "common/support/glyphsclusters.h"
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcanvas.h"
+#include "dom/domclassid.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/nodes/domglyphsutil.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/domhooks.h"
+#include "dom/nodes/dompath.h"
+#include "dom/domproperties.h"
+#include "dom/domregister.h"
+#include "dom/geometry/domshape.h"
+#include "dom/documents/domtarget.h"
+
+#include "controller/edllock.h"
+
+namespace DIZ {
+
+DOM_RECORD_BODY(IDOMGlyphs::Data, Data);
+
+// Work with the font library runs on a copy of the record, so the lock is never held for long.
+class CDOMGlyphs : public IDOMGlyphs {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMGlyphs; }
+    eDOMNodeType getNodeType() const override { return eNodeGlyphs; }
+    void setClassFactory(IEDLClassFactory* factory) { m_factory = factory; }
+
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<Data*>(params);
+        if (!record || !(record->fontRenderingEmSize >= 0))
+            return false;
+        std::lock_guard lock(m_lock);
+        m_data = *record;
+        m_bounds = emptyRect;
+        return true;
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        copy = factory ? makeCopy(factory) : nullptr;
+        return bool(copy);
+    }
+
+    uint8_t getBidiLevel() const override { return get(&Data::bidiLevel); }
+    void setBidiLevel(uint8_t level) override { setOutline(&Data::bidiLevel, level); }
+    CEDLString getCaretStops() const override { return get(&Data::caretStops); }
+    void setCaretStops(const CEDLString& stops) override { set(&Data::caretStops, stops); }
+    CEDLWString getDeviceFontName() const override { return get(&Data::deviceFontName); }
+    void setDeviceFontName(const CEDLWString& name) override { set(&Data::deviceFontName, name); }
+    double getFontRenderingEmSize() const override { return get(&Data::fontRenderingEmSize); }
+    void setFontRenderingEmSize(double size) override {
+        accept(size >= 0);
+        setOutline(&Data::fontRenderingEmSize, size);
+    }
+    shared_ptr<IDOMFont> getFont() const override {
+        shared_ptr<IDOMFont> font = get(&Data::font);
+        if (!font)
+            throwError(errInvalidGlyphs, "IDOMGlyphs node has NULL font");
+        return font;
+    }
+    void setFont(const shared_ptr<IDOMFont>& font) override {
+        accept(bool(font));
+        setOutline(&Data::font, font);
+    }
+    uint32_t getFontFaceIndex() const override { return get(&Data::fontFaceIndex); }
+    void setFontFaceIndex(uint32_t index) override { setOutline(&Data::fontFaceIndex, index); }
+    double getOriginX() const override { return get(&Data::originX); }
+    void setOriginX(double x) override { setOutline(&Data::originX, x); }
+    double getOriginY() const override { return get(&Data::originY); }
+    void setOriginY(double y) override { setOutline(&Data::originY, y); }
+    bool isSideways() const override { return get(&Data::sideways); }
+    void setSideways(bool sideways) override { setOutline(&Data::sideways, sideways); }
+    CEDLString getIndices() const override { return get(&Data::indices); }
+    void setIndices(const CEDLString& indices) override { setOutline(&Data::indices, indices); }
+    CEDLWString getUnicodeString() const override { return get(&Data::unicodeString); }
+    void setUnicodeString(const CEDLWString& text) override { setOutline(&Data::unicodeString, text); }
+    shared_ptr<IGlyphsClusters> getClusters() const override {
+        return IGlyphsClusters::create(getUnicodeString(), getIndices());
+    }
+    void setFromClusters(const shared_ptr<IGlyphsClusters>& clusters) override {
+        accept(bool(clusters));
+        CEDLWString text;
+        CEDLString indices;
+        clusters->getStrings(text, indices);
+        setUnicodeString(text);
+        setIndices(indices);
+    }
+    uint32_t getStyleSimulations() const override { return get(&Data::styleSimulations); }
+    void setStyleSimulations(uint32_t simulations) override {
+        accept(simulations <= eStyleBoldItalic);
+        setOutline(&Data::styleSimulations, simulations);
+    }
+    Matrix getRenderTransform() const override { return get(&Data::renderTransform); }
+    void setRenderTransform(const Matrix& transform) override { set(&Data::renderTransform, transform); }
+    float getOpacity() const override {
+        std::lock_guard lock(m_lock);
+        return m_data.invisible ? 0 : m_data.opacity;
+    }
+    void setOpacity(float opacity) override {
+        accept(opacity >= 0 && opacity <= 1);
+        set(&Data::opacity, opacity);
+    }
+    int32_t getBlendMode() const override { return get(&Data::blendMode); }
+    void setBlendMode(int32_t mode) override {
+        accept(mode >= 0 && mode <= eBlendLuminosity);
+        set(&Data::blendMode, mode);
+    }
+    shared_ptr<IDOMTarget> getTarget() const override { return get(&Data::target); }
+    void setTarget(const shared_ptr<IDOMTarget>& target) override { set(&Data::target, target); }
+    CEDLWString getLanguage() const override { return get(&Data::language); }
+    void setLanguage(const CEDLWString& language) override {
+        accept(!language.empty());
+        set(&Data::language, language);
+    }
+    shared_ptr<IDOMBrush> getOpacityMask() const override { return get(&Data::opacityMask); }
+    void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override { set(&Data::opacityMask, mask); }
+    shared_ptr<IDOMPathGeometry> getClip() const override { return get(&Data::clip); }
+    void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(&Data::clip, clip); }
+    shared_ptr<IDOMBrush> getFill() const override { return get(&Data::fill); }
+    void setFill(const shared_ptr<IDOMBrush>& brush) override { set(&Data::fill, brush); }
+
+    CEDLVector<IDOMGlyph::Data> getGlyphData() const override {
+        return getLibrary(errUndefined)->makeFlattenedGlyphs(getData());
+    }
+    bool getCharPathMode() const override { return get(&Data::charPathMode); }
+    void setCharPathMode(bool mode) override { set(&Data::charPathMode, mode); }
+    bool isInvisible() const override { return get(&Data::invisible); }
+    void setInvisible(bool invisible) override { set(&Data::invisible, invisible); }
+
+    shared_ptr<IDOMPathNode> toPathNode() override;
+    shared_ptr<IDOMNode> split() override { return splitClusters(false); }
+    shared_ptr<IDOMNode> splitGlyphs() override { return splitClusters(true); }
+    shared_ptr<IDOMNode> splitAt(const CEDLVector<uint32_t>& firstClusters) override;
+    bool hasValidGlyphs() override;
+
+    bool getOverprint() const override { return get(&Data::overprint); }
+    void setOverprint(bool overprint) override { set(&Data::overprint, overprint); }
+    bool getOverprintMode() const override { return get(&Data::overprintMode); }
+    void setOverprintMode(bool mode) override { set(&Data::overprintMode, mode); }
+    int32_t getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
+    void setRenderingIntent(int32_t intent) override { DIZ::setRenderingIntent(*this, intent); }
+    int32_t getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
+    void setBlackPointCompensation(int32_t mode) override { DIZ::setBlackPointCompensation(*this, mode); }
+
+protected:
+    bool getOwnBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
+        {
+            std::lock_guard lock(m_lock);
+            bounds = m_bounds;
+        }
+        if (bounds.isEmpty()) {
+            bounds = getLibrary(errUndefined)->getGlyphsBounds(getData());
+            std::lock_guard lock(m_lock);
+            m_bounds = bounds;
+        }
+        if (shared_ptr<IDOMPathGeometry> clip = applyClip ? getClip() : nullptr)
+            intersectRect(bounds, clip->getBounds(true));
+        if (applyTransform)
+            transformRectBounds(getRenderTransform(), bounds);
+        return true;
+    }
+
+private:
+    static void accept(bool valid) {
+        if (!valid)
+            throwError(errBadArguments);
+    }
+    template<class V> V get(V Data::*field) const {
+        std::lock_guard lock(m_lock);
+        return m_data.*field;
+    }
+    template<class V> void set(V Data::*field, const std::type_identity_t<V>& value) {
+        std::lock_guard lock(m_lock);
+        m_data.*field = value;
+    }
+    // For what the bounds depend on.
+    template<class V> void setOutline(V Data::*field, const std::type_identity_t<V>& value) {
+        std::lock_guard lock(m_lock);
+        m_data.*field = value;
+        m_bounds = emptyRect;
+    }
+    Data getData() const {
+        std::lock_guard lock(m_lock);
+        return m_data;
+    }
+    shared_ptr<CDOMGlyphs> makeCopy(IEDLClassFactory* factory) const {
+        shared_ptr<CDOMGlyphs> copy = new CRCObjectSingle<CDOMNodeSingle<CDOMGlyphs>>;
+        copy->m_factory = factory;
+        std::lock_guard lock(m_lock);
+        copy->m_data = m_data;
+        copy->m_bounds = m_bounds;
+        copy->copyNodeData(this);
+        return copy;
+    }
+
+    shared_ptr<IFontLibrary> getLibrary(ErrorSite missing) const {
+        if (!m_factory)
+            throwErrorAt(missing, {"Bad internal state of glyphs node"});
+        return IFontLibrary::create(m_factory);
+    }
+    // Calls draw(glyph, its matrix) for each glyph of the run.
+    template<class F> void placeGlyphs(const Data& run, F&& draw) const {
+        Point pen{run.originX, run.originY};
+        for (const IDOMGlyph::Data& glyph : getLibrary(errGeneral)->makeFlattenedGlyphs(run)) {
+            draw(glyph, getGlyphMatrix(glyph, pen, run.fontRenderingEmSize, run.sideways, run.styleSimulations));
+            pen.x += run.fontRenderingEmSize * glyph.advance;
+        }
+    }
+    shared_ptr<IDOMNode> splitClusters(bool intoGlyphs);
+    shared_ptr<IDOMNode> makePieces(const CEDLVector<shared_ptr<IGlyphsClusters>>& pieces) const;
+    shared_ptr<IDOMNode> makeContainer(const Data& run, double fillOpacity) const;
+    bool glyphsOverlap(const Data& run) const;
+
+    mutable CEDLSmallLock m_lock;
+    Data m_data;
+    mutable Rect m_bounds = emptyRect; // without clip and transform; empty: not known
+    IEDLClassFactory* m_factory = nullptr;
+};
+
+Matrix getGlyphMatrix(const IDOMGlyph::Data& glyph, const Point& pen, double emSize, bool sideways,
+                      uint32_t styleSimulations) {
+    constexpr double lean = 0.34202;
+    bool italic = styleSimulations & IDOMGlyphs::eStyleItalic, bold = styleSimulations & IDOMGlyphs::eStyleBold;
+    double up = sideways ? emSize : -emSize;
+    Matrix m{emSize, 0, 0, -emSize, pen.x + emSize * glyph.uOffset, pen.y + up * glyph.vOffset};
+    if (bold)
+        m = concat(Matrix{1, 0, 0, 1, 0.01, 0.01}, m);
+    if (italic)
+        m = concat(Matrix{1, 0, lean, 1, 0, 0}, m);
+    if (sideways)
+        m = concat(Matrix{0, 1, -1, 0, italic ? glyph.bounds.height * lean / 2 : 0, 2 * glyph.vOffset}, m);
+    return m;
+}
+
+shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
+    Data run = getData();
+    shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
+    CDOMPointsListPathGeometryData geometry;
+    geometry.factory = m_factory;
+    geometry.fillRule = eFillNonZero;
+    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+        auto outline = library->getGlyphOutline(run.font, run.fontFaceIndex, glyph.glyphIndex);
+        const CDOMPointsList elements = getSimpleElements(*outline, true);
+        for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
+            geometry.elements.append(elements.kind(i), true, m.map(elements.point(i)));
+    });
+    geometry.elements.append(eEndPath, true, {});
+
+    IDOMPathNode::Data data;
+    data.geometry = createFromRecord<IDOMPathGeometry>(m_factory, classid::CDOMPointsListPathGeometry, geometry);
+    data.fill = run.fill;
+    data.renderTransform = run.renderTransform;
+    data.clip = run.clip;
+    data.opacity = getOpacity();
+    data.opacityMask = run.opacityMask;
+    data.blendMode = run.blendMode;
+    if (run.styleSimulations & eStyleBold) {
+        data.stroke = run.fill;
+        data.strokeThickness = run.fontRenderingEmSize * 0.02;
+    }
+    auto path = IDOMPathNode::createFromData(m_factory, data);
+    path->setFillOverprint(run.overprint);
+    path->setOverprintMode(run.overprintMode);
+    return path;
+}
+
+bool CDOMGlyphs::hasValidGlyphs() {
+    shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
+    auto font = dynamicCast<IDOMFontOpenType>(getFont());
+    // FreeType finds out by itself for the others.
+    if (!font || font->getFontTypeCode() == 2)
+        return true;
+    Data run = getData();
+    uint16_t count = library->getNumGlyphs(font, run.fontFaceIndex);
+    for (const IDOMGlyph::Data& glyph : library->makeFlattenedGlyphs(run))
+        if (glyph.glyphIndex >= count)
+            return false;
+    return true;
+}
+
+bool CDOMGlyphs::glyphsOverlap(const Data& run) const {
+    if (run.font->getFontType() != eFontOpenType)
+        return true;
+    shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
+    CEDLVector<shared_ptr<IDOMShape>> areas;
+    bool overlap = false;
+    placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
+        if (overlap)
+            return;
+        auto outline = library->getGlyphOutline(run.font, run.fontFaceIndex, glyph.glyphIndex);
+        float size = float(std::hypot(m.a + m.c, m.b + m.d)), resolution = size > 0 ? 300 * 96 / size : 100;
+        auto area = outline->getShape(m_factory, m, resolution);
+        if (run.styleSimulations & eStyleBold) {
+            double scale = resolution / 96.0;
+            CStrokeStyle style;
+            style.thickness = 0.02;
+            auto edge = strokeGeometry(m_factory, *outline, concat(m, Matrix{scale, 0, 0, scale, 0, 0}), style);
+            area->unionWith(edge->getShape(m_factory, m, resolution));
+        }
+        for (const shared_ptr<IDOMShape>& other : areas)
+            overlap = overlap || area->intersects(other);
+        areas.push_back(area);
+    });
+    return overlap;
+}
+
+// Takes over what the runs in it don't have any more.
+shared_ptr<IDOMNode> CDOMGlyphs::makeContainer(const Data& run, double fillOpacity) const {
+    bool maySeeThrough = run.fill && run.fill->getBrushType() != eSolidColorBrush && fillOpacity == 1;
+    if (maySeeThrough && !domHooks.checkBrushForTransparency)
+        throwError(errUnsupported);
+    bool overlap = maySeeThrough && domHooks.checkBrushForTransparency(m_factory, run.fill) && glyphsOverlap(run);
+    auto opacity = float(fillOpacity * run.opacity);
+    shared_ptr<IDOMNode> container;
+    if (overlap || run.blendMode != eBlendNormal) {
+        container = IDOMTransparencyGroup::create(m_factory, run.renderTransform, run.clip, opacity, run.opacityMask,
+                                                  run.blendMode, nullptr, false, overlap);
+    } else if (run.opacityMask || opacity != 1) {
+        IDOMCanvas::Data data;
+        data.opacity = opacity;
+        data.opacityMask = run.opacityMask;
+        data.clip = run.clip;
+        data.renderTransform = run.renderTransform;
+        container = createFromRecord<IDOMCanvas>(m_factory, classid::CDOMCanvas, data);
+    } else {
+        container = IDOMGroup::create(m_factory, run.renderTransform, run.clip);
+    }
+    container->setUserData(getUserData());
+    return container;
+}
+
+shared_ptr<IDOMNode> CDOMGlyphs::splitClusters(bool intoGlyphs) {
+    shared_ptr<IGlyphsClusters> clusters = getClusters();
+    if (clusters->getCount() == 0 ||
+        (clusters->getCount() == 1 && !(intoGlyphs && clusters->getCluster(0).glyphs.size() > 1)))
+        return this;
+    CEDLVector<shared_ptr<IGlyphsClusters>> pieces;
+    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+        const CGlyphsCluster& cluster = clusters->getCluster(i);
+        if (!intoGlyphs || cluster.glyphs.size() < 2) {
+            pieces.emplace_back(IGlyphsClusters::create())->appendCluster(cluster);
+            continue;
+        }
+        for (const CIndicesGlyph& glyph : cluster.glyphs)
+            pieces.emplace_back(IGlyphsClusters::create())->appendCluster({{}, {glyph}});
+    }
+    return makePieces(pieces);
+}
+
+shared_ptr<IDOMNode> CDOMGlyphs::splitAt(const CEDLVector<uint32_t>& firstClusters) {
+    accept(!firstClusters.empty() && firstClusters[0] == 0);
+    const shared_ptr<IGlyphsClusters> clusters = getClusters();
+    CEDLVector<shared_ptr<IGlyphsClusters>> pieces;
+    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+        if (pieces.size() < firstClusters.size() && firstClusters[pieces.size()] == i)
+            pieces.push_back(IGlyphsClusters::create());
+        pieces[pieces.size() - 1]->appendCluster(clusters->getCluster(i));
+    }
+    accept(pieces.size() == firstClusters.size());
+    return makePieces(pieces);
+}
+
+shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsClusters>>& pieces) const {
+    shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
+    Data run = getData();
+
+    double fillOpacity = 1;
+    shared_ptr<CDOMGlyphs> part = makeCopy(m_factory);
+    part->setUserData(0);
+    part->m_data.renderTransform = Matrix();
+    part->m_data.clip.reset();
+    part->m_data.opacityMask.reset();
+    part->m_data.opacity = 1;
+    part->m_data.blendMode = eBlendNormal;
+    if (run.fill && run.fill->getBrushType() == eSolidColorBrush) {
+        shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*run.fill).getColor();
+        fillOpacity = double(run.fill->getOpacity()) * color->getAlpha();
+        if (color->getAlpha() != 1) {
+            shared_ptr<IEDLObject> copy;
+            if (!color->clone(copy, m_factory))
+                throwError(errUndefined);
+            color = dynamicCast<IDOMColor>(copy);
+            color->setAlpha(1);
+        }
+        part->m_data.fill = IDOMSolidColorBrush::create(m_factory, color);
+    }
+    if (run.invisible)
+        run.opacity = 1; // the parts are invisible themselves
+    shared_ptr<IDOMNode> container = makeContainer(run, fillOpacity);
+
+    Point pen{run.originX, run.originY};
+    double size = run.fontRenderingEmSize;
+    for (const shared_ptr<IGlyphsClusters>& clusters : pieces) {
+        shared_ptr<CDOMGlyphs> piece = part->makeCopy(m_factory);
+        piece->setFromClusters(clusters);
+        piece->setOriginX(pen.x);
+        piece->setOriginY(pen.y);
+        for (const IDOMGlyph::Data& glyph : library->makeFlattenedGlyphs(piece->m_data)) {
+            pen.x += size * (glyph.advanceAdjusted ? glyph.advance : glyph.nominalAdvance);
+            pen.y += glyph.advanceAdjusted ? size * glyph.yAdvance : 0;
+        }
+        piece->markComplete();
+        container->appendChild(piece);
+    }
+    container->markComplete();
+    return container;
+}
+
+shared_ptr<IDOMGlyphs> IDOMGlyphs::create(IEDLClassFactory* factory, const CEDLWString& unicodeString, double emSize,
+                                          const Point& origin, const shared_ptr<IDOMBrush>& fill,
+                                          const shared_ptr<IDOMFont>& font, uint32_t fontFaceIndex,
+                                          uint32_t styleSimulations, const Matrix& renderTransform,
+                                          const shared_ptr<IDOMPathGeometry>& clip, float opacity) {
+    if (!factory || !font)
+        throwError(errBadArguments);
+    Data data;
+    data.unicodeString = unicodeString;
+    data.fontRenderingEmSize = emSize;
+    data.originX = origin.x;
+    data.originY = origin.y;
+    data.fill = fill;
+    data.font = font;
+    data.fontFaceIndex = fontFaceIndex;
+    data.styleSimulations = styleSimulations;
+    data.renderTransform = renderTransform;
+    data.clip = clip;
+    data.opacity = opacity;
+    return createFromRecord<IDOMGlyphs>(factory, classid::CDOMGlyphs, data);
+}
+
+CDOMClasses glyphsClasses() {
+    static constexpr CClassRow rows[] = {{classid::CDOMGlyphs, createWithFactory<CDOMNodeSingle<CDOMGlyphs>>}};
+    return rows;
+}
+
+} // namespace DIZ

@@ -1,0 +1,120 @@
+// A run of glyphs: text in one font at one size, as XPS describes it.
+#pragma once
+
+#include "dom/nodes/domglyph.h"
+
+namespace DIZ {
+
+// Every accessor takes the run's lock; the font library calls them while the run holds it. The conversions take none.
+class IDOMGlyphs : public IDOMNode {
+public:
+    enum eStyleSimulation : uint32_t { eStyleNone = 0, eStyleItalic, eStyleBold, eStyleBoldItalic };
+
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        uint8_t bidiLevel = 0; // odd: right to left
+        CEDLString caretStops;
+        CEDLWString deviceFontName;
+        double fontRenderingEmSize = 0;
+        uint32_t fontFaceIndex = 0; // in a font collection
+        double originX = 0;
+        double originY = 0; // the baseline
+        bool sideways = false;
+        CEDLString indices; // "glyph,advance,u,v;..." with clusters
+        CEDLWString unicodeString;
+        uint32_t styleSimulations = eStyleNone;
+        Matrix renderTransform;
+        float opacity = 1;
+        CEDLWString language;
+        shared_ptr<IDOMFont> font;
+        shared_ptr<IDOMTarget> target;
+        shared_ptr<IDOMBrush> opacityMask;
+        shared_ptr<IDOMPathGeometry> clip;
+        shared_ptr<IDOMBrush> fill;
+        int32_t blendMode = eBlendNormal;
+        bool charPathMode = false; // part of a path: the fill isn't painted
+        bool invisible = false;
+        bool overprintMode = false;
+        bool overprint = false;
+    };
+
+    static shared_ptr<IDOMGlyphs> create(IEDLClassFactory* factory, const CEDLWString& unicodeString, double emSize,
+                                         const Point& origin, const shared_ptr<IDOMBrush>& fill,
+                                         const shared_ptr<IDOMFont>& font, uint32_t fontFaceIndex = 0,
+                                         uint32_t styleSimulations = eStyleNone,
+                                         const Matrix& renderTransform = Matrix(),
+                                         const shared_ptr<IDOMPathGeometry>& clip = nullptr, float opacity = 1);
+
+    virtual uint8_t getBidiLevel() const = 0;
+    virtual void setBidiLevel(uint8_t level) = 0;
+    virtual CEDLString getCaretStops() const = 0;
+    virtual void setCaretStops(const CEDLString& stops) = 0;
+    virtual CEDLWString getDeviceFontName() const = 0;
+    virtual void setDeviceFontName(const CEDLWString& name) = 0;
+    virtual double getFontRenderingEmSize() const = 0;
+    virtual void setFontRenderingEmSize(double size) = 0; // not negative
+    virtual shared_ptr<IDOMFont> getFont() const = 0;     // throws errInvalidGlyphs without one
+    virtual void setFont(const shared_ptr<IDOMFont>& font) = 0;
+    virtual uint32_t getFontFaceIndex() const = 0;
+    virtual void setFontFaceIndex(uint32_t index) = 0;
+    virtual double getOriginX() const = 0;
+    virtual void setOriginX(double x) = 0;
+    virtual double getOriginY() const = 0;
+    virtual void setOriginY(double y) = 0;
+    virtual bool isSideways() const = 0;
+    virtual void setSideways(bool sideways) = 0;
+    virtual CEDLString getIndices() const = 0;
+    virtual void setIndices(const CEDLString& indices) = 0;
+    virtual CEDLWString getUnicodeString() const = 0;
+    virtual void setUnicodeString(const CEDLWString& text) = 0;
+    // The text and its indices as a map that can be edited and put back.
+    virtual shared_ptr<IGlyphsClusters> getClusters() const = 0;
+    virtual void setFromClusters(const shared_ptr<IGlyphsClusters>& clusters) = 0;
+    virtual uint32_t getStyleSimulations() const = 0;
+    virtual void setStyleSimulations(uint32_t simulations) = 0;
+    virtual Matrix getRenderTransform() const = 0;
+    virtual void setRenderTransform(const Matrix& transform) = 0;
+    virtual float getOpacity() const = 0; // 0 while invisible
+    virtual void setOpacity(float opacity) = 0;
+    virtual int32_t getBlendMode() const = 0;
+    virtual void setBlendMode(int32_t mode) = 0;
+    virtual shared_ptr<IDOMTarget> getTarget() const = 0;
+    virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0;
+    virtual CEDLWString getLanguage() const = 0;
+    virtual void setLanguage(const CEDLWString& language) = 0; // not empty
+    virtual shared_ptr<IDOMBrush> getOpacityMask() const = 0;
+    virtual void setOpacityMask(const shared_ptr<IDOMBrush>& mask) = 0;
+    virtual shared_ptr<IDOMPathGeometry> getClip() const = 0;
+    virtual void setClip(const shared_ptr<IDOMPathGeometry>& clip) = 0;
+    virtual shared_ptr<IDOMBrush> getFill() const = 0;
+    virtual void setFill(const shared_ptr<IDOMBrush>& brush) = 0;
+
+    // The glyphs as the font library lays them out.
+    virtual CEDLVector<IDOMGlyph::Data> getGlyphData() const = 0;
+
+    virtual bool getCharPathMode() const = 0;
+    virtual void setCharPathMode(bool mode) = 0;
+    virtual bool isInvisible() const = 0;
+    virtual void setInvisible(bool invisible) = 0;
+
+    // The outlines as one path.
+    virtual shared_ptr<IDOMPathNode> toPathNode() = 0;
+    // A container with a run for each cluster, or for each glyph; this run itself when there is one only.
+    virtual shared_ptr<IDOMNode> split() = 0;
+    virtual shared_ptr<IDOMNode> splitGlyphs() = 0;
+    // A container with a run that begins at each of the clusters. They ascend from 0 (errBadArguments).
+    virtual shared_ptr<IDOMNode> splitAt(const CEDLVector<uint32_t>& firstClusters) = 0;
+    // Whether the font has every glyph.
+    virtual bool hasValidGlyphs() = 0;
+
+    virtual bool getOverprint() const = 0;
+    virtual void setOverprint(bool overprint) = 0;
+    virtual bool getOverprintMode() const = 0;
+    virtual void setOverprintMode(bool mode) = 0;
+    virtual int32_t getRenderingIntent() const = 0; // eIntentNone when not set
+    virtual void setRenderingIntent(int32_t intent) = 0;
+    virtual int32_t getBlackPointCompensation() const = 0; // eBPCNone when not set
+    virtual void setBlackPointCompensation(int32_t mode) = 0;
+};
+
+} // namespace DIZ

@@ -1,0 +1,97 @@
+// What the classes of groups share: transform, clip and bounds. Only their sources include this.
+#pragma once
+
+#include "dom/domclassid.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/domproperties.h"
+
+#include "controller/edllock.h"
+
+namespace DIZ {
+
+// T: the interface, whose record is the node's state.
+template<class T, class Lock> class CDOMGroupImpl : public T {
+public:
+    Matrix getRenderTransform() const override {
+        std::lock_guard lock(m_lock);
+        return m_data.renderTransform;
+    }
+    void setRenderTransform(const Matrix& transform) override {
+        std::lock_guard lock(m_lock);
+        m_data.renderTransform = transform;
+    }
+    shared_ptr<IDOMPathGeometry> getClip() const override {
+        std::lock_guard lock(m_lock);
+        return m_data.clip;
+    }
+    void setClip(const shared_ptr<IDOMPathGeometry>& clip) override {
+        std::lock_guard lock(m_lock);
+        m_data.clip = clip;
+    }
+
+protected:
+    void finishBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
+        shared_ptr<IDOMPathGeometry> clip = applyClip ? getClip() : nullptr;
+        if (clip)
+            intersectRect(bounds, clip->getBounds(true));
+        if (applyTransform)
+            transformRectBounds(getRenderTransform(), bounds);
+    }
+
+    // For clone of class C: a new node with this one's state.
+    template<class C> bool copyTo(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) const {
+        copy.reset();
+        if (!factory)
+            return false;
+        auto* node = new CRCObjectSingle<CDOMNodeSingle<C>>;
+        copy = node;
+        std::lock_guard lock(m_lock);
+        static_cast<CDOMGroupImpl*>(node)->m_data = m_data;
+        return node->copyNodeData(this);
+    }
+
+    [[no_unique_address]] mutable Lock m_lock;
+    typename T::Data m_data;
+};
+
+// For the groups that are composited as one.
+template<class T> class CDOMCompositedGroupImpl : public CDOMGroupImpl<T, CEDLCriticalSection> {
+public:
+    float getOpacity() const override {
+        CEDLLock lock(this->m_lock);
+        return this->m_data.opacity;
+    }
+    void setOpacity(float opacity) override {
+        if (!(opacity >= 0 && opacity <= 1))
+            throwError(errBadArguments);
+        CEDLLock lock(this->m_lock);
+        this->m_data.opacity = opacity;
+    }
+    shared_ptr<IDOMBrush> getOpacityMask() const override {
+        CEDLLock lock(this->m_lock);
+        return this->m_data.opacityMask;
+    }
+    void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override {
+        CEDLLock lock(this->m_lock);
+        this->m_data.opacityMask = mask;
+    }
+    int32_t getRenderingIntent() const override {
+        CEDLLock lock(this->m_lock);
+        return DIZ::getRenderingIntent(*this);
+    }
+    void setRenderingIntent(int32_t intent) override {
+        CEDLLock lock(this->m_lock);
+        DIZ::setRenderingIntent(*this, intent);
+    }
+    int32_t getBlackPointCompensation() const override {
+        CEDLLock lock(this->m_lock);
+        return DIZ::getBlackPointCompensation(*this);
+    }
+    void setBlackPointCompensation(int32_t mode) override {
+        CEDLLock lock(this->m_lock);
+        DIZ::setBlackPointCompensation(*this, mode);
+    }
+};
+
+} // namespace DIZ

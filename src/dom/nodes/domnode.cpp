@@ -1,0 +1,500 @@
+#include "dom/nodes/domnode.h"
+
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
+#include "dom/domproperties.h"
+#include "dom/paint/domtilingbrush.h"
+#include "dom/paint/domvisualbrush.h"
+
+#include "controller/edlerror.h"
+
+#include <thread>
+#include <unordered_set>
+
+namespace DIZ {
+
+struct IDOMNode::CDestroyCallbacks {
+    struct Entry {
+        DestroyCallback callback;
+        void* context;
+        bool operator==(const Entry&) const = default;
+    };
+    std::vector<Entry> entries;
+
+    // Stands in the node's pointer while a thread works on the list.
+    static CDestroyCallbacks* busy() { return reinterpret_cast<CDestroyCallbacks*>(1); }
+    static std::unique_ptr<CDestroyCallbacks> take(std::atomic<CDestroyCallbacks*>& place) {
+        for (;;) {
+            CDestroyCallbacks* list = place.exchange(busy(), std::memory_order_acquire);
+            if (list != busy())
+                return std::unique_ptr<CDestroyCallbacks>(list);
+            std::this_thread::yield();
+        }
+    }
+    static void putBack(std::atomic<CDestroyCallbacks*>& place, std::unique_ptr<CDestroyCallbacks> list) {
+        place.store(list && !list->entries.empty() ? list.release() : nullptr, std::memory_order_release);
+    }
+};
+
+IDOMNode::IDOMNode() = default;
+IDOMNode::~IDOMNode() = default;
+
+// ---- Properties
+
+bool IDOMNode::getProperty(std::string_view key, PValue& value) const {
+    if (!m_properties)
+        return false;
+    const PValue* found = m_properties->find(key);
+    value = found ? *found : PValue();
+    return found;
+}
+
+void IDOMNode::setProperty(std::string_view key, const PValue& value) {
+    if (!m_properties)
+        m_properties = std::make_unique<CEDLNodeProperties>();
+    m_properties->set(key, value);
+}
+
+void IDOMNode::removeProperty(std::string_view key) {
+    if (m_properties)
+        m_properties->remove(key);
+}
+
+shared_ptr<IInputEnumRC<CEDLString>> IDOMNode::getPropertyEnumerator() const {
+    return m_properties ? m_properties->createEnumerator() : nullptr;
+}
+
+// ---- Links
+
+shared_ptr<IDOMNode> IDOMNode::getNextChild(const shared_ptr<IDOMNode>& child) const {
+    return child ? child->m_nextSibling : m_firstChild;
+}
+
+shared_ptr<IDOMNode> IDOMNode::getPreviousChild(const shared_ptr<IDOMNode>& child) const {
+    return child ? child->m_previousSibling : m_lastChild;
+}
+
+void IDOMNode::link(IDOMNode* previous, const shared_ptr<IDOMNode>& child) {
+    shared_ptr<IDOMNode>& place = previous ? previous->m_nextSibling : m_firstChild;
+    child->m_parent = this;
+    child->m_previousSibling = previous;
+    child->m_nextSibling = std::move(place);
+    place = child;
+    (child->m_nextSibling ? child->m_nextSibling->m_previousSibling : m_lastChild) = child.get();
+}
+
+shared_ptr<IDOMNode> IDOMNode::unlink(IDOMNode* child) {
+    IDOMNode* previous = child->m_previousSibling;
+    shared_ptr<IDOMNode>& place = previous ? previous->m_nextSibling : m_firstChild;
+    shared_ptr<IDOMNode> result = std::move(place);
+    place = std::move(child->m_nextSibling);
+    (place ? place->m_previousSibling : m_lastChild) = previous;
+    child->m_previousSibling = child->m_parent = nullptr;
+    return result;
+}
+
+void IDOMNode::insertChild(const shared_ptr<IDOMNode>& previous, const shared_ptr<IDOMNode>& child,
+                           bool checkComplete) {
+    if (checkComplete && isComplete())
+        throwError(errNode, "Attempt to add child node to completed node");
+    if (!child)
+        throwError(errBadArguments);
+    if (child->m_parent)
+        throwError(errNode, "Attempting to insert a child node that already has a parent");
+    // A child that holds this node would make a ring that keeps itself alive.
+    if (child.get() == this || (child->hasChildren() && child->isAncestorOf(this)))
+        throwError(errNode, "Attempting to add a node to itself");
+    if (previous && previous->m_parent != this)
+        throwError(errNode, "Previous sibling's parent is not the target node");
+    link(previous.get(), child);
+}
+
+void IDOMNode::appendChild(const shared_ptr<IDOMNode>& child) { insertChild(m_lastChild, child, true); }
+
+shared_ptr<IDOMNode> IDOMNode::extractChild(const shared_ptr<IDOMNode>& child) {
+    if (!child)
+        return m_firstChild ? unlink(m_firstChild.get()) : nullptr;
+    if (child->m_parent != this)
+        throwError(errNode, "Attempted to extract a child from a node that is not its parent");
+    return unlink(child.get());
+}
+
+void IDOMNode::replaceChild(const shared_ptr<IDOMNode>& oldChild, const shared_ptr<IDOMNode>& newChild) {
+    if (!oldChild || !newChild)
+        throwError(errBadArguments);
+    if (oldChild->m_parent != this)
+        throwError(errNode, "Attempted to extract a child from a node that is not its parent");
+    if (oldChild == newChild)
+        return;
+    insertChild(oldChild, newChild, false);
+    unlink(oldChild.get());
+}
+
+bool IDOMNode::isAncestorOf(const IDOMNode* node) const {
+    if (!node)
+        throwError(errBadArguments);
+    for (node = node->m_parent; node; node = node->m_parent)
+        if (node == this)
+            return true;
+    return false;
+}
+
+// The first node in which the order of children before parents begins.
+static IDOMNode* deepestFirst(IDOMNode* node) {
+    while (IDOMNode* child = node->firstChild())
+        node = child;
+    return node;
+}
+
+void IDOMNode::markTree(bool complete) {
+    IDOMNode* node = deepestFirst(this);
+    for (;;) {
+        node->m_flags.setSystemFlag(0, complete);
+        if (node == this)
+            return;
+        node = node->nextSibling() ? deepestFirst(node->nextSibling()) : node->m_parent;
+    }
+}
+
+// ---- The end
+
+void IDOMNode::tearDown() noexcept {
+    if (std::unique_ptr<CDestroyCallbacks> callbacks = CDestroyCallbacks::take(m_callbacks))
+        for (const CDestroyCallbacks::Entry& entry : callbacks->entries)
+            entry.callback(this, entry.context);
+    m_lastChild = nullptr;
+    while (shared_ptr<IDOMNode> child = std::move(m_firstChild)) {
+        m_firstChild = std::move(child->m_nextSibling);
+        child->m_parent = child->m_previousSibling = nullptr;
+    }
+}
+
+namespace {
+// Nodes whose last reference went while this thread was destroying another, in that order.
+struct DyingNodes {
+    IDOMNode* first = nullptr;
+    IDOMNode* last = nullptr;
+    bool active = false;
+};
+thread_local DyingNodes dyingNodes;
+} // namespace
+
+void IDOMNode::destroy() const {
+    DyingNodes& dying = dyingNodes;
+    auto* self = const_cast<IDOMNode*>(this);
+    if (dying.active) {
+        // Nobody refers to the node any more, so its links are free to hold the list.
+        (dying.last ? dying.last->m_previousSibling : dying.first) = self;
+        dying.last = self;
+        return;
+    }
+    dying.active = true;
+    delete self;
+    while (IDOMNode* node = dying.first) {
+        dying.first = std::exchange(node->m_previousSibling, nullptr);
+        if (!dying.first)
+            dying.last = nullptr;
+        delete node;
+    }
+    dying.active = false;
+}
+
+void IDOMNode::addDestroyCallback(DestroyCallback callback, void* context) {
+    if (!callback)
+        throwError(errBadArguments);
+    auto list = CDestroyCallbacks::take(m_callbacks);
+    if (!list)
+        list = std::make_unique<CDestroyCallbacks>();
+    list->entries.push_back({callback, context});
+    CDestroyCallbacks::putBack(m_callbacks, std::move(list));
+}
+
+void IDOMNode::removeDestroyCallback(DestroyCallback callback, void* context) {
+    if (!callback)
+        throwError(errBadArguments);
+    auto list = CDestroyCallbacks::take(m_callbacks);
+    if (list)
+        std::erase(list->entries, CDestroyCallbacks::Entry{callback, context});
+    CDestroyCallbacks::putBack(m_callbacks, std::move(list));
+}
+
+// ---- Copies
+
+bool IDOMNode::copyNodeData(const IDOMNode* source) {
+    if (!source)
+        throwError(errBadArguments);
+    if (source == this) {
+        m_flags.setSystemFlag(0, false);
+        return true;
+    }
+    if (source->m_properties && !m_properties)
+        m_properties = std::make_unique<CEDLNodeProperties>(*source->m_properties);
+    else if (source->m_properties)
+        source->m_properties->forEach(
+            [this](std::string_view key, const PValue& value) { m_properties->set(key, value); });
+    m_flags.setWord(source->m_flags.getWord() & ~1u);
+    m_userData = source->m_userData;
+    return true;
+}
+
+shared_ptr<IDOMNode> IDOMNode::cloneNode(IEDLClassFactory* factory) {
+    shared_ptr<IEDLObject> copy;
+    shared_ptr<IDOMNode> node;
+    if (clone(copy, factory))
+        node = dynamicCast<IDOMNode>(copy);
+    if (!node)
+        throwError(errNode, "Failed to clone this node");
+    return node;
+}
+
+shared_ptr<IDOMNode> IDOMNode::cloneTree(IEDLClassFactory* factory) {
+    shared_ptr<IDOMNode> result = cloneNode(factory);
+    IDOMNode* source = this;
+    IDOMNode* parent = result.get(); // copy of source, which gets the copies of its children
+    for (;;) {
+        if (source->firstChild()) {
+            source = source->firstChild();
+        } else {
+            while (source != this && !source->nextSibling()) {
+                source = source->m_parent;
+                parent = parent->m_parent;
+            }
+            if (source == this)
+                return result;
+            source = source->nextSibling();
+            parent = parent->m_parent;
+        }
+        shared_ptr<IDOMNode> copy = source->cloneNode(factory);
+        parent->link(parent->m_lastChild, copy);
+        parent = copy.get();
+    }
+}
+
+void IDOMNode::cloneTreeInto(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& parent) {
+    if (!parent)
+        throwError(errBadArguments);
+    parent->appendChild(cloneTree(factory));
+}
+
+// ---- Bounds
+
+Rect IDOMNode::getBounds(bool applyTransform, bool applyClip) const {
+    Rect bounds = emptyRect;
+    if (getOwnBounds(bounds, applyTransform, applyClip))
+        return bounds;
+
+    struct Level {
+        const IDOMNode* node;
+        const IDOMNode* nextChild;
+        Rect bounds;
+    };
+    std::vector<Level> levels{{this, firstChild(), emptyRect}};
+    for (;;) {
+        Level& level = levels.back();
+        if (const IDOMNode* child = level.nextChild) {
+            level.nextChild = child->nextSibling();
+            Rect own = emptyRect;
+            if (child->getOwnBounds(own, true, true))
+                uniteRect(level.bounds, own);
+            else
+                levels.push_back({child, child->firstChild(), emptyRect});
+            continue;
+        }
+        bounds = level.bounds;
+        const IDOMNode* node = level.node;
+        levels.pop_back();
+        if (levels.empty()) {
+            node->finishBounds(bounds, applyTransform, applyClip);
+            return bounds;
+        }
+        node->finishBounds(bounds, true, true);
+        uniteRect(levels.back().bounds, bounds);
+    }
+}
+
+// ---- Searches
+
+void IDOMNode::findNodesOfType(eDOMNodeType type, CEDLVector<shared_ptr<IDOMNode>>& nodes, bool descendIntoForms) {
+    struct Level {
+        const IDOMNode* node; // whose children are searched
+        IDOMNode* nextChild;
+    };
+    std::vector<Level> levels;
+    auto enter = [&](IDOMNode* node) {
+        if (node->getNodeType() == eNodeFormInstance) {
+            shared_ptr<IDOMForm> form = descendIntoForms ? static_cast<IDOMFormInstance*>(node)->getForm() : nullptr;
+            // A form that places itself is searched once.
+            if (!form || std::any_of(levels.begin(), levels.end(), [&](Level& l) { return l.node == form.get(); }))
+                return;
+            node = form.get();
+        }
+        if (node->firstChild())
+            levels.push_back({node, node->firstChild()});
+    };
+    enter(this);
+    while (!levels.empty()) {
+        IDOMNode* child = levels.back().nextChild;
+        if (!child) {
+            levels.pop_back();
+            continue;
+        }
+        levels.back().nextChild = child->nextSibling();
+        if (child->getNodeType() == type)
+            nodes.push_back(child);
+        enter(child);
+    }
+}
+
+namespace {
+
+// What is left of a walk, the next step last.
+class Walk {
+public:
+    Walk(bool brushes, bool forms) : m_brushes(brushes), m_forms(forms) {}
+
+    // The node's contents, after the callback has seen it.
+    void addContents(const shared_ptr<IDOMNode>& node) {
+        size_t first = m_steps.size();
+        switch (node->getNodeType()) {
+        case eNodePath: {
+            auto& path = static_cast<IDOMPathNode&>(*node);
+            if (m_brushes) {
+                addBrush(path.getFill());
+                addBrush(path.getStroke());
+                addBrush(path.getOpacityMask());
+            }
+            break;
+        }
+        case eNodeGlyphs: {
+            auto& glyphs = static_cast<IDOMGlyphs&>(*node);
+            if (m_brushes) {
+                addBrush(glyphs.getFill());
+                addBrush(glyphs.getOpacityMask());
+            }
+            break;
+        }
+        case eNodeTransparencyGroup:
+        case eNodeCanvas:
+            if (m_brushes)
+                addBrush(static_cast<IDOMTransparencyGroup&>(*node).getOpacityMask());
+            break;
+        case eNodeFormInstance: {
+            auto& instance = static_cast<IDOMFormInstance&>(*node);
+            if (m_brushes)
+                addBrush(instance.getOpacityMask());
+            if (m_forms)
+                addStep(form, instance.getForm());
+            break;
+        }
+        case eNodeCharPathGroup: {
+            auto& group = static_cast<IDOMCharPathGroup&>(*node);
+            addStep(single, group.getStrokePath());
+            addStep(single, group.getClippedContent());
+            break;
+        }
+        default:
+            break;
+        }
+        addStep(children, node);
+        std::reverse(m_steps.begin() + first, m_steps.end());
+    }
+
+    // The node to visit next; null at the end.
+    shared_ptr<IDOMNode> next() {
+        while (!m_steps.empty()) {
+            Step& step = m_steps.back();
+            if (step.kind == siblings) {
+                shared_ptr<IDOMNode> node = std::move(step.node);
+                // Fetched now: the callback may take the node out of the tree.
+                step.node = node->getNextSibling();
+                if (!step.node)
+                    m_steps.pop_back();
+                return node;
+            }
+            Step taken = std::move(step);
+            m_steps.pop_back();
+            switch (taken.kind) {
+            case children:
+                addStep(siblings, taken.node->getFirstChild());
+                break;
+            case single:
+                return taken.node;
+            case form:
+                if (m_visited.insert(taken.node.get()).second)
+                    return taken.node;
+                break;
+            case brush:
+                if (shared_ptr<IDOMNode> content = getContent(taken.brush))
+                    return content;
+                break;
+            case siblings:
+                break;
+            }
+        }
+        return nullptr;
+    }
+
+private:
+    enum Kind { siblings, children, single, form, brush };
+    struct Step {
+        Kind kind;
+        shared_ptr<IDOMNode> node;
+        shared_ptr<IDOMBrush> brush;
+    };
+
+    void addStep(Kind kind, shared_ptr<IDOMNode> node) {
+        if (node)
+            m_steps.push_back({kind, std::move(node), nullptr});
+    }
+    void addBrush(shared_ptr<IDOMBrush> paint) {
+        if (!paint)
+            return;
+        eBrushType type = paint->getBrushType();
+        if (type >= eMaskedBrush && type <= eTilingPatternBrush)
+            m_steps.push_back({brush, nullptr, std::move(paint)});
+    }
+
+    // Null when the brush was there before.
+    shared_ptr<IDOMNode> getContent(shared_ptr<IDOMBrush> paint) {
+        while (paint->getBrushType() == eMaskedBrush)
+            paint = static_cast<IDOMMaskedBrush&>(*paint).getSubBrush();
+        eBrushType type = paint->getBrushType();
+        if (type < eVisualBrush || type > eTilingPatternBrush || !m_visited.insert(paint.get()).second)
+            return nullptr;
+        if (type == eVisualBrush)
+            return static_cast<IDOMVisualBrush&>(*paint).getVisual();
+        if (type == eSoftMaskBrush)
+            return static_cast<IDOMSoftMaskBrush&>(*paint).getTransparencyGroup();
+        return static_cast<IDOMTilingPatternBrush&>(*paint).getVisual();
+    }
+
+    bool m_brushes;
+    bool m_forms;
+    std::vector<Step> m_steps;
+    std::unordered_set<const IRCObject*> m_visited;
+};
+
+} // namespace
+
+void IDOMNode::walk(WalkFunction visit, void* context, bool descendIntoBrushes, bool descendIntoForms) {
+    Walk walk(descendIntoBrushes, descendIntoForms);
+    for (shared_ptr<IDOMNode> node = this; node && visit(context, node); node = walk.next())
+        walk.addContents(node);
+}
+
+Matrix getNodeTransformToPage(const IDOMNode& node) {
+    Matrix result;
+    for (const IDOMNode* parent = node.parentNode(); parent; parent = parent->parentNode()) {
+        eDOMNodeType type = parent->getNodeType();
+        if (type >= eNodeGroup && type <= eNodeCanvas)
+            result = concat(result, static_cast<const IDOMGroup*>(parent)->getRenderTransform());
+        else if (type == eNodeFixedPage)
+            break;
+    }
+    return result;
+}
+
+} // namespace DIZ

@@ -1,0 +1,415 @@
+#include "dom/nodes/dompath.h"
+
+#include "dom/paint/dombrush.h"
+#include "dom/nodes/domcanvas.h"
+#include "dom/domclassid.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/domproperties.h"
+#include "dom/domregister.h"
+#include "dom/geometry/domshape.h"
+#include "dom/documents/domtarget.h"
+
+#include "common/support/drunshapes.h"
+#include "controller/edllock.h"
+#include "dom/nodes/contentdetails.h"
+
+namespace DIZ {
+
+DOM_RECORD_BODY(IDOMPathNode::Data, Data);
+
+namespace {
+
+// What only stroked paths have.
+struct CDOMPathStroke : IRCObject {
+    double thickness = 1;
+    double miterLimit = 10;
+    double dashOffset = 0;
+    shared_ptr<IDOMBrush> brush;
+    int32_t lineJoin = eJoinMiter;
+    int32_t startLineCap = eCapFlat;
+    int32_t endLineCap = eCapFlat;
+    int32_t dashCap = eCapFlat;
+    uint32_t miterStyle = eMiterClipped;
+    CEDLVector<double> dashes;
+};
+
+// What few paths have.
+struct CDOMPathAppearance : IRCObject {
+    float opacity = 1;
+    int32_t blendMode = eBlendNormal;
+    bool snapsToDevicePixels = false;
+    shared_ptr<IDOMBrush> opacityMask;
+    shared_ptr<IDOMTarget> target;
+    CEDLWString language;
+    CEDLWString automationName;
+    CEDLWString automationHelpText;
+};
+
+// A record of values that are mostly at their defaults: then there is none. Copies of a node share it until one of
+// them changes it.
+template<class T> class CSideRecord {
+public:
+    const T& get() const {
+        static const CRCObjectSingle<T> defaults{};
+        const T* record = m_record.get();
+        return record ? *record : defaults;
+    }
+    T& edit() {
+        if (!m_record)
+            m_record = new CRCObjectSingle<T>;
+        else if (m_record->getRefCount() != 1)
+            m_record = new CRCObjectSingle<T>(static_cast<const CRCObjectSingle<T>&>(*m_record));
+        return *m_record;
+    }
+    template<class V> void set(V T::*field, const V& value) {
+        if (!(get().*field == value))
+            edit().*field = value;
+    }
+
+private:
+    shared_ptr<T> m_record;
+};
+
+} // namespace
+
+class CDOMPathNode : public IDOMPathNode {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMPathNode; }
+    eDOMNodeType getNodeType() const override { return eNodePath; }
+
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<Data*>(params);
+        if (!record)
+            return false;
+        std::lock_guard lock(m_lock);
+        CEDLVector<double> dashes = m_stroke.get().dashes;
+        m_stroke = {};
+        m_appearance = {};
+        m_renderTransform = record->renderTransform;
+        m_fill = record->fill;
+        m_geometry = record->geometry;
+        m_clip = record->clip;
+        m_edgeMode = uint8_t(record->edgeMode);
+        m_thinStroke = record->thinStroke;
+        m_overprintMode = record->overprintMode;
+        m_fillOverprint = record->fillOverprint;
+        m_strokeOverprint = record->strokeOverprint;
+        m_strokeAdjust = record->strokeAdjust;
+
+        m_stroke.set(&CDOMPathStroke::dashes, dashes);
+        m_stroke.set(&CDOMPathStroke::brush, record->stroke);
+        m_stroke.set(&CDOMPathStroke::thickness, record->strokeThickness);
+        m_stroke.set(&CDOMPathStroke::miterLimit, record->strokeMiterLimit);
+        m_stroke.set(&CDOMPathStroke::dashOffset, record->strokeDashOffset);
+        m_stroke.set(&CDOMPathStroke::lineJoin, record->strokeLineJoin);
+        m_stroke.set(&CDOMPathStroke::startLineCap, record->strokeStartLineCap);
+        m_stroke.set(&CDOMPathStroke::endLineCap, record->strokeEndLineCap);
+        m_stroke.set(&CDOMPathStroke::dashCap, record->strokeDashCap);
+        m_stroke.set(&CDOMPathStroke::miterStyle, record->strokeMiterStyle);
+
+        m_appearance.set(&CDOMPathAppearance::opacity, record->opacity);
+        m_appearance.set(&CDOMPathAppearance::blendMode, record->blendMode);
+        m_appearance.set(&CDOMPathAppearance::snapsToDevicePixels, record->snapsToDevicePixels);
+        m_appearance.set(&CDOMPathAppearance::opacityMask, record->opacityMask);
+        m_appearance.set(&CDOMPathAppearance::target, record->target);
+        m_appearance.set(&CDOMPathAppearance::language, record->language);
+        m_appearance.set(&CDOMPathAppearance::automationName, record->automationName);
+        m_appearance.set(&CDOMPathAppearance::automationHelpText, record->automationHelpText);
+        return true;
+    }
+
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        copy.reset();
+        if (!factory)
+            return false;
+        copy = makeCopy();
+        return true;
+    }
+
+    Matrix getRenderTransform() const override { return get(m_renderTransform); }
+    void setRenderTransform(const Matrix& transform) override { set(m_renderTransform, transform); }
+    float getOpacity() const override { return get(&CDOMPathAppearance::opacity); }
+    void setOpacity(float opacity) override {
+        accept(opacity >= 0 && opacity <= 1);
+        set(&CDOMPathAppearance::opacity, opacity);
+    }
+    int32_t getBlendMode() const override { return get(&CDOMPathAppearance::blendMode); }
+    void setBlendMode(int32_t mode) override {
+        accept(mode >= 0 && mode <= eBlendLuminosity);
+        set(&CDOMPathAppearance::blendMode, mode);
+    }
+    uint32_t getEdgeMode() const override { return get(m_edgeMode); }
+    void setEdgeMode(uint32_t mode) override {
+        accept(mode <= eEdgeAliased);
+        set(m_edgeMode, uint8_t(mode));
+    }
+
+    double getStrokeThickness() const override { return get(&CDOMPathStroke::thickness); }
+    void setStrokeThickness(double thickness) override { set(&CDOMPathStroke::thickness, thickness); }
+    bool getThinStroke() const override { return get(m_thinStroke); }
+    void setThinStroke(bool thin) override { set(m_thinStroke, thin); }
+    double getStrokeMiterLimit() const override { return get(&CDOMPathStroke::miterLimit); }
+    void setStrokeMiterLimit(double limit) override { set(&CDOMPathStroke::miterLimit, limit); }
+    uint32_t getStrokeMiterStyle() const override { return get(&CDOMPathStroke::miterStyle); }
+    void setStrokeMiterStyle(uint32_t style) override {
+        accept(style <= eMiterBeveled);
+        set(&CDOMPathStroke::miterStyle, style);
+    }
+    double getStrokeDashOffset() const override { return get(&CDOMPathStroke::dashOffset); }
+    void setStrokeDashOffset(double offset) override { set(&CDOMPathStroke::dashOffset, offset); }
+    int32_t getStrokeLineJoin() const override { return get(&CDOMPathStroke::lineJoin); }
+    void setStrokeLineJoin(int32_t join) override { set(&CDOMPathStroke::lineJoin, join); }
+    int32_t getStrokeStartLineCap() const override { return get(&CDOMPathStroke::startLineCap); }
+    void setStrokeStartLineCap(int32_t cap) override { set(&CDOMPathStroke::startLineCap, cap); }
+    int32_t getStrokeEndLineCap() const override { return get(&CDOMPathStroke::endLineCap); }
+    void setStrokeEndLineCap(int32_t cap) override { set(&CDOMPathStroke::endLineCap, cap); }
+    int32_t getStrokeDashCap() const override { return get(&CDOMPathStroke::dashCap); }
+    void setStrokeDashCap(int32_t cap) override { set(&CDOMPathStroke::dashCap, cap); }
+
+    bool getSnapsToDevicePixels() const override { return get(&CDOMPathAppearance::snapsToDevicePixels); }
+    void setSnapsToDevicePixels(bool snaps) override { set(&CDOMPathAppearance::snapsToDevicePixels, snaps); }
+    CEDLWString getLanguage() const override { return get(&CDOMPathAppearance::language); }
+    void setLanguage(const CEDLWString& language) override { set(&CDOMPathAppearance::language, language); }
+    shared_ptr<IDOMTarget> getTarget() const override { return get(&CDOMPathAppearance::target); }
+    void setTarget(const shared_ptr<IDOMTarget>& target) override { set(&CDOMPathAppearance::target, target); }
+    CEDLWString getAutomationName() const override { return get(&CDOMPathAppearance::automationName); }
+    void setAutomationName(const CEDLWString& name) override { set(&CDOMPathAppearance::automationName, name); }
+    CEDLWString getAutomationHelpText() const override { return get(&CDOMPathAppearance::automationHelpText); }
+    void setAutomationHelpText(const CEDLWString& text) override { set(&CDOMPathAppearance::automationHelpText, text); }
+
+    bool isDashed() const override {
+        std::lock_guard lock(m_lock);
+        const CEDLVector<double>& dashes = m_stroke.get().dashes;
+        return std::any_of(dashes.begin(), dashes.end(), [](double length) { return length > 0; });
+    }
+    CEDLVector<double> getStrokeDashArray() const override { return get(&CDOMPathStroke::dashes); }
+    void setStrokeDashArray(const CEDLVector<double>& dashes) override { set(&CDOMPathStroke::dashes, dashes); }
+    uint32_t getStrokeDashCount() const override {
+        std::lock_guard lock(m_lock);
+        return m_stroke.get().dashes.size();
+    }
+    void clearStrokeDashArray() override { set(&CDOMPathStroke::dashes, CEDLVector<double>()); }
+    void addStrokeDash(double length) override {
+        std::lock_guard lock(m_lock);
+        m_stroke.edit().dashes.push_back(length);
+    }
+
+    shared_ptr<IDOMBrush> getFill() const override { return get(m_fill); }
+    void setFill(const shared_ptr<IDOMBrush>& brush) override { set(m_fill, brush); }
+    shared_ptr<IDOMBrush> getStroke() const override { return get(&CDOMPathStroke::brush); }
+    void setStroke(const shared_ptr<IDOMBrush>& brush) override { set(&CDOMPathStroke::brush, brush); }
+    shared_ptr<IDOMBrush> getOpacityMask() const override { return get(&CDOMPathAppearance::opacityMask); }
+    void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override { set(&CDOMPathAppearance::opacityMask, mask); }
+    shared_ptr<IDOMPathGeometry> getGeometry() const override { return get(m_geometry); }
+    void setGeometry(const shared_ptr<IDOMPathGeometry>& geometry) override { set(m_geometry, geometry); }
+    shared_ptr<IDOMPathGeometry> getClip() const override { return get(m_clip); }
+    void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(m_clip, clip); }
+
+    shared_ptr<IDOMNode> splitFillAndStroke(IEDLClassFactory* factory) override {
+        accept(factory);
+        shared_ptr<CDOMPathNode> whole = makeCopy();
+        if (!whole->m_fill || !whole->m_stroke.get().brush)
+            return this;
+        shared_ptr<IDOMNode> container = whole->makeContainer(factory);
+        container->setUserData(getUserData());
+        for (bool fills : {true, false}) {
+            shared_ptr<CDOMPathNode> half = whole->makeCopy();
+            half->setUserData(0);
+            half->m_renderTransform = Matrix();
+            half->setOpacity(1);
+            half->setOpacityMask(nullptr);
+            half->setBlendMode(eBlendNormal);
+            fills ? half->setStroke(nullptr) : half->setFill(nullptr);
+            half->markComplete();
+            container->appendChild(half);
+        }
+        container->markComplete();
+        return container;
+    }
+
+    shared_ptr<IDOMShape> getShape(const Matrix& transform, float resolution, IEDLClassFactory* factory) override {
+        IDOMShape::Data data;
+        data.resolution = resolution;
+        data.shape = makeShapeFromPath(factory, *makeCopy(), transform, resolution);
+        return createFromRecord<IDOMShape>(factory, classid::CDOMShape, data, errUndefined);
+    }
+
+    bool getFillOverprint() const override { return get(m_fillOverprint); }
+    void setFillOverprint(bool overprint) override { set(m_fillOverprint, overprint); }
+    bool getStrokeOverprint() const override { return get(m_strokeOverprint); }
+    void setStrokeOverprint(bool overprint) override { set(m_strokeOverprint, overprint); }
+    bool getOverprintMode() const override { return get(m_overprintMode); }
+    void setOverprintMode(bool mode) override { set(m_overprintMode, mode); }
+    bool getStrokeAdjust() const override { return get(m_strokeAdjust); }
+    void setStrokeAdjust(bool adjust) override { set(m_strokeAdjust, adjust); }
+    int32_t getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
+    void setRenderingIntent(int32_t intent) override { DIZ::setRenderingIntent(*this, intent); }
+    int32_t getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
+    void setBlackPointCompensation(int32_t mode) override { DIZ::setBlackPointCompensation(*this, mode); }
+
+protected:
+    bool getOwnBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
+        std::lock_guard lock(m_lock);
+        bounds = m_geometry ? m_geometry->getBounds(true) : emptyRect;
+        if (bounds.isEmpty())
+            return true;
+        const CDOMPathStroke& stroke = m_stroke.get();
+        if (stroke.brush) {
+            double reach = stroke.thickness;
+            if (stroke.lineJoin == eJoinMiter)
+                reach = std::max(reach, 0.5 * stroke.miterLimit * reach);
+            bounds = {bounds.x - reach, bounds.y - reach, bounds.width + 2 * reach, bounds.height + 2 * reach};
+        }
+        if (applyClip && m_clip)
+            intersectRect(bounds, m_clip->getBounds(true));
+        if (applyTransform)
+            transformRectBounds(m_renderTransform, bounds);
+        return true;
+    }
+
+private:
+    static void accept(bool valid) {
+        if (!valid)
+            throwError(errBadArguments);
+    }
+    template<class V> V get(const V& field) const {
+        std::lock_guard lock(m_lock);
+        return field;
+    }
+    template<class V> void set(V& field, const V& value) {
+        std::lock_guard lock(m_lock);
+        field = value;
+    }
+    template<class V> V get(V CDOMPathStroke::*field) const {
+        std::lock_guard lock(m_lock);
+        return m_stroke.get().*field;
+    }
+    template<class V> void set(V CDOMPathStroke::*field, const std::type_identity_t<V>& value) {
+        std::lock_guard lock(m_lock);
+        m_stroke.set(field, value);
+    }
+    template<class V> V get(V CDOMPathAppearance::*field) const {
+        std::lock_guard lock(m_lock);
+        return m_appearance.get().*field;
+    }
+    template<class V> void set(V CDOMPathAppearance::*field, const std::type_identity_t<V>& value) {
+        std::lock_guard lock(m_lock);
+        m_appearance.set(field, value);
+    }
+
+    shared_ptr<CDOMPathNode> makeCopy() const {
+        shared_ptr<CDOMPathNode> copy = new CRCObjectSingle<CDOMNodeSingle<CDOMPathNode>>;
+        std::lock_guard lock(m_lock);
+        copy->m_renderTransform = m_renderTransform;
+        copy->m_fill = m_fill;
+        copy->m_geometry = m_geometry;
+        copy->m_clip = m_clip;
+        copy->m_stroke = m_stroke;
+        copy->m_appearance = m_appearance;
+        copy->m_edgeMode = m_edgeMode;
+        copy->m_thinStroke = m_thinStroke;
+        copy->m_overprintMode = m_overprintMode;
+        copy->m_fillOverprint = m_fillOverprint;
+        copy->m_strokeOverprint = m_strokeOverprint;
+        copy->m_strokeAdjust = m_strokeAdjust;
+        copy->copyNodeData(this);
+        return copy;
+    }
+
+    // Takes over how the two halves are composited: a plain group where that is not needed.
+    shared_ptr<IDOMNode> makeContainer(IEDLClassFactory* factory) const {
+        const CDOMPathAppearance& look = m_appearance.get();
+        if (look.blendMode != eBlendNormal)
+            return IDOMTransparencyGroup::create(factory, m_renderTransform, nullptr, look.opacity, look.opacityMask,
+                                                 look.blendMode, nullptr, false, false);
+        if (look.opacity == 1 && !look.opacityMask)
+            return IDOMGroup::create(factory, m_renderTransform);
+        IDOMCanvas::Data data;
+        data.opacity = look.opacity;
+        data.opacityMask = look.opacityMask;
+        data.renderTransform = m_renderTransform;
+        return createFromRecord<IDOMCanvas>(factory, classid::CDOMCanvas, data);
+    }
+
+    mutable CEDLSmallLock m_lock;
+    Matrix m_renderTransform;
+    shared_ptr<IDOMBrush> m_fill;
+    shared_ptr<IDOMPathGeometry> m_geometry;
+    shared_ptr<IDOMPathGeometry> m_clip;
+    CSideRecord<CDOMPathStroke> m_stroke;
+    CSideRecord<CDOMPathAppearance> m_appearance;
+    uint8_t m_edgeMode = eEdgeNormal;
+    bool m_thinStroke = false;
+    bool m_overprintMode = false;
+    bool m_fillOverprint = false;
+    bool m_strokeOverprint = false;
+    bool m_strokeAdjust = false;
+};
+
+shared_ptr<IDOMPathNode> IDOMPathNode::createFromData(IEDLClassFactory* factory, Data& data) {
+    if (!factory)
+        throwError(errBadArguments);
+    return createFromRecord<IDOMPathNode>(factory, classid::CDOMPathNode, data);
+}
+
+shared_ptr<IDOMPathNode> IDOMPathNode::create(IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry,
+                                              const shared_ptr<IDOMBrush>& fill, const Matrix& renderTransform,
+                                              const shared_ptr<IDOMPathGeometry>& clip, float opacity,
+                                              int32_t blendMode, uint32_t edgeMode) {
+    Data data;
+    data.geometry = geometry;
+    data.fill = fill;
+    data.renderTransform = renderTransform;
+    data.clip = clip;
+    data.opacity = opacity;
+    data.blendMode = blendMode;
+    data.edgeMode = edgeMode;
+    return createFromData(factory, data);
+}
+
+shared_ptr<IDOMPathNode> IDOMPathNode::createStroked(
+    IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry, const shared_ptr<IDOMBrush>& stroke,
+    const Matrix& renderTransform, const shared_ptr<IDOMPathGeometry>& clip, double thickness, double miterLimit,
+    int32_t lineJoin, int32_t startLineCap, int32_t endLineCap, int32_t dashCap, uint32_t miterStyle, double dashOffset,
+    const CEDLVector<double>& dashes, bool thinStroke, float opacity, int32_t blendMode, uint32_t edgeMode) {
+    Data data;
+    data.geometry = geometry;
+    data.stroke = stroke;
+    data.renderTransform = renderTransform;
+    data.clip = clip;
+    data.strokeThickness = thickness;
+    data.strokeMiterLimit = miterLimit;
+    data.strokeLineJoin = lineJoin;
+    data.strokeStartLineCap = startLineCap;
+    data.strokeEndLineCap = endLineCap;
+    data.strokeDashCap = dashCap;
+    data.strokeMiterStyle = miterStyle;
+    data.strokeDashOffset = dashOffset;
+    data.thinStroke = thinStroke;
+    data.opacity = opacity;
+    data.blendMode = blendMode;
+    data.edgeMode = edgeMode;
+    shared_ptr<IDOMPathNode> node = createFromData(factory, data);
+    if (!dashes.empty())
+        node->setStrokeDashArray(dashes);
+    return node;
+}
+
+shared_ptr<IDOMPathNode> IDOMPathNode::createImageRectangle(IEDLClassFactory* factory,
+                                                            const shared_ptr<IDOMImage>& image, const Rect& rect,
+                                                            const Matrix& renderTransform) {
+    if (!factory || !image || rect.isEmpty())
+        throwError(errBadArguments);
+    return create(factory, IDOMPathGeometry::createFromRect(factory, rect),
+                  IDOMImageBrush::create(factory, image, emptyRect, rect), renderTransform);
+}
+
+CDOMClasses pathClasses() {
+    static constexpr CClassRow rows[] = {{classid::CDOMPathNode, createClass<CDOMNodeSingle<CDOMPathNode>>}};
+    return rows;
+}
+
+} // namespace DIZ

@@ -1,0 +1,183 @@
+#include "dom/paint/dombrush.h"
+
+#include "common/libpack/imagecodec.h"
+#include "dom/domclassid.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/domhooks.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domroots.h"
+#include "dom/domtest.h"
+#include "dom/paint/domtilingbrush.h"
+#include "dom/paint/domvisualbrush.h"
+#include "dom/nodes/contentdetails.h"
+#include "common/pdfobjects/pdfobject.h"
+
+#include "controller/streams/streamclasses.h"
+
+namespace DIZ {
+
+namespace {
+
+class BrushTest : public DOMTest {
+protected:
+    shared_ptr<IDOMImage> makeImage(uint32_t width, uint32_t height, double xResolution, double yResolution,
+                                    uint8_t bits = 8) {
+        CIORAMemoryStreamClassParams params;
+        auto stream = makeStream<IRAInputOutputStream>(factory, params);
+        shared_ptr<IImageFrameWriter> writer;
+        auto image = IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceGray::create(factory), width, height,
+                                          bits, xResolution, yResolution, eECNone, stream, stream);
+        std::vector<uint8_t> row(writer->getRowBytes());
+        for (uint32_t y = 0; y < height; ++y)
+            writer->writeScanLine(row.data(), row.size());
+        writer->flush();
+        return image;
+    }
+    shared_ptr<IDOMPathNode> makeRect(const Rect& rect) {
+        return IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, rect), makeSolid());
+    }
+    shared_ptr<IDOMSolidColorBrush> makeSolid(float gray = 0, float opacity = 1) {
+        return IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, gray), opacity);
+    }
+};
+
+std::vector<Matrix> transformsOf(const IDOMNode& group) {
+    std::vector<Matrix> transforms;
+    for (IDOMNode* child = group.firstChild(); child; child = child->nextSibling())
+        transforms.push_back(child->getNodeType() == eNodePath ? static_cast<IDOMPathNode*>(child)->getRenderTransform()
+                                                               : static_cast<IDOMGroup*>(child)->getRenderTransform());
+    return transforms;
+}
+
+const std::vector<Matrix> mirrors = {{}, {-1, 0, 0, 1, 2, 0}, {1, 0, 0, -1, 0, 2}, {-1, 0, 0, -1, 2, 2}};
+
+} // namespace
+
+TEST_F(BrushTest, solidBrushesHashByContent) {
+    auto hashOf = [](const shared_ptr<IDOMBrush>& brush) {
+        uint64_t state = 0;
+        EXPECT_TRUE(brush->hashInto(state));
+        return state;
+    };
+    auto brush = makeSolid(0.5f);
+    EXPECT_EQ(hashOf(brush), hashOf(makeSolid(0.5f)));
+    EXPECT_NE(hashOf(brush), hashOf(makeSolid(0.25f)));
+    EXPECT_NE(hashOf(brush), hashOf(makeSolid(0.5f, 0.5f)));
+    EXPECT_EQ(errorOf([&] { makeSolid(0, 1.5f); }), 504);
+    EXPECT_EQ(errorOf([&] { brush->setOpacity(1.5f); }), 16);
+    EXPECT_EQ(errorOf([&] { createInstance<IDOMSolidColorBrush>(factory, classid::CDOMSolidColorBrush)->getColor(); }),
+              503);
+    EXPECT_EQ(brush->getInverseTransformedBrush(factory, {2, 0, 0, 2, 0, 0}), brush);
+}
+
+TEST_F(BrushTest, imageBrushBecomesATilingPattern) {
+    auto brush =
+        IDOMImageBrush::create(factory, makeImage(300, 150, 150, 75), emptyRect, {10, 20, 30, 40}, {1, 0, 0, 1, 5, 0});
+    EXPECT_EQ(brush->getViewbox(), (Rect{0, 0, 192, 192}));
+    EXPECT_EQ(errorOf([&] { brush->getEquivalentTilingBrush(factory); }), 99);
+
+    brush->setTileMode(eTileFlipXY);
+    auto tiling = brush->getEquivalentTilingBrush(factory);
+    EXPECT_EQ(tiling->getBBox(), (CDOMBox{0, 0, 2, 2}));
+    EXPECT_EQ(tiling->getTransform(), (Matrix{30, 0, 0, 40, 15, 20}));
+    EXPECT_EQ(transformsOf(*tiling->getVisual()), mirrors);
+    EXPECT_EQ(brush->getEquivalentTilingBrush(factory), tiling); // kept until the brush changes
+    brush->setOpacity(0.5f);
+    EXPECT_NE(brush->getEquivalentTilingBrush(factory), tiling);
+
+    auto visual = brush->getEquivalentVisualBrush(factory);
+    EXPECT_EQ(visual->getViewport(), brush->getViewport());
+    EXPECT_EQ(visual->getTileMode(), eTileFlipXY);
+
+    // An extra transform on the way is undone.
+    auto moved = dynamicCast<IDOMImageBrush>(brush->getInverseTransformedBrush(factory, {2, 0, 0, 2, 0, 0}));
+    EXPECT_EQ(moved->getTransform(), (Matrix{0.5, 0, 0, 0.5, 2.5, 0}));
+}
+
+TEST_F(BrushTest, visualBrushLosesItsMirrors) {
+    auto brush = IDOMVisualBrush::create(factory, makeRect({0, 0, 1, 1}), {0, 0, 10, 10}, {10, 0, 20, 20});
+    EXPECT_EQ(brush->getEquivalentVisualBrush(factory), brush);
+    brush->setTileMode(eTileFlipX);
+    auto plain = brush->getEquivalentVisualBrush(factory);
+    EXPECT_EQ(plain->getTileMode(), eTileTile);
+    EXPECT_EQ(plain->getViewport(), (Rect{0, 0, 2, 1}));
+    EXPECT_EQ(plain->getTransform(), (Matrix{20, 0, 0, 20, 10, 0}));
+    auto tile = plain->getVisual();
+    auto inner = dynamicCast<IDOMGroup>(tile->getFirstChild());
+    EXPECT_EQ(inner->getRenderTransform(), (Matrix{0.1, 0, 0, 0.1, 0, 0}));
+    EXPECT_TRUE(inner->getClip()); // the viewbox
+    EXPECT_EQ(tile->getBounds(true, true).x + tile->getBounds(true, true).width, 2);
+}
+
+TEST_F(BrushTest, tilingPatternBecomesAVisual) {
+    auto pattern = [&](uint8_t paintType, float step) {
+        return IDOMTilingPatternBrush::create(factory, makeRect({0, 0, 1, 1}), {0, 0, 10, 10}, paintType, nullptr, step,
+                                              step, 1, Matrix());
+    };
+    EXPECT_FALSE(pattern(1, 9)->getEquivalentVisualBrush(factory)); // overlapping cells
+    auto colored = pattern(1, 12)->getEquivalentVisualBrush(factory);
+    EXPECT_EQ(colored->getViewbox(), (Rect{0, 0, 12, 12}));
+    EXPECT_EQ(pattern(1, 12)->getPatternColor(), nullptr);
+
+    // The stencil masks a rectangle of the colour, black unless told otherwise.
+    auto stencil = pattern(2, 12);
+    EXPECT_EQ(stencil->getPatternColor()->getComponentValue(0), 0);
+    auto path = dynamicCast<IDOMPathNode>(stencil->getEquivalentVisualBrush(factory)->getVisual()->getFirstChild());
+    ASSERT_TRUE(path);
+    EXPECT_EQ(path->getFill()->getBrushType(), eSolidColorBrush);
+    EXPECT_EQ(path->getOpacityMask()->getBrushType(), eVisualBrush);
+
+    EXPECT_EQ(errorOf([&] { stencil->getColoredTilingBrush(factory, false); }), 100);
+    domHooks.applyPatternColor = [](IEDLClassFactory*, const shared_ptr<IDOMNode>& content,
+                                    const shared_ptr<IDOMColor>&, bool) { return content; };
+    auto applied = stencil->getColoredTilingBrush(factory, false);
+    domHooks.applyPatternColor = nullptr;
+    EXPECT_EQ(applied->getPaintType(), 1);
+    EXPECT_NE(applied->getVisual(), stencil->getVisual());
+    EXPECT_EQ(errorOf([&] { pattern(3, 12)->setPaintType(3); }), 16);
+}
+
+TEST_F(BrushTest, maskedBrushIsAnImageBrushThatNeverTiles) {
+    auto mask = makeImage(8, 8, 96, 96, 1);
+    auto brush = IDOMMaskedBrush::create(factory, mask, makeSolid(), emptyRect, {0, 0, 8, 8});
+    EXPECT_EQ(brush->getBrushType(), eMaskedBrush);
+    EXPECT_FALSE(brush->isSoftMask(factory));
+    EXPECT_EQ(errorOf([&] { brush->setTileMode(eTileTile); }), 16);
+    EXPECT_EQ(errorOf([&] { brush->getEquivalentTilingBrush(factory); }), 100);
+    brush->setSubBrush(IDOMNullBrush::create(factory));
+    EXPECT_FALSE(brush->getEquivalentImageBrush(factory));
+    // Images are only combined when pixel lies on pixel.
+    auto image = IDOMImageBrush::create(factory, makeImage(8, 8, 96, 96), emptyRect, {1, 0, 8, 8});
+    brush->setSubBrush(image);
+    EXPECT_FALSE(brush->getEquivalentImageBrush(factory));
+}
+
+TEST_F(BrushTest, softMasksCheckTheirRecord) {
+    auto gray = IDOMColorSpaceDeviceGray::create(factory);
+    auto makeGroup = [&](const shared_ptr<IDOMColorSpace>& space) {
+        return IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, space, true, false);
+    };
+    auto black = createDeviceGrayColor(factory, 0);
+    auto rgb = IDOMColor::createThreeComponent(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, 0, 0, 0);
+    const struct {
+        shared_ptr<IDOMTransparencyGroup> group;
+        int32_t type;
+        shared_ptr<IDOMColor> backdrop;
+        int32_t error;
+    } cases[] = {
+        {makeGroup(nullptr), 0, nullptr, 0}, {makeGroup(gray), 0, black, 504},      {makeGroup(gray), 1, black, 0},
+        {makeGroup(gray), 1, rgb, 504},      {makeGroup(nullptr), 1, nullptr, 504}, {makeGroup(gray), 2, nullptr, 504},
+        {nullptr, 0, nullptr, 504},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(errorOf([&] { IDOMSoftMaskBrush::create(factory, c.group, c.type, Matrix(), c.backdrop); }), c.error);
+}
+
+} // namespace DIZ

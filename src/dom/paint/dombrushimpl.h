@@ -1,0 +1,143 @@
+// What the classes of brushes share: they keep their record as their state. Only their sources include this.
+#pragma once
+
+#include "dom/paint/dombrush.h"
+#include "dom/domclassid.h"
+#include "dom/domclone.h"
+#include "dom/domhashing.h"
+
+#include "controller/edlerror.h"
+#include "controller/values/edlhash.h"
+#include "controller/edllock.h"
+
+namespace DIZ {
+
+inline void requireFactory(IEDLClassFactory* factory) {
+    if (!factory)
+        throwError(errBadArguments);
+}
+
+// T: the interface.
+template<class T, class Lock = CEDLCriticalSection> class CDOMBrushImpl : public T {
+public:
+    using Data = typename T::Data;
+
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<Data*>(params);
+        if (!record || !accepts(*record))
+            return false;
+        std::lock_guard lock(m_lock);
+        m_data = *record;
+        changed();
+        return true;
+    }
+    // Shares what the brush refers to.
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        Data data = getData();
+        copy = factory ? factory->createObject(this->getClassID()) : nullptr;
+        return copy && copy->init(&data);
+    }
+    float getOpacity() const override { return get(&Data::opacity); }
+    void setOpacity(float opacity) override {
+        if (!(opacity >= 0 && opacity <= 1))
+            throwError(errBadArguments);
+        set(&Data::opacity, opacity);
+    }
+
+protected:
+    virtual bool accepts(const Data&) const { return true; }
+    // Called with the lock held: what was made from the old values goes.
+    virtual void changed() {}
+
+    Data getData() const {
+        std::lock_guard lock(m_lock);
+        return m_data;
+    }
+    template<class V, class Record> V get(V Record::*field) const {
+        std::lock_guard lock(m_lock);
+        return m_data.*field;
+    }
+    template<class V, class Record> void set(V Record::*field, const std::type_identity_t<V>& value) {
+        std::lock_guard lock(m_lock);
+        m_data.*field = value;
+        changed();
+    }
+    // For objects that the brush can't do without.
+    template<class V, class Record> shared_ptr<V> require(shared_ptr<V> Record::*field, const char* complaint) const {
+        shared_ptr<V> value = get(field);
+        if (!value)
+            throwError(errBadBrush, complaint);
+        return value;
+    }
+    template<class V, class Record> void setRequired(shared_ptr<V> Record::*field, const shared_ptr<V>& value) {
+        if (!value)
+            throwError(errBadArguments);
+        set(field, value);
+    }
+
+    mutable Lock m_lock;
+    Data m_data;
+};
+
+template<class T> class CDOMTransformableBrushImpl : public CDOMBrushImpl<T> {
+public:
+    using Data = typename T::Data;
+    Matrix getTransform() const override { return this->get(&Data::transform); }
+    void setTransform(const Matrix& transform) override { this->set(&Data::transform, transform); }
+};
+
+// Adds a hash that is kept until the brush changes.
+template<class T> class CDOMHashedBrushImpl : public CDOMTransformableBrushImpl<T> {
+public:
+    bool hash(uint64_t& state) override {
+        std::lock_guard lock(this->m_lock);
+        if (!m_hash) {
+            uint64_t content = 0;
+            if (!hashContent(content))
+                return false;
+            m_hash = content ? content : 1;
+        }
+        hashValue(m_hash, state);
+        return true;
+    }
+
+protected:
+    virtual bool hashContent(uint64_t& state) = 0;
+    void changed() override { m_hash = 0; }
+
+private:
+    uint64_t m_hash = 0; // 0: not known
+};
+
+// For the records' plain values, by themselves: no padding gets into the hash.
+template<class... V> void hashFields(uint64_t& state, const V&... values) {
+    double fields[] = {double(values)...};
+    hashBytes(fields, sizeof fields, state);
+}
+// An absent object counts as such.
+template<class T> bool hashOptional(const shared_ptr<T>& object, uint64_t& state) {
+    hashValue(uint8_t(bool(object)), state);
+    return !object || hashHashable(*object, state);
+}
+
+// Where a tiled brush's cell holds its content: once, and mirrored as the mode asks. The cell begins at 0 and is as
+// wide and high as that takes, with a tile of 1 by 1.
+struct CDOMTileCopies {
+    explicit CDOMTileCopies(int32_t tileMode) {
+        bool flipX = tileMode == eTileFlipX || tileMode == eTileFlipXY;
+        bool flipY = tileMode == eTileFlipY || tileMode == eTileFlipXY;
+        width = flipX ? 2 : 1;
+        height = flipY ? 2 : 1;
+        transforms.push_back({});
+        if (flipX)
+            transforms.push_back({-1, 0, 0, 1, 2, 0});
+        if (flipY)
+            transforms.push_back({1, 0, 0, -1, 0, 2});
+        if (flipX && flipY)
+            transforms.push_back({-1, 0, 0, -1, 2, 2});
+    }
+    float width, height;
+    CEDLVector<Matrix, 4> transforms;
+};
+
+} // namespace DIZ

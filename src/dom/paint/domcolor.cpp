@@ -1,0 +1,201 @@
+#include "dom/paint/domcolor.h"
+
+#include "common/libcmm/colormanager.h"
+#include "controller/edlerror.h"
+#include "controller/values/edlhash.h"
+#include "dom/domclassid.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
+#include "dom/domhashing.h"
+#include "dom/domregister.h"
+
+namespace DIZ {
+
+namespace {
+
+class CDOMColor : public IDOMColor {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMColor; }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        if (!m_space || !factory)
+            return false;
+        copy = factory->createObject(getClassID());
+        auto color = dynamicCast<CDOMColor>(copy);
+        if (!color)
+            return false;
+        color->m_space = m_space;
+        color->m_values = m_values;
+        color->m_alpha = m_alpha;
+        return true;
+    }
+    bool hash(uint64_t& state) override {
+        uint64_t hash = 0;
+        if (!m_space || !m_space->hash(hash))
+            return false;
+        hashValue(m_alpha, hash);
+        hashBytes(m_values.data(), m_values.size() * 4, hash);
+        state = hash;
+        return true;
+    }
+
+    float getAlpha() const override { return m_alpha; }
+    void setAlpha(float alpha) override {
+        if (!(alpha >= 0 && alpha <= 1))
+            throwError(errBadArguments);
+        m_alpha = alpha;
+    }
+    shared_ptr<IDOMColorSpace> getColorSpace() const override {
+        if (!m_space)
+            throwError(errBadColorSpace, "IDOMColor has NULL colorspace");
+        return m_space;
+    }
+    void setColorSpace(const shared_ptr<IDOMColorSpace>& space, bool) override {
+        if (!space)
+            throwError(errBadArguments);
+        uint32_t count = space->getNumComponents();
+        bool keep = m_space && count == m_values.size();
+        Values old = m_values;
+        m_space = space;
+        m_values.resize(count);
+        for (uint32_t i = 0; i < count; ++i) {
+            float min = 0, max;
+            if (keep)
+                setComponentValue(i, old[i]);
+            else
+                m_values[i] = space->getComponentRange(i, min, max) ? min : 0;
+        }
+    }
+    float getComponentValue(uint32_t index) const override {
+        if (!m_space)
+            throwError(errBadColorSpace, "Invalid color object");
+        if (index >= m_values.size())
+            throwError(errBadArguments, "Invalid index");
+        return m_values[index];
+    }
+    void setComponentValue(uint32_t index, float value) override {
+        if (!m_space || index >= m_values.size())
+            throwError(errBadArguments);
+        float min, max;
+        if (m_space->getComponentRange(index, min, max))
+            value = value > min ? std::min(value, max) : min;
+        m_values[index] = value;
+    }
+
+    void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, int32_t intent, int32_t blackPointCompensation,
+                             IEDLClassFactory* factory) override {
+        if (!space || !factory || !m_space)
+            throwError(errBadArguments);
+        if (!reduce()) {
+            setColorSpace(space, true);
+            m_alpha = 0;
+            return;
+        }
+        Values converted(space->getNumComponents());
+        manager(factory)->convertColors(1, false, m_space, space, intent, blackPointCompensation, m_values.data(),
+                                        converted.data());
+        m_space = space;
+        m_values = converted;
+    }
+    bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
+                   int32_t blackPointCompensation) override {
+        if (!space || !factory || !m_space)
+            throwError(errBadArguments);
+        CRCObjectSingle<CDOMColor> reduced;
+        reduced.m_space = m_space;
+        reduced.m_values = m_values;
+        return !reduced.reduce() || manager(factory)->isInGamut(1, reduced.m_space, space, intent,
+                                                                blackPointCompensation, reduced.m_values.data());
+    }
+
+private:
+    using Values = CEDLVector<float, 4>;
+
+    static shared_ptr<IColorManager> manager(IEDLClassFactory* factory) {
+        auto manager = dynamicCast<IColorManager>(factory->getSingleton(IColorManager::classID));
+        if (!manager)
+            throwError(errGeneral, "Unable to create cmm object");
+        return manager;
+    }
+    // From palettes and inks to the space that they stand on. False for inks that leave no mark.
+    bool reduce() {
+        while (true) {
+            shared_ptr<IDOMColorSpace> space;
+            shared_ptr<IDOMFunction> function;
+            if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(m_space)) {
+                space = indexed->getBaseSpace();
+                function = indexed->getLookupFunction();
+            } else if (auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(m_space)) {
+                if (!deviceN->hasColorantOtherThanNone())
+                    return false;
+                space = deviceN->getAlternateSpace();
+                function = deviceN->getTintTransform();
+            } else {
+                return true;
+            }
+            Values values(space->getNumComponents());
+            function->evaluate(m_values.data(), values.data());
+            m_space = space;
+            m_values = values;
+        }
+    }
+
+    Values m_values; // as many as the space has components
+    float m_alpha = 1;
+    shared_ptr<IDOMColorSpace> m_space;
+};
+
+template<class Number>
+shared_ptr<IDOMColor> createColor(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, double alpha,
+                                  const Number* values, uint32_t count) {
+    if (!factory || !space || !values || !(alpha >= 0 && alpha <= 1) || space->getNumComponents() != count)
+        throwError(errBadArguments);
+    auto color = createInstance<IDOMColor>(factory, classid::CDOMColor);
+    if (!color)
+        throwError(errCreateDOMObject);
+    color->setColorSpace(space, false);
+    color->setAlpha(float(alpha));
+    for (uint32_t i = 0; i < count; ++i)
+        color->setComponentValue(i, float(values[i]));
+    return color;
+}
+
+uint32_t componentsOf(const shared_ptr<IDOMColorSpace>& space) { return space ? space->getNumComponents() : 0; }
+
+} // namespace
+
+shared_ptr<IDOMColor> IDOMColor::createOneComponent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                    double alpha, double value) {
+    return createColor(factory, space, alpha, &value, 1);
+}
+shared_ptr<IDOMColor> IDOMColor::createThreeComponent(IEDLClassFactory* factory,
+                                                      const shared_ptr<IDOMColorSpace>& space, double alpha,
+                                                      double value0, double value1, double value2) {
+    double values[] = {value0, value1, value2};
+    return createColor(factory, space, alpha, values, 3);
+}
+shared_ptr<IDOMColor> IDOMColor::createFourComponent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                     double alpha, double value0, double value1, double value2,
+                                                     double value3) {
+    double values[] = {value0, value1, value2, value3};
+    return createColor(factory, space, alpha, values, 4);
+}
+shared_ptr<IDOMColor> IDOMColor::createFromValues(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                  double alpha, const double* values) {
+    return createColor(factory, space, alpha, values, componentsOf(space));
+}
+shared_ptr<IDOMColor> IDOMColor::createFromArray(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                 float alpha, const float* values) {
+    return createColor(factory, space, alpha, values, componentsOf(space));
+}
+shared_ptr<IDOMColor> IDOMColor::createFromVector(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                  float alpha, const CEDLVector<float>& values) {
+    return createColor(factory, space, alpha, values.data(), values.size());
+}
+
+CDOMClasses colorClasses() {
+    static constexpr CClassRow rows[] = {{classid::CDOMColor, createClass<CDOMColor>}};
+    return rows;
+}
+
+} // namespace DIZ

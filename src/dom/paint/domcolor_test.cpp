@@ -1,0 +1,235 @@
+// Colour spaces, inks, functions and colours.
+#include "dom/paint/domcolor.h"
+
+#include "common/libcmm/builtinprofiles.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/domtest.h"
+#include "common/pdfobjects/pdfobject.h"
+
+#include <random>
+
+using namespace DIZ;
+
+namespace {
+
+class Colors : public DOMTest {
+protected:
+    using Values = CEDLVector<float>;
+    static Values evaluate(const shared_ptr<IDOMFunction>& function, const Values& inputs) {
+        Values outputs;
+        function->evaluate(inputs, outputs);
+        return outputs;
+    }
+    static void expectNear(const Values& a, const Values& b, float tolerance = 0.001f) {
+        ASSERT_EQ(a.size(), b.size());
+        for (uint32_t i = 0; i < a.size(); ++i)
+            EXPECT_NEAR(a[i], b[i], tolerance) << i;
+    }
+    shared_ptr<IDOMICCProfile> profile(std::span<const uint8_t> bytes) {
+        return IDOMICCProfile::create(
+            factory, IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false));
+    }
+
+    shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
+    shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+    shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    shared_ptr<IDOMColorSpace> sRGB = IDOMColorSpacesRGB::create(factory);
+};
+
+TEST_F(Colors, sampledFunctionsInterpolate) {
+    IDOMSampledFunction::Data data;
+    data.numInputs = 2;
+    data.domain = {0, 1, 0, 10};
+    data.numOutputs = 1;
+    data.range = {0, 100};
+    data.size = {2, 3};
+    for (int bits : {1, 2, 4, 8, 12, 16, 24, 32}) {
+        data.bitsPerSample = uint8_t(bits);
+        // 0 1 / 1 0 / 0 1, with the largest value for 1
+        data.samples = CEDLVector<uint8_t>(24);
+        for (int sample : {1, 2, 5})
+            for (int bit = sample * bits; bit < (sample + 1) * bits; ++bit)
+                data.samples[size_t(bit / 8)] |= uint8_t(0x80 >> bit % 8);
+        auto function = IDOMSampledFunction::create(factory, data);
+        const float cases[][3] = {{0, 0, 0}, {1, 0, 100}, {0.25f, 0, 25}, {0, 2.5f, 50}, {0.5f, 3, 50}, {9, 99, 100}};
+        for (const auto& c : cases)
+            expectNear(evaluate(function, {c[0], c[1]}), {c[2]});
+    }
+    data.samples.resize(1);
+    EXPECT_EQ(errorOf([&] { IDOMSampledFunction::create(factory, data); }), errCreateDOMObject);
+    data.size = {65535, 65535};
+    EXPECT_EQ(errorOf([&] { IDOMSampledFunction::create(factory, data); }), errCreateDOMObject);
+}
+
+TEST_F(Colors, functionsCombine) {
+    IDOMExponentialFunction::Data square;
+    square.domain = {0, 1};
+    square.numOutputs = 1;
+    square.n = 2;
+    auto first = IDOMExponentialFunction::create(factory, square);
+    square.c0 = {1};
+    square.c1 = {0};
+    square.n = 1;
+    auto second = IDOMExponentialFunction::create(factory, square);
+
+    IDOMStitchingFunction::Data stitching;
+    stitching.domain = {0, 2};
+    stitching.numOutputs = 1;
+    stitching.bounds = {1};
+    stitching.encode = {0, 1, 1, 0};
+    stitching.functions.push_back(first);
+    stitching.functions.push_back(second);
+    auto stitched = IDOMStitchingFunction::create(factory, stitching);
+    expectNear(evaluate(stitched, {0.5f}), {0.25f});
+    expectNear(evaluate(stitched, {1}), {0});
+    expectNear(evaluate(stitched, {1.75f}), {0.75f});
+
+    IDOMGroupingFunction::Data grouping;
+    grouping.functions = stitching.functions;
+    expectNear(evaluate(IDOMGroupingFunction::create(factory, grouping), {0.5f}), {0.25f, 0.5f});
+
+    IDOMPostScriptCalculatorFunction::Data calculator;
+    calculator.domain = {0, 1};
+    calculator.numOutputs = 2;
+    calculator.factory = factory;
+    calculator.range = {0, 1, 0, 1};
+    using namespace DrunVexa;
+    calculator.program =
+        IPDFArray::create({IPDFOperator::create("dup"), IPDFReal::create(3), IPDFOperator::create("mul")}, true);
+    auto program = IDOMPostScriptCalculatorFunction::create(factory, calculator);
+    expectNear(evaluate(program, {0.25f}), {0.25f, 0.75f});
+    CEDLString text;
+    EXPECT_TRUE(IInputStream::readAllToString(program->getProgramStream(), text));
+    EXPECT_EQ(text, "{ dup 3.000000 mul } ");
+
+    shared_ptr<IEDLObject> copy;
+    ASSERT_TRUE(stitched->clone(copy, factory));
+    EXPECT_EQ(dynamicCast<IDOMFunction>(copy)->hashOrThrow(), stitched->hashOrThrow());
+    EXPECT_NE(first->hashOrThrow(), second->hashOrThrow());
+}
+
+TEST_F(Colors, spacesKnowTheirComponents) {
+    EXPECT_EQ(rgb, IDOMColorSpaceDeviceRGB::create(factory));
+    EXPECT_EQ(cmyk->getColorantName(3), "Black");
+    EXPECT_EQ(errorOf([&] { gray->getColorantName(1); }), errBadArguments);
+    float min, max;
+    EXPECT_FALSE(IDOMColorSpacescRGB::create(factory)->getComponentRange(0, min, max));
+
+    auto based = IDOMColorSpaceICCBased::create(factory, profile(dizGetBuiltInSrgbProfile()));
+    EXPECT_EQ(based->getNumComponents(), 3);
+    EXPECT_EQ(based->getAlternateSpace(), rgb);
+    EXPECT_EQ(based->getColorantName(1), "Green");
+    EXPECT_TRUE(colorSpacesEqual(based, IDOMColorSpaceICCBased::create(factory, profile(dizGetBuiltInSrgbProfile()))));
+    EXPECT_EQ(errorOf([&] { IDOMColorSpaceICCBased::create(factory, based->getProfile(), cmyk); }), errBadColorSpace);
+    EXPECT_EQ(errorOf([&] {
+                  IDOMColorSpaceICCBased::create(factory, profile({(const uint8_t*)"no profile", 10}));
+              }),
+              errBadColorSpace);
+    uint8_t major = 0, minor = 0;
+    based->getProfile()->getVersion(major, minor);
+    EXPECT_GE(major, 2);
+    EXPECT_EQ(based->getProfile()->getColorSpaceSignature(), 0x52474220u);
+    EXPECT_FALSE(based->getProfile()->getDescription().empty());
+
+    auto indexed = IDOMColorSpaceIndexed::createFromTable(factory, rgb, CEDLVector<uint8_t>(768));
+    EXPECT_TRUE(indexed->getComponentRange(7, min, max));
+    EXPECT_EQ(max, 255);
+    EXPECT_EQ(errorOf([&] { IDOMColorSpaceIndexed::createFromTable(factory, rgb, CEDLVector<uint8_t>(767)); }),
+              errBadColorSpace);
+
+    EXPECT_FALSE(rgb->isEquivalent(sRGB, true));
+    EXPECT_TRUE(rgb->isEquivalent(sRGB, false)) << "device RGB stands for sRGB";
+    EXPECT_FALSE(rgb->isEquivalent(gray, false));
+    EXPECT_TRUE(sRGB->isColorimetricallyEquivalent(based, eIntentRelativeColorimetric, eBPCDefault));
+    EXPECT_FALSE(sRGB->isColorimetricallyEquivalent(IDOMColorSpacescRGB::create(factory), eIntentRelativeColorimetric,
+                                                    eBPCDefault));
+}
+
+TEST_F(Colors, inksAddUp) {
+    using Infos = CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo>;
+    auto lab = IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -128, 127, -128, 127);
+    std::mt19937 random(1);
+    auto fraction = [&] { return float(random() % 1000) / 1000; };
+    for (const shared_ptr<IDOMColorSpace>& space : {gray, rgb, cmyk, shared_ptr<IDOMColorSpace>(lab)}) {
+        bool additive = space == gray || space == rgb;
+        for (uint32_t count : {1, 2, 5, 17, 32}) {
+            uint32_t n = space->getNumComponents();
+            Infos infos(count);
+            for (uint32_t ink = 0; ink < count; ++ink) {
+                infos[ink].name = "Ink" + std::to_string(ink);
+                for (uint32_t i = 0; i < n; ++i) { // pale, so that sums stay in range
+                    float part = fraction() / float(count);
+                    infos[ink].components.push_back(space == lab ? (i ? part * 60 : 100 - part * 90)
+                                                    : additive   ? 1 - part
+                                                                 : part);
+                }
+            }
+            auto deviceN = IDOMColorSpaceDeviceN::createFromColorantInfo(factory, infos, space);
+            EXPECT_EQ(deviceN->getNumComponents(), count);
+            Values tints, expected(n), white(n);
+            for (uint32_t i = 0; i < n; ++i)
+                expected[i] = white[i] = space == lab ? (i ? 0 : 100) : additive;
+            for (uint32_t ink = 0; ink < count; ++ink) {
+                tints.push_back(fraction());
+                for (uint32_t i = 0; i < n; ++i)
+                    expected[i] += tints[ink] * (infos[ink].components[i] - white[i]);
+            }
+            SCOPED_TRACE(testing::Message() << count << " inks over " << space->getColorSpaceType());
+            expectNear(evaluate(deviceN->getTintTransform(), tints), expected, space == lab ? 0.02f : 0.002f);
+            auto back = deviceN->getColorantInfo(factory, nullptr);
+            for (uint32_t ink = 0; ink < count; ++ink)
+                expectNear(back[ink].components, infos[ink].components, space == lab ? 0.02f : 0.002f);
+        }
+    }
+    EXPECT_EQ(errorOf([&] { IDOMColorSpaceDeviceN::createFromColorantInfo(factory, Infos(33), cmyk); }),
+              errBadArguments);
+}
+
+TEST_F(Colors, colorsKeepToTheirSpace) {
+    auto color = IDOMColor::createThreeComponent(factory, sRGB, 0.5, 1.5, 0.5, -0.2);
+    EXPECT_EQ(color->getComponentValue(0) + color->getComponentValue(2), 1);
+    EXPECT_EQ(errorOf([&] { color->getComponentValue(3); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { IDOMColor::createThreeComponent(factory, gray, 1, 0, 0, 0); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { IDOMColor::createOneComponent(factory, gray, 1.2, 0); }), errBadArguments);
+    shared_ptr<IEDLObject> copy;
+    ASSERT_TRUE(color->clone(copy, factory));
+    auto other = dynamicCast<IDOMColor>(copy);
+    EXPECT_EQ(other->hashOrThrow(), color->hashOrThrow());
+    other->setAlpha(1);
+    EXPECT_NE(other->hashOrThrow(), color->hashOrThrow());
+    color->setColorSpace(rgb, false);
+    EXPECT_EQ(color->getComponentValue(1), 0.5f);
+    color->setColorSpace(cmyk, false);
+    EXPECT_EQ(color->getComponentValue(1), 0);
+}
+
+TEST_F(Colors, colorsConvert) {
+    // Through a palette and an ink.
+    auto indexed = IDOMColorSpaceIndexed::createFromTable(factory, sRGB, {255, 0, 0, 255, 255, 255});
+    auto red = IDOMColor::createOneComponent(factory, indexed, 1, 0);
+    red->convertToColorSpace(sRGB, eIntentRelativeColorimetric, eBPCDefault, factory);
+    EXPECT_EQ(red->getComponentValue(0), 1);
+    EXPECT_EQ(red->getComponentValue(1), 0);
+    red->convertToColorSpace(cmyk, eIntentRelativeColorimetric, eBPCDefault, factory);
+    EXPECT_LT(red->getComponentValue(0), 0.2f);
+    EXPECT_GT(red->getComponentValue(1), 0.8f);
+
+    auto bluest = IDOMColor::createThreeComponent(factory, sRGB, 1, 0, 0, 1);
+    EXPECT_FALSE(bluest->isInGamut(factory, cmyk, eIntentRelativeColorimetric, eBPCDefault));
+    auto middle = IDOMColor::createThreeComponent(factory, sRGB, 1, 0.5, 0.5, 0.5);
+    EXPECT_TRUE(middle->isInGamut(factory, cmyk, eIntentRelativeColorimetric, eBPCDefault));
+
+    IDOMColorSpaceDeviceN::CColorantInfo none;
+    none.name = "None";
+    none.components = {0, 0, 0, 1};
+    auto invisible = IDOMColor::createOneComponent(
+        factory, IDOMColorSpaceDeviceN::createFromColorantInfo(factory, {none}, cmyk), 1, 1);
+    invisible->convertToColorSpace(rgb, eIntentRelativeColorimetric, eBPCDefault, factory);
+    EXPECT_EQ(invisible->getAlpha(), 0);
+}
+
+} // namespace

@@ -1,0 +1,593 @@
+#include "dom/paint/domfunction.h"
+
+#include "controller/edlerror.h"
+#include "controller/values/edlhash.h"
+#include "controller/edllock.h"
+#include "controller/values/pscalculator.h"
+#include "controller/streams/streamclasses.h"
+#include "dom/domclassid.h"
+#include "dom/domhashing.h"
+#include "dom/domregister.h"
+
+#include "common/pdfobjects/pdfobject.h"
+
+#include <cmath>
+#include <optional>
+
+namespace DIZ {
+
+DOM_RECORD_BODY(IDOMStitchingFunction::Data, Data);
+DOM_RECORD_BODY(IDOMGroupingFunction::Data, Data);
+DOM_RECORD_BODY(IDOMPostScriptCalculatorFunction::Data, Data);
+
+void IDOMFunction::evaluate(const CEDLVector<float>& inputs, CEDLVector<float>& outputs) {
+    if (inputs.size() != getNumInputs())
+        throwError(errBadArguments);
+    outputs.resize(getNumOutputs());
+    evaluate(inputs.data(), outputs.data());
+}
+
+bool functionsSampleEqual(const shared_ptr<IDOMFunction>& a, const shared_ptr<IDOMFunction>& b) {
+    constexpr uint32_t maxOutputs = 6;
+    try {
+        uint32_t inputs = a->getNumInputs(), outputs = a->getNumOutputs();
+        if (inputs != b->getNumInputs() || outputs != b->getNumOutputs() || inputs > 1 || outputs > maxOutputs)
+            return false;
+        float minA, maxA, minB, maxB;
+        for (uint32_t i = 0; i < outputs; ++i)
+            if (!a->getRange(i, minA, maxA) || !b->getRange(i, minB, maxB) || minA != minB || maxA != maxB)
+                return false;
+        a->getDomain(0, minA, maxA);
+        b->getDomain(0, minB, maxB);
+        if (minA != minB || maxA != maxB)
+            return false;
+        for (auto k = int64_t(minA); k <= int64_t(maxA); ++k) {
+            auto input = float(k);
+            float outputsA[maxOutputs], outputsB[maxOutputs];
+            a->evaluate(&input, outputsA);
+            b->evaluate(&input, outputsB);
+            if (!std::equal(outputsA, outputsA + outputs, outputsB))
+                return false;
+        }
+        return true;
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errPanic)
+            throw;
+        return false;
+    }
+}
+
+namespace {
+
+void getPair(const CEDLVector<float>& values, uint32_t index, float& min, float& max) {
+    min = values[2 * size_t(index)];
+    max = values[2 * size_t(index) + 1];
+}
+void checkIndex(uint32_t index, uint32_t count) {
+    if (index >= count)
+        throwError(errBadArguments);
+}
+uint32_t notZero(uint32_t count, const char* text) {
+    if (!count)
+        throwError(errGeneral, text);
+    return count;
+}
+// Not a number becomes the minimum.
+float clip(float value, const CEDLVector<float>& pairs, uint32_t index) {
+    float min = pairs.data()[2 * size_t(index)], max = pairs.data()[2 * size_t(index) + 1];
+    return value > min ? std::min(value, max) : min;
+}
+float interpolate(float x, float xMin, float xMax, float yMin, float yMax) {
+    return xMax == xMin ? yMin : yMin + (x - xMin) * (yMax - yMin) / (xMax - xMin);
+}
+
+void hashFloats(const CEDLVector<float>& values, uint64_t& state) {
+    hashValue(values.size(), state);
+    hashBytes(values.data(), values.size() * 4, state);
+}
+bool hashFunctions(const IDOMFunction::Functions& functions, uint64_t& state) {
+    hashValue(functions.size(), state);
+    for (const auto& function : functions)
+        if (!function || !hashHashable(*function, state))
+            return false;
+    return true;
+}
+const shared_ptr<IDOMFunction>& entry(const IDOMFunction::Functions& functions, uint32_t index) {
+    checkIndex(index, functions.size());
+    if (!functions[index])
+        throwError(errGeneral, "Unable to retrieve function");
+    return functions[index];
+}
+
+// What all kinds share. Records are checked once, by accept; evaluation relies on that.
+template<class Interface, const CClassID& id> class CDOMFunctionImpl : public Interface {
+public:
+    using Data = typename Interface::Data;
+
+    const CClassID& getClassID() const override { return id; }
+    bool init(CClassParams* params) override {
+        const auto* record = dynamic_cast<const Data*>(params);
+        if (!record)
+            return false;
+        m_data = *record;
+        m_hash = 0;
+        return accept();
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        copy = factory ? factory->createObject(id) : nullptr;
+        return copy && copy->init(&m_data);
+    }
+    bool hash(uint64_t& state) override {
+        uint64_t hash = m_hash.load(std::memory_order_relaxed);
+        if (!hash) {
+            hashBytes(&id, sizeof id, hash);
+            if (!hashData(hash))
+                return false;
+            m_hash.store(hash, std::memory_order_relaxed);
+        }
+        state = hash;
+        return true;
+    }
+
+protected:
+    virtual bool accept() = 0;
+    virtual bool hashData(uint64_t& state) = 0;
+
+    Data m_data;
+
+private:
+    std::atomic<uint64_t> m_hash{0}; // 0: not computed
+};
+
+class CDOMSampledFunction : public CDOMFunctionImpl<IDOMSampledFunction, classid::CDOMSampledFunction> {
+public:
+    eFunctionType getFunctionType() const override { return eFunctionSampled; }
+    uint32_t getNumInputs() const override { return notZero(m_data.numInputs, "Function has zero inputs"); }
+    uint32_t getNumOutputs() const override { return notZero(m_data.numOutputs, "Function has zero outputs"); }
+    void getDomain(uint32_t input, float& min, float& max) const override {
+        checkIndex(input, m_data.numInputs);
+        getPair(m_data.domain, input, min, max);
+    }
+    bool getRange(uint32_t output, float& min, float& max) const override {
+        if (m_data.range.empty())
+            return false;
+        checkIndex(output, m_data.numOutputs);
+        getPair(m_data.range, output, min, max);
+        return true;
+    }
+    uint32_t getSize(uint32_t input) const override { return m_data.size[input]; }
+    uint8_t getBitsPerSample() const override {
+        return uint8_t(notZero(m_data.bitsPerSample, "Missing bits per sample in sampled function"));
+    }
+    int32_t getOrder() const override { return m_data.order; }
+    void getEncode(uint32_t input, float& min, float& max) const override {
+        checkIndex(input, m_data.numInputs);
+        getPair(m_data.encode, input, min, max);
+    }
+    void getDecode(uint32_t output, float& min, float& max) const override {
+        checkIndex(output, m_data.numOutputs);
+        getPair(m_data.decode, output, min, max);
+    }
+    const CEDLVector<uint8_t>& getSamples() const override { return m_data.samples; }
+
+    // Between the corners of the table's cell that the inputs lie in. Inputs right on a sample add no corners: most
+    // inks of a colour are usually at one.
+    using IDOMFunction::evaluate;
+    void evaluate(const float* inputs, float* outputs) override {
+        if (!inputs || !outputs)
+            throwError(errBadArguments);
+        uint32_t n = m_data.numOutputs, between = 0;
+        size_t first = 0, step = n;
+        float fractions[maxInputs];
+        size_t steps[maxInputs];
+        for (uint32_t i = 0; i < m_data.numInputs; ++i) {
+            float x = clip(inputs[i], m_data.domain, i), last = float(m_data.size.data()[i] - 1);
+            const float *domain = m_data.domain.data() + 2 * i, *encode = m_data.encode.data() + 2 * i;
+            x = interpolate(x, domain[0], domain[1], encode[0], encode[1]);
+            x = x > 0 ? std::min(x, last) : 0;
+            auto cell = size_t(x);
+            first += cell * step;
+            if (x > float(cell)) {
+                fractions[between] = x - float(cell);
+                steps[between++] = step;
+            }
+            step *= m_data.size.data()[i];
+        }
+        std::fill_n(outputs, n, 0.0f);
+        for (uint32_t corner = 0; corner >> between == 0; ++corner) {
+            float weight = 1;
+            size_t at = first;
+            for (uint32_t i = 0; i < between; ++i) {
+                bool far = corner >> i & 1;
+                weight *= far ? fractions[i] : 1 - fractions[i];
+                at += far ? steps[i] : 0;
+            }
+            for (uint32_t j = 0; j < n; ++j)
+                outputs[j] += weight * m_table[at + j];
+        }
+        for (uint32_t j = 0; j < n; ++j)
+            outputs[j] = clip(outputs[j], m_data.range, j);
+    }
+
+private:
+    static constexpr uint32_t maxInputs = 31;
+    static constexpr uint64_t maxSamples = 1 << 28;
+
+    bool accept() override {
+        Data& d = m_data;
+        uint32_t m = d.numInputs, n = d.numOutputs, bits = d.bitsPerSample;
+        bool knownBits =
+            bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 12 || bits == 16 || bits == 24 || bits == 32;
+        if (!m || m > maxInputs || !n || d.domain.size() != 2 * m || d.range.size() != 2 * uint64_t(n) || !knownBits ||
+            d.size.size() != m || d.order < 0 || d.order > 1)
+            return false;
+        uint64_t samples = n;
+        for (uint32_t size : d.size) {
+            samples *= size;
+            if (!samples || samples > maxSamples)
+                return false;
+        }
+        if (d.encode.empty())
+            for (uint32_t size : d.size)
+                d.encode.append(CEDLVector<float>{0, float(size - 1)}.data(), 2);
+        if (d.decode.empty())
+            d.decode = d.range;
+        auto bytes = uint32_t((samples * bits + 7) / 8);
+        if (d.encode.size() != 2 * m || d.decode.size() != 2 * n || d.samples.size() < bytes)
+            return false;
+        d.samples.resize(bytes);
+        decodeSamples(uint32_t(samples));
+        return true;
+    }
+    void decodeSamples(uint32_t count) {
+        uint32_t bits = m_data.bitsPerSample, n = m_data.numOutputs;
+        double largest = std::ldexp(1.0, int(bits)) - 1;
+        const uint8_t* data = m_data.samples.data();
+        m_table.resize(count);
+        for (uint32_t i = 0; i < count; ++i) {
+            uint64_t at = uint64_t(i) * bits, value = 0;
+            if (bits < 8)
+                value = data[at / 8] >> (8 - bits - at % 8) & ((1u << bits) - 1);
+            else if (bits == 12)
+                value = at % 8 ? (data[at / 8] & 15u) << 8 | data[at / 8 + 1]
+                               : uint32_t(data[at / 8]) << 4 | data[at / 8 + 1] >> 4;
+            else
+                for (uint32_t byte = 0; byte < bits / 8; ++byte)
+                    value = value << 8 | data[at / 8 + byte];
+            const float* decode = m_data.decode.data() + 2 * (i % n);
+            m_table[i] = float(decode[0] + double(value) * (decode[1] - decode[0]) / largest);
+        }
+    }
+    bool hashData(uint64_t& state) override {
+        for (const auto* values : {&m_data.domain, &m_data.range, &m_data.encode, &m_data.decode})
+            hashFloats(*values, state);
+        hashVector32(m_data.size, state);
+        hashValue(m_data.bitsPerSample, state);
+        hashValue(m_data.order, state);
+        hashBytes(m_data.samples.data(), m_data.samples.size(), state);
+        return true;
+    }
+
+    std::vector<float> m_table; // decoded samples
+};
+
+class CDOMExponentialFunction : public CDOMFunctionImpl<IDOMExponentialFunction, classid::CDOMExponentialFunction> {
+public:
+    eFunctionType getFunctionType() const override { return eFunctionExponential; }
+    uint32_t getNumInputs() const override { return 1; }
+    uint32_t getNumOutputs() const override { return notZero(m_data.numOutputs, "Function has zero outputs"); }
+    void getDomain(uint32_t input, float& min, float& max) const override {
+        checkIndex(input, 1);
+        getPair(m_data.domain, 0, min, max);
+    }
+    bool getRange(uint32_t output, float& min, float& max) const override {
+        if (m_data.range.empty())
+            return false;
+        checkIndex(output, m_data.numOutputs);
+        getPair(m_data.range, output, min, max);
+        return true;
+    }
+    float getC0(uint32_t output) const override {
+        checkIndex(output, m_data.numOutputs);
+        return m_data.c0[output];
+    }
+    float getC1(uint32_t output) const override {
+        checkIndex(output, m_data.numOutputs);
+        return m_data.c1[output];
+    }
+    float getN() const override { return m_data.n; }
+
+    using IDOMFunction::evaluate;
+    void evaluate(const float* inputs, float* outputs) override {
+        if (!inputs || !outputs)
+            throwError(errBadArguments);
+        float x = clip(*inputs, m_data.domain, 0);
+        float power = m_data.n == 1 ? x : std::pow(x, m_data.n);
+        for (uint32_t j = 0; j < m_data.numOutputs; ++j) {
+            float c0 = m_data.c0.data()[j];
+            outputs[j] = c0 + power * (m_data.c1.data()[j] - c0);
+            if (!m_data.range.empty())
+                outputs[j] = clip(outputs[j], m_data.range, j);
+        }
+    }
+
+private:
+    bool accept() override {
+        Data& d = m_data;
+        uint32_t n = d.numOutputs;
+        if (!n || d.domain.size() != 2 || (!d.range.empty() && d.range.size() != 2 * uint64_t(n)))
+            return false;
+        if (d.c0.empty())
+            d.c0.resize(n);
+        if (d.c1.empty()) {
+            d.c1.resize(n);
+            std::fill(d.c1.begin(), d.c1.end(), 1.0f);
+        }
+        return d.c0.size() == n && d.c1.size() == n;
+    }
+    bool hashData(uint64_t& state) override {
+        for (const auto* values : {&m_data.domain, &m_data.range, &m_data.c0, &m_data.c1})
+            hashFloats(*values, state);
+        hashValue(m_data.n, state);
+        return true;
+    }
+};
+
+class CDOMStitchingFunction : public CDOMFunctionImpl<IDOMStitchingFunction, classid::CDOMStitchingFunction> {
+public:
+    eFunctionType getFunctionType() const override { return eFunctionStitching; }
+    uint32_t getNumInputs() const override { return 1; }
+    uint32_t getNumOutputs() const override { return notZero(m_data.numOutputs, "Function has zero outputs"); }
+    void getDomain(uint32_t input, float& min, float& max) const override {
+        checkIndex(input, 1);
+        getPair(m_data.domain, 0, min, max);
+    }
+    bool getRange(uint32_t output, float& min, float& max) const override {
+        if (m_data.range.empty())
+            return false;
+        checkIndex(output, m_data.numOutputs);
+        getPair(m_data.range, output, min, max);
+        return true;
+    }
+    uint32_t getNumFunctions() const override { return m_data.functions.size(); }
+    shared_ptr<IDOMFunction> getFunction(uint32_t index) const override { return entry(m_data.functions, index); }
+    const CEDLVector<float>& getBounds() const override { return m_data.bounds; }
+    const CEDLVector<float>& getEncode() const override { return m_data.encode; }
+
+    using IDOMFunction::evaluate;
+    void evaluate(const float* inputs, float* outputs) override {
+        if (!inputs || !outputs)
+            throwError(errBadArguments);
+        float x = clip(*inputs, m_data.domain, 0);
+        const float* bounds = m_data.bounds.data();
+        uint32_t count = m_data.bounds.size(), i = 0;
+        while (i < count && x >= bounds[i])
+            ++i;
+        float low = i ? bounds[i - 1] : m_data.domain.data()[0];
+        float high = i < count ? bounds[i] : m_data.domain.data()[1];
+        const float* encode = m_data.encode.data() + 2 * i;
+        x = interpolate(x, low, high, encode[0], encode[1]);
+        m_data.functions.data()[i]->evaluate(&x, outputs);
+        for (uint32_t j = 0; j < m_data.numOutputs && !m_data.range.empty(); ++j)
+            outputs[j] = clip(outputs[j], m_data.range, j);
+    }
+
+private:
+    bool accept() override {
+        const Data& d = m_data;
+        uint32_t n = d.numOutputs, k = d.functions.size();
+        if (!n || !k || d.domain.size() != 2 || (!d.range.empty() && d.range.size() != 2 * uint64_t(n)) ||
+            d.bounds.size() != k - 1 || d.encode.size() != 2 * k)
+            return false;
+        for (const auto& function : d.functions)
+            if (!function || function->getNumInputs() != 1 || function->getNumOutputs() != n)
+                return false;
+        return true;
+    }
+    bool hashData(uint64_t& state) override {
+        for (const auto* values : {&m_data.domain, &m_data.range, &m_data.bounds, &m_data.encode})
+            hashFloats(*values, state);
+        return hashFunctions(m_data.functions, state);
+    }
+};
+
+class CDOMGroupingFunction : public CDOMFunctionImpl<IDOMGroupingFunction, classid::CDOMGroupingFunction> {
+public:
+    eFunctionType getFunctionType() const override { return eFunctionGrouping; }
+    uint32_t getNumInputs() const override { return m_numInputs; }
+    uint32_t getNumOutputs() const override { return getNumFunctions(); }
+    // All that any of the functions takes.
+    void getDomain(uint32_t input, float& min, float& max) const override {
+        checkIndex(input, m_numInputs);
+        m_data.functions[0]->getDomain(input, min, max);
+        for (const auto& function : m_data.functions) {
+            float low, high;
+            function->getDomain(input, low, high);
+            min = std::min(min, low);
+            max = std::max(max, high);
+        }
+    }
+    bool getRange(uint32_t output, float& min, float& max) const override {
+        return getFunction(output)->getRange(0, min, max);
+    }
+    uint32_t getNumFunctions() const override {
+        return notZero(m_data.functions.size(), "Grouping function has zero sub-functions");
+    }
+    shared_ptr<IDOMFunction> getFunction(uint32_t index) const override { return entry(m_data.functions, index); }
+
+    using IDOMFunction::evaluate;
+    void evaluate(const float* inputs, float* outputs) override {
+        for (const auto& function : m_data.functions)
+            function->evaluate(inputs, outputs++);
+    }
+
+private:
+    bool accept() override {
+        for (const auto& function : m_data.functions)
+            if (!function || function->getNumOutputs() != 1 ||
+                function->getNumInputs() != m_data.functions[0]->getNumInputs())
+                return false;
+        m_numInputs = m_data.functions.empty() ? 0 : m_data.functions[0]->getNumInputs();
+        return m_numInputs;
+    }
+    bool hashData(uint64_t& state) override { return hashFunctions(m_data.functions, state); }
+
+    uint32_t m_numInputs = 0;
+};
+
+class CDOMPostScriptCalculatorFunction
+    : public CDOMFunctionImpl<IDOMPostScriptCalculatorFunction, classid::CDOMPostScriptCalculatorFunction> {
+public:
+    eFunctionType getFunctionType() const override { return eFunctionPostScriptCalculator; }
+    uint32_t getNumInputs() const override {
+        return notZero(m_data.numInputs, "PostScript calculator function has zero inputs");
+    }
+    uint32_t getNumOutputs() const override {
+        return notZero(m_data.numOutputs, "PostScript calculator function has zero outputs");
+    }
+    void getDomain(uint32_t input, float& min, float& max) const override {
+        checkIndex(input, m_data.numInputs);
+        getPair(m_data.domain, input, min, max);
+    }
+    bool getRange(uint32_t output, float& min, float& max) const override {
+        if (m_data.range.empty())
+            return false;
+        checkIndex(output, m_data.numOutputs);
+        getPair(m_data.range, output, min, max);
+        return true;
+    }
+    shared_ptr<IInputStream> getProgramStream() override {
+        if (!m_data.factory || !m_data.program)
+            throwError(errGeneral, "PostScript calculator has invalid internal state");
+        CEDLLock lock(m_lock);
+        if (!m_text) {
+            CIORAMemoryStreamClassParams params;
+            auto text = makeStream<IRAInputOutputStream>(m_data.factory, params);
+            if (!text)
+                throwError(errOutOfMemory);
+            text->open();
+            m_data.program->writePostScript(text);
+            m_text = text;
+        }
+        return cloneRAInputStream(m_text, m_data.factory);
+    }
+    shared_ptr<DrunVexa::IPDFArray> getProgram() const override {
+        if (!m_data.program)
+            throwError(errGeneral, "PostScript calculator function is missing the proc");
+        return m_data.program;
+    }
+
+    using IDOMFunction::evaluate;
+    void evaluate(const float* inputs, float* outputs) override { evaluateSamples(1, inputs, outputs); }
+    void evaluateSamples(uint32_t count, const float* inputs, float* outputs) override {
+        if (!inputs || !outputs)
+            throwError(errBadArguments);
+        uint32_t m = m_data.numInputs, n = m_data.numOutputs;
+        CPSObjectExec machine;
+        for (uint32_t i = 0; i < count; ++i, inputs += m, outputs += n) {
+            // Images repeat their colours.
+            if (i && std::equal(inputs, inputs + m, inputs - m)) {
+                std::copy_n(outputs - n, n, outputs);
+                continue;
+            }
+            machine.stack().clear();
+            for (uint32_t k = 0; k < m; ++k)
+                machine.stack().push(double(clip(inputs[k], m_data.domain, k)));
+            machine.run(*m_program);
+            for (uint32_t k = 0; k < n; ++k) {
+                outputs[k] = float(machine.stack().at(n - 1 - k).number);
+                if (!m_data.range.empty())
+                    outputs[k] = clip(outputs[k], m_data.range, k);
+            }
+        }
+    }
+
+private:
+    bool accept() override {
+        const Data& d = m_data;
+        if (!d.numInputs || !d.numOutputs || d.domain.size() != 2 * uint64_t(d.numInputs) ||
+            (!d.range.empty() && d.range.size() != 2 * uint64_t(d.numOutputs)) || !d.program ||
+            !d.program->isExecutable() || !d.factory)
+            return false;
+        m_text.reset();
+        m_program.emplace();
+        return build(*d.program, 0);
+    }
+    bool build(const DrunVexa::IPDFArray& procedure, int depth) {
+        if (depth > 100)
+            return false;
+        for (uint32_t i = 0; i < procedure.getLength(); ++i) {
+            auto object = procedure.get(i);
+            double number;
+            if (auto* nested = dynamic_cast<const DrunVexa::IPDFArray*>(object.get())) {
+                m_program->beginProcedure();
+                if (!build(*nested, depth + 1))
+                    return false;
+                m_program->endProcedure();
+            } else if (auto* op = dynamic_cast<const DrunVexa::IPDFOperator*>(object.get())) {
+                m_program->add(PSOperator(op->getCode()));
+            } else if (auto* truth = dynamic_cast<const DrunVexa::IPDFBoolean*>(object.get())) {
+                m_program->add(truth->getValue());
+            } else if (auto* integer = dynamic_cast<const DrunVexa::IPDFInteger*>(object.get())) {
+                m_program->add(integer->getValue());
+            } else if (object->getDouble(number)) {
+                m_program->add(number);
+            } else {
+                return false;
+            }
+        }
+        return true;
+    }
+    bool hashData(uint64_t& state) override {
+        hashFloats(m_data.domain, state);
+        hashFloats(m_data.range, state);
+        m_data.program->updateHash(state);
+        return true;
+    }
+
+    CEDLCriticalSection m_lock;
+    shared_ptr<IRAInputStream> m_text; // the program's, once asked for
+    std::optional<CPSProgram> m_program;
+};
+
+template<class Interface>
+shared_ptr<Interface> createFunction(IEDLClassFactory* factory, const CClassID& id, typename Interface::Data& data) {
+    if (!factory)
+        throwError(errBadArguments);
+    auto function = createInstance<Interface>(factory, id);
+    if (!function || !function->init(&data))
+        throwError(errCreateDOMObject);
+    return function;
+}
+
+} // namespace
+
+shared_ptr<IDOMSampledFunction> IDOMSampledFunction::create(IEDLClassFactory* factory, Data& data) {
+    return createFunction<IDOMSampledFunction>(factory, classid::CDOMSampledFunction, data);
+}
+shared_ptr<IDOMExponentialFunction> IDOMExponentialFunction::create(IEDLClassFactory* factory, Data& data) {
+    return createFunction<IDOMExponentialFunction>(factory, classid::CDOMExponentialFunction, data);
+}
+shared_ptr<IDOMStitchingFunction> IDOMStitchingFunction::create(IEDLClassFactory* factory, Data& data) {
+    return createFunction<IDOMStitchingFunction>(factory, classid::CDOMStitchingFunction, data);
+}
+shared_ptr<IDOMGroupingFunction> IDOMGroupingFunction::create(IEDLClassFactory* factory, Data& data) {
+    return createFunction<IDOMGroupingFunction>(factory, classid::CDOMGroupingFunction, data);
+}
+shared_ptr<IDOMPostScriptCalculatorFunction> IDOMPostScriptCalculatorFunction::create(IEDLClassFactory* factory,
+                                                                                      Data& data) {
+    return createFunction<IDOMPostScriptCalculatorFunction>(factory, classid::CDOMPostScriptCalculatorFunction, data);
+}
+
+CDOMClasses functionClasses() {
+    static constexpr CClassRow rows[] = {
+        {classid::CDOMSampledFunction, createClass<CDOMSampledFunction>},
+        {classid::CDOMExponentialFunction, createClass<CDOMExponentialFunction>},
+        {classid::CDOMStitchingFunction, createClass<CDOMStitchingFunction>},
+        {classid::CDOMGroupingFunction, createClass<CDOMGroupingFunction>},
+        {classid::CDOMPostScriptCalculatorFunction, createClass<CDOMPostScriptCalculatorFunction>},
+    };
+    return rows;
+}
+
+} // namespace DIZ

@@ -1,0 +1,560 @@
+#include "dom/paint/domgradient.h"
+
+#include "dom/paint/dombrushimpl.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
+#include "dom/domregister.h"
+#include "dom/paint/domshading.h"
+#include "dom/paint/domtilingbrush.h"
+
+#include <deque>
+
+namespace DIZ {
+
+DOM_RECORD_BODY(IDOMGradientStop::Data, Data);
+DOM_RECORD_BODY(IDOMLinearGradientBrush::Data, Data);
+DOM_RECORD_BODY(IDOMRadialGradientBrush::Data, Data);
+
+// ---- Stops
+
+class CDOMGradientStop : public IDOMGradientStop {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMGradientStop; }
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<Data*>(params);
+        if (!record || !record->color)
+            return false;
+        m_data = *record;
+        return true;
+    }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        copy = factory ? factory->createObject(getClassID()) : nullptr;
+        return copy && copy->init(&m_data);
+    }
+    shared_ptr<IDOMColor> getColor() const override {
+        if (!m_data.color)
+            throwError(errBadBrush, "Gradient stop has no color");
+        return m_data.color;
+    }
+    void setColor(const shared_ptr<IDOMColor>& color) override {
+        if (!color)
+            throwError(errBadArguments);
+        m_data.color = color;
+    }
+    double getOffset() const override { return m_data.offset; }
+    void setOffset(double offset) override { m_data.offset = offset; }
+
+private:
+    Data m_data;
+};
+
+shared_ptr<IDOMGradientStop> IDOMGradientStop::create(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color,
+                                                      double offset) {
+    if (!factory || !color)
+        throwError(errBadArguments);
+    Data data;
+    data.offset = offset;
+    data.color = color;
+    return createFromRecord<IDOMGradientStop>(factory, classid::CDOMGradientStop, data);
+}
+
+namespace {
+
+using Stops = IDOMGradientBrush::Stops;
+
+// How the gradient's own conversions treat colours.
+constexpr int32_t intent = eIntentRelativeColorimetric, compensation = eBPCDefault;
+
+shared_ptr<IDOMColorSpace> getInterpolationSpace(IEDLClassFactory* factory, int32_t mode) {
+    if (mode == IDOMGradientBrush::eSRgbLinear)
+        return IDOMColorSpacesRGB::create(factory);
+    return IDOMColorSpacescRGB::create(factory);
+}
+
+shared_ptr<IDOMColorSpace> getSpace(const IDOMGradientStop& stop, const char* complaint) {
+    shared_ptr<IDOMColorSpace> space = stop.getColor()->getColorSpace();
+    if (!space)
+        throwError(errBadBrush, complaint);
+    return space;
+}
+
+shared_ptr<IDOMColor> convertedCopy(IEDLClassFactory* factory, IDOMColor& color,
+                                    const shared_ptr<IDOMColorSpace>& space, int32_t intent, int32_t compensation) {
+    shared_ptr<IDOMColor> copy = cloneObject(color, factory);
+    copy->convertToColorSpace(space, intent, compensation, factory);
+    return copy;
+}
+
+// Between two stops, in the first one's colour space.
+shared_ptr<IDOMGradientStop> interpolate(IEDLClassFactory* factory, const IDOMGradientStop& lower,
+                                         const IDOMGradientStop& upper, double offset, int32_t mode) {
+    double from = lower.getOffset(), to = upper.getOffset();
+    if (!(from <= to && from <= offset && offset <= to))
+        throwError(errBadBrush, "Stops out of order, or offset out of bounds!");
+    shared_ptr<IDOMColorSpace> space = getSpace(lower, "Failed to retrieve a gradient stop's color space");
+    shared_ptr<IDOMColorSpace> working = getInterpolationSpace(factory, mode);
+    auto color = convertedCopy(factory, *lower.getColor(), working, intent, compensation);
+    auto other = convertedCopy(factory, *upper.getColor(), working, intent, compensation);
+    double part = from == to ? 0.5 : (offset - from) / (to - from);
+    part = std::isfinite(part) ? std::clamp(part, 0.0, 1.0) : 0.5;
+    auto mix = [part](float a, float b) { return float(a * (1 - part) + b * part); };
+    for (uint32_t i = 0; i < 3; ++i)
+        color->setComponentValue(i, mix(color->getComponentValue(i), other->getComponentValue(i)));
+    color->setAlpha(mix(color->getAlpha(), other->getAlpha()));
+    color->convertToColorSpace(space, intent, compensation, factory);
+    return IDOMGradientStop::create(factory, color, offset);
+}
+
+bool areNormal(const Stops& stops) {
+    bool atStart = false, atEnd = false;
+    double last = 0;
+    shared_ptr<IDOMColorSpace> space = stops[0]->getColor()->getColorSpace();
+    for (uint32_t i = 0; i < stops.size(); ++i) {
+        double offset = stops[i]->getOffset();
+        bool thirdInPlace = i > 1 && stops[i - 2]->getOffset() == offset;
+        if (!(offset >= last && offset <= 1) || thirdInPlace ||
+            !colorSpacesEqual(getSpace(*stops[i], "Unable to get colorspace"), space))
+            return false;
+        atStart |= offset == 0;
+        atEnd |= offset == 1;
+        last = offset;
+    }
+    return atStart && atEnd;
+}
+
+Stops normalize(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<IDOMColorSpace>& space, int32_t mode,
+                int32_t intent, int32_t compensation) {
+    // Colours are converted in copies: other brushes and threads may hold these.
+    std::deque<shared_ptr<IDOMGradientStop>> list;
+    for (const shared_ptr<IDOMGradientStop>& stop : stops) {
+        if (colorSpacesEqual(getSpace(*stop, "Failed to obtain gradient stop colour space and hash"), space))
+            list.push_back(stop);
+        else
+            list.push_back(IDOMGradientStop::create(
+                factory, convertedCopy(factory, *stop->getColor(), space, intent, compensation), stop->getOffset()));
+    }
+    std::stable_sort(list.begin(), list.end(),
+                     [](const auto& a, const auto& b) { return a->getOffset() < b->getOffset(); });
+
+    shared_ptr<IDOMGradientStop> dropped;
+    while (!list.empty() && list.front()->getOffset() < 0) {
+        dropped = list.front();
+        list.pop_front();
+    }
+    if (list.empty())
+        list.push_front(IDOMGradientStop::create(factory, dropped->getColor(), 0));
+    else if (list.front()->getOffset() > 0)
+        list.push_front(dropped ? interpolate(factory, *dropped, *list.front(), 0, mode)
+                                : IDOMGradientStop::create(factory, list.front()->getColor(), 0));
+    dropped.reset();
+    while (list.back()->getOffset() > 1) {
+        dropped = list.back();
+        list.pop_back();
+    }
+    if (list.back()->getOffset() < 1)
+        list.push_back(dropped ? interpolate(factory, *list.back(), *dropped, 1, mode)
+                               : IDOMGradientStop::create(factory, list.back()->getColor(), 1));
+
+    // Of a run at one place only the first and last stop show.
+    Stops result;
+    for (size_t i = 0; i < list.size(); ++i) {
+        double offset = list[i]->getOffset();
+        if (i == 0 || i + 1 == list.size() || result.back()->getOffset() != offset ||
+            list[i + 1]->getOffset() != offset)
+            result.push_back(list[i]);
+    }
+    return result;
+}
+
+// Domain and range of 0 to 1 for a function of one input.
+template<class Data> void setUnitRanges(Data& data, uint32_t outputs) {
+    data.domain = {0, 1};
+    data.numOutputs = outputs;
+    for (uint32_t i = 0; i < outputs; ++i) {
+        data.range.push_back(0);
+        data.range.push_back(1);
+    }
+}
+
+// From the place along the gradient to the space's components.
+shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, const Stops& stops,
+                                                 const shared_ptr<IDOMColorSpace>& space) {
+    if (stops.size() < 2)
+        throwError(errGeneral,
+                   "Invalid logic state while creating a function for gradient stops - incorrect number of stops");
+    uint32_t count = space->getNumComponents();
+    IDOMStitchingFunction::Data data;
+    setUnitRanges(data, count);
+    auto colorOf = [&](const IDOMGradientStop& stop) {
+        return convertedCopy(factory, *stop.getColor(), space, intent, compensation);
+    };
+    shared_ptr<IDOMColor> from = colorOf(*stops[0]);
+    for (uint32_t i = 1; i < stops.size(); ++i) {
+        shared_ptr<IDOMColor> to = colorOf(*stops[i]);
+        bool last = i + 1 == stops.size();
+        if (stops[i]->getOffset() != stops[i - 1]->getOffset() || i == 1 || last) {
+            IDOMExponentialFunction::Data part;
+            setUnitRanges(part, count);
+            for (uint32_t k = 0; k < count; ++k) {
+                part.c0.push_back(from->getComponentValue(k));
+                part.c1.push_back(to->getComponentValue(k));
+            }
+            data.functions.push_back(IDOMExponentialFunction::create(factory, part));
+            data.encode.push_back(0);
+            data.encode.push_back(1);
+            if (!last)
+                data.bounds.push_back(float(stops[i]->getOffset()));
+        }
+        from = to;
+    }
+    // Bounds must lie within the domain.
+    CEDLVector<float>& bounds = data.bounds;
+    uint32_t n = bounds.size();
+    if (n && bounds[0] == 0) {
+        bounds[0] = 1e-5f;
+        if (n > 1 && bounds[0] > bounds[1])
+            bounds[0] = bounds[1] * 0.5f;
+    }
+    if (n && bounds[n - 1] == 1) {
+        bounds[n - 1] = 0.99999f;
+        if (n > 1 && bounds[n - 2] > bounds[n - 1])
+            bounds[n - 1] = 1 - (1 - bounds[n - 2]) * 0.5f;
+    }
+    return IDOMStitchingFunction::create(factory, data);
+}
+
+// The function count times over; every second copy runs backwards where copies are reflected.
+shared_ptr<IDOMFunction> repeatFunction(IEDLClassFactory* factory, const shared_ptr<IDOMFunction>& function,
+                                        uint32_t count, bool reflect) {
+    IDOMStitchingFunction::Data data;
+    setUnitRanges(data, function->getNumOutputs());
+    for (uint32_t i = 0; i < count; ++i) {
+        if (i)
+            data.bounds.push_back(float(i) / float(count));
+        data.functions.push_back(function);
+        bool back = reflect && i % 2;
+        data.encode.push_back(back ? 1 : 0);
+        data.encode.push_back(back ? 0 : 1);
+    }
+    return IDOMStitchingFunction::create(factory, data);
+}
+
+} // namespace
+
+// ---- What both gradients share
+
+template<class T> class CDOMGradientImpl : public CDOMTransformableBrushImpl<T> {
+public:
+    using Data = typename T::Data;
+
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        Data data = this->getData();
+        if (!factory)
+            return false;
+        for (shared_ptr<IDOMGradientStop>& stop : data.stops)
+            stop = cloneObject(*stop, factory);
+        copy = factory->createObject(this->getClassID());
+        return copy && copy->init(&data);
+    }
+
+    int32_t getColorInterpolationMode() const override { return this->get(&Data::colorInterpolationMode); }
+    void setColorInterpolationMode(int32_t mode) override { this->set(&Data::colorInterpolationMode, mode); }
+    int32_t getSpreadMethod() const override { return this->get(&Data::spreadMethod); }
+    void setSpreadMethod(int32_t method) override { this->set(&Data::spreadMethod, method); }
+    Stops getStops() const override {
+        Stops stops = this->get(&Data::stops);
+        if (stops.empty())
+            throwError(errBadBrush, this->getBrushType() == eRadialGradientBrush
+                                        ? "Radial gradient brush has no stops"
+                                        : "Linear gradient brush has no stops");
+        return stops;
+    }
+    void setStops(const Stops& stops) override {
+        if (stops.empty() || hasNull(stops))
+            throwError(errBadArguments);
+        this->set(&Data::stops, stops);
+    }
+    void addStop(const shared_ptr<IDOMGradientStop>& stop) override {
+        if (!stop)
+            throwError(errBadArguments);
+        CEDLLock lock(this->m_lock);
+        this->m_data.stops.push_back(stop);
+    }
+    void normalizeStops(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
+                        int32_t compensation) override {
+        requireFactory(factory);
+        CEDLLock lock(this->m_lock);
+        Stops stops = getStops();
+        shared_ptr<IDOMColorSpace> first = getSpace(*stops[0], "Gradient stop has no colour space");
+        shared_ptr<IDOMColorSpace> target = space ? space : first;
+        if (!colorSpacesEqual(first, target) || !areNormal(stops))
+            this->m_data.stops =
+                normalize(factory, stops, target, this->m_data.colorInterpolationMode, intent, compensation);
+    }
+
+protected:
+    static bool hasNull(const Stops& stops) {
+        return std::any_of(stops.begin(), stops.end(), [](const auto& stop) { return !stop; });
+    }
+    bool accepts(const Data& data) const override { return !hasNull(data.stops); }
+
+    bool repeats() const { return this->m_data.spreadMethod == T::eReflect || this->m_data.spreadMethod == T::eRepeat; }
+    // With the lock held, of normalised stops.
+    shared_ptr<IDOMColorSpace> getShadingSpace(IEDLClassFactory* factory, bool useStopColorSpace) const {
+        return useStopColorSpace
+                   ? getSpace(*this->m_data.stops[0], "Could not retrieve colour space from gradient stop colour")
+                   : getInterpolationSpace(factory, this->m_data.colorInterpolationMode);
+    }
+};
+
+// ---- Linear
+
+class CDOMLinearGradientBrush : public CDOMGradientImpl<IDOMLinearGradientBrush> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMLinearGradientBrush; }
+    eBrushType getBrushType() const override { return eLinearGradientBrush; }
+
+    Point getStartPoint() const override { return get(&Data::startPoint); }
+    void setStartPoint(const Point& point) override { set(&Data::startPoint, point); }
+    Point getEndPoint() const override { return get(&Data::endPoint); }
+    void setEndPoint(const Point& point) override { set(&Data::endPoint, point); }
+
+    shared_ptr<IDOMShadingPatternType2Brush> getAsShadingPatternBrush(IEDLClassFactory* factory, bool ignoreSpread,
+                                                                      bool useStopColorSpace) override {
+        requireFactory(factory);
+        CEDLLock lock(m_lock);
+        if (repeats() && !ignoreSpread)
+            return nullptr;
+        normalizeStops(factory, nullptr, intent, compensation);
+        IDOMShadingPatternType2Brush::Data data;
+        data.opacity = m_data.opacity;
+        data.colorSpace = getShadingSpace(factory, useStopColorSpace);
+        data.transform = m_data.transform;
+        data.startPoint = m_data.startPoint;
+        data.endPoint = m_data.endPoint;
+        data.extendStart = data.extendEnd = ignoreSpread || m_data.spreadMethod == ePad;
+        data.function = createFunctionFromStops(factory, m_data.stops, data.colorSpace);
+        return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
+    }
+
+    shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area,
+                                                                     uint32_t mostRepetitions,
+                                                                     bool useStopColorSpace) override {
+        CEDLLock lock(m_lock);
+        const Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
+        Matrix toAxis;
+        if (!repeats() || area.isEmpty() ||
+            !invertMatrix(concat(Matrix{way.x, way.y, -way.y, way.x, from.x, from.y}, m_data.transform), toAxis))
+            return nullptr;
+        transformRectBounds(toAxis, area);
+        const bool reflects = m_data.spreadMethod == eReflect;
+        const double period = reflects ? 2 : 1;
+        const double first = std::floor(area.x / period) * period;
+        const double last = std::max(std::ceil(area.x + area.width), first + 1);
+        if (!(last - first <= mostRepetitions))
+            return nullptr;
+        auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
+        shading->setFunction(repeatFunction(factory, shading->getFunction(), uint32_t(last - first), reflects));
+        shading->setStartPoint({from.x + first * way.x, from.y + first * way.y});
+        shading->setEndPoint({from.x + last * way.x, from.y + last * way.y});
+        return shading;
+    }
+
+    shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) override {
+        requireFactory(factory);
+        CEDLLock lock(m_lock);
+        if (!repeats())
+            return getAsShadingPatternBrush(factory, false, useStopColorSpace);
+
+        // A cell along the axis, as long as the gradient is once, or there and back.
+        auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
+        Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
+        shading->setStartPoint({0, 0});
+        shading->setEndPoint({1, 0});
+        shading->setTransform(Matrix());
+        CDOMTileCopies copies(m_data.spreadMethod == eReflect ? eTileFlipX : eTileTile);
+        auto group = IDOMGroup::create(factory);
+        auto geometry = IDOMPathGeometry::createFromRect(factory, {0, 0, 1, 1});
+        for (const Matrix& transform : copies.transforms) {
+            auto path = IDOMPathNode::create(factory, geometry, shading, transform);
+            path->markComplete();
+            group->appendChild(path);
+        }
+        group->markComplete();
+        return IDOMTilingPatternBrush::create(
+            factory, group, {0, 0, copies.width, 1}, IDOMTilingPatternBrush::eColored, nullptr, copies.width, 1, 2,
+            concat(Matrix{way.x, way.y, -way.y, way.x, from.x, from.y}, m_data.transform));
+    }
+};
+
+// ---- Radial
+
+namespace {
+
+// Rings that nobody could tell apart are left out.
+constexpr uint32_t mostRings = 1000;
+
+// How often the gradient must be repeated to cover the corners, where the origin is (0, 0) and the k-th repetition ends
+// on the circle of radius k around (k * distance, 0).
+uint32_t countRings(const Point corners[4], double distance) {
+    double count = 1;
+    if (std::abs(distance) < 0.999) {
+        double rest = 1 - distance;
+        for (int i = 0; i < 4; ++i) {
+            const Point& p = corners[i];
+            double way = 2 * distance * p.x, square = way * way + 4 * rest * (p.x * p.x + p.y * p.y);
+            if (square >= 0)
+                count = std::max(count, std::ceil((std::sqrt(square) - way) / (2 * rest)));
+        }
+    } else if (std::abs(distance) <= 1.001) {
+        count = 50;
+    } else {
+        auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x, corners[3].x});
+        auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y, corners[3].y});
+        double reach = right / (distance - 1);
+        if (right <= 0)
+            count = 0;
+        else if (!(bottom < -reach || top > reach))
+            count = std::ceil(reach);
+    }
+    return uint32_t(std::clamp(count, 0.0, double(mostRings)));
+}
+
+} // namespace
+
+class CDOMRadialGradientBrush : public CDOMGradientImpl<IDOMRadialGradientBrush> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMRadialGradientBrush; }
+    eBrushType getBrushType() const override { return eRadialGradientBrush; }
+
+    Point getCenter() const override { return get(&Data::center); }
+    void setCenter(const Point& point) override { set(&Data::center, point); }
+    Point getGradientOrigin() const override { return get(&Data::gradientOrigin); }
+    void setGradientOrigin(const Point& point) override { set(&Data::gradientOrigin, point); }
+    double getRadiusX() const override { return get(&Data::radiusX); }
+    void setRadiusX(double radius) override { setRadius(&Data::radiusX, radius); }
+    double getRadiusY() const override { return get(&Data::radiusY); }
+    void setRadiusY(double radius) override { setRadius(&Data::radiusY, radius); }
+
+    shared_ptr<IDOMShadingPatternType3Brush> getAsShadingPatternBrush(IEDLClassFactory* factory, const Rect& area,
+                                                                      bool useStopColorSpace) override {
+        requireFactory(factory);
+        CEDLLock lock(m_lock);
+        double distance;
+        Matrix fromUnit = getUnitSpace(distance);
+        normalizeStops(factory, nullptr, intent, compensation);
+        shared_ptr<IDOMColorSpace> space = getShadingSpace(factory, useStopColorSpace);
+        shared_ptr<IDOMFunction> function = createFunctionFromStops(factory, m_data.stops, space);
+        bool reflects = m_data.spreadMethod == eReflect;
+        uint32_t rings = std::max(getRings(fromUnit, distance, area), 1u);
+        if (rings > 1)
+            function = repeatFunction(factory, function, rings, reflects);
+
+        // Beyond the outermost circle the last colour goes on.
+        CEDLVector<float> outermost(space->getNumComponents());
+        function->evaluate({1}, outermost);
+        IDOMShadingPatternType3Brush::Data data;
+        data.opacity = m_data.opacity;
+        data.colorSpace = space;
+        data.background = IDOMColor::createFromVector(factory, space, 1, outermost);
+        data.transform = concat(fromUnit, m_data.transform);
+        data.startCenter = {rings * distance, 0};
+        data.startRadius = float(rings);
+        if (!reflects) {
+            // It is painted from the outside in.
+            IDOMStitchingFunction::Data reverse;
+            setUnitRanges(reverse, space->getNumComponents());
+            reverse.functions = {function};
+            reverse.encode = {1, 0};
+            function = IDOMStitchingFunction::create(factory, reverse);
+        }
+        data.function = function;
+        return createFromRecord<IDOMShadingPatternType3Brush>(factory, classid::CDOMShadingPatternType3Brush, data);
+    }
+
+    shared_ptr<IDOMRadialGradientBrush> getPaddedEquivalent(IEDLClassFactory* factory, const Rect& area) override {
+        if (!factory || area.isEmpty())
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        if (!repeats())
+            return this;
+        double distance;
+        Matrix fromUnit = getUnitSpace(distance);
+        normalizeStops(factory, nullptr, intent, compensation);
+        bool reflects = m_data.spreadMethod == eReflect;
+        uint32_t rings = getRings(fromUnit, distance, area, true);
+        if (rings <= 1)
+            return this;
+
+        Data data;
+        data.opacity = m_data.opacity;
+        data.colorInterpolationMode = m_data.colorInterpolationMode;
+        data.center = {rings * distance, 0};
+        data.radiusX = data.radiusY = rings;
+        data.transform = concat(fromUnit, m_data.transform);
+        for (uint32_t ring = 0; ring < rings; ++ring) {
+            bool back = reflects && ring % 2;
+            for (uint32_t i = 0; i < m_data.stops.size(); ++i) {
+                // Reflected copies run backwards; where two meet they share a stop.
+                const IDOMGradientStop& stop = *m_data.stops[back ? m_data.stops.size() - 1 - i : i];
+                if (reflects && ring + 1 < rings && i + 1 == m_data.stops.size())
+                    continue;
+                double offset = back ? 1 - stop.getOffset() : stop.getOffset();
+                data.stops.push_back(IDOMGradientStop::create(factory, stop.getColor(), (offset + ring) / rings));
+            }
+        }
+        auto brush =
+            createFromRecord<IDOMRadialGradientBrush>(factory, classid::CDOMRadialGradientBrush, data, errUndefined);
+        brush->normalizeStops(factory, nullptr, intent, compensation);
+        return brush;
+    }
+
+private:
+    void setRadius(double Data::*field, double radius) {
+        if (!(radius >= 0))
+            throwError(errBadArguments);
+        set(field, radius);
+    }
+
+    // From the space where the origin is (0, 0) and the ellipse the circle of radius 1 around (distance, 0).
+    Matrix getUnitSpace(double& distance) const {
+        double rx = m_data.radiusX, ry = m_data.radiusY;
+        const Point& origin = m_data.gradientOrigin;
+        Matrix m{rx, 0, 0, ry, origin.x, origin.y};
+        distance = 0;
+        if (rx == 0 || ry == 0)
+            return m;
+        Point way{(m_data.center.x - origin.x) / rx, (m_data.center.y - origin.y) / ry};
+        distance = std::sqrt(way.x * way.x + way.y * way.y);
+        double angle = std::atan2(way.y, way.x), cosine = std::cos(angle), sine = std::sin(angle);
+        return concat(Matrix{cosine, sine, -sine, cosine, 0, 0}, m);
+    }
+
+    // How often the gradient is drawn to cover the area: an even number of times when it is reflected.
+    uint32_t getRings(const Matrix& fromUnit, double distance, const Rect& area, bool keepOne = false) const {
+        Matrix toBrush, toUnit;
+        if (!repeats() || !invertMatrix(m_data.transform, toBrush) || !invertMatrix(fromUnit, toUnit))
+            return 1;
+        Matrix m = concat(toBrush, toUnit);
+        const Point corners[4] = {m.map(area.x, area.y), m.map(area.x + area.width, area.y),
+                                  m.map(area.x, area.y + area.height),
+                                  m.map(area.x + area.width, area.y + area.height)};
+        uint32_t rings = countRings(corners, distance);
+        return m_data.spreadMethod == eReflect && !(keepOne && rings == 1) ? rings + rings % 2 : rings;
+    }
+};
+
+CDOMClasses gradientClasses() {
+    static constexpr CClassRow rows[] = {
+        {classid::CDOMGradientStop, createClass<CDOMGradientStop>},
+        {classid::CDOMLinearGradientBrush, createClass<CDOMLinearGradientBrush>},
+        {classid::CDOMRadialGradientBrush, createClass<CDOMRadialGradientBrush>},
+    };
+    return rows;
+}
+
+} // namespace DIZ

@@ -1,0 +1,99 @@
+// Gradients as XPS has them: colour stops along a line, or from a point to an ellipse.
+#pragma once
+
+#include "dom/paint/dombrush.h"
+
+namespace DIZ {
+
+// No lock; brushes and their copies share the stops' colours.
+class IDOMGradientStop : public IEDLObject {
+public:
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        double offset = 0; // 0 at the start, 1 at the end
+        shared_ptr<IDOMColor> color;
+    };
+    static shared_ptr<IDOMGradientStop> create(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color,
+                                               double offset);
+    virtual shared_ptr<IDOMColor> getColor() const = 0;
+    virtual void setColor(const shared_ptr<IDOMColor>& color) = 0;
+    virtual double getOffset() const = 0;
+    virtual void setOffset(double offset) = 0;
+};
+
+class IDOMGradientBrush : public IDOMTransformableBrush {
+public:
+    using Stops = CEDLVector<shared_ptr<IDOMGradientStop>>;
+    enum eInterpolationMode : int32_t { eSRgbLinear = 0, eScRgbLinear = 1 };
+    enum eSpreadMethod : int32_t { ePad = 0, eReflect, eRepeat, eNoExtension };
+
+    virtual int32_t getColorInterpolationMode() const = 0;
+    virtual void setColorInterpolationMode(int32_t mode) = 0;
+    virtual int32_t getSpreadMethod() const = 0;
+    virtual void setSpreadMethod(int32_t method) = 0;
+    virtual Stops getStops() const = 0;
+    virtual void setStops(const Stops& stops) = 0;
+    virtual void addStop(const shared_ptr<IDOMGradientStop>& stop) = 0;
+    // Afterwards the stops are sorted, in one colour space, and run from exactly 0 to exactly 1. Null space: that of
+    // the first stop. Stops and colours that others hold stay as they are.
+    virtual void normalizeStops(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
+                                int32_t blackPointCompensation) = 0;
+};
+
+class IDOMLinearGradientBrush : public IDOMGradientBrush {
+public:
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        float opacity = 1;
+        Point startPoint;
+        Point endPoint;
+        Stops stops;
+        int32_t colorInterpolationMode = eSRgbLinear;
+        int32_t spreadMethod = ePad;
+        Matrix transform;
+    };
+    virtual Point getStartPoint() const = 0;
+    virtual void setStartPoint(const Point& point) = 0;
+    virtual Point getEndPoint() const = 0;
+    virtual void setEndPoint(const Point& point) = 0;
+    // Null for a reflected or repeated gradient, unless its spread is ignored.
+    virtual shared_ptr<IDOMShadingPatternType2Brush>
+    getAsShadingPatternBrush(IEDLClassFactory* factory, bool ignoreSpread, bool useStopColorSpace) = 0;
+    // A reflected or repeated gradient as one shading over the area, which lies in the space that the transform maps
+    // to. Null for other gradients, and when it would take more repetitions than these.
+    virtual shared_ptr<IDOMShadingPatternType2Brush>
+    getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area, uint32_t mostRepetitions, bool useStopColorSpace) = 0;
+    // A shading, or a tiling pattern of shadings.
+    virtual shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) = 0;
+};
+
+class IDOMRadialGradientBrush : public IDOMGradientBrush {
+public:
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        float opacity = 1;
+        int32_t colorInterpolationMode = eSRgbLinear;
+        int32_t spreadMethod = ePad;
+        Point center;
+        Point gradientOrigin;
+        double radiusX = 0;
+        double radiusY = 0;
+        Stops stops;
+        Matrix transform;
+    };
+    virtual Point getCenter() const = 0;
+    virtual void setCenter(const Point& point) = 0;
+    virtual Point getGradientOrigin() const = 0;
+    virtual void setGradientOrigin(const Point& point) = 0;
+    virtual double getRadiusX() const = 0;
+    virtual void setRadiusX(double radius) = 0; // not negative
+    virtual double getRadiusY() const = 0;
+    virtual void setRadiusY(double radius) = 0;
+    // The area is what will be painted, in the space the transform maps to.
+    virtual shared_ptr<IDOMShadingPatternType3Brush>
+    getAsShadingPatternBrush(IEDLClassFactory* factory, const Rect& area, bool useStopColorSpace) = 0;
+    // A padded gradient that looks the same over the area.
+    virtual shared_ptr<IDOMRadialGradientBrush> getPaddedEquivalent(IEDLClassFactory* factory, const Rect& area) = 0;
+};
+
+} // namespace DIZ

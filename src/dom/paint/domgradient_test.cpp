@@ -1,0 +1,263 @@
+#include "dom/paint/domgradient.h"
+
+#include "dom/domclassid.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/dommeshshading.h"
+#include "dom/paint/domshading.h"
+#include "dom/domtest.h"
+#include "dom/paint/domtilingbrush.h"
+#include "common/pdfobjects/pdfobject.h"
+
+namespace DIZ {
+
+namespace {
+
+struct Stop {
+    double offset;
+    float red;
+};
+
+class GradientTest : public DOMTest {
+protected:
+    shared_ptr<IDOMColor> red(float value) {
+        return IDOMColor::createThreeComponent(factory, IDOMColorSpacesRGB::create(factory), 1, value, 0, 0);
+    }
+    IDOMGradientBrush::Stops makeStops(std::initializer_list<Stop> stops) {
+        IDOMGradientBrush::Stops result;
+        for (const Stop& stop : stops)
+            result.push_back(IDOMGradientStop::create(factory, red(stop.red), stop.offset));
+        return result;
+    }
+    shared_ptr<IDOMLinearGradientBrush> makeLinear(std::initializer_list<Stop> stops, int32_t spread = 0) {
+        IDOMLinearGradientBrush::Data data;
+        data.stops = makeStops(stops);
+        data.endPoint = {10, 0};
+        data.spreadMethod = spread;
+        return createFromRecord<IDOMLinearGradientBrush>(factory, classid::CDOMLinearGradientBrush, data);
+    }
+    shared_ptr<IDOMRadialGradientBrush> makeRadial(std::initializer_list<Stop> stops, int32_t spread, double origin) {
+        IDOMRadialGradientBrush::Data data;
+        data.stops = makeStops(stops);
+        data.radiusX = data.radiusY = 10;
+        data.gradientOrigin = {origin, 0};
+        data.spreadMethod = spread;
+        return createFromRecord<IDOMRadialGradientBrush>(factory, classid::CDOMRadialGradientBrush, data);
+    }
+};
+
+std::string textOf(const IDOMGradientBrush& brush) {
+    std::string text;
+    for (const shared_ptr<IDOMGradientStop>& stop : brush.getStops()) {
+        char part[64];
+        std::snprintf(part, sizeof part, "%.4g:%.4g/%.4g ", stop->getOffset(), stop->getColor()->getComponentValue(0),
+                      stop->getColor()->getAlpha());
+        text += part;
+    }
+    return text;
+}
+
+} // namespace
+
+TEST_F(GradientTest, stopsAreNormalised) {
+    const struct {
+        std::initializer_list<Stop> stops;
+        const char* normal;
+    } cases[] = {
+        {{{0.3, 1}, {0.7, 0}}, "0:1/1 0.3:1/1 0.7:0/1 1:0/1 "},
+        {{{0.7, 0}, {0.3, 1}}, "0:1/1 0.3:1/1 0.7:0/1 1:0/1 "},
+        {{{-0.25, 1}, {0.75, 0}}, "0:0.75/1 0.75:0/1 1:0/1 "},
+        {{{0, 0}, {1.5, 0.75}, {2, 1}}, "0:0/1 1:0.5/1 "},
+        {{{-2, 0.25}, {-1, 0.5}}, "0:0.5/1 1:0.5/1 "},
+        {{{0, 0}, {0.5, 0.25}, {0.5, 0.5}, {0.5, 0.75}, {1, 1}}, "0:0/1 0.5:0.25/1 0.5:0.75/1 1:1/1 "},
+    };
+    for (const auto& c : cases) {
+        auto brush = makeLinear(c.stops);
+        brush->normalizeStops(factory, nullptr, 1, 0);
+        EXPECT_EQ(textOf(*brush), c.normal);
+    }
+    // Who else holds a stop sees no change.
+    auto brush = makeLinear({{0, 0}, {1, 1}});
+    auto stop = brush->getStops()[1];
+    brush->normalizeStops(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0);
+    EXPECT_EQ(brush->getStops()[1]->getColor()->getColorSpace()->getColorSpaceType(), eColorSpaceDeviceGray);
+    EXPECT_EQ(stop->getColor()->getColorSpace()->getColorSpaceType(), eColorSpacesRGB);
+    EXPECT_EQ(errorOf([&] { brush->setStops({}); }), 16);
+}
+
+TEST_F(GradientTest, linearGradientBecomesAShading) {
+    auto shading = makeLinear({{0, 0}, {0.5, 0.5}, {0.5, 1}, {1, 0}})->getAsShadingPatternBrush(factory, false, false);
+    bool start = false, end = false;
+    shading->getExtend(start, end);
+    EXPECT_TRUE(start && end);
+    auto valueAt = [](const shared_ptr<IDOMFunction>& function, float t) {
+        CEDLVector<float> values(3);
+        function->evaluate({t}, values);
+        return values[0];
+    };
+    EXPECT_NEAR(valueAt(shading->getFunction(), 0.25f), 0.25, 1e-5);
+    EXPECT_NEAR(valueAt(shading->getFunction(), 0.499f), 0.5, 2e-3);
+    EXPECT_NEAR(valueAt(shading->getFunction(), 0.501f), 1, 3e-3);
+
+    auto reflected = makeLinear({{0, 0}, {1, 1}}, IDOMGradientBrush::eReflect);
+    EXPECT_FALSE(reflected->getAsShadingPatternBrush(factory, false, false));
+    auto tiling = dynamicCast<IDOMTilingPatternBrush>(reflected->getEquivalentBrush(factory, false));
+    ASSERT_TRUE(tiling);
+    EXPECT_EQ(tiling->getBBox(), (CDOMBox{0, 0, 2, 1}));
+    EXPECT_EQ(tiling->getTransform(), (Matrix{10, 0, -0.0, 10, 0, 0}));
+
+    // Stops on the ends leave bounds inside the domain.
+    auto stitched = dynamicCast<IDOMStitchingFunction>(
+        makeLinear({{0, 0}, {0, 1}, {1, 0.5}, {1, 0}})->getAsShadingPatternBrush(factory, false, false)->getFunction());
+    EXPECT_EQ(stitched->getBounds(), (CEDLVector<float>{1e-5f, 0.99999f}));
+}
+
+// What the shading paints at a distance from the origin is what the gradient has there.
+TEST_F(GradientTest, radialGradientBecomesAShading) {
+    for (int32_t spread : {IDOMGradientBrush::ePad, IDOMGradientBrush::eReflect, IDOMGradientBrush::eRepeat}) {
+        auto brush = makeRadial({{0, 0}, {1, 1}}, spread, 0);
+        auto shading = brush->getAsShadingPatternBrush(factory, {-25, 0, 50, 1}, false);
+        float outer = shading->getStartRadius();
+        EXPECT_EQ(shading->getEndRadius(), 0);
+        EXPECT_EQ(shading->getTransform().a, 10);
+        for (double distance : {2.5, 7.5, 12.5, 22.5}) {
+            double t = distance / 10, ring = std::floor(t);
+            double expected = spread == IDOMGradientBrush::ePad ? std::min(t, 1.0) : t - ring;
+            if (spread == IDOMGradientBrush::eReflect && int(ring) % 2)
+                expected = 1 - expected;
+            CEDLVector<float> values(3);
+            if (t > outer)
+                values[0] = shading->getBackground()->getComponentValue(0);
+            else
+                shading->getFunction()->evaluate({float(1 - t / outer)}, values);
+            EXPECT_NEAR(values[0], expected, 1e-4) << "spread " << spread << " at " << distance;
+        }
+    }
+    auto padded =
+        makeRadial({{0, 0}, {1, 1}}, IDOMGradientBrush::eReflect, 0)->getPaddedEquivalent(factory, {-15, 0, 30, 1});
+    EXPECT_EQ(textOf(*padded), "0:0/1 0.5:1/1 1:0/1 ");
+    padded = makeRadial({{0, 0}, {1, 1}}, IDOMGradientBrush::eRepeat, 0)->getPaddedEquivalent(factory, {-15, 0, 30, 1});
+    EXPECT_EQ(textOf(*padded), "0:0/1 0.5:1/1 0.5:0/1 1:1/1 ");
+    EXPECT_EQ(padded->getSpreadMethod(), IDOMGradientBrush::ePad);
+    // On the edge the rings never end.
+    EXPECT_EQ(makeRadial({{0, 0}, {1, 1}}, IDOMGradientBrush::eRepeat, 10)
+                  ->getAsShadingPatternBrush(factory, {0, 0, 50, 50}, false)
+                  ->getStartRadius(),
+              50);
+}
+
+TEST_F(GradientTest, shadingBecomesAGradient) {
+    auto make = [&](bool extend, int samples) {
+        IDOMShadingPatternType2Brush::Data data;
+        data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+        data.extendStart = data.extendEnd = extend;
+        if (samples) {
+            IDOMSampledFunction::Data table;
+            table.numInputs = table.numOutputs = 1;
+            table.domain = table.range = table.decode = {0, 1};
+            table.size = {uint32_t(samples)};
+            table.encode = {0, float(samples - 1)};
+            table.bitsPerSample = 8;
+            for (int i = 0; i < samples; ++i)
+                table.samples.push_back(uint8_t(i * 51));
+            data.function = IDOMSampledFunction::create(factory, table);
+        } else {
+            IDOMExponentialFunction::Data blend;
+            blend.domain = {0, 1};
+            blend.numOutputs = 1;
+            blend.c0 = {0};
+            blend.c1 = {1};
+            data.function = IDOMExponentialFunction::create(factory, blend);
+        }
+        return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
+    };
+    auto stopsOf = [&](const shared_ptr<IDOMShadingPatternType2Brush>& brush) {
+        return textOf(*dynamicCast<IDOMGradientBrush>(brush->getEquivalentGradientBrush(factory, 255)));
+    };
+    EXPECT_EQ(stopsOf(make(true, 0)), "0:0/1 1:1/1 ");
+    EXPECT_EQ(stopsOf(make(false, 0)), "0:0/0 0.0001:0/1 0.999:1/1 1:1/0 ");
+    EXPECT_EQ(stopsOf(make(true, 5)), "0:0/1 1:0.8/1 "); // the samples lie on a line
+
+    auto brush = make(true, 0);
+    auto fine = brush->getEquivalentGradientBrush(factory, 255);
+    EXPECT_NE(brush->getEquivalentGradientBrush(factory, 100), fine);
+    EXPECT_EQ(brush->getEquivalentGradientBrush(factory, 255), brush->getEquivalentGradientBrush(factory, 100));
+    brush->setBBox({0, 0, 5, 5});
+    EXPECT_EQ(brush->getEquivalentGradientBrush(factory, 255)->getBrushType(), eVisualBrush);
+
+    brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), 1, 0);
+    CEDLVector<float> values(3);
+    brush->getFunction()->evaluate({1}, values);
+    EXPECT_NEAR(values[0], 1, 1e-3); // the ends keep their colours
+    EXPECT_NEAR(values[2], 1, 1e-3);
+}
+
+TEST_F(GradientTest, meshesAreUnpackedAndPacked) {
+    IDOMShadingPatternType4567Brush::Data data;
+    data.bitsPerFlag = 2;
+    data.bitsPerCoordinate = 16;
+    data.bitsPerComponent = 12;
+    data.decode = {0, 100, 0, 100, 0, 1, 0, 1, 0, 1};
+    data.colorSpace = IDOMColorSpaceDeviceRGB::create(factory);
+    for (uint8_t type : {4, 5, 6, 7}) {
+        data.shadingType = type;
+        auto brush =
+            createFromRecord<IDOMShadingPatternType4567Brush>(factory, classid::CDOMShadingPatternType4567Brush, data);
+        EXPECT_EQ(errorOf([&] { brush->getMeshEntries(); }), 503);
+        IDOMShadingPatternType4567Brush::MeshEntries entries;
+        for (uint8_t flag : {0, 1, 3}) {
+            auto& entry = entries.emplace_back();
+            entry.flag = type == 5 ? 0 : flag;
+            uint32_t points = type < 6 ? 1 : (type == 6 ? 12 : 16) - (flag ? 4 : 0);
+            for (uint32_t i = 0; i < points; ++i)
+                entry.points.push_back({i * 5.0, 100 - i * 5.0});
+            for (uint32_t i = 0; i < (type < 6 ? 1u : flag ? 2u : 4u); ++i)
+                entry.colors.push_back({0.25f * float(i), 1, 0});
+        }
+        brush->setMeshEntries(entries);
+        auto read = brush->getMeshEntries();
+        ASSERT_EQ(read.size(), entries.size()) << int(type);
+        for (uint32_t i = 0; i < read.size(); ++i) {
+            EXPECT_EQ(read[i].flag, entries[i].flag);
+            ASSERT_EQ(read[i].points.size(), entries[i].points.size());
+            for (uint32_t k = 0; k < read[i].points.size(); ++k)
+                EXPECT_NEAR(read[i].points[k].x, entries[i].points[k].x, 1e-3);
+            ASSERT_EQ(read[i].colors.size(), entries[i].colors.size());
+            EXPECT_NEAR(read[i].colors.back()[0], entries[i].colors.back()[0], 1e-3);
+        }
+        brush->convertToColorSpace(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0);
+        EXPECT_EQ(brush->getMeshEntries()[0].colors[0].size(), 1u);
+        EXPECT_EQ(brush->getDecode().size(), 6u);
+
+        // Cut short, or with a flag that doesn't exist.
+        CEDLString bytes = brush->getDataSource()->getValue();
+        brush->setDataSource(DrunVexa::IPDFString::create(bytes.substr(0, bytes.size() - 1)));
+        EXPECT_EQ(errorOf([&] { brush->getMeshEntries(); }), 16);
+        entries[0].points.push_back({});
+        EXPECT_EQ(errorOf([&] { brush->setMeshEntries(entries); }), 503);
+    }
+}
+
+TEST_F(GradientTest, meshesLeaveIndexedSpaces) {
+    IDOMShadingPatternType4567Brush::Data data;
+    data.shadingType = 5;
+    data.bitsPerCoordinate = 8;
+    data.bitsPerComponent = 4;
+    data.decode = {0, 255, 0, 255, 0, 15};
+    data.colorSpace = IDOMColorSpaceIndexed::createFromTable(factory, IDOMColorSpaceDeviceRGB::create(factory),
+                                                             {0, 0, 0, 255, 0, 51, 0, 255, 0});
+    data.dataSource = DrunVexa::IPDFString::create(CEDLString("\x05\x06\x10", 3)); // one vertex with colour 1
+    auto brush =
+        createFromRecord<IDOMShadingPatternType4567Brush>(factory, classid::CDOMShadingPatternType4567Brush, data);
+    brush->removeIndexedColorSpace(factory);
+    EXPECT_EQ(brush->getColorSpace()->getColorSpaceType(), eColorSpaceDeviceRGB);
+    EXPECT_EQ(brush->getBitsPerComponent(), 8);
+    auto entries = brush->getMeshEntries();
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].points[0], (Point{5, 6}));
+    EXPECT_NEAR(entries[0].colors[0][0], 1, 1e-6);
+    EXPECT_NEAR(entries[0].colors[0][2], 0.2, 1e-6);
+}
+
+} // namespace DIZ

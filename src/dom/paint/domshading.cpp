@@ -1,0 +1,424 @@
+#include "dom/paint/domshading.h"
+
+#include "common/libcmm/colormanager.h"
+#include "dom/paint/domdevicen.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/paint/domgradient.h"
+#include "dom/nodes/dompath.h"
+#include "dom/domregister.h"
+#include "dom/nodes/domroots.h"
+#include "dom/paint/domshadingimpl.h"
+#include "dom/paint/domvisualbrush.h"
+
+#include <vector>
+
+namespace DIZ {
+
+DOM_RECORD_BODY(CDOMShadingData, CDOMShadingData);
+IDOMShadingPatternType1Brush::Data::Data() { shadingType = 1; }
+DOM_RECORD_COPIES(IDOMShadingPatternType1Brush::Data, Data);
+IDOMShadingPatternType2Brush::Data::Data() { shadingType = 2; }
+DOM_RECORD_COPIES(IDOMShadingPatternType2Brush::Data, Data);
+IDOMShadingPatternType3Brush::Data::Data() { shadingType = 3; }
+DOM_RECORD_COPIES(IDOMShadingPatternType3Brush::Data, Data);
+
+shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
+                                          const shared_ptr<IDOMColorSpace>& sourceSpace,
+                                          const shared_ptr<IDOMColorSpace>& target, int32_t intent,
+                                          int32_t blackPointCompensation) {
+    constexpr uint32_t samples = 256, mostComponents = 32;
+    uint32_t inputs = function.getNumInputs();
+    if (inputs != 1 && inputs != 2)
+        throwError(errBadArguments);
+    auto checked = [](const shared_ptr<IDOMColorSpace>& space) {
+        if (space->getNumComponents() > mostComponents)
+            throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
+        return space;
+    };
+    shared_ptr<IDOMColorSpace> source = checked(sourceSpace);
+    if (function.getNumOutputs() != source->getNumComponents())
+        throwError(errBadArguments);
+    shared_ptr<IDOMFunction> tint;
+    if (source->getColorSpaceType() == eColorSpaceDeviceN) {
+        auto& deviceN = static_cast<IDOMColorSpaceDeviceN&>(*source);
+        tint = deviceN.getTintTransform();
+        source = checked(deviceN.getAlternateSpace());
+    }
+    uint32_t sourceCount = source->getNumComponents(), count = target->getNumComponents();
+    auto manager = IColorManager::create(factory);
+
+    IDOMSampledFunction::Data data;
+    data.numInputs = inputs;
+    data.numOutputs = count;
+    data.bitsPerSample = inputs == 1 ? 16 : 8;
+    float low[2] = {}, high[2] = {};
+    for (uint32_t i = 0; i < inputs; ++i) {
+        function.getDomain(i, low[i], high[i]);
+        data.domain.push_back(low[i]);
+        data.domain.push_back(high[i]);
+        data.size.push_back(samples);
+        data.encode.push_back(0);
+        data.encode.push_back(samples - 1);
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        float min, max;
+        getComponentRange(*target, i, min, max);
+        data.range.push_back(min);
+        data.range.push_back(max);
+    }
+    data.decode = data.range;
+
+    // Row by row, the first input along the row.
+    uint32_t rows = inputs == 1 ? 1 : samples;
+    data.samples.setCapacity(rows * samples * count * data.bitsPerSample / 8);
+    std::vector<float> colors(samples * sourceCount), converted(samples * count);
+    for (uint32_t row = 0; row < rows; ++row) {
+        float place[2] = {}, values[mostComponents];
+        place[1] = low[1] + float(row) * (high[1] - low[1]) / (samples - 1);
+        for (uint32_t i = 0; i < samples; ++i) {
+            place[0] = low[0] + float(i) * (high[0] - low[0]) / (samples - 1);
+            float* color = &colors[i * sourceCount];
+            function.evaluate(place, tint ? values : color);
+            if (tint)
+                tint->evaluate(values, color);
+        }
+        manager->convertColors(samples, false, source, target, intent, blackPointCompensation, colors.data(),
+                               converted.data());
+        for (uint32_t i = 0; i < samples * count; ++i) {
+            float min = data.range[i % count * 2], max = data.range[i % count * 2 + 1];
+            double part = std::clamp((double(converted[i]) - min) / (double(max) - min), 0.0, 1.0);
+            if (inputs == 1) {
+                auto value = uint32_t(part * 65535 + 0.5);
+                data.samples.push_back(uint8_t(value >> 8));
+                data.samples.push_back(uint8_t(value));
+            } else {
+                data.samples.push_back(uint8_t(part * 255 + 0.5));
+            }
+        }
+    }
+    return createFromRecord<IDOMFunction>(factory, classid::CDOMSampledFunction, data, errUndefined);
+}
+
+namespace {
+
+// Of the shading types 1 to 3.
+struct Complaints {
+    const char *noSpace, *noFunction, *indexed;
+};
+constexpr Complaints complaints[] = {
+    {"Type 1 shading brush has no color space", "Type 1 shading brush has no function",
+     "Type 1 shading brush uses indexed color space"},
+    {"Type 2 shading pattern has no color space", "Type 2 shading pattern has no function",
+     "Type 2 shading brush uses indexed color space"},
+    {"Type 3 shading pattern has no colorspace", "Type 3 shading pattern has no function",
+     "Type 3 shading brush uses indexed color space"},
+};
+
+// Samples at equal distances, each of that many values. Leaves out those that the line between the others stays close
+// to.
+std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t outputs) {
+    constexpr float tolerance = 0.5f / 255;
+    const size_t count = samples.size() / outputs;
+    const auto isStraight = [&](size_t first, size_t last) {
+        for (size_t i = first + 1; i < last; ++i) {
+            const float part = float(i - first) / float(last - first);
+            for (uint32_t c = 0; c < outputs; ++c)
+                if (std::abs(std::lerp(samples[first * outputs + c], samples[last * outputs + c], part) -
+                             samples[i * outputs + c]) > tolerance)
+                    return false;
+        }
+        return true;
+    };
+    std::vector<bool> corners(count);
+    corners.front() = corners.back() = true;
+    for (size_t first = 0, last = 2; last < count; ++last)
+        if (!isStraight(first, last))
+            corners[first = last - 1] = true;
+    return corners;
+}
+
+// The stops that show what the function gives between t0 and t1.
+void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFunction& function, float t0, float t1,
+                 const shared_ptr<IDOMColorSpace>& space, uint32_t most, bool extendStart, bool extendEnd) {
+    if (function.getNumInputs() != 1)
+        throwError(errBadBrush, "Shading pattern function has other than one input");
+    uint32_t outputs = function.getNumOutputs();
+    if (space->getNumComponents() > 32 || space->getNumComponents() != outputs)
+        throwError(errBadBrush, "Shading pattern colourspace has invalid number of components");
+
+    // Two stops do for a straight blend that is never cut off.
+    auto isStraight = [&] {
+        auto* blend = dynamic_cast<IDOMExponentialFunction*>(&function);
+        float low, high, min, max;
+        function.getDomain(0, low, high);
+        if (!blend || (blend->getN() != 0 && blend->getN() != 1) || std::min(t0, t1) < low || std::max(t0, t1) > high)
+            return false;
+        for (uint32_t i = 0; i < outputs; ++i) {
+            for (float t : {t0, t1}) {
+                float value = blend->getC0(i) + std::pow(t, blend->getN()) * (blend->getC1(i) - blend->getC0(i));
+                getComponentRange(*space, i, min, max);
+                if (value < min || value > max || (function.getRange(i, min, max) && (value < min || value > max)))
+                    return false;
+            }
+        }
+        return true;
+    };
+    uint32_t count = std::max(most, 2u);
+    if (isStraight())
+        count = 2;
+    else if (auto* table = dynamic_cast<IDOMSampledFunction*>(&function))
+        count = std::clamp(table->getSize(0), 2u, count);
+
+    std::vector<float> samples(size_t(count) * outputs);
+    for (uint32_t i = 0; i < count; ++i) {
+        float t = t0 + (t1 - t0) * float(i) / float(count - 1);
+        function.evaluate(&t, &samples[i * outputs]);
+    }
+    // Readers of XPS need take no more than 100 stops. They blend in sRGB, where a line of another space is a curve.
+    const int32_t kind = space->getColorSpaceType();
+    const bool blendsStraight = kind == eColorSpaceDeviceRGB || kind == eColorSpacesRGB ||
+                                kind == eColorSpaceDeviceGray || kind == eColorSpacesGray;
+    const std::vector<bool> needed = blendsStraight ? findCorners(samples, outputs) : std::vector<bool>(count, true);
+
+    IDOMGradientBrush::Stops stops;
+    CEDLVector<float> values(outputs);
+    auto add = [&](float alpha, double offset) {
+        stops.push_back(
+            IDOMGradientStop::create(factory, IDOMColor::createFromVector(factory, space, alpha, values), offset));
+    };
+    double step = 1.0 / (count - 1);
+    for (uint32_t i = 0; i < count; ++i) {
+        if (!needed[i])
+            continue;
+        std::copy_n(&samples[i * outputs], outputs, values.data());
+        // Where the shading isn't extended, it ends in a sharp step to nothing.
+        if (i == 0 && !extendStart) {
+            add(0, 0);
+            add(1, count > 2 && step < 1e-4 ? step / 2 : 1e-4);
+        } else if (i + 1 == count && !extendEnd) {
+            add(1, count > 2 && step < 1e-3 ? 1 - step / 2 : 0.999);
+            add(0, 1);
+        } else {
+            add(1, i * step);
+        }
+    }
+    brush.setColorInterpolationMode(IDOMGradientBrush::eSRgbLinear);
+    brush.setSpreadMethod(IDOMGradientBrush::ePad);
+    brush.setStops(stops);
+}
+
+} // namespace
+
+// ---- The three kinds
+
+template<class T> class CDOMFunctionShading : public CDOMShadingImpl<T> {
+public:
+    using Data = typename T::Data;
+
+    shared_ptr<IDOMColorSpace> getColorSpace() const override {
+        return this->require(&Data::colorSpace, texts().noSpace);
+    }
+    shared_ptr<IDOMFunction> getFunction() const override { return this->require(&Data::function, texts().noFunction); }
+    void setFunction(const shared_ptr<IDOMFunction>& function) override {
+        this->setRequired(&Data::function, function);
+    }
+    void removeIndexedColorSpace(IEDLClassFactory*) override {
+        shared_ptr<IDOMColorSpace> space = this->get(&Data::colorSpace);
+        if (!space || space->getColorSpaceType() == eColorSpaceIndexed)
+            throwError(errBadBrush, texts().indexed);
+    }
+    void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, int32_t intent,
+                             int32_t compensation) override {
+        this->checkTarget(factory, space);
+        CEDLLock lock(this->m_lock);
+        auto function = resampleFunction(factory, *getFunction(), getColorSpace(), space, intent, compensation);
+        this->m_data.background = this->convertBackground(factory, space, intent, compensation);
+        this->m_data.function = function;
+        this->m_data.colorSpace = space;
+        this->changed();
+    }
+
+protected:
+    const Complaints& texts() const { return complaints[this->getBrushType() - eShadingPatternType1Brush]; }
+};
+
+class CDOMShadingPatternType1Brush : public CDOMFunctionShading<IDOMShadingPatternType1Brush> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMShadingPatternType1Brush; }
+    eBrushType getBrushType() const override { return eShadingPatternType1Brush; }
+
+    void getDomain(float domain[4]) const override {
+        CEDLLock lock(m_lock);
+        std::copy_n(m_data.domain, 4, domain);
+    }
+    void setDomain(const float domain[4]) override {
+        CEDLLock lock(m_lock);
+        std::copy_n(domain, 4, m_data.domain);
+        changed();
+    }
+    Matrix getShadingMatrix() const override { return get(&Data::shadingMatrix); }
+    void setShadingMatrix(const Matrix& matrix) override { set(&Data::shadingMatrix, matrix); }
+
+protected:
+    bool hashContent(uint64_t& state) override {
+        const float* domain = m_data.domain;
+        hashFields(state, domain[0], domain[1], domain[2], domain[3]);
+        hashMatrix(m_data.shadingMatrix, state);
+        return hashCommon("ShadingPatternType1", state);
+    }
+};
+
+// Along a line of values; can be shown as a gradient.
+template<class T> class CDOMAxialShading : public CDOMFunctionShading<T> {
+public:
+    using Data = typename T::Data;
+
+    void getDomain(float& t0, float& t1) const override {
+        CEDLLock lock(this->m_lock);
+        t0 = this->m_data.domain[0];
+        t1 = this->m_data.domain[1];
+    }
+    void setDomain(float t0, float t1) override {
+        CEDLLock lock(this->m_lock);
+        this->m_data.domain[0] = t0;
+        this->m_data.domain[1] = t1;
+        changed();
+    }
+    void getExtend(bool& start, bool& end) const override {
+        CEDLLock lock(this->m_lock);
+        start = this->m_data.extendStart;
+        end = this->m_data.extendEnd;
+    }
+    void setExtend(bool start, bool end) override {
+        CEDLLock lock(this->m_lock);
+        this->m_data.extendStart = start;
+        this->m_data.extendEnd = end;
+        changed();
+    }
+    shared_ptr<IDOMBrush> getEquivalentGradientBrush(IEDLClassFactory* factory, uint32_t sampleCount) override {
+        CEDLLock lock(this->m_lock);
+        if (m_gradient && sampleCount >= m_gradientSamples)
+            return m_gradient;
+        requireFactory(factory);
+        const Data& data = this->m_data;
+        shared_ptr<IDOMGradientBrush> gradient = makeGradient(factory);
+        if (!gradient)
+            return nullptr;
+        sampleStops(factory, *gradient, *this->getFunction(), data.domain[0], data.domain[1], this->getColorSpace(),
+                    sampleCount, data.extendStart, data.extendEnd);
+        m_gradient = gradient;
+        if (data.hasBoundingBox) {
+            const CDOMBox& box = data.boundingBox;
+            Rect rect{std::min(box.llx, box.urx), std::min(box.lly, box.ury), std::abs(box.urx - box.llx),
+                      std::abs(box.ury - box.lly)};
+            gradient->setTransform(Matrix());
+            auto geometry = IDOMPathGeometry::createFromRect(factory, rect);
+            auto path = IDOMPathNode::create(factory, geometry, gradient, Matrix(), geometry);
+            path->markComplete();
+            auto root = IDOMVisualRoot::create(factory);
+            root->appendChild(path);
+            root->markComplete();
+            m_gradient = IDOMVisualBrush::create(factory, root, rect, rect, data.transform);
+        }
+        m_gradientSamples = sampleCount;
+        return m_gradient;
+    }
+
+protected:
+    // Without stops; null where there is none.
+    virtual shared_ptr<IDOMGradientBrush> makeGradient(IEDLClassFactory* factory) const = 0;
+    void changed() override {
+        CDOMFunctionShading<T>::changed();
+        m_gradient.reset();
+    }
+
+private:
+    shared_ptr<IDOMBrush> m_gradient; // the equivalent, once asked for
+    uint32_t m_gradientSamples = 0;
+};
+
+class CDOMShadingPatternType2Brush : public CDOMAxialShading<IDOMShadingPatternType2Brush> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMShadingPatternType2Brush; }
+    eBrushType getBrushType() const override { return eShadingPatternType2Brush; }
+
+    Point getStartPoint() const override { return get(&Data::startPoint); }
+    void setStartPoint(const Point& point) override { set(&Data::startPoint, point); }
+    Point getEndPoint() const override { return get(&Data::endPoint); }
+    void setEndPoint(const Point& point) override { set(&Data::endPoint, point); }
+
+protected:
+    bool hashContent(uint64_t& state) override {
+        hashFields(state, m_data.startPoint.x, m_data.startPoint.y, m_data.endPoint.x, m_data.endPoint.y,
+                   m_data.domain[0], m_data.domain[1], m_data.extendStart, m_data.extendEnd);
+        return hashCommon("ShadingPatternType2", state);
+    }
+    shared_ptr<IDOMGradientBrush> makeGradient(IEDLClassFactory* factory) const override {
+        IDOMLinearGradientBrush::Data data;
+        data.opacity = m_data.opacity;
+        data.startPoint = m_data.startPoint;
+        data.endPoint = m_data.endPoint;
+        data.transform = m_data.transform;
+        return createFromRecord<IDOMGradientBrush>(factory, classid::CDOMLinearGradientBrush, data);
+    }
+};
+
+class CDOMShadingPatternType3Brush : public CDOMAxialShading<IDOMShadingPatternType3Brush> {
+public:
+    const CClassID& getClassID() const override { return classid::CDOMShadingPatternType3Brush; }
+    eBrushType getBrushType() const override { return eShadingPatternType3Brush; }
+
+    Point getStartCenter() const override { return get(&Data::startCenter); }
+    void setStartCenter(const Point& point) override { set(&Data::startCenter, point); }
+    float getStartRadius() const override { return getRadius(&Data::startRadius); }
+    void setStartRadius(float radius) override { setRadius(&Data::startRadius, radius); }
+    Point getEndCenter() const override { return get(&Data::endCenter); }
+    void setEndCenter(const Point& point) override { set(&Data::endCenter, point); }
+    float getEndRadius() const override { return getRadius(&Data::endRadius); }
+    void setEndRadius(float radius) override { setRadius(&Data::endRadius, radius); }
+
+protected:
+    bool hashContent(uint64_t& state) override {
+        hashFields(state, m_data.startCenter.x, m_data.startCenter.y, m_data.startRadius, m_data.endCenter.x,
+                   m_data.endCenter.y, m_data.endRadius, m_data.domain[0], m_data.domain[1], m_data.extendStart,
+                   m_data.extendEnd);
+        return hashCommon("ShadingPatternType3", state);
+    }
+    shared_ptr<IDOMGradientBrush> makeGradient(IEDLClassFactory* factory) const override {
+        // From a start that isn't inside the end circle, a shading covers a cone and a gradient the whole plane.
+        const Point &start = m_data.startCenter, &end = m_data.endCenter;
+        if (m_data.startRadius != 0 || std::hypot(start.x - end.x, start.y - end.y) >= getEndRadius())
+            return nullptr;
+        IDOMRadialGradientBrush::Data data;
+        data.opacity = m_data.opacity;
+        data.gradientOrigin = m_data.startCenter;
+        data.center = m_data.endCenter;
+        data.radiusX = data.radiusY = getEndRadius();
+        data.transform = m_data.transform;
+        return createFromRecord<IDOMGradientBrush>(factory, classid::CDOMRadialGradientBrush, data);
+    }
+
+private:
+    float getRadius(float Data::*field) const {
+        float radius = get(field);
+        if (radius < 0)
+            throwError(errBadBrush, "Negative circle radius in Type 3 shading brush");
+        return radius;
+    }
+    void setRadius(float Data::*field, float radius) {
+        if (!(radius >= 0))
+            throwError(errBadArguments);
+        set(field, radius);
+    }
+};
+
+CDOMClasses shadingClasses() {
+    static constexpr CClassRow rows[] = {
+        {classid::CDOMShadingPatternType1Brush, createClass<CDOMShadingPatternType1Brush>},
+        {classid::CDOMShadingPatternType2Brush, createClass<CDOMShadingPatternType2Brush>},
+        {classid::CDOMShadingPatternType3Brush, createClass<CDOMShadingPatternType3Brush>},
+    };
+    return rows;
+}
+
+} // namespace DIZ

@@ -1,0 +1,80 @@
+// What the classes of shadings share. Only their sources include this.
+#pragma once
+
+#include "dom/paint/dombrushimpl.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/domshading.h"
+
+namespace DIZ {
+
+// A table that gives the function's colours in another space. One or two inputs.
+shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
+                                          const shared_ptr<IDOMColorSpace>& source,
+                                          const shared_ptr<IDOMColorSpace>& target, int32_t intent,
+                                          int32_t blackPointCompensation);
+
+// 0 to 1 where the space has no range of its own.
+inline void getComponentRange(const IDOMColorSpace& space, uint32_t index, float& min, float& max) {
+    if (!space.getComponentRange(index, min, max)) {
+        min = 0;
+        max = 1;
+    }
+}
+
+// T: the interface.
+template<class T> class CDOMShadingImpl : public CDOMHashedBrushImpl<T> {
+public:
+    using Data = typename T::Data;
+
+    uint8_t getShadingType() const override { return this->get(&Data::shadingType); }
+    bool getBBox(CDOMBox& box) const override {
+        CEDLLock lock(this->m_lock);
+        if (this->m_data.hasBoundingBox)
+            box = this->m_data.boundingBox;
+        return this->m_data.hasBoundingBox;
+    }
+    void setBBox(const CDOMBox& box) override {
+        CEDLLock lock(this->m_lock);
+        this->m_data.boundingBox = box;
+        this->m_data.hasBoundingBox = true;
+        this->changed();
+    }
+    shared_ptr<IDOMColor> getBackground() const override { return this->get(&Data::background); }
+    void setBackground(const shared_ptr<IDOMColor>& color) override { this->set(&Data::background, color); }
+    void setColorSpace(const shared_ptr<IDOMColorSpace>& space) override {
+        this->setRequired(&Data::colorSpace, space);
+    }
+    bool getAntiAlias() const override { return this->get(&Data::antiAlias); }
+    void setAntiAlias(bool antiAlias) override { this->set(&Data::antiAlias, antiAlias); }
+
+protected:
+    bool hashCommon(const char* tag, uint64_t& state) {
+        const Data& data = this->m_data;
+        const CDOMBox& box = data.boundingBox;
+        hashBytes(tag, uint32_t(std::strlen(tag)), state);
+        hashFields(state, data.opacity, data.shadingType, data.hasBoundingBox, box.llx, box.lly, box.urx, box.ury,
+                   data.antiAlias);
+        hashMatrix(data.transform, state);
+        return hashOptional(data.colorSpace, state) && hashOptional(data.background, state) &&
+               hashOptional(data.function, state);
+    }
+
+    static void checkTarget(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
+        if (!factory || !space || space->getColorSpaceType() == eColorSpaceIndexed ||
+            space->getColorSpaceType() == eColorSpaceDeviceN)
+            throwError(errBadArguments);
+    }
+    // A converted copy, or null.
+    shared_ptr<IDOMColor> convertBackground(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                            int32_t intent, int32_t compensation) const {
+        if (!this->m_data.background)
+            return nullptr;
+        auto color = cloneObject(*this->m_data.background, factory);
+        color->convertToColorSpace(space, intent, compensation, factory);
+        return color;
+    }
+};
+
+} // namespace DIZ

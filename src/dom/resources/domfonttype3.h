@@ -1,0 +1,36 @@
+// Fonts whose glyphs are drawn content.
+#pragma once
+
+#include "dom/resources/domfont.h"
+
+namespace DIZ {
+
+class IDOMType3Font : public IDOMFont {
+public:
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        shared_ptr<DrunVexa::IPDFDictionary> dictionary; // with FontMatrix and FontBBox
+        shared_ptr<IEDLTempStore> tempStore;
+        IEDLClassFactory* factory = nullptr;
+    };
+
+    virtual void addGlyph(const shared_ptr<IDOMGlyph>& glyph) = 0;
+    virtual CEDLVector<shared_ptr<IDOMGlyph>> getGlyphs() const = 0;
+    virtual uint32_t getGlyphCount() const = 0;
+    virtual void clearGlyphs() = 0;
+    // The getters throw errType3GlyphNotFound.
+    virtual bool hasGlyphForID(uint16_t id) const = 0;
+    virtual bool hasGlyphForCharacter(char32_t character) const = 0;
+    virtual bool hasGlyphForName(const shared_ptr<IDOMGlyphName>& name) const = 0;
+    virtual shared_ptr<IDOMGlyph> getGlyphForID(uint16_t id) const = 0;
+    virtual shared_ptr<IDOMGlyph> getGlyphForCharacter(char32_t character) const = 0;
+    virtual shared_ptr<IDOMGlyph> getGlyph(const CEDLString& name) const = 0;
+    virtual shared_ptr<DrunVexa::IPDFDictionary> getDictionary() const = 0;
+    virtual uint64_t getIdentity() const = 0;
+    virtual Rect getBBox() const = 0;
+
+    // The living font of an identity, or null: engines keep it in caches that outlive pages.
+    static shared_ptr<IDOMType3Font> find(uint64_t identity);
+};
+
+} // namespace DIZ

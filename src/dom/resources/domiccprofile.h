@@ -1,0 +1,25 @@
+// An ICC profile. Its queries ask the colour manager.
+#pragma once
+
+#include "dom/resources/domresource.h"
+
+namespace DIZ {
+
+class IDOMICCProfile : public IDOMResource, public IDOMHashable {
+public:
+    using Data = CDOMResourceData;
+
+    // Length 0: read from the stream.
+    static shared_ptr<IDOMICCProfile> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                                             int64_t length = 0, const CEDLString& name = CEDLString());
+
+    virtual void getVersion(uint8_t& major, uint8_t& minor) = 0;
+    // Four-byte signatures of the profile's header.
+    virtual uint32_t getDeviceClass() = 0;
+    virtual uint32_t getColorSpaceSignature() = 0;
+    virtual uint32_t getPCS() = 0;
+    virtual bool isIntentSupported(int32_t intent, int32_t direction) = 0;
+    virtual CEDLString getDescription() = 0;
+};
+
+} // namespace DIZ

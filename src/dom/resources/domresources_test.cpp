@@ -1,0 +1,82 @@
+#include "dom/resources/domresources.h"
+
+#include "dom/domclassid.h"
+#include "dom/domtest.h"
+
+using namespace DIZ;
+
+namespace {
+
+class Resources : public DOMTest {
+protected:
+    shared_ptr<IInputStream> stream(std::string_view bytes) {
+        return IInputStream::createFromMemory(factory, bytes.data(), uint32_t(bytes.size()), true, false);
+    }
+    static CEDLString bytesOf(const shared_ptr<IInputStream>& stream) {
+        CEDLString bytes;
+        IInputStream::readAllToString(stream, bytes);
+        return bytes;
+    }
+};
+
+TEST_F(Resources, dictionaryRefusesKeysTwice) {
+    auto dictionary = createInstance<IDOMResourceDictionary>(factory, classid::CDOMResourceDictionary);
+    auto value = createInstance<IDOMPrintTicket>(factory, classid::CDOMPrintTicket);
+    dictionary->addEntry("Key", value);
+    EXPECT_EQ(errorOf([&] { dictionary->addEntry("Key", nullptr); }), errUndefined);
+    dictionary->addEntry("key", nullptr); // case matters
+    EXPECT_EQ(dictionary->lookup("Key").get(), value.get());
+    EXPECT_FALSE(dictionary->lookup("other"));
+}
+
+TEST_F(Resources, soundsAreWavFilesOnDemand) {
+    IDOMAudioFile::Data sound;
+    sound.stream = stream({"\x12\x34\xab\xcd", 4});
+    sound.length = 4;
+    sound.encoding = IDOMAudioFile::eEncodingSigned;
+    sound.sampleRate = 8000;
+    sound.channels = 1;
+    sound.bitsPerSample = 16;
+    EXPECT_EQ(bytesOf(createInstance<IDOMAudioFile>(factory, classid::CDOMAudioFile, &sound)->getStream()).size(), 4u);
+
+    sound.addHeader = true;
+    auto file = createInstance<IDOMAudioFile>(factory, classid::CDOMAudioFile, &sound);
+    shared_ptr<IEDLObject> copy;
+    ASSERT_TRUE(file->clone(copy, factory));
+    const CEDLString bytes = bytesOf(dynamicCast<IDOMAudioFile>(copy)->getStream());
+    EXPECT_EQ(int64_t(bytes.size()), file->getLength());
+    EXPECT_EQ(bytes.substr(0, 16), CEDLString("RIFF\x28\0\0\0WAVEfmt ", 16));
+    EXPECT_EQ(bytes.substr(44), "\x34\x12\xcd\xab");
+
+    IDOMAudioFile::Data parsed;
+    ASSERT_TRUE(parseWavFile(factory, stream(bytes), parsed));
+    EXPECT_EQ(parsed.encoding, IDOMAudioFile::eEncodingSigned);
+    EXPECT_EQ(parsed.sampleRate, 8000);
+    EXPECT_EQ(parsed.bitsPerSample, 16);
+    EXPECT_EQ(bytesOf(parsed.stream), "\x12\x34\xab\xcd");
+    for (size_t size = 1; size < bytes.size(); ++size)
+        EXPECT_FALSE(parseWavFile(factory, stream(std::string_view(bytes).substr(0, size)), parsed)) << size;
+}
+
+TEST_F(Resources, wavSamplesGetTheSignOfTheirSize) {
+    const struct {
+        int32_t encoding, bits;
+        const char* samples;
+    } cases[] = {
+        {IDOMAudioFile::eEncodingRaw, 8, "\x12\x34"},
+        {IDOMAudioFile::eEncodingSigned, 8, "\x92\xb4"},
+        {IDOMAudioFile::eEncodingRaw, 16, "\x34\x92"},
+        {IDOMAudioFile::eEncodingMuLaw, 8, "\x12\x34"},
+    };
+    for (const auto& c : cases) {
+        IDOMAudioFile::Data sound;
+        sound.stream = stream("\x12\x34");
+        sound.encoding = c.encoding;
+        sound.bitsPerSample = c.bits;
+        sound.addHeader = true;
+        const auto file = createInstance<IDOMAudioFile>(factory, classid::CDOMAudioFile, &sound);
+        EXPECT_EQ(bytesOf(file->getStream()).substr(44), c.samples) << c.encoding << " " << c.bits;
+    }
+}
+
+} // namespace

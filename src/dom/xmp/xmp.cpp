@@ -1,0 +1,138 @@
+#include "dom/xmp/xmpimpl.h"
+
+#include "controller/edlerror.h"
+#include "controller/streams/edlstream.h"
+#include "controller/isession.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+constexpr CXMPName wrapperElement{xmpns::wrapper, "xmpmeta"};
+constexpr CXMPName rdfElement{xmpns::rdf, "RDF"};
+
+CXMPNode createDescription(std::vector<CXMPNode> properties) {
+    return {rdfDescription, {}, {{rdfAbout, {}}}, std::move(properties)};
+}
+
+CXMPNode createDefaultPacket() {
+    const CXMPNode untitled{rdfItem, "Untitled", {{xmlLanguage, "x-default"}}};
+    CXMPNode title{{xmpns::dc, "title"}};
+    title.appendChild({rdfAlt}).appendChild(untitled);
+    CXMPNode top{wrapperElement, {}, {{{xmpns::wrapper, "xmptk"}, "3.1-701"}}};
+    top.appendChild({rdfElement}).children = {
+        createDescription({{{xmpns::xmp, "CreateDate"}}, {{xmpns::xmp, "CreatorTool"}}, {{xmpns::xmp, "ModifyDate"}}}),
+        createDescription({{{xmpns::dc, "format"}, "application/pdf"}, title}),
+    };
+    return top;
+}
+
+int32_t partOf(uint32_t standard, char family) {
+    return char(standard >> 20) == family ? int32_t(standard >> 16 & 0xf) : 0;
+}
+
+// RDF lets simple properties be written as attributes of their description.
+void turnAttributesIntoProperties(CXMPNode& description) {
+    for (CXMPAttribute& attribute : std::exchange(description.attributes, {})) {
+        if (attribute.name.namespaceUri == xmpns::rdf || attribute.name.namespaceUri == xmpns::xml)
+            description.attributes.push_back(std::move(attribute));
+        else
+            description.appendChild({attribute.name, std::move(attribute.value)});
+    }
+}
+
+} // namespace
+
+CXmp::CXmp(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& packet, uint32_t standard, bool validate)
+    : m_owner(owner), m_pdfAPart(partOf(standard, 'A')), m_pdfXPart(partOf(standard, 'X')) {
+    if (!owner)
+        throwError(errUndefined);
+    normalize(load(packet));
+    if (validate) {
+        m_prefixes.clear();
+        pruneUnknownProperties();
+    }
+}
+
+CXmp::~CXmp() = default;
+
+CXMPNode CXmp::load(const shared_ptr<IInputStream>& packet) {
+    if (!packet)
+        return createDefaultPacket();
+    if (!packet->tryOpen())
+        return {wrapperElement};
+    packet->close();
+    try {
+        return parseXMPPacket(packet, m_prefixes);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errPanic)
+            throw;
+    }
+    m_prefixes.clear();
+    m_standsInForBadPacket = true;
+    return createDefaultPacket();
+}
+
+// Old packets have no wrapper, or one called x:xapmeta. What stands beside rdf:RDF is no metadata, and goes.
+void CXmp::normalize(CXMPNode top) {
+    top.replaceNamespace("http://www.aiim.org/pdfa/ns/id", xmpns::pdfaid);
+    top.replaceNamespace("http://www.aiim.org/pdfa/ns/id.html", xmpns::pdfaid);
+    m_root = {wrapperElement};
+    if (top.name == wrapperElement)
+        m_root.attributes = top.attributes;
+    CXMPNode* const rdf = top.findNode(rdfElement);
+    m_root.appendChild(rdf ? std::move(*rdf) : CXMPNode{rdfElement});
+    for (CXMPNode& description : getRdfNode().children)
+        turnAttributesIntoProperties(description);
+}
+
+void CXmp::pruneUnknownProperties() {
+    for (CXMPNode& description : getRdfNode().children)
+        std::erase_if(description.children, [](const CXMPNode& node) { return !isKnownXMPProperty(node.name); });
+    std::erase_if(getRdfNode().children, [](const CXMPNode& node) { return node.children.empty(); });
+}
+
+CXMPNode& CXmp::findOrCreateDescription() {
+    std::vector<CXMPNode>& descriptions = getRdfNode().children;
+    const auto first = std::ranges::find(descriptions, rdfDescription, &CXMPNode::name);
+    return first != descriptions.end() ? *first : getRdfNode().appendChild(createDescription({}));
+}
+
+void CXmp::setProperty(const CXMPName& name, const CEDLString& text) {
+    findOrCreateDescription().findOrCreateChild(name).value = text;
+}
+
+void CXmp::removeEmptyDescriptions() {
+    std::erase_if(getRdfNode().children,
+                  [](const CXMPNode& node) { return node.name == rdfDescription && node.children.empty(); });
+}
+
+void CXmp::removeMediaManagement() {
+    getRdfNode().removeNodes({xmpns::xmpMM, {}});
+    removeEmptyDescriptions();
+}
+
+void CXmp::removeHistory() {
+    getRdfNode().removeNodes({xmpns::xmpMM, "History"});
+    getRdfNode().removeNodes({xmpns::xmpMM, "DerivedFrom"});
+    removeEmptyDescriptions();
+}
+
+void CXmp::removeTrapped() {
+    getRdfNode().removeNodes({xmpns::pdf, "Trapped"});
+    removeEmptyDescriptions();
+}
+
+shared_ptr<IInputStream> CXmp::serialize(uint32_t padding) {
+    const CEDLString packet = writeXMPPacket(m_root, m_prefixes, padding);
+    return IInputStream::createFromMemory(m_owner->getFactory(), packet.data(), int64_t(packet.size()), true, false);
+}
+
+shared_ptr<IXmp> IXmp::create(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& packet,
+                              uint32_t standard, bool validate) {
+    return new CRCObjectSingle<CXmp>(owner, packet, standard, validate);
+}
+
+} // namespace DIZ

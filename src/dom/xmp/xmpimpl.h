@@ -1,0 +1,66 @@
+// The class behind IXmp, shared by xmp.cpp (reading), xmpinfo.cpp and xmpstandards.cpp.
+#pragma once
+
+#include "dom/xmp/xmp.h"
+#include "dom/xmp/xmpschemas.h"
+
+namespace DIZ {
+
+class PValue;
+
+constexpr CXMPName rdfDescription{xmpns::rdf, "Description"};
+constexpr CXMPName rdfAbout{xmpns::rdf, "about"};
+constexpr CXMPName rdfAlt{xmpns::rdf, "Alt"};
+constexpr CXMPName rdfBag{xmpns::rdf, "Bag"};
+constexpr CXMPName rdfSeq{xmpns::rdf, "Seq"};
+constexpr CXMPName rdfItem{xmpns::rdf, "li"};
+constexpr CXMPName xmlLanguage{xmpns::xml, "lang"};
+
+// The tree always has this shape: x:xmpmeta, its only child rdf:RDF, descriptions, properties as elements.
+class CXmp : public IXmp {
+public:
+    CXmp(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& packet, uint32_t standard, bool validate);
+    ~CXmp() override;
+
+    void syncFromInfo(const shared_ptr<IDOMMetadata>& info) override;
+    void syncToInfo(const shared_ptr<IDOMMetadata>& info) override;
+    shared_ptr<IInputStream> serialize(uint32_t padding) override;
+
+    void setPdfAIdentification(const CEDLString& part, const CEDLString& conformance) override;
+    void removePdfAIdentification() override;
+    void setPdfUaIdentification() override;
+    void removePdfUaIdentification() override;
+    void setPdfXVersion(const CEDLString& version) override;
+    void removePdfXIdentification() override;
+    CEDLString getConformance() override;
+
+    void removeMediaManagement() override;
+    void removeHistory() override;
+    void removeTrapped() override;
+    void ensureMediaManagementIds() override;
+
+private:
+    CXMPNode load(const shared_ptr<IInputStream>& packet);
+    void normalize(CXMPNode top);
+    void pruneUnknownProperties();
+
+    CXMPNode& getRdfNode() { return m_root.children.front(); }
+    CXMPNode& findOrCreateDescription(); // the first
+    void setProperty(const CXMPName& name, const CEDLString& text);
+    void removeEmptyDescriptions();
+
+    bool isNewerThan(const IDOMMetadata& info);
+    PValue toInfoValue(const CXMPNode& property, bool isDate) const; // empty when there is nothing to take
+    PValue toInfoValue(const CEDLString& text, bool isDate) const;
+
+    CXMPNode* findExtensionSchemas(); // their rdf:Bag, or null
+    void removeExtensionSchema(std::string_view name);
+
+    const shared_ptr<ISession> m_owner;
+    int32_t m_pdfAPart = 0, m_pdfXPart = 0; // 0: not that standard
+    CXMPNode m_root;
+    XMPPrefixes m_prefixes;
+    bool m_standsInForBadPacket = false; // what the default packet says isn't the document's word
+};
+
+} // namespace DIZ

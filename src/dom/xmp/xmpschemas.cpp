@@ -1,0 +1,134 @@
+#include "dom/xmp/xmpschemas.h"
+
+#include <algorithm>
+
+namespace DIZ {
+
+namespace {
+
+constexpr std::string_view photoshop = "http://ns.adobe.com/photoshop/1.0/";
+constexpr std::string_view xmpRights = "http://ns.adobe.com/xap/1.0/rights/";
+constexpr std::string_view xmpTPg = "http://ns.adobe.com/xap/1.0/t/pg/";
+constexpr std::string_view pdfaType = "http://www.aiim.org/pdfa/ns/type#";
+constexpr std::string_view pdfaField = "http://www.aiim.org/pdfa/ns/field#";
+
+constexpr struct {
+    std::string_view uri, prefix;
+} fixedPrefixes[] = {
+    {xmpns::xml, "xml"},
+    {xmpns::wrapper, "x"},
+    {xmpns::rdf, "rdf"},
+    {xmpns::pdf, "pdf"},
+    {xmpns::xmp, "xmp"},
+    {xmpns::dc, "dc"},
+    {xmpns::xmpMM, "xmpMM"},
+    {xmpTPg, "xmpTPg"},
+    {"http://ns.adobe.com/xap/1.0/g/img/", "xmpGImg"},
+    {xmpRights, "xmpRights"},
+    {"http://ns.adobe.com/xap/1.0/sType/ResourceRef#", "stRef"},
+    {"http://ns.adobe.com/xap/1.0/sType/ResourceEvent#", "stEvt"},
+    {photoshop, "photoshop"},
+    {xmpns::pdfaid, "pdfaid"},
+    {xmpns::pdfuaid, "pdfuaid"},
+    {xmpns::pdfaExtension, "pdfaExtension"},
+    {xmpns::pdfaSchema, "pdfaSchema"},
+    {xmpns::pdfaProperty, "pdfaProperty"},
+    {pdfaType, "pdfaType"},
+    {pdfaField, "pdfaField"},
+    {xmpns::pdfxid, "pdfxid"},
+    {xmpns::pdfx, "pdfx"},
+};
+
+// All their properties are known.
+constexpr std::string_view openSchemas[] = {
+    xmpns::rdf, xmpns::pdfaExtension, xmpns::pdfaid, xmpns::pdfuaid, xmpns::pdfaSchema, xmpns::pdfaProperty, pdfaType,
+    pdfaField,  xmpns::pdfxid,        xmpns::pdf,    xmpns::pdfx,    xmpns::pdfe,
+};
+
+// The schemas that PDF/A takes as predefined. A blank follows each name.
+constexpr struct {
+    std::string_view uri, properties;
+} predefinedSchemas[] = {
+    {"http://ns.adobe.com/exif/1.0/aux/", "Lens SerialNumber "},
+    {"http://ns.adobe.com/camera-raw-settings/1.0/",
+     "AutoBrightness AutoContrast AutoExposure AutoShadows BlueHue BlueSaturation Brightness CameraProfile "
+     "ChromaticAberrationB ChromaticAberrationR ColorNoiseReduction Contrast CropAngle CropBottom CropHeight "
+     "CropLeft CropRight CropTop CropUnits CropWidth Exposure GreenHue GreenSaturation HasCrop HasSettings "
+     "LuminanceSmoothing RawFileName RedHue RedSaturation Saturation ShadowTint Shadows Sharpness Temperature Tint "
+     "ToneCurve ToneCurveName Version VignetteAmount VignetteMidpoint WhiteBalance "},
+    {xmpns::dc,
+     "contributor coverage creator date description format identifier language publisher relation rights source "
+     "subject title type "},
+    {"http://ns.adobe.com/exif/1.0/",
+     "ApertureValue CFAPattern ColorSpace CompressedBitsPerPixel Contrast CustomRendered DateTimeDigitized "
+     "DateTimeOriginal DeviceSettingDescription DigitalZoomRatio ExifVersion ExposureBiasValue ExposureIndex "
+     "ExposureMode ExposureProgram ExposureTime FNumber FileSource Flash FlashEnergy FocalLength "
+     "FocalLengthIn35mmFilm FocalPlaneResolutionUnit FocalPlaneXResolution FocalPlaneYResolution GPSAltitude "
+     "GPSAltitudeRef GPSAreaInformation GPSDOP GPSDestBearing GPSDestBearingRef GPSDestDistance GPSDestDistanceRef "
+     "GPSDestLatitude GPSDestLongitude GPSDifferential GPSImgDirection GPSImgDirectionRef GPSLatitude GPSLongitude "
+     "GPSMapDatum GPSMeasureMode GPSProcessingMethod GPSSatellites GPSSpeed GPSSpeedRef GPSStatus GPSTimeStamp "
+     "GPSTrack GPSTrackRef GPSVersionID GainControl ISOSpeedRatings ImageUniqueID LightSource MaxApertureValue "
+     "MeteringMode OECF PixelXDimension PixelYDimension RelatedSoundFile Saturation SceneCaptureType SceneType "
+     "SensingMethod Sharpness SpatialFrequencyResponse SpectralSensitivity SubjectArea SubjectDistance "
+     "SubjectDistanceRange SubjectLocation UserComment WhiteBalance "},
+    {photoshop,
+     "AuthorsPosition CaptionWriter Category City Country Credit DateCreated Headline Instructions Source State "
+     "SupplementalCategories TransmissionReference Urgency "},
+    {"http://ns.adobe.com/tiff/1.0/",
+     "Artist BitsPerSample Compression Copyright DateTime ImageDescription ImageLength ImageWidth Make Model "
+     "Orientation PhotometricInterpretation PlanarConfiguration PrimaryChromaticities ReferenceBlackWhite "
+     "ResolutionUnit SamplesPerPixel Software TransferFunction WhitePoint XResolution YCbCrCoefficients "
+     "YCbCrPositioning YCbCrSubSampling YResolution "},
+    {xmpns::xmp,
+     "Advisory BaseURL CreateDate CreatorTool Identifier Label MetadataDate ModifyDate Nickname Rating Thumbnails "},
+    {"http://ns.adobe.com/xap/1.0/bj/", "JobRef "},
+    {"http://ns.adobe.com/xmp/1.0/DynamicMedia/",
+     "absPeakAudioFilePath album altTapeName altTimecode artist audioChannelType audioCompressor audioModDate "
+     "audioSampleRate audioSampleType beatSpliceParams composer contributedMedia copyright duration engineer "
+     "fileDataRate genre instrument introTime key logComment loop markers metadataModDate numberOfBeats outCue "
+     "projectRef pullDown relativePeakAudioFilePath relativeTimestamp releaseDate resampleParams scaleType scene "
+     "shotDate shotLocation shotName speakerPlacement startTimecode stretchMode tapeName tempo timeScaleParams "
+     "timeSignature trackNumber videoAlphaMode videoAlphaPremultipleColor videoAlphaUnityIsTransparent "
+     "videoColorSpace videoCompressor videoFieldOrder videoFrameRate videoFrameSize videoModDate "
+     "videoPixelAspectRatio videoPixelDepth "},
+    {xmpns::xmpMM,
+     "DerivedFrom DocumentID History InstanceID LastURL ManageTo ManageUI ManagedFrom Manager ManagerVariant "
+     "RenditionClass RenditionOf RenditionParams SaveID VersionID "},
+    {xmpRights, "Certificate Marked Owner UsageTerms WebStatement "},
+    {xmpTPg, "Colorants Fonts MaxPageSize NPages PlateNames "},
+    {"http://ns.adobe.com/xmp/Identifier/qual/1.0/", "Scheme "},
+};
+
+bool isListed(std::string_view names, std::string_view name) {
+    while (!names.empty()) {
+        const size_t length = names.find(' ');
+        if (names.substr(0, length) == name)
+            return true;
+        names.remove_prefix(length + 1);
+    }
+    return false;
+}
+
+} // namespace
+
+std::string_view getFixedXMPPrefix(std::string_view namespaceUri) {
+    for (const auto& entry : fixedPrefixes)
+        if (entry.uri == namespaceUri)
+            return entry.prefix;
+    return {};
+}
+
+bool isFixedXMPPrefix(std::string_view prefix) {
+    return std::ranges::any_of(fixedPrefixes, [&](const auto& entry) { return entry.prefix == prefix; });
+}
+
+bool isKnownXMPProperty(const CXMPName& name) {
+    if (std::ranges::find(openSchemas, name.namespaceUri) != std::end(openSchemas))
+        return true;
+    for (const auto& schema : predefinedSchemas)
+        if (schema.uri == name.namespaceUri)
+            return isListed(schema.properties, name.localName);
+    return false;
+}
+
+} // namespace DIZ

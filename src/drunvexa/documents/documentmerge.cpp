@@ -1,0 +1,265 @@
+// What a document takes over when a page of another one is inserted.
+#include "drunvexa/document.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pagelevelmetadata.h"
+#include "common/pdfobjects/pdfobjectstore.h"
+
+#include "controller/edlerror.h"
+#include "controller/hostservices.h"
+#include "dom/domclassid.h"
+#include "dom/jobs/domjobtk.h"
+#include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
+#include "platform/random.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+using EntryPath = std::vector<shared_ptr<IDOMOutlineEntry>>;
+
+constexpr uint32_t noPage = UINT32_MAX; // behind all others
+
+bool areEqual(const IDOMTarget& a, const IDOMTarget& b) {
+    if (const auto* internal = dynamic_cast<const IDOMInternalTarget*>(&a)) {
+        const auto* other = dynamic_cast<const IDOMInternalTarget*>(&b);
+        return other && internal->getTargetID() == other->getTargetID();
+    }
+    const auto* rect = dynamic_cast<const IDOMPageRectTarget*>(&a);
+    const auto* other = dynamic_cast<const IDOMPageRectTarget*>(&b);
+    return rect && other && rect->getPageID() == other->getPageID() && rect->getFitType() == other->getFitType() &&
+           rect->getZoom() == other->getZoom() && rect->getLeft() == other->getLeft() &&
+           rect->getTop() == other->getTop() && rect->getRight() == other->getRight() &&
+           rect->getBottom() == other->getBottom();
+}
+
+// Puts bookmarks of another document into this one's tree, each below copies of its ancestors and in the order of the
+// pages.
+class COutlineMerger {
+public:
+    COutlineMerger(CDoc& document, IEDLClassFactory* factory, const shared_ptr<Node>& root, uint32_t pageIndex)
+        : m_document(document), m_factory(factory), m_root(root), m_pageIndex(pageIndex),
+          m_pageId(document.getPage(pageIndex)->getDOMid()) {
+        if (auto* page = dynamic_cast<CPage*>(document.getPage(pageIndex).get()))
+            m_ids = page->getDOMids();
+        else
+            throwError(errUndefined);
+    }
+
+    // Parents first; the path leads to a node's parent.
+    void merge(const shared_ptr<Node>& top) {
+        struct Level {
+            shared_ptr<Node> node;
+            uint32_t next;
+        };
+        std::vector<Level> levels{{top, 0}};
+        EntryPath path;
+        while (!levels.empty()) {
+            Level& level = levels.back();
+            const shared_ptr<Node> child = level.node->getChild(level.next++);
+            if (!child) {
+                levels.pop_back();
+                if (!path.empty())
+                    path.pop_back();
+                continue;
+            }
+            const shared_ptr<IDOMOutlineEntry> entry = child->getValue();
+            if (!entry)
+                throwError(errUndefined);
+            path.push_back(entry);
+            if (leadsToPage(entry->getTarget()))
+                insert(path);
+            levels.push_back({child, 0});
+        }
+    }
+
+private:
+    bool leadsToPage(const shared_ptr<IDOMTarget>& target) const {
+        if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+            return std::find(m_ids.begin(), m_ids.end(), internal->getTargetID()) != m_ids.end();
+        const auto rect = dynamicCast<IDOMPageRectTarget>(target);
+        return rect && rect->getPageID() == m_pageId;
+    }
+
+    void insert(const EntryPath& path) {
+        shared_ptr<Node> parent = m_root;
+        for (const shared_ptr<IDOMOutlineEntry>& entry : path) {
+            const bool isLast = entry == path.back();
+            shared_ptr<Node> node;
+            uint32_t place = parent->getChildCount();
+            for (uint32_t i = 0; i < parent->getChildCount() && !node; ++i) {
+                const shared_ptr<Node> child = parent->getChild(i);
+                if (!child->getValue())
+                    throwError(errUndefined);
+                if (matches(*child->getValue(), *entry, isLast))
+                    node = child;
+                else if (place == parent->getChildCount() && getPageIndex(*child) > m_pageIndex)
+                    place = i;
+            }
+            if (!node) {
+                node = createInstance<Node>(m_factory, classid::CDOMOutlineTreeNode);
+                node->setValue(entry);
+                if (!parent->insertChild(place, node))
+                    throwError(errUndefined);
+            } else if (isLast) {
+                node->setValue(entry);
+            }
+            parent = node;
+        }
+    }
+    // Ancestors are told by their titles alone.
+    static bool matches(const IDOMOutlineEntry& own, const IDOMOutlineEntry& entry, bool isLast) {
+        if (own.getTitle() != entry.getTitle())
+            return false;
+        const shared_ptr<IDOMTarget> target = own.getTarget();
+        return !isLast || !target || areEqual(*target, *entry.getTarget());
+    }
+
+    // Where a bookmark leads, or else the first below it that leads somewhere.
+    uint32_t getPageIndex(const Node& node) {
+        if (!node.getValue())
+            throwError(errUndefined);
+        const shared_ptr<IDOMTarget> target = node.getValue()->getTarget();
+        if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+            return m_document.getPageIndexForDOMid(internal->getTargetID());
+        if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {
+            if (m_pages.empty()) {
+                for (uint32_t i = 0; i < m_document.getNumPages(); ++i)
+                    m_pages.emplace(m_document.getPage(i)->getDOMid(), i); // the first of equal ones
+            }
+            if (const auto found = m_pages.find(rect->getPageID()); found != m_pages.end())
+                return found->second;
+        }
+        for (uint32_t i = 0; i < node.getChildCount(); ++i) {
+            if (const uint32_t index = getPageIndex(*node.getChild(i)); index != noPage)
+                return index;
+        }
+        return noPage;
+    }
+
+    CDoc& m_document;
+    IEDLClassFactory* const m_factory;
+    const shared_ptr<Node> m_root;
+    const uint32_t m_pageIndex;
+    const uint64_t m_pageId;
+    std::vector<uint64_t> m_ids;          // that links on the page lead to
+    std::map<uint64_t, uint32_t> m_pages; // by their ids; made when it is needed
+};
+
+} // namespace
+
+void CDoc::mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source) {
+    const shared_ptr<IDOMOutline> theirs = source->getOutline();
+    if (!theirs)
+        return;
+    shared_ptr<IDOMOutline>& outline = getEditableDocumentLevelMetadata()->outline;
+    if (!outline) {
+        outline = createInstance<IDOMOutline>(m_root.get(), classid::CDOMOutline);
+        if (!outline)
+            throwError(errCreateDOMObject);
+        outline->setLanguage(u"und");
+    }
+    COutlineMerger(*this, m_root.get(), outline->getTree()->getRoot(), pageIndex).merge(theirs->getTree()->getRoot());
+}
+
+void CDoc::mergeOptionalContentLocked(const shared_ptr<IDocument>& source) {
+    const shared_ptr<IOptionalContent> theirs = source->getOptionalContent();
+    if (!theirs)
+        return;
+    const shared_ptr<IOptionalContent> own = getOptionalContent();
+    if (!own)
+        return setOptionalContent(theirs->clone());
+    for (const shared_ptr<IOptionalContentGroup>& group : theirs->getGroups())
+        if (!own->hasGroup(group->getReference()))
+            own->addGroupFrom(group, theirs);
+}
+
+// ----- form fields
+
+namespace {
+
+// Each once.
+IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
+    const auto own = dynamicCast<CPage>(page);
+    if (!own)
+        throwError(errUndefined);
+    IForm::Widgets widgets;
+    std::set<CPDFFarReference> seen;
+    for (const shared_ptr<IAnnotation>& annotation : own->getPageLevelMetadata()->annotations) {
+        if (!dynamicCast<IWidgetAnnotation>(annotation))
+            continue;
+        const shared_ptr<IAnnotationReference> widget = annotation->getReference();
+        if (seen.insert(widget->getIdentity()).second)
+            widgets.push_back(widget);
+    }
+    return widgets;
+}
+
+// The copy of a field of another document, told by its id: names may be those of other fields.
+shared_ptr<IFormField> findOrAddField(IForm& form, IFieldHolder& holder, const shared_ptr<IFormField>& field) {
+    if (const shared_ptr<IFormField> known = form.findField(field->getUniqueId()))
+        return known;
+    const shared_ptr<IFormField> copy = field->clone();
+    copy->clearFields();
+    copy->clearWidgets();
+    // Below the top, names meet only where the source has them twice, as fields without names do.
+    if (holder.hasFieldNamed(copy->getPartialName())) {
+        dizDebugMessage("CDoc::attachWidgetsLocked", "Duplicate partial name found; replacing.");
+        copy->setPartialName(platform::make_uuid_text());
+    }
+    holder.addField(copy);
+    return copy;
+}
+
+} // namespace
+
+void CDoc::attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source) {
+    const IForm::Widgets widgets = getWidgets(m_pages[pageIndex]);
+    if (widgets.empty())
+        return;
+    shared_ptr<IForm>& form = getEditableDocumentLevelMetadata()->form;
+    if (!form)
+        form = IForm::create(m_root.get());
+    if (std::ranges::any_of(widgets, [&](const auto& widget) { return form->hasWidget(widget); }))
+        throwError(errDuplicateWidget);
+    const auto other = dynamicCast<CDoc>(source);
+    const shared_ptr<IForm> theirs = other ? other->getDocumentLevelMetadata()->form : shared_ptr<IForm>();
+    for (const shared_ptr<IAnnotationReference>& widget : widgets) {
+        // Files may have widgets that their forms don't know: they belong to no field.
+        IForm::Fields above;
+        if (theirs)
+            theirs->hasWidget(widget, &above);
+        IFieldHolder* holder = form.get();
+        for (auto field = above.rbegin(); field != above.rend(); ++field)
+            holder = findOrAddField(*form, *holder, *field).get();
+        holder->addWidget(widget);
+    }
+}
+
+void CDoc::detachWidgetsLocked(const shared_ptr<IPage>& page) {
+    if (!completeMetadataLocked().form)
+        return;
+    const IForm::Widgets widgets = getWidgets(page);
+    if (widgets.empty())
+        return;
+    const shared_ptr<IForm> form = getEditableDocumentLevelMetadata()->form;
+    for (const shared_ptr<IAnnotationReference>& widget : widgets) {
+        IForm::Fields above;
+        if (!form->hasWidget(widget, &above))
+            continue;
+        if (above.empty())
+            form->removeWidget(widget);
+        else
+            above.front()->removeWidget(widget);
+    }
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,238 @@
+// Assemblies, documents and pages over a source that counts what it is asked.
+#include "drunvexa/assembly.h"
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/optionalcontent.h"
+#include "common/pdfobjects/pdfobjectstore.h"
+
+#include "controller/edlerror.h"
+#include "controller/uniqueid.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/documents/domdocument.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/documents/domoutline.h"
+#include "dom/nodes/dompage.h"
+#include "dom/documents/domtarget.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+// Letter pages with a crop box. A streamed one doesn't know its end before complete.
+class TestSource : public ISource {
+public:
+    TestSource(const shared_ptr<IDrunVexa>& root, uint32_t documents, uint32_t pages, bool streamed)
+        : m_root(root), m_documents(documents), m_pages(pages), m_complete(!streamed) {
+        m_catalog = createInstance<IDOMCatalog>(root.get(), classid::CDOMCatalog);
+        m_sequence = createInstance<IDOMDocumentSequence>(root.get(), classid::CDOMDocumentSequence);
+        m_metadata = CPageLevelMetadata::create(root);
+        m_metadata->boxes = getPageBoxes(0, 0);
+    }
+    bool isComplete() override { return m_complete; }
+    void complete() override { m_complete = true; }
+    bool documentExists(uint32_t document) override { return document < m_documents; }
+    bool pageExists(uint32_t document, uint32_t page) override { return document < m_documents && page < m_pages; }
+    shared_ptr<IDOMFixedPage> getFixedPage(uint32_t, uint32_t) override {
+        ++fetched;
+        shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(m_root.get(), 816, 1056);
+        page->setCropBox(getPageBoxes(0, 0).cropBox);
+        page->setProperty("Rotate", PValue(int32_t(0)));
+        page->appendChild(IDOMGroup::create(m_root.get()));
+        page->markTreeComplete();
+        return page;
+    }
+    uint64_t getPageId(uint32_t, uint32_t page) override { return 100 + page; }
+    CPageBoxes getPageBoxes(uint32_t, uint32_t) override {
+        CPageBoxes boxes;
+        boxes.mediaBox = {0, 0, 612, 792};
+        boxes.cropBox = {96, 96, 96, 192};
+        return boxes;
+    }
+    shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t, uint32_t page) override {
+        shared_ptr<CPageLevelMetadata> metadata = m_metadata->clone();
+        metadata->domId = getPageId(0, page);
+        return metadata;
+    }
+    shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t) override {
+        return CDocumentLevelMetadata::create(m_root);
+    }
+    shared_ptr<ISession> getSession() override { return m_root; }
+    shared_ptr<IDOMDocumentSequence> getDocumentSequence() override { return m_sequence; }
+    shared_ptr<IDOMCatalog> getCatalog() override { return m_catalog; }
+    uint64_t getSerial() override { return m_serial; }
+    int32_t getFormat() override { return 0; }
+
+    int fetched = 0;
+
+private:
+    shared_ptr<IDrunVexa> m_root;
+    uint32_t m_documents, m_pages;
+    bool m_complete;
+    shared_ptr<IDOMCatalog> m_catalog;
+    shared_ptr<IDOMDocumentSequence> m_sequence;
+    shared_ptr<CPageLevelMetadata> m_metadata;
+    uint64_t m_serial = dizNewUniqueID();
+};
+
+class DocumentModel : public testing::Test {
+protected:
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    shared_ptr<TestSource> source;
+
+    shared_ptr<IDocumentAssembly> open(uint32_t documents, uint32_t pages, bool streamed) {
+        source = new CRCObjectSingle<TestSource>(root, documents, pages, streamed);
+        shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
+        assembly->init(root, source, nullptr);
+        return assembly;
+    }
+    template<class F> static int errorOf(F&& call) {
+        try {
+            call();
+            return 0;
+        } catch (const IEDLError& error) {
+            return error.getErrorCode();
+        }
+    }
+};
+
+} // namespace
+
+TEST_F(DocumentModel, onlyOneRootInAProcess) {
+    EXPECT_EQ(errorOf([] { IDrunVexa::create(); }), errPanic);
+    root.reset();
+    EXPECT_EQ(errorOf([&] { root = IDrunVexa::create(); }), 0);
+}
+
+TEST_F(DocumentModel, readsNoFurtherThanAsked) {
+    const shared_ptr<IDocumentAssembly> assembly = open(3, 4, true);
+    const shared_ptr<IDocument> document = assembly->getDocument(1);
+    EXPECT_TRUE(document->pageExists(3));
+    document->getPage(2);
+    EXPECT_FALSE(source->isComplete());
+    EXPECT_EQ(document->getNumPages(), 4u);
+    EXPECT_TRUE(source->isComplete());
+    EXPECT_EQ(source->fetched, 0);
+    EXPECT_EQ(errorOf([&] { document->getPage(4); }), errPageNotFound);
+    EXPECT_EQ(errorOf([&] { assembly->getDocument(3); }), errDocumentNotFound);
+}
+
+TEST_F(DocumentModel, contentIsACacheUntilEdited) {
+    const shared_ptr<IPage> page = open(1, 1, false)->getDocument(0)->getPage(0);
+    EXPECT_EQ(page->getCropBox(), (Rect{96, 96, 96, 192}));
+    EXPECT_EQ(page->getTrimBox(), page->getCropBox());
+    EXPECT_EQ(source->fetched, 0);
+
+    page->setRotate(-90);
+    page->getContent();
+    EXPECT_EQ(page->getRotate(), 270); // also in content that came later
+    page->releaseContent();
+    page->getContent();
+    root->clearCaches();
+    EXPECT_FALSE(page->hasContent());
+
+    page->editContent()->setWidth(400);
+    page->releaseContent();
+    EXPECT_EQ(page->getWidth(), 400);
+    EXPECT_EQ(page->getMediaBox().right, 300);
+    EXPECT_EQ(page->clone()->getWidth(), 400);
+    page->revert();
+    EXPECT_EQ(page->getWidth(), 816);
+    EXPECT_EQ(page->getRotate(), 0);
+    EXPECT_EQ(source->fetched, 3);
+}
+
+TEST_F(DocumentModel, aNewMediaBoxMovesTheContent) {
+    for (const bool contentFirst : {true, false}) {
+        const shared_ptr<IPage> page = open(1, 1, false)->getDocument(0)->getPage(0);
+        if (contentFirst)
+            page->getContent();
+        page->setMediaBox({-72, 0, 792, 612});
+        EXPECT_EQ(page->getCropBox(), (Rect{192, 96, 96, 192})) << contentFirst;
+        const shared_ptr<IDOMFixedPage> content = page->getContent();
+        EXPECT_EQ(content->getWidth(), 912) << contentFirst;
+        const auto group = dynamicCast<IDOMGroup>(content->getFirstChild());
+        EXPECT_EQ(group->getRenderTransform(), Matrix(1, 0, 0, 1, 96, 0)) << contentFirst;
+        EXPECT_EQ(errorOf([&] { page->setMediaBox({5, 5, 5, 5}); }), errBadArguments);
+    }
+}
+
+TEST_F(DocumentModel, pagesMoveBetweenDocuments) {
+    const shared_ptr<IDocument> from = open(1, 3, false)->getDocument(0);
+    const shared_ptr<IDocument> to = IDocument::create(root);
+    EXPECT_FALSE(to->pageExists(0));
+    to->appendPage(from->getPage(2));
+    to->insertPage(from->getPage(0), 0);
+    EXPECT_EQ(to->getPage(1)->getDOMid(), 102u);
+    EXPECT_EQ(to->clone()->getNumPages(), 2u);
+    to->removePage(from->getPage(0));
+    EXPECT_EQ(to->getNumPages(), 1u);
+    EXPECT_EQ(errorOf([&] { to->insertPage(from->getPage(0), 2); }), errIndex);
+    EXPECT_EQ(from->clone()->getPage(1)->getDOMid(), 101u);
+}
+
+TEST_F(DocumentModel, objectStoresKeepTheirReferencesApart) {
+    const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());
+    const shared_ptr<IPDFArray> inner = IPDFArray::create(1);
+    const shared_ptr<IPDFReference> reference = store->addObject(IPDFArray::create({shared_ptr<IPDFObject>(inner)}));
+    const shared_ptr<IPDFReference> reserved = store->newReference();
+    EXPECT_EQ(reserved->getValue(), (CPDFReference{2, 0}));
+    EXPECT_TRUE(store->hasObject(reserved));
+    EXPECT_EQ(errorOf([&] { store->resolve(reserved); }), errPDFObjectNotFound);
+    store->setObject(IPDFInteger::create(7), reserved, false);
+
+    const shared_ptr<IPDFObjectStore> copy = store->clone();
+    EXPECT_TRUE(copy->hasObject(store->getFarReference(reference)));
+    const shared_ptr<IPDFReference> added = copy->addObject(IPDFInteger::create(1));
+    store->addObject(IPDFInteger::create(2));
+    EXPECT_FALSE(store->hasObject(copy->getFarReference(added)));
+
+    auto& own = static_cast<CObjectStore&>(*store);
+    store->setObject(store->resolve(reference), reference, false);
+    store->markDirty(inner);
+    EXPECT_TRUE(own.isDirty(reference));
+    EXPECT_FALSE(own.isRootDirty());
+}
+
+// The chapter has no target of its own; its sections lead to pages.
+TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
+    const shared_ptr<IDocument> theirs = open(1, 4, false)->getDocument(0);
+    const auto outline = createInstance<IDOMOutline>(root.get(), classid::CDOMOutline);
+    using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+    const auto add = [&](const shared_ptr<Node>& parent, const char16_t* title, uint64_t page) {
+        const auto entry = createInstance<IDOMOutlineEntry>(root.get(), classid::CDOMOutlineEntry);
+        entry->setTitle(title);
+        if (page) {
+            const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
+            target->setPageID(page);
+            entry->setTarget(target);
+        }
+        const auto node = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
+        node->setValue(entry);
+        parent->appendChild(node);
+        return node;
+    };
+    const shared_ptr<Node> chapter = add(outline->getTree()->getRoot(), u"Chapter", 0);
+    for (uint64_t page = 0; page < 4; ++page)
+        add(chapter, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
+    theirs->setOutline(outline);
+    const auto configuration = IOptionalContentConfiguration::create(root.get(), nullptr, {});
+    theirs->setOptionalContent(IOptionalContent::create(root.get(), nullptr, {}, configuration, {configuration}));
+    const auto layer = theirs->getOptionalContent()->createGroup("Layer", false);
+
+    const shared_ptr<IDocument> own = IDocument::create(root);
+    own->appendPage(theirs->getPage(3), theirs);
+    own->insertPage(theirs->getPage(1), 0, theirs);
+    own->insertPage(theirs->getPage(2), 1, theirs);
+    own->appendPage(theirs->getPage(0));
+    const auto top = own->getOutline()->getTree()->getRoot();
+    ASSERT_EQ(top->getChildCount(), 1u);
+    CEDLWString titles;
+    for (uint32_t i = 0; i < top->getChild(0)->getChildCount(); ++i)
+        titles += top->getChild(0)->getChild(i)->getValue()->getTitle();
+    EXPECT_EQ(titles, u"123");
+    EXPECT_FALSE(own->getOptionalContent()->isVisible(layer->getReference(), eOptionalContentView));
+}

@@ -1,0 +1,171 @@
+// The page's size, boxes and rotation. They come from the content while there is some, and never build it.
+#include "drunvexa/page.h"
+
+#include "drunvexa/drunvexa.h"
+
+#include "controller/edlerror.h"
+#include "controller/values/pvalue.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// 200 inches: what a PDF page with a user unit of 1 may measure.
+constexpr double largestSide = 19200;
+
+void move(Rect& box, double dx, double dy) {
+    if (isAbsent(box))
+        return;
+    box.x += dx;
+    box.y += dy;
+}
+
+} // namespace
+
+double CPage::getWidth() {
+    CEDLLock lock(m_lock);
+    return m_content ? m_content->getWidth() : getPageBoxes().mediaBox.width * pointsToPageUnits;
+}
+
+double CPage::getHeight() {
+    CEDLLock lock(m_lock);
+    return m_content ? m_content->getHeight() : getPageBoxes().mediaBox.height * pointsToPageUnits;
+}
+
+Rect CPage::boxLocked(Rect (IDOMFixedPage::*ofContent)() const, Rect CPageBoxes::*ofRecord) {
+    return m_content ? (m_content.get()->*ofContent)() : getPageBoxes().*ofRecord;
+}
+
+Rect CPage::getCropBox() {
+    CEDLLock lock(m_lock);
+    const Rect box = boxLocked(&IDOMFixedPage::getCropBox, &CPageBoxes::cropBox);
+    return isAbsent(box) ? Rect{0, 0, getWidth(), getHeight()} : box;
+}
+
+Rect CPage::getBleedBox() {
+    CEDLLock lock(m_lock);
+    const Rect box = boxLocked(&IDOMFixedPage::getBleedBox, &CPageBoxes::bleedBox);
+    return isAbsent(box) ? getCropBox() : box;
+}
+
+Rect CPage::getTrimBox() {
+    CEDLLock lock(m_lock);
+    const Rect box = boxLocked(&IDOMFixedPage::getTrimBox, &CPageBoxes::trimBox);
+    return isAbsent(box) ? getCropBox() : box;
+}
+
+Rect CPage::getContentBox() {
+    CEDLLock lock(m_lock);
+    const Rect box = boxLocked(&IDOMFixedPage::getContentBox, &CPageBoxes::artBox);
+    return isAbsent(box) ? getCropBox() : box;
+}
+
+int32_t CPage::getRotate() {
+    CEDLLock lock(m_lock);
+    if (!m_content)
+        return getPageBoxes().rotate;
+    PValue value;
+    return m_content->getProperty("Rotate", value) && value.kind() == PValue::integer ? value.getInt() : 0;
+}
+
+void CPage::setRotate(int32_t degrees) {
+    if (degrees % 90)
+        throwError(errBadArguments);
+    const int32_t rotate = (degrees % 360 + 360) % 360;
+    CEDLLock lock(m_lock);
+    getEditablePageLevelMetadata()->boxes.rotate = rotate;
+    if (m_content)
+        m_content->setProperty("Rotate", PValue(rotate));
+}
+
+PDFBox CPage::getMediaBox() {
+    CEDLLock lock(m_lock);
+    const Rect box = getPageLevelMetadata()->boxes.mediaBox;
+    if (isAbsent(box))
+        return {box.x, box.y, box.y, box.x};
+    return {box.x, box.y, box.y + box.height, box.x + box.width};
+}
+
+void CPage::setMediaBox(const PDFBox& box) {
+    const Rect media{std::min(box.left, box.right), std::min(box.bottom, box.top), std::abs(box.right - box.left),
+                     std::abs(box.top - box.bottom)};
+    if (!(media.width > 0 && media.height > 0))
+        throwError(errBadArguments, "Empty media box passed to IPage::setMediaBox()");
+    CEDLLock lock(m_lock);
+    const shared_ptr<CPageLevelMetadata> metadata = getEditablePageLevelMetadata();
+    const Rect old = std::exchange(metadata->boxes.mediaBox, media);
+    // All else is measured from the top left corner.
+    const double dx = (old.x - media.x) * pointsToPageUnits;
+    const double dy = (media.y + media.height - (old.y + old.height)) * pointsToPageUnits;
+    for (const shared_ptr<IAnnotation>& annotation : metadata->annotations) {
+        Rect rect = annotation->getRect();
+        rect.x += dx;
+        rect.y += dy;
+        annotation->setRect(rect);
+    }
+    for (Rect CPageBoxes::*other :
+         {&CPageBoxes::cropBox, &CPageBoxes::bleedBox, &CPageBoxes::trimBox, &CPageBoxes::artBox})
+        move(metadata->boxes.*other, dx, dy);
+    if (m_content)
+        applyMediaBoxChangeLocked(dx, dy, media.width * pointsToPageUnits, media.height * pointsToPageUnits);
+}
+
+void CPage::applyMediaBoxChangeLocked(double dx, double dy, double width, double height) {
+    if (!(width > 0 && height > 0))
+        throwError(errBadArguments);
+    IDOMFixedPage& content = *m_content;
+    content.setWidth(width);
+    content.setHeight(height);
+    if (dx == 0 && dy == 0)
+        return;
+    Rect box = content.getBleedBox();
+    move(box, dx, dy);
+    content.setBleedBox(box);
+    box = content.getContentBox();
+    move(box, dx, dy);
+    content.setContentBox(box);
+    box = content.getCropBox();
+    move(box, dx, dy);
+    content.setCropBox(box);
+    box = content.getTrimBox();
+    move(box, dx, dy);
+    content.setTrimBox(box);
+
+    const Matrix shift(1, 0, 0, 1, dx, dy);
+    const shared_ptr<IDOMNode> first = content.getFirstChild();
+    if (first && !first->nextSibling() && first->getNodeType() == eNodeGroup) {
+        IDOMGroup& group = static_cast<IDOMGroup&>(*first);
+        group.setRenderTransform(concat(group.getRenderTransform(), shift));
+        return;
+    }
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(m_root.get(), shift);
+    while (shared_ptr<IDOMNode> child = content.extractChild(nullptr))
+        group->appendChild(child);
+    content.insertChild(nullptr, group, false);
+}
+
+float CPage::getUserUnit(bool userUnitUnavailable) {
+    CEDLLock lock(m_lock);
+    const float unit = userUnitUnavailable ? 1.0f : getPageBoxes().userUnit;
+    const double width = getWidth(), height = getHeight();
+    if (width <= largestSide && height <= largestSide) {
+        if (unit < 1)
+            throwError(errGeneral, "PDF user unit of less than 1.0 found");
+        return unit;
+    }
+    if (userUnitUnavailable)
+        throwError(errPageTooLarge);
+    if (width / unit <= largestSide && height / unit <= largestSide)
+        return unit;
+    return float(std::ceil(std::max(width, height) / largestSide));
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,122 @@
+#include "drunvexa/output.h"
+
+#include "drunvexa/drunvexa.h"
+#include "drunvexa/pdfout/pdfoutput.h"
+#include "drunvexa/psout/psoutput.h"
+#include "drunvexa/xpsout/xpsoutput.h"
+#include "drunvexa/stringconversion.h"
+
+#include "controller/edlerror.h"
+#include "dom/documents/domsecurity.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Another writer, and the file that it writes to.
+class CFileWriter : public IOutputWriter {
+public:
+    CFileWriter(IOutput& output, IEDLClassFactory* factory, const shared_ptr<IDocumentAssembly>& assembly,
+                const CEDLString& path)
+        : m_file(factory, path), m_writer(output.openWriter(assembly, m_file.getStream())) {}
+
+    void beginDocument(const shared_ptr<IDocument>& document) override { m_writer->beginDocument(document); }
+    void endDocument() override { m_writer->endDocument(); }
+    void writePage(const shared_ptr<IPage>& page) override { m_writer->writePage(page); }
+    void finish() override {
+        m_writer->finish();
+        m_file.commit();
+    }
+
+private:
+    COutputFile m_file;
+    const shared_ptr<IOutputWriter> m_writer;
+};
+
+} // namespace
+
+shared_ptr<IOutput> IOutput::create(const shared_ptr<IDrunVexa>& root, int32_t format,
+                                    const shared_ptr<IProgressMonitor>& monitor) {
+    getRoot(root);
+    switch (format) {
+    case eFormatPDF:
+        return IPDFOutput::create(root, monitor);
+    case eFormatPostScript:
+        return IPSOutput::create(root, monitor);
+    case eFormatXPS:
+    case eFormatOpenXPS:
+        return IXPSOutput::create(root, format == eFormatOpenXPS, monitor);
+    default:
+        throwError(errUnsupported);
+    }
+}
+
+void IOutput::writeAssembly(const shared_ptr<IDocumentAssembly>& assembly, const CEDLWString& path) {
+    writeAssembly(assembly, U16StringToU8String(path));
+}
+
+shared_ptr<IOutputWriter> IOutput::openWriter(const shared_ptr<IDocumentAssembly>& assembly, const CEDLWString& path) {
+    return openWriter(assembly, U16StringToU8String(path));
+}
+
+shared_ptr<IOutputWriter> IOutput::openFileWriter(IEDLClassFactory* factory,
+                                                  const shared_ptr<IDocumentAssembly>& assembly,
+                                                  const CEDLString& path) {
+    return new CRCObjectSingle<CFileWriter>(*this, factory, assembly, path);
+}
+
+void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor) {
+    if (monitor && monitor->getAbort() && monitor->getAbort()->isAborted())
+        throwError(errAborted);
+}
+
+void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IProgressMonitor>& monitor,
+                    const std::function<shared_ptr<IOutputWriter>()>& openWriter) {
+    if (!assembly)
+        throwError(errBadArguments);
+    if (monitor && monitor->getProgressTick()) {
+        uint32_t pages = 0;
+        for (uint32_t i = 0, count = assembly->getNumDocuments(); i < count; ++i) {
+            throwIfAborted(monitor);
+            pages += assembly->getDocument(i)->getNumPages();
+        }
+        monitor->getProgressTick()->setPageCount(pages);
+    }
+    const shared_ptr<IOutputWriter> writer = openWriter();
+    for (uint32_t i = 0; assembly->documentExists(i); ++i) {
+        const shared_ptr<IDocument> document = assembly->getDocument(i);
+        writer->beginDocument(document);
+        for (uint32_t page = 0; document->pageExists(page); ++page)
+            writer->writePage(document->getPage(page));
+        writer->endDocument();
+    }
+    throwIfAborted(monitor);
+    writer->finish();
+}
+
+bool isPermitted(uint32_t requested, uint32_t granted, uint32_t revision) {
+    const bool old = revision == 2;
+    const auto asks = [requested](uint32_t permission) { return (requested & permission) != 0; };
+    const auto has = [granted](uint32_t permissions) { return (granted & permissions) != 0; };
+    constexpr uint32_t plain = ePermissionPrint | ePermissionModify | ePermissionCopy | ePermissionAnnotate;
+    return has(requested & plain) ||
+           (asks(ePermissionPrintWell) && has(old ? ePermissionPrint : ePermissionPrintWell)) ||
+           (asks(ePermissionFillForms) && (has(ePermissionAnnotate) || (old && has(ePermissionModify)) ||
+                                           (revision >= 3 && has(ePermissionFillForms)))) ||
+           (asks(ePermissionExtract) && has(old ? ePermissionCopy : ePermissionCopy | ePermissionExtract)) ||
+           (asks(ePermissionAssemble) && has(old ? ePermissionModify : ePermissionModify | ePermissionAssemble));
+}
+
+void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions) {
+    if (!assembly)
+        throwError(errBadArguments);
+    const auto security = dynamicCast<IDOMStandardPDFSecurityInfo>(assembly->getSequenceObject());
+    if (!security || permissions == ePermissionUnchecked || security->hasOwnerAccess())
+        return;
+    if (!isPermitted(permissions, security->getPermissions(), security->getParameterB()))
+        throwError(errSecurityPermissions);
+}
+
+} // namespace DrunVexa

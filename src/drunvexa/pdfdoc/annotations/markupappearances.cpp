@@ -1,0 +1,138 @@
+#include "drunvexa/pdfdoc/annotations/markupappearances.h"
+
+#include "dom/annotations/appearanceshapes.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Of the height of the text.
+constexpr double lineThickness = 0.05, squiggleThickness = 0.025, squiggleAmplitude = 0.05, gapBelowLine = 0.1;
+constexpr double largestSquiggleAmplitude = 3;
+
+shared_ptr<IDOMForm> createFormOfRect(IEDLClassFactory* factory, IAnnotation& annotation) {
+    const Rect rect = annotation.getRect();
+    return IDOMForm::create(factory, Matrix(), {0, 0, rect.width, rect.height});
+}
+
+float opacityOf(IMarkupAnnotation& markup) { return std::clamp(markup.getOpacity(), 0.0F, 1.0F); }
+
+shared_ptr<IDOMPathNode> createMarkupLine(IEDLClassFactory* factory, IAnnotation::eAnnotationType type,
+                                          const CTextQuad& quad, const shared_ptr<IDOMBrush>& brush) {
+    const double height = quad.getHeight();
+    const double thickness = height * (type == IAnnotation::eSquiggly ? squiggleThickness : lineThickness);
+    const double distance = gapBelowLine * height + thickness / 2;
+    std::vector<Point> points;
+    if (type == IAnnotation::eStrikeOut)
+        points = quad.getLineAcross(0.5);
+    else if (type == IAnnotation::eUnderline)
+        points = quad.getLineAbove(distance);
+    else
+        points = quad.getZigzagAbove(distance, std::min(squiggleAmplitude * height, largestSquiggleAmplitude));
+    const shared_ptr<IDOMPathNode> line =
+        createAppearanceStroke(factory, createPolyline(factory, points), brush, thickness);
+    line->setStrokeMiterStyle(eMiterBeveled);
+    return line;
+}
+
+} // namespace
+
+shared_ptr<IDOMBrush> createAppearanceBrush(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color,
+                                            float opacity) {
+    return color ? IDOMSolidColorBrush::create(factory, color, opacity) : nullptr;
+}
+
+shared_ptr<IDOMPathNode> createAppearanceFill(IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry,
+                                              const shared_ptr<IDOMBrush>& brush) {
+    IDOMPathNode::Data data;
+    data.geometry = geometry;
+    data.fill = brush;
+    const shared_ptr<IDOMPathNode> path = IDOMPathNode::createFromData(factory, data);
+    path->setRenderingIntent(eIntentRelativeColorimetric);
+    return path;
+}
+
+shared_ptr<IDOMPathNode> createAppearanceStroke(IEDLClassFactory* factory, const shared_ptr<IDOMPathGeometry>& geometry,
+                                                const shared_ptr<IDOMBrush>& brush, double thickness) {
+    const shared_ptr<IDOMPathNode> path = createAppearanceFill(factory, geometry, nullptr);
+    path->setStroke(brush);
+    path->setStrokeThickness(thickness);
+    return path;
+}
+
+shared_ptr<IAnnotationAppearance> generateTextMarkupAppearance(IEDLClassFactory* factory,
+                                                               ITextMarkupAnnotation& markup) {
+    const shared_ptr<IDOMForm> form = createFormOfRect(factory, markup);
+    const shared_ptr<IDOMBrush> brush = createAppearanceBrush(factory, markup.getColor(), opacityOf(markup));
+    const IAnnotation::eAnnotationType type = markup.getType();
+    if (brush && type == IAnnotation::eHighlight) {
+        std::vector<std::vector<Point>> outlines;
+        for (const CQuadPoint& quad : markup.getQuadPoints())
+            outlines.push_back(CTextQuad(quad).getOutline());
+        const auto path = createAppearanceFill(factory, createPolylines(factory, outlines, true), brush);
+        path->setBlendMode(eBlendMultiply);
+        form->appendChild(path);
+    } else if (brush) {
+        for (const CQuadPoint& quad : markup.getQuadPoints())
+            form->appendChild(createMarkupLine(factory, type, CTextQuad(quad), brush));
+    }
+    return IAnnotationAppearance::create(factory, form);
+}
+
+shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* factory, IShapeAnnotation& shape) {
+    const shared_ptr<IDOMForm> form = createFormOfRect(factory, shape);
+    const Rect rect = shape.getRect();
+    const CRectDifferences insets = shape.getRectDifferences();
+    const CBorderStyle border = shape.getBorderStyle();
+    const double width = std::max(border.width, 0.0F);
+    // The stroke's outer edge touches the rectangle that the differences leave.
+    const Rect box{insets.left + width / 2, insets.top + width / 2, rect.width - insets.left - insets.right - width,
+                   rect.height - insets.top - insets.bottom - width};
+    const auto outline = createShapeInBox(factory, box, shape.getType() != IAnnotation::eSquare);
+    if (!outline)
+        return IAnnotationAppearance::create(factory, form);
+
+    const auto path = createAppearanceFill(factory, outline, createAppearanceBrush(factory, shape.getInteriorColor()));
+    path->setOpacity(opacityOf(shape));
+    if (const shared_ptr<IDOMBrush> stroke = createAppearanceBrush(factory, shape.getColor())) {
+        path->setStroke(stroke);
+        path->setThinStroke(true);
+        path->setStrokeThickness(width);
+        if (border.style == CBorderStyle::eDashed) {
+            for (const float dash : border.dashes)
+                path->addStrokeDash(std::max(dash, 0.0F) / (width > 0 ? width : 1));
+        }
+    }
+    form->appendChild(path);
+    return IAnnotationAppearance::create(factory, form);
+}
+
+shared_ptr<IAnnotationAppearance> generateNoteAppearance(IEDLClassFactory* factory, ITextAnnotation& note) {
+    const shared_ptr<IDOMForm> form = createFormOfRect(factory, note);
+    shared_ptr<IDOMGroup> icon = createAnnotationIcon(factory, note.getIconName(), note.getColor());
+    if (!icon)
+        icon = createAnnotationIcon(factory, "Note", note.getColor());
+    if (const float opacity = opacityOf(note); opacity != 1) {
+        const shared_ptr<IDOMGroup> faded = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, opacity, nullptr,
+                                                                          eBlendNormal, nullptr, false, false);
+        faded->appendChild(icon);
+        icon = faded;
+    }
+    const Rect rect = note.getRect();
+    const double side = std::min(rect.width, rect.height);
+    const shared_ptr<IDOMGroup> centred =
+        IDOMGroup::create(factory, {side, 0, 0, side, (rect.width - side) / 2, (rect.height - side) / 2});
+    centred->appendChild(icon);
+    form->appendChild(centred);
+    return IAnnotationAppearance::create(factory, form);
+}
+
+} // namespace DrunVexa

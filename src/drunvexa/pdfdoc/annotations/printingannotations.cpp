@@ -1,0 +1,127 @@
+#include "drunvexa/pdfdoc/annotations/printingannotations.h"
+
+#include "drunvexa/annotation.h"
+#include "drunvexa/idrunvexa.h"
+
+#include "controller/losses.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Parents may lead round in a circle.
+constexpr int mostFieldLevels = 100;
+// A value may lead to all that the file has, as that of a signature does. Nothing that is drawn needs so many objects.
+constexpr int mostObjectsOfAnnotation = 200;
+
+// What places an appearance, and what one is generated from.
+constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L"};
+constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA", "I",
+                                       "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
+constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "Q", "V", "Opt"};
+
+} // namespace
+
+shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
+                                               const CEDLString& key) {
+    shared_ptr<IPDFDictionary> parent;
+    const IPDFDictionary* field = &widget;
+    for (int level = 0; field && level < mostFieldLevels; ++level) {
+        if (const shared_ptr<IPDFObject> value = field->get(key))
+            return value;
+        parent = source.resolveCachedDictionary(field->get("Parent"));
+        field = parent.get();
+    }
+    return nullptr;
+}
+
+CPrintingAnnotationUnpacker::CPrintingAnnotationUnpacker(const shared_ptr<IDrunVexa>& root,
+                                                         const shared_ptr<IAbort>& abort,
+                                                         const shared_ptr<IPdfObjectSource>& source,
+                                                         int64_t documentIdentity)
+    : CObjectStoreUnpackerCommon(root, abort, source, documentIdentity) {}
+
+bool CPrintingAnnotationUnpacker::staysOutside(const IPDFObject&) { return m_objectsLeft-- <= 0; }
+
+CObjectStoreList CPrintingAnnotationUnpacker::unpack(const IPDFArray& annotations) {
+    CObjectStoreList stores;
+    for (uint32_t i = 0; i < annotations.getLength(); ++i) {
+        checkAbort();
+        const bool sound = attempt([&] {
+            if (const shared_ptr<IPDFObjectStore> store = unpackAnnotation(annotations.get(i)))
+                stores.push_back(store);
+        });
+        if (!sound)
+            reportLoss(lossAnnotation);
+    }
+    return stores;
+}
+
+shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const shared_ptr<IPDFObject>& value) {
+    const shared_ptr<IPDFDictionary> annotation = m_source->resolveDictionary(value);
+    const auto flags = annotation ? m_source->get<IPDFInteger>(*annotation, "F") : nullptr;
+    if (!flags || !annotationPrints(uint32_t(flags->getValue())))
+        return nullptr;
+    const auto subtype = m_source->get<IPDFName>(*annotation, "Subtype");
+    const IAnnotation::eAnnotationType type = annotationTypeFromSubtype(subtype ? subtype->getValue() : "");
+    const std::optional<shared_ptr<IPDFReference>> stream = findAppearanceStream(*annotation);
+    if (stream ? !*stream : type == IAnnotation::eLink || type == IAnnotation::ePopup)
+        return nullptr;
+
+    m_objectsLeft = mostObjectsOfAnnotation;
+    const shared_ptr<IPDFObjectStore> store = createStore();
+    const shared_ptr<IPDFDictionary> copy = createRoot(store, value);
+    for (const char* key : placingKeys)
+        copyEntry(*copy, key, annotation->get(key), store);
+    if (!subtype) // viewers draw its appearance all the same
+        copy->put("Subtype", IPDFName::create(m_root.get(), "Unknown"));
+    if (stream) {
+        const shared_ptr<IPDFDictionary> appearances = createDictionary();
+        appearances->put("N",
+                         IPDFFarReference::create({m_documentIdentity, m_documentIdentity, (*stream)->getValue()}));
+        copy->put("AP", appearances);
+        return store;
+    }
+    for (const char* key : drawingKeys)
+        copyEntry(*copy, key, annotation->get(key), store);
+    if (type != IAnnotation::eWidget)
+        return store;
+    for (const char* key : inheritedKeys)
+        copyEntry(*copy, key, findInheritedFieldEntry(*m_source, *annotation, key), store);
+    if (copy->get("V") && !copy->get("DA")) {
+        const shared_ptr<IPDFDictionary> trailer = m_source->getTrailer();
+        const auto catalog = trailer ? m_source->resolveCachedDictionary(trailer->get("Root")) : nullptr;
+        if (const auto form = catalog ? m_source->resolveCachedDictionary(catalog->get("AcroForm")) : nullptr)
+            copyEntry(*copy, "DA", form->get("DA"), store);
+    }
+    return store;
+}
+
+std::optional<shared_ptr<IPDFReference>>
+CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotation) {
+    const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
+    const shared_ptr<IPDFObject> normal = appearances ? appearances->get("N") : nullptr;
+    const shared_ptr<IPDFDictionary> states = m_source->resolveDictionary(normal);
+    if (!states)
+        return std::nullopt;
+    // Streams, and no dictionary of states, have a length.
+    if (m_source->get<IPDFInteger>(*states, "Length") || states->get("BBox"))
+        return dynamicCast<IPDFReference>(normal);
+    const auto state = m_source->get<IPDFName>(annotation, "AS");
+    const auto stream = state ? dynamicCast<IPDFReference>(states->get(state->getValue())) : nullptr;
+    return m_source->resolveDictionary(stream) ? stream : nullptr;
+}
+
+// Each store has its own copy of what it needs.
+void CPrintingAnnotationUnpacker::copyEntry(IPDFDictionary& copy, const CEDLString& key,
+                                            const shared_ptr<IPDFObject>& value,
+                                            const shared_ptr<IPDFObjectStore>& store) {
+    if (!value)
+        return;
+    m_storeOfCopy.clear();
+    copy.put(key, unpackObject(value, store));
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,23 @@
+// The appearances that widgets make of what their fields say.
+#pragma once
+
+#include "drunvexa/form.h"
+
+#include "dom/resources/domfont.h"
+
+namespace DrunVexa {
+
+// The arguments of IWidgetAnnotation::createBasicAppearances.
+struct CFieldAppearanceRequest {
+    DIZ::IEDLClassFactory* factory;
+    shared_ptr<IWidgetAnnotation> widget;
+    shared_ptr<IForm> form;
+    CEDLString onState;
+    shared_ptr<DIZ::IDOMFont> font;
+    uint32_t faceIndex;
+    float captionSize;
+};
+
+void addFieldAppearances(const CFieldAppearanceRequest& request);
+
+} // namespace DrunVexa

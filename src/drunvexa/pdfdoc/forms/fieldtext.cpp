@@ -1,0 +1,119 @@
+#include "drunvexa/pdfdoc/forms/fieldtext.h"
+
+#include "common/support/unicodetext.h"
+#include "controller/edlerror.h"
+
+#include <charconv>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+bool isWhiteSpace(char32_t character) { return (character >= '\t' && character <= '\r') || character == ' '; }
+bool isLineEnd(char32_t character) { return character == '\r' || character == '\n'; }
+
+// Words between white space; a slash begins a new one.
+std::vector<std::string_view> splitIntoTokens(std::string_view text) {
+    std::vector<std::string_view> tokens;
+    for (size_t start = 0, end; start < text.size(); start = end) {
+        end = start + 1;
+        if (isWhiteSpace(uint8_t(text[start])))
+            continue;
+        while (end < text.size() && !isWhiteSpace(uint8_t(text[end])) && text[end] != '/')
+            ++end;
+        tokens.push_back(text.substr(start, end - start));
+    }
+    return tokens;
+}
+
+// Numbers with a sign are none.
+std::optional<double> parseNumber(std::string_view token) {
+    double number = 0;
+    const char* end = token.data() + token.size();
+    if (token.find_first_not_of("0123456789.") != token.npos || std::from_chars(token.data(), end, number).ptr != end)
+        return std::nullopt;
+    return number;
+}
+
+void appendCharacter(CFieldLine& line, char32_t character, float advance) {
+    line.text += character;
+    line.width += advance;
+    line.trailingSpace = isWhiteSpace(character) ? line.trailingSpace + advance : 0;
+}
+
+} // namespace
+
+std::optional<CDefaultAppearanceFont> parseDefaultAppearanceFont(std::string_view appearance) {
+    const std::vector<std::string_view> tokens = splitIntoTokens(appearance);
+    for (size_t i = 0; i + 2 < tokens.size(); ++i) {
+        const std::optional<double> size = parseNumber(tokens[i + 1]);
+        if (tokens[i].starts_with('/') && size && tokens[i + 2].starts_with("Tf"))
+            return CDefaultAppearanceFont{CEDLString(tokens[i].substr(1)), float(*size)};
+    }
+    return std::nullopt;
+}
+
+std::vector<double> parseDefaultAppearanceColor(std::string_view appearance) {
+    constexpr std::pair<std::string_view, size_t> operators[] = {{"g", 1}, {"rg", 3}, {"k", 4}};
+    std::vector<double> numbers;
+    for (const std::string_view token : splitIntoTokens(appearance)) {
+        if (const std::optional<double> number = parseNumber(token))
+            numbers.push_back(*number);
+        for (const auto& [name, operands] : operators) {
+            if (token != name)
+                continue;
+            if (numbers.size() < operands)
+                return {};
+            return {numbers.end() - ptrdiff_t(operands), numbers.end()};
+        }
+    }
+    return {};
+}
+
+CFieldLine layOutSingleLine(const CEDLU32String& text, const GlyphAdvances& getAdvance) {
+    CFieldLine line;
+    for (const char32_t character : text)
+        if (!isLineEnd(character))
+            appendCharacter(line, character, getAdvance(character));
+    return line;
+}
+
+std::vector<CFieldLine> layOutLines(const CEDLU32String& text, const GlyphAdvances& getAdvance, float lineWidth) {
+    CEDLVector<int32_t> breaks;
+    if (!findLineBreakOpportunities(text, breaks))
+        throwError(errGeneral, "Internal Error: Could not determine break positions while generating text appearance");
+    std::vector<bool> beginsWord(text.size() + 1);
+    for (const int32_t position : breaks)
+        beginsWord.at(size_t(position)) = true;
+
+    std::vector<CFieldLine> lines;
+    CFieldLine line;
+    const auto endLine = [&] { lines.push_back(std::exchange(line, {})); };
+    for (size_t start = 0, end; start < text.size(); start = end) {
+        end = start + 1;
+        if (isLineEnd(text[start])) {
+            if (text.compare(start, 2, U"\r\n") == 0)
+                ++end;
+            endLine();
+            continue;
+        }
+        while (end < text.size() && !beginsWord[end] && !isLineEnd(text[end]))
+            ++end;
+        const CFieldLine word = layOutSingleLine(text.substr(start, end - start), getAdvance);
+        if (!line.text.empty() && line.width + word.width - word.trailingSpace > lineWidth)
+            endLine();
+        for (const char32_t character : word.text) {
+            const float advance = getAdvance(character);
+            if (!line.text.empty() && !isWhiteSpace(character) && line.width + advance > lineWidth)
+                endLine();
+            appendCharacter(line, character, advance);
+        }
+    }
+    if (!line.text.empty())
+        endLine();
+    return lines;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,449 @@
+// A document's layers as a whole: which are on for an event, and editing them.
+#include "drunvexa/optionalcontent.h"
+
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdoc/layers/optionalcontentgroup.h"
+
+#include "controller/edlerror.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+
+#include <algorithm>
+#include <map>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Configuration = IOptionalContentConfiguration;
+
+class COptionalContent : public IOptionalContent, public CObjectStoreDictImplementation {
+public:
+    void initialise(const Groups& groups, const shared_ptr<Configuration>& defaultConfiguration,
+                    const Configurations& configurations) {
+        for (const auto& group : groups)
+            addGroup(group);
+        m_defaultConfiguration = defaultConfiguration;
+        m_configurations = configurations;
+    }
+
+    shared_ptr<IOptionalContent> clone() override {
+        CEDLLock lock(m_lock);
+        Groups groups;
+        for (const auto& group : m_groups)
+            groups.push_back(group->clone());
+        shared_ptr<Configuration> defaultConfiguration;
+        Configurations configurations;
+        for (const auto& configuration : m_configurations) {
+            configurations.push_back(configuration->clone());
+            if (configuration == m_defaultConfiguration)
+                defaultConfiguration = configurations.back();
+        }
+        return create(getFactory(), copyStore(), groups, defaultConfiguration, configurations);
+    }
+
+    // ----- visibility
+
+    bool isVisible(const shared_ptr<IOptionalContentGroupReference>& group, int32_t event,
+                   const shared_ptr<Configuration>& configuration) override {
+        return isVisible(getGroup(group), event, configuration);
+    }
+    bool isVisible(const shared_ptr<IOptionalContentGroup>& group, int32_t event,
+                   const shared_ptr<Configuration>& given) override {
+        if (!group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        const shared_ptr<Configuration> configuration = given ? given : getDefaultConfiguration();
+        if (configuration->getIntents().empty() || isIgnoredByIntent(group, configuration))
+            return true;
+        const shared_ptr<IOptionalContentGroupReference> reference = group->getReference();
+        const bool startsOn = isOnAtFirst(*configuration, reference);
+        if (event == eOptionalContentNone)
+            return startsOn;
+        const Configuration::Applications applications = configuration->getUsageApplications();
+        if (applications.empty())
+            return startsOn;
+        // What is printed or exported is what is seen, unless its usage says otherwise.
+        bool on = event == eOptionalContentView ? startsOn : isVisible(group, eOptionalContentView, configuration);
+        for (const auto& application : applications) {
+            if (application->getEvent() != event || !application->containsGroup(reference))
+                continue;
+            const shared_ptr<IOptionalContentGroupUsage> usage = group->getUsage();
+            if (!usage)
+                continue;
+            const eUsageState state = usage->getStateForCategories(application->getCategories());
+            if (state == eUsageOff)
+                return false;
+            on = on || state == eUsageOn;
+        }
+        return on;
+    }
+    bool isIgnoredByIntent(const shared_ptr<IOptionalContentGroupReference>& group,
+                           const shared_ptr<Configuration>& configuration) override {
+        return isIgnoredByIntent(getGroup(group), configuration);
+    }
+    bool isIgnoredByIntent(const shared_ptr<IOptionalContentGroup>& group,
+                           const shared_ptr<Configuration>& given) override {
+        if (!group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        const shared_ptr<Configuration>& configuration = given ? given : m_defaultConfiguration;
+        if (!configuration)
+            throwError(errGeneral, "No default configuration present");
+        const std::vector<CEDLString> intents = group->getIntents();
+        return std::none_of(intents.begin(), intents.end(), [&](const CEDLString& intent) {
+            return !intent.empty() && configuration->hasIntent(intent);
+        });
+    }
+
+    // ----- groups
+
+    bool hasGroup(const shared_ptr<IOptionalContentGroupReference>& group) override {
+        if (!group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        return m_index.contains(group->getIdentity());
+    }
+    shared_ptr<IOptionalContentGroup> getGroup(const shared_ptr<IOptionalContentGroupReference>& group) override {
+        if (!group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        const auto found = m_index.find(group->getIdentity());
+        if (found == m_index.end())
+            throwError(errOptionalContentNotFound);
+        return found->second;
+    }
+    Groups getGroups() override {
+        CEDLLock lock(m_lock);
+        return m_groups;
+    }
+    void addGroup(const shared_ptr<IOptionalContentGroup>& group) override {
+        if (!group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        if (!m_index.emplace(group->getReference()->getIdentity(), group).second)
+            throwError(errGeneral, "Attempted to add a group to optional content that is already present");
+        m_groups.push_back(group);
+    }
+
+    shared_ptr<IOptionalContentGroup> createGroup(const CEDLString& name, bool visible) override {
+        CEDLLock lock(m_lock);
+        const shared_ptr<Configuration> configuration = getDefaultConfiguration();
+        const shared_ptr<IOptionalContentGroup> group = IOptionalContentGroup::createNew(getFactory(), name);
+        addGroup(group);
+        setDefaultState(group, visible);
+        appendToOrder(*configuration, group->getReference());
+        return group;
+    }
+
+    void setDefaultState(const shared_ptr<IOptionalContentGroup>& group, bool on) override {
+        if (!group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        const shared_ptr<IOptionalContentGroupReference> reference = group->getReference();
+        if (!hasGroup(reference))
+            throwError(errUndefined);
+        const shared_ptr<Configuration> configuration = getDefaultConfiguration();
+        COptionalContentGroupList onGroups = configuration->getOnGroups();
+        COptionalContentGroupList offGroups = configuration->getOffGroups();
+        COptionalContentGroupList& added = on ? onGroups : offGroups;
+        COptionalContentGroupList& removed = on ? offGroups : onGroups;
+        const bool isNew = !contains(added, reference);
+        if (isNew)
+            added.push_back(reference);
+        const bool wasThere = remove(removed, reference);
+        if (on ? isNew : wasThere)
+            configuration->setOnGroups(onGroups);
+        if (on ? wasThere : isNew)
+            configuration->setOffGroups(offGroups);
+        // Neither its intent nor its usage gets in the way.
+        group->setIntents(configuration->getIntents());
+        group->setUsage(nullptr);
+    }
+
+    void addGroupFrom(const shared_ptr<IOptionalContentGroup>& group,
+                      const shared_ptr<IOptionalContent>& source) override {
+        if (!group || !source)
+            throwError(errBadArguments);
+        // Without holding the lock: two documents may take from each other.
+        const shared_ptr<Configuration> theirs = source->getDefaultConfiguration();
+        CEDLLock lock(m_lock);
+        const shared_ptr<IOptionalContentGroupReference> reference = group->getReference();
+        if (hasGroup(reference))
+            throwError(errBadArguments);
+        const shared_ptr<Configuration> own = getDefaultConfiguration();
+        addGroup(group);
+        if (theirs->isOn(reference)) {
+            COptionalContentGroupList groups = own->getOnGroups();
+            groups.push_back(reference);
+            own->setOnGroups(groups);
+        }
+        if (theirs->isOff(reference)) {
+            COptionalContentGroupList groups = own->getOffGroups();
+            groups.push_back(reference);
+            own->setOffGroups(groups);
+        }
+        if (isInOrder(theirs->getOrder(), reference) && !isInOrder(own->getOrder(), reference))
+            appendToOrder(*own, reference);
+
+        Configuration::Applications applications = own->getUsageApplications();
+        bool created = false;
+        for (const auto& application : theirs->getUsageApplications()) {
+            if (!application->containsGroup(reference))
+                continue;
+            const std::vector<eUsageCategory> categories = application->getCategories();
+            const auto match = std::find_if(applications.begin(), applications.end(), [&](const auto& other) {
+                return other->getEvent() == application->getEvent() && other->hasCategories(categories);
+            });
+            if (match != applications.end()) {
+                if (!(*match)->containsGroup(reference))
+                    (*match)->addGroup(reference);
+                continue;
+            }
+            applications.push_back(
+                IOptionalContentGroupUsageApplication::createNew(getFactory(), application->getEvent()));
+            applications.back()->setCategories(categories, false);
+            applications.back()->addGroup(reference);
+            created = true;
+        }
+        if (created)
+            own->setUsageApplications(applications);
+    }
+
+    void removeGroup(const shared_ptr<IOptionalContentGroup>& group) override {
+        if (!group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        const shared_ptr<IOptionalContentGroupReference> reference = group->getReference();
+        if (!m_index.erase(reference->getIdentity()))
+            throwError(errBadArguments);
+        std::erase_if(m_groups, [&](const auto& other) { return other->getReference()->equals(reference); });
+        for (const auto& configuration : m_configurations) {
+            COptionalContentGroupList groups = configuration->getOnGroups();
+            if (remove(groups, reference))
+                configuration->setOnGroups(groups);
+            groups = configuration->getOffGroups();
+            if (remove(groups, reference))
+                configuration->setOffGroups(groups);
+            groups = configuration->getLockedGroups();
+            if (remove(groups, reference))
+                configuration->setLockedGroups(groups);
+            std::vector<COptionalContentGroupList> radioButtons = configuration->getRadioButtonGroups();
+            bool removed = false;
+            for (COptionalContentGroupList& inner : radioButtons)
+                removed = remove(inner, reference) || removed;
+            if (removed)
+                configuration->setRadioButtonGroups(radioButtons);
+            for (const auto& application : configuration->getUsageApplications()) {
+                groups = application->getGroups();
+                if (remove(groups, reference))
+                    application->setGroups(groups);
+            }
+        }
+    }
+
+    shared_ptr<IDOMNode> applyGroupToNode(const shared_ptr<IDOMNode>& node,
+                                          const shared_ptr<IOptionalContentGroup>& group) override {
+        if (!node || !group)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        const shared_ptr<IOptionalContentDetails> details =
+            IOptionalContentDetails::create({group->getReference()}, eMembershipAnyOn, nullptr, this);
+        const shared_ptr<IDOMGroup> own =
+            node->getNodeType() == eNodeGroup ? dynamicCast<IDOMGroup>(node) : shared_ptr<IDOMGroup>();
+        if (own && !own->getOptionalContentDetails() && !own->getMarkedContentDetails()) {
+            own->setOptionalContentDetails(details);
+            return node;
+        }
+        const shared_ptr<IDOMGroup> parent = IDOMGroup::create(getFactory());
+        parent->setOptionalContentDetails(details);
+        if (const shared_ptr<IDOMNode> before = node->getParentNode())
+            before->replaceChild(node, parent);
+        parent->appendChild(node);
+        return parent;
+    }
+
+    // ----- configurations
+
+    void setDefaultConfiguration(const shared_ptr<Configuration>& configuration) override {
+        CEDLLock lock(m_lock);
+        addConfiguration(configuration);
+        if (configuration->getIntents() != std::vector<CEDLString>{"View"})
+            configuration->setIntent("View");
+        if (configuration->getBaseState() != Configuration::eBaseOn)
+            configuration->setBaseState(Configuration::eBaseOn);
+        m_defaultConfiguration = configuration;
+    }
+    shared_ptr<Configuration> getDefaultConfiguration() override {
+        CEDLLock lock(m_lock);
+        if (!m_defaultConfiguration)
+            throwError(errUndefined);
+        return m_defaultConfiguration;
+    }
+    void addConfiguration(const shared_ptr<Configuration>& configuration) override {
+        if (!configuration)
+            throwError(errBadArguments);
+        CEDLLock lock(m_lock);
+        if (std::find(m_configurations.begin(), m_configurations.end(), configuration) == m_configurations.end())
+            m_configurations.push_back(configuration);
+    }
+    void removeConfiguration(const shared_ptr<Configuration>& configuration) override {
+        CEDLLock lock(m_lock);
+        if (!configuration || configuration == m_defaultConfiguration)
+            throwError(errBadArguments);
+        if (!std::erase(m_configurations, configuration))
+            throwError(errUndefined);
+    }
+    Configurations getConfigurations() override {
+        CEDLLock lock(m_lock);
+        if (m_configurations.empty())
+            throwError(errUndefined);
+        return m_configurations;
+    }
+
+    // ----- for writing
+
+    shared_ptr<IPDFObjectStore> prepareStoreForWriting(CObjectStoreList& stores) override {
+        CEDLLock lock(m_lock);
+        const shared_ptr<Configuration> defaultConfiguration = getDefaultConfiguration();
+        const shared_ptr<IPDFObjectStore> copy = copyStore();
+        CObjectStoreList groups, configurations;
+        for (const auto& group : m_groups)
+            groups.push_back(group->prepareStoreForWriting(stores));
+        const shared_ptr<IPDFObjectStore> defaultStore = defaultConfiguration->prepareStoreForWriting(stores);
+        for (const auto& configuration : m_configurations)
+            if (configuration != defaultConfiguration)
+                configurations.push_back(configuration->prepareStoreForWriting(stores));
+        setRoots("OCGs", groups, copy);
+        setChildReference("D", defaultStore, copy);
+        setRoots("Configs", configurations, copy);
+        stores.insert(stores.end(), groups.begin(), groups.end());
+        stores.insert(stores.end(), configurations.begin(), configurations.end());
+        stores.push_back(defaultStore);
+        return copy;
+    }
+    void collectStores(CObjectStoreList& stores) override {
+        CEDLLock lock(m_lock);
+        CObjectStoreList usages;
+        for (const auto& group : m_groups)
+            stores.push_back(group->prepareStoreForWriting(usages));
+        stores.insert(stores.end(), usages.begin(), usages.end());
+    }
+
+private:
+    // Without a look at usages.
+    static bool isOnAtFirst(Configuration& configuration, const shared_ptr<IOptionalContentGroupReference>& group) {
+        switch (configuration.getBaseState()) {
+        case Configuration::eBaseOn:
+            return !configuration.isOff(group);
+        case Configuration::eBaseOff:
+            return configuration.isOn(group);
+        default: // unchanged: on, unless it is only listed as off
+            return configuration.isOn(group) || !configuration.isOff(group);
+        }
+    }
+    static bool isInOrder(const Configuration::Order& order,
+                          const shared_ptr<IOptionalContentGroupReference>& reference) {
+        return std::any_of(order.begin(), order.end(), [&](const Configuration::COrderEntry& entry) {
+            return entry.group ? entry.group->equals(reference) : isInOrder(entry.children, reference);
+        });
+    }
+    static void appendToOrder(Configuration& configuration, const shared_ptr<IOptionalContentGroupReference>& group) {
+        Configuration::Order order = configuration.getOrder();
+        order.push_back({group, {}, {}});
+        configuration.setOrder(order);
+    }
+    void setRoots(const CEDLString& key, const CObjectStoreList& children, const shared_ptr<IPDFObjectStore>& store) {
+        std::vector<shared_ptr<IPDFObject>> roots;
+        bool created = false;
+        for (const shared_ptr<IPDFObjectStore>& child : children) {
+            roots.push_back(child->getRootReference());
+            auto& objects = static_cast<CObjectStore&>(*child);
+            created = created || (objects.hasUnnumberedRoot() && objects.isRootDirty());
+        }
+        setArray(key, roots, store, nullptr, created);
+    }
+
+    Groups m_groups;
+    std::map<CPDFFarReference, shared_ptr<IOptionalContentGroup>> m_index;
+    shared_ptr<Configuration> m_defaultConfiguration; // one of the list
+    Configurations m_configurations;
+};
+
+// Objects by the roots of their stores.
+template<class T> class CStoreIndex {
+public:
+    void add(IPDFObjectStore& store, const shared_ptr<T>& object) {
+        m_objects[store.getRootReference()->getValue()] = object;
+    }
+    shared_ptr<T> find(const shared_ptr<IPDFFarReference>& reference) const {
+        const auto found = m_objects.find(reference->getValue());
+        if (found == m_objects.end())
+            throwError(errInvalidOptionalContent);
+        return found->second;
+    }
+
+private:
+    std::map<CPDFFarReference, shared_ptr<T>> m_objects;
+};
+
+} // namespace
+
+shared_ptr<IOptionalContent>
+IOptionalContent::create(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store, const Groups& groups,
+                         const shared_ptr<IOptionalContentConfiguration>& defaultConfiguration,
+                         const Configurations& configurations) {
+    if (std::find(configurations.begin(), configurations.end(), defaultConfiguration) == configurations.end() ||
+        !defaultConfiguration)
+        throwError(errUndefined);
+    shared_ptr<COptionalContent> content(new CRCObjectSingle<COptionalContent>);
+    content->setFactoryAndOptionalStore(factory, store);
+    content->initialise(groups, defaultConfiguration, configurations);
+    return content;
+}
+
+shared_ptr<IOptionalContent> IOptionalContent::create(IEDLClassFactory* factory, const CStores& stores) {
+    if (!stores.properties)
+        throwError(errUndefined);
+    CStoreIndex<IOptionalContentGroupUsage> usages;
+    for (const shared_ptr<IPDFObjectStore>& store : stores.usages)
+        usages.add(*store, IOptionalContentGroupUsage::create(factory, store));
+    CStoreIndex<IOptionalContentGroupUsageApplication> applications;
+    for (const shared_ptr<IPDFObjectStore>& store : stores.usageApplications)
+        applications.add(*store, IOptionalContentGroupUsageApplication::create(factory, store));
+
+    Groups groups;
+    for (const shared_ptr<IPDFObjectStore>& store : stores.groups) {
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
+        if (!dictionary)
+            throwError(errUndefined);
+        const auto usage = dynamicCast<IPDFFarReference>(dictionary->get("Usage"));
+        groups.push_back(IOptionalContentGroup::create(
+            factory, store, usage ? usages.find(usage) : shared_ptr<IOptionalContentGroupUsage>()));
+    }
+
+    const shared_ptr<IPDFDictionary> properties = asDictionary(stores.properties->getRoot());
+    const auto chosen = properties ? dynamicCast<IPDFFarReference>(properties->get("D")) : nullptr;
+    if (!chosen)
+        throwError(errInvalidOptionalContent);
+    shared_ptr<IOptionalContentConfiguration> defaultConfiguration;
+    Configurations configurations;
+    for (const shared_ptr<IPDFObjectStore>& store : stores.configurations) {
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
+        if (!dictionary)
+            throwError(errUndefined);
+        Configuration::Applications used;
+        const auto array = dynamicCast<IPDFArray>(resolveIn(*store, dictionary->get("AS")));
+        for (uint32_t i = 0; array && i < array->getLength(); ++i)
+            if (const auto reference = dynamicCast<IPDFFarReference>(array->get(i)))
+                used.push_back(applications.find(reference));
+        configurations.push_back(IOptionalContentConfiguration::create(factory, store, used));
+        if (store->getRootReference()->getValue() == chosen->getValue())
+            defaultConfiguration = configurations.back();
+    }
+    return create(factory, stores.properties, groups, defaultConfiguration, configurations);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,238 @@
+// Which layers are seen, and editing them.
+#include "drunvexa/optionalcontent.h"
+
+#include "drunvexa/idrunvexa.h"
+#include "common/pdfobjects/pdfobjectstore.h"
+
+#include "controller/edlerror.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+using Configuration = IOptionalContentConfiguration;
+using Expression = IOptionalContentVisibilityExpression;
+
+class OptionalContent : public testing::Test {
+protected:
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    IEDLClassFactory* const factory = root.get();
+    shared_ptr<Configuration> configuration = Configuration::create(factory, nullptr, {});
+    shared_ptr<IOptionalContent> content =
+        IOptionalContent::create(factory, nullptr, {}, configuration, {configuration});
+    // Two layers with no word said of them yet.
+    shared_ptr<IOptionalContentGroup> a = IOptionalContentGroup::createNew(factory, "A");
+    shared_ptr<IOptionalContentGroup> b = IOptionalContentGroup::createNew(factory, "B");
+
+    OptionalContent() {
+        content->addGroup(a);
+        content->addGroup(b);
+    }
+    // For none, view, print and export.
+    CEDLString seen(const shared_ptr<IOptionalContentGroup>& group) {
+        CEDLString text;
+        for (int32_t event = 0; event < 4; ++event)
+            text += content->isVisible(group, event) ? "+" : "-";
+        return text;
+    }
+    template<class F> static int errorOf(F&& call) {
+        try {
+            call();
+            return 0;
+        } catch (const IEDLError& error) {
+            return error.getErrorCode();
+        }
+    }
+};
+
+} // namespace
+
+TEST_F(OptionalContent, listsCountAgainstTheBaseState) {
+    struct {
+        Configuration::eBaseState base;
+        bool on, off, visible;
+    } cases[] = {
+        {Configuration::eBaseOn, false, false, true},        {Configuration::eBaseOn, true, true, false},
+        {Configuration::eBaseOff, false, false, false},      {Configuration::eBaseOff, true, true, true},
+        {Configuration::eBaseUnchanged, false, false, true}, {Configuration::eBaseUnchanged, true, true, true},
+        {Configuration::eBaseUnchanged, false, true, false},
+    };
+    for (const auto& c : cases) {
+        configuration->setBaseState(c.base);
+        configuration->setOnGroups(c.on ? Configuration::Groups{a->getReference()} : Configuration::Groups{});
+        configuration->setOffGroups(c.off ? Configuration::Groups{a->getReference()} : Configuration::Groups{});
+        EXPECT_EQ(content->isVisible(a, eOptionalContentNone), c.visible) << c.base << c.on << c.off;
+    }
+}
+
+TEST_F(OptionalContent, usageDecidesForItsEvent) {
+    const auto usage = IOptionalContentGroupUsage::create(factory);
+    a->setUsage(usage);
+    const auto forView = IOptionalContentGroupUsageApplication::createNew(factory, eOptionalContentView);
+    const auto forPrint = IOptionalContentGroupUsageApplication::createNew(factory, eOptionalContentPrint);
+    forView->setCategories({IOptionalContentGroupUsage::eView});
+    forPrint->setCategories({IOptionalContentGroupUsage::ePrint});
+    for (const auto& application : {forView, forPrint})
+        application->setGroups({a->getReference(), b->getReference()});
+    configuration->setUsageApplications({forView, forPrint});
+    EXPECT_EQ(seen(a), "++++");
+    usage->setViewState(eUsageOff);
+    EXPECT_EQ(seen(a), "+---"); // what isn't seen isn't printed
+    usage->setPrint(eUsageOn, "Watermark");
+    EXPECT_EQ(seen(a), "+-+-");
+    EXPECT_EQ(seen(b), "++++"); // has no usage
+    usage->setViewState(eUsageUndecided);
+    usage->setPrint(eUsageOff, "");
+    EXPECT_EQ(seen(a), "++-+");
+    forPrint->setCategories({IOptionalContentGroupUsage::eZoom, IOptionalContentGroupUsage::eUser});
+    EXPECT_EQ(seen(a), "++++");
+    forPrint->setCategories({IOptionalContentGroupUsage::eLanguage});
+    EXPECT_EQ(seen(a), "++-+");
+    usage->setLanguage("de", true);
+    EXPECT_EQ(seen(a), "++++");
+    EXPECT_EQ(seen(content->clone()->getGroup(a->getReference())), "++++");
+}
+
+TEST_F(OptionalContent, groupsOfOtherIntentsDontTakePart) {
+    a->setIntent("Design");
+    configuration->setOffGroups({a->getReference()});
+    EXPECT_TRUE(content->isVisible(a, eOptionalContentView));
+    configuration->setIntents({"View", "Design"});
+    EXPECT_FALSE(content->isVisible(a, eOptionalContentView));
+    configuration->setIntent("All");
+    EXPECT_FALSE(content->isVisible(a, eOptionalContentView));
+    configuration->setIntents({});
+    EXPECT_TRUE(content->isVisible(a, eOptionalContentView));
+}
+
+TEST_F(OptionalContent, membershipAndExpressions) {
+    const auto hidden = IOptionalContentGroup::createNew(factory, "hidden");
+    const auto foreign = IOptionalContentGroup::createNew(factory, "foreign");
+    content->addGroup(hidden);
+    content->addGroup(foreign);
+    content->setDefaultState(hidden, false);
+    foreign->setIntent("Design");
+    const auto on = a->getReference(), off = hidden->getReference(), none = foreign->getReference();
+    struct {
+        IOptionalContentDetails::Groups groups;
+        const char* visible; // for all on, any on, any off, all off
+    } memberships[] = {
+        {{}, "++++"}, {{on}, "++--"}, {{off}, "--++"}, {{on, off}, "-++-"}, {{none}, "++++"}, {{off, none}, "--++"},
+    };
+    for (const auto& c : memberships) {
+        CEDLString visible;
+        for (int32_t policy = 0; policy < 4; ++policy)
+            visible += IOptionalContentDetails::create(c.groups, policy)->isVisible(1, content) ? "+" : "-";
+        EXPECT_EQ(visible, c.visible) << c.groups.size();
+    }
+
+    const auto isOn = Expression::create(on), isOff = Expression::create(off), isOut = Expression::create(none);
+    struct {
+        Expression::eType type;
+        Expression::Operands operands;
+        eUsageState state;
+    } expressions[] = {
+        {Expression::eNot, {isOff}, eUsageOn},
+        {Expression::eNot, {isOut}, eUsageUndecided},
+        {Expression::eAnd, {}, eUsageOn},
+        {Expression::eAnd, {isOn, isOff}, eUsageOff},
+        {Expression::eAnd, {isOn, isOut}, eUsageOn},
+        {Expression::eOr, {}, eUsageOn},
+        {Expression::eOr, {isOff, isOut}, eUsageOff},
+        {Expression::eOr, {isOut, isOut}, eUsageUndecided},
+        {Expression::eOr, {isOff, isOn, isOut}, eUsageOn},
+    };
+    for (const auto& c : expressions)
+        EXPECT_EQ(Expression::create(c.type, c.operands)->evaluate(*content, 1), c.state)
+            << c.type << c.operands.size();
+    EXPECT_EQ(errorOf([&] { Expression::create(Expression::eNot, {isOn, isOn}); }), errBadArguments);
+
+    // Made with a document, it remembers how things were.
+    const auto details = IOptionalContentDetails::create({off}, eMembershipAnyOn, nullptr, content.get());
+    content->setDefaultState(hidden, true);
+    EXPECT_FALSE(details->isVisible(eOptionalContentView, nullptr));
+    EXPECT_TRUE(details->isVisible(eOptionalContentView, content));
+    EXPECT_NE(IOptionalContentDetails::create({}, 0, isOn)->hash(),
+              IOptionalContentDetails::create({}, 0, isOff)->hash());
+}
+
+TEST_F(OptionalContent, groupsMoveBetweenDocuments) {
+    const auto made = content->createGroup("Made", false);
+    const Configuration::Order order = configuration->getOrder();
+    ASSERT_EQ(order.size(), 1u);
+    EXPECT_TRUE(order[0].group->equals(made->getReference()));
+    const auto forPrint = IOptionalContentGroupUsageApplication::createNew(factory, eOptionalContentPrint);
+    forPrint->setGroups({made->getReference()});
+    configuration->setUsageApplications({forPrint});
+
+    const auto theirs = Configuration::create(factory, nullptr, {});
+    const auto other = IOptionalContent::create(factory, nullptr, {}, theirs, {theirs});
+    other->addGroupFrom(made, content);
+    EXPECT_FALSE(other->isVisible(made->getReference(), eOptionalContentView));
+    EXPECT_EQ(theirs->getOrder().size(), 1u);
+    ASSERT_EQ(theirs->getUsageApplications().size(), 1u);
+    EXPECT_TRUE(theirs->getUsageApplications()[0]->containsGroup(made->getReference()));
+    EXPECT_EQ(errorOf([&] { other->addGroupFrom(made, content); }), errBadArguments);
+
+    other->removeGroup(made);
+    EXPECT_TRUE(theirs->getOffGroups().empty());
+    EXPECT_FALSE(theirs->getUsageApplications()[0]->containsGroup(made->getReference()));
+    EXPECT_EQ(errorOf([&] { other->isVisible(made->getReference(), 1); }), errOptionalContentNotFound);
+}
+
+TEST_F(OptionalContent, nodesGoIntoLayers) {
+    const shared_ptr<IDOMGroup> page = IDOMGroup::create(factory), inner = IDOMGroup::create(factory);
+    page->appendChild(inner);
+    EXPECT_EQ(content->applyGroupToNode(inner, a), inner);
+    const auto outer = dynamicCast<IDOMGroup>(content->applyGroupToNode(inner, b));
+    ASSERT_TRUE(outer);
+    EXPECT_EQ(page->getFirstChild(), outer);
+    EXPECT_EQ(outer->getFirstChild(), inner);
+    EXPECT_TRUE(outer->getOptionalContentDetails()->getGroups()[0]->equals(b->getReference()));
+}
+
+// What is written reads back the same.
+TEST_F(OptionalContent, storesForWritingBuildTheSameContent) {
+    a->setUsage(IOptionalContentGroupUsage::create(factory));
+    a->getUsage()->setPrint(eUsageOff, "Draft");
+    const auto forPrint = IOptionalContentGroupUsageApplication::createNew(factory, eOptionalContentPrint);
+    forPrint->setCategories({IOptionalContentGroupUsage::ePrint});
+    forPrint->setGroups({a->getReference()});
+    configuration->setUsageApplications({forPrint});
+    configuration->setOrder({{nullptr, "Layers", {{a->getReference(), {}, {}}, {nullptr, "", {{b->getReference()}}}}}});
+    configuration->setRadioButtonGroups({{a->getReference(), b->getReference()}, {}});
+    content->addConfiguration(Configuration::create(factory, nullptr, {}));
+
+    CObjectStoreList all;
+    IOptionalContent::CStores stores;
+    stores.properties = content->prepareStoreForWriting(all);
+    for (const auto& store : all) {
+        const auto dictionary = dynamicCast<IPDFDictionary>(store->getRoot());
+        if (dictionary->get("Type"))
+            stores.groups.push_back(store);
+        else if (dictionary->get("Print"))
+            stores.usages.push_back(store);
+        else if (dictionary->get("Event"))
+            stores.usageApplications.push_back(store);
+        else
+            stores.configurations.push_back(store);
+    }
+    content = IOptionalContent::create(factory, stores);
+    EXPECT_EQ(content->getGroups().size(), 2u);
+    EXPECT_EQ(seen(content->getGroup(a->getReference())), "++-+");
+    EXPECT_EQ(content->getConfigurations().size(), 2u);
+    const Configuration::Order order = content->getDefaultConfiguration()->getOrder();
+    ASSERT_EQ(order.size(), 1u);
+    EXPECT_EQ(order[0].label, "Layers");
+    ASSERT_EQ(order[0].children.size(), 2u);
+    EXPECT_TRUE(order[0].children[1].children.at(0).group->equals(b->getReference()));
+    EXPECT_EQ(content->getDefaultConfiguration()->getRadioButtonGroups().size(), 2u);
+
+    stores.usages.clear();
+    EXPECT_EQ(errorOf([&] { IOptionalContent::create(factory, stores); }), errInvalidOptionalContent);
+}

@@ -1,0 +1,219 @@
+// The packer's course through a document, and the parts of the catalogue that have stores of their own.
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/pagelabels.h"
+
+#include "controller/edlclassfactory.h"
+#include "controller/edlerror.h"
+#include "controller/streams/edlstream.h"
+#include "controller/uniqueid.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompage.h"
+#include "dom/xmp/xmp.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr uint32_t xmpPadding = 2048; // bytes, for an editor that changes the packet in place
+
+shared_ptr<IPDFReference> referenceIfNumbered(const CPDFReference& reference) {
+    return int32_t(reference.objectNumber) >= 0 ? IPDFReference::create(reference) : nullptr;
+}
+
+bool hasRoot(const shared_ptr<IPDFObjectStore>& store) { return store && static_cast<CObjectStore&>(*store).hasRoot(); }
+
+} // namespace
+
+CMetadataPacker::CMetadataPacker() = default;
+CMetadataPacker::~CMetadataPacker() = default;
+
+void CMetadataPacker::requireDocument() const {
+    if (!m_objects)
+        throwError(errUndefined);
+}
+
+CPDFReference CMetadataPacker::mapReference(const CPDFFarReference& reference) {
+    requireDocument();
+    return m_objects->mapReference(reference);
+}
+
+void CMetadataPacker::setLinkInfo(ILinkScannerTransform::Links links, ILinkScannerTransform::Targets targets) {
+    m_links = std::move(links);
+    m_linkTargets = std::move(targets);
+}
+
+void CMetadataPacker::setAssociatedFilesStore(const shared_ptr<IPDFObjectStore>& store) {
+    m_associatedFilesStore = store;
+}
+
+// ----- the beginning
+
+void CMetadataPacker::beginDocument(IEDLClassFactory* factory, const shared_ptr<CDocumentLevelMetadata>& metadata,
+                                    const shared_ptr<IDOMMetadata>& information, IXmp* xmp, const COptions& options) {
+    if (!factory || !metadata)
+        throwError(errBadArguments);
+    if (m_storage)
+        throwError(errUndefined);
+    metadata->complete();
+    m_factory = factory;
+    m_options = options;
+    m_document = metadata;
+    m_storage = Storage::create(factory, createInstance<IDOMCatalog>(factory, classid::CDOMCatalog));
+
+    // Without a file there are no numbers to keep, and no store has the id that is drawn here.
+    const bool isFromFile = metadata->fileInformation && hasRoot(metadata->objectStore);
+    const int64_t sourceId =
+        isFromFile ? static_cast<CObjectStore&>(*metadata->objectStore).getSourceId() : int64_t(dizNewUniqueID());
+    m_objects = std::make_unique<CObjectPacker>(m_storage, sourceId, options.utf8TextStrings);
+    if (metadata->fileInformation)
+        takeFileInformation();
+    else
+        m_storage->addFreeObjectNumbers(1, 0);
+
+    packCatalog();
+    if (metadata->embeddedFiles) {
+        if (const auto files = m_objects->packStore(metadata->embeddedFiles->getUpdatedObjectStore(), false))
+            getNamesForWriting()->put("EmbeddedFiles", files);
+    }
+    packForm();
+    packOptionalContentGroups();
+    if (metadata->threads)
+        m_storage->setCatalogEntry("Threads", m_objects->packStore(metadata->threads->getObjectStore(), false));
+    if (information) {
+        packViewerSettings(*information);
+        packDocumentInfo(*information);
+    }
+    if (xmp)
+        packXmp(*xmp);
+}
+
+void CMetadataPacker::takeFileInformation() {
+    const CPDFFileInformation::Fields& file = m_document->fileInformation->fields;
+    Storage::CTrailer& trailer = m_storage->trailer;
+    trailer = {referenceIfNumbered(file.root),
+               referenceIfNumbered(file.info),
+               referenceIfNumbered(file.encrypt),
+               file.firstId,
+               file.secondId,
+               file.crossReferenceOffset,
+               file.crossReferenceIsStream};
+    if (trailer.root)
+        m_storage->setObject(file.root, m_storage->getCatalog());
+    if (trailer.info)
+        m_storage->setObject(file.info, m_storage->getInfo());
+    m_storage->setCatalogEntry("Pages", referenceIfNumbered(file.pages));
+    m_storage->addFreeObjectNumbers(file.firstFreeObject, 0);
+}
+
+// The labels are made from the output's pages, and the packet from the output's own.
+void CMetadataPacker::packCatalog() {
+    const shared_ptr<IPDFObjectStore>& store = m_document->objectStore;
+    if (!hasRoot(store))
+        return;
+    const auto catalog = dynamicCast<IPDFDictionary>(store->getRoot());
+    if (!catalog)
+        throwError(errUndefined);
+    for (uint32_t i = 0; i < catalog->getLength(); ++i) {
+        const shared_ptr<IPDFName> key = catalog->getKeyAt(i);
+        if (key && key->getValue() != "PageLabels" && key->getValue() != "Metadata")
+            m_storage->setCatalogEntry(key->getValue(),
+                                       m_objects->packObject(catalog->getValueAt(i), store, key->getValue()));
+    }
+    m_objects->noteImportedObjects(store);
+}
+
+shared_ptr<IPDFDictionary> CMetadataPacker::getNamesForWriting() {
+    const shared_ptr<IPDFObject> entry = m_storage->getCatalog()->get("Names");
+    auto names = dynamicCast<IPDFDictionary>(m_storage->resolve(entry));
+    if (names && entry->getType() == ePDFReference) {
+        m_storage->markChanged(entry);
+        return names;
+    }
+    if (!names)
+        names = IPDFDictionary::create(m_factory);
+    m_storage->setCatalogEntry("Names", names);
+    return names;
+}
+
+void CMetadataPacker::packForm() {
+    if (!m_document->form)
+        return;
+    CObjectStoreList fieldStores;
+    const shared_ptr<IPDFObjectStore> store = m_document->form->prepareStoreForWriting(fieldStores);
+    m_storage->setCatalogEntry("AcroForm", m_objects->packStore(store, false));
+    for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores)
+        m_objects->packRootAnew(fieldStore);
+
+    for (IFieldHolder::Fields waiting = m_document->form->getFields(); !waiting.empty();) {
+        const shared_ptr<IFormField> field = std::move(waiting.back());
+        waiting.pop_back();
+        for (const shared_ptr<IAnnotationReference>& widget : field->getWidgets())
+            m_widgetParents[widget->getIdentity()] = field->getObjectStore()->getRootReference();
+        const IFieldHolder::Fields kids = field->getFields();
+        waiting.insert(waiting.end(), kids.begin(), kids.end());
+    }
+}
+
+// Each layer is packed once, before the content that names it is written.
+void CMetadataPacker::packOptionalContentGroups() {
+    if (!m_document->optionalContent)
+        return;
+    for (const shared_ptr<IOptionalContentGroup>& group : m_document->optionalContent->getGroups()) {
+        const CPDFFarReference identity = group->getReference()->getIdentity();
+        if (!m_storage->optionalContentGroups.try_emplace(identity, m_objects->mapReference(identity)).second)
+            continue;
+        CObjectStoreList usages;
+        m_objects->packRootAnew(group->prepareStoreForWriting(usages));
+        for (const shared_ptr<IPDFObjectStore>& usage : usages)
+            m_objects->packStore(usage, true);
+    }
+}
+
+void CMetadataPacker::packXmp(IXmp& xmp) {
+    const shared_ptr<IPDFStream> stream = IPDFStream::create(m_factory, xmp.serialize(xmpPadding));
+    stream->put("Type", IPDFName::create(m_factory, "Metadata"));
+    stream->put("Subtype", IPDFName::create(m_factory, "XML"));
+    m_storage->setCatalogEntry("Metadata", m_storage->addObject(stream));
+}
+
+// ----- the end
+
+void CMetadataPacker::endDocument() {
+    requireDocument();
+    packStructure();
+    packOptionalContent();
+    if (m_pageLabels)
+        m_storage->setCatalogEntry("PageLabels", m_pageLabels->getPageLabelsDictionary());
+    if (m_associatedFilesStore)
+        mergeAssociatedFiles();
+    checkOpenAction();
+    packScannedLinks();
+    if (m_options.writeOutlines)
+        m_storage->setCatalogEntry("Outlines", packOutlines());
+    packNamedDestinations();
+    for (const shared_ptr<IPDFObjectStore>& store : m_document->furtherObjectStores) {
+        if (!hasRoot(store))
+            throwError(errUndefined);
+        m_objects->packStore(store, true);
+    }
+    m_objects->writeDeferredObjects();
+}
+
+void CMetadataPacker::packOptionalContent() {
+    if (!m_document->optionalContent)
+        return;
+    packOptionalContentGroups();
+    CObjectStoreList stores;
+    const shared_ptr<IPDFObjectStore> store = m_document->optionalContent->prepareStoreForWriting(stores);
+    m_storage->setCatalogEntry("OCProperties", m_objects->packStore(store, false));
+    for (const shared_ptr<IPDFObjectStore>& part : stores)
+        m_objects->packStore(part, true);
+}
+
+} // namespace DrunVexa

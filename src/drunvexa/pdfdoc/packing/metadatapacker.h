@@ -1,0 +1,123 @@
+// Puts what a document and its pages have besides their drawing into one table of objects, for an output to write.
+#pragma once
+
+#include "drunvexa/pdfdoc/packing/objectpacker.h"
+#include "drunvexa/pdfmetadatastorage.h"
+
+#include "transforms/scanners/linkscanner.h"
+
+#include <memory>
+
+namespace DIZ {
+class IXmp;
+}
+
+namespace DrunVexa {
+
+class CDocumentLevelMetadata;
+class CPageLevelMetadata;
+class IAnnotation;
+class IPageLabels;
+
+// Serves one document, on one thread: beginDocument, addPage for each page in the output's order, endDocument. Objects
+// of the document's own file keep their numbers, all others get new ones. Errors are thrown, and what was packed before
+// stays; a damaged annotation or destination is left out. The metadata that it is given isn't changed.
+class CMetadataPacker {
+public:
+    struct COptions {
+        bool writeOutlines = true;
+        bool utf8TextStrings = false; // the output is PDF 2.0 or later
+        bool listsInInfo = true;      // PDF/A-1 wants entries that say exactly what the XMP packet does
+    };
+
+    CMetadataPacker();
+    ~CMetadataPacker();
+
+    // The document information and the XMP packet may be null.
+    void beginDocument(DIZ::IEDLClassFactory* factory, const shared_ptr<CDocumentLevelMetadata>& metadata,
+                       const shared_ptr<DIZ::IDOMMetadata>& information, DIZ::IXmp* xmp, const COptions& options);
+
+    // With packOptionalContent, layers that the document has gained since the page before are packed, too.
+    void addPage(const CPageLevelMetadata& page, bool packOptionalContent);
+
+    // For tagged output, after a page's content was written. A negative value takes the page's key away.
+    void setStructParents(uint32_t pageIndex, int32_t value);
+    void registerStructureReferences(const std::vector<CPDFFarReference>& references);
+    // What neither the page's store nor the document's holds is passed over.
+    void packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
+                                  const std::vector<CPDFFarReference>& objects);
+
+    // These two before endDocument.
+    void setLinkInfo(ILinkScannerTransform::Links links, ILinkScannerTransform::Targets targets);
+    // Embedded files that this store doesn't hold become associated files of the document.
+    void setAssociatedFilesStore(const shared_ptr<IPDFObjectStore>& store);
+
+    void endDocument();
+
+    // Null before beginDocument.
+    const shared_ptr<DIZ::CPDFDocumentStorage>& getStorage() const { return m_storage; }
+    // The output's reference for an object of any store, such as the stream of an appearance.
+    CPDFReference mapReference(const CPDFFarReference& reference);
+
+    uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
+    // A page without content that stands for the output page; its annotation manager has the page's annotations. They
+    // are read at the first request, so ask after endDocument, when links can reach every page.
+    shared_ptr<DIZ::IDOMFixedPage> getDOMPage(uint32_t index);
+
+private:
+    using Storage = DIZ::CPDFDocumentStorage;
+
+    void requireDocument() const;
+
+    // metadatapacker.cpp
+    void takeFileInformation();
+    void packCatalog();
+    void packForm();
+    void packOptionalContentGroups();
+    void packOptionalContent();
+    void packXmp(DIZ::IXmp& xmp);
+    shared_ptr<IPDFDictionary> getNamesForWriting();
+
+    // metadatapackerinfo.cpp
+    void packViewerSettings(const DIZ::IDOMMetadata& information);
+    void packDocumentInfo(const DIZ::IDOMMetadata& information);
+
+    // metadatapackerpages.cpp
+    void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
+                                             const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    void registerAppearances(IAnnotation& annotation, IPDFObjectStore& store);
+
+    // metadatapackerstructure.cpp
+    void packStructure();
+    void removeMissingContent(IPDFObjectStore& elementStore) const;
+
+    // metadatapackerlinks.cpp
+    shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
+    void packScannedLinks();
+    shared_ptr<IPDFReference> packOutlines();
+    void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
+    void checkOpenAction();
+
+    // metadatapackernames.cpp
+    void packNamedDestinations();
+    void mergeAssociatedFiles();
+
+    DIZ::IEDLClassFactory* m_factory = nullptr;
+    COptions m_options;
+    shared_ptr<CDocumentLevelMetadata> m_document;
+    shared_ptr<Storage> m_storage;
+    std::unique_ptr<CObjectPacker> m_objects;
+
+    std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
+    shared_ptr<IPageLabels> m_pageLabels;                                     // null until a page has a label
+    std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents; // their fields
+    std::set<CPDFFarReference> m_placed; // pages and annotations that are in the output
+    std::set<uint32_t> m_writtenPages;   // whose content is written anew
+
+    ILinkScannerTransform::Links m_links;
+    ILinkScannerTransform::Targets m_linkTargets;
+    shared_ptr<IPDFObjectStore> m_associatedFilesStore;
+};
+
+} // namespace DrunVexa

@@ -1,0 +1,232 @@
+// Documents that are unpacked from text and packed again.
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/packing/documentunpacker.h"
+#include "drunvexa/pdfdoc/packing/pageunpacker.h"
+#include "drunvexa/pdfmeta/storagetest.h"
+
+#include "controller/values/pvalue.h"
+#include "controller/uniqueid.h"
+#include "dom/annotations/domannotation.h"
+#include "dom/nodes/domform.h"
+#include "dom/documents/dommetadata.h"
+#include "dom/nodes/dompage.h"
+#include "dom/documents/domtarget.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+// Objects 1 to 4 are the catalogue, the page tree and two pages. New objects are numbered from 50.
+class Packer : public StorageTest {
+protected:
+    struct Source {
+        shared_ptr<CDocumentLevelMetadata> document;
+        std::vector<shared_ptr<CPageLevelMetadata>> pages;
+    };
+    CMetadataPacker packer;
+    shared_ptr<IDOMMetadata> information;
+    CMetadataPacker::COptions options;
+
+    Source read(const CEDLString& catalogEntries, const CEDLString& firstPage = "", const CEDLString& objects = "") {
+        const auto source = shared_ptr<TestObjectSource>(new CRCObjectSingle<TestObjectSource>(
+            factory, "1 0 obj << /Pages 2 0 R " + catalogEntries + " >> endobj 2 0 obj << /Type /Pages >> endobj " +
+                         "3 0 obj << /Type /Page /MediaBox [0 0 612 792] " + firstPage + " >> endobj " +
+                         "4 0 obj << /Type /Page /MediaBox [0 0 612 792] >> endobj " + objects +
+                         " trailer << /Root 1 0 R >>"));
+        const auto ids = createInstance<IDOMCatalog>(factory, classid::CDOMCatalog);
+        const auto identity = int64_t(dizNewUniqueID());
+        Source result{CDocumentLevelMetadata::create(root), {}};
+        CDocumentObjectUnpacker unpacker(root, nullptr, ids, identity);
+        unpacker.unpackForDrawing(*result.document, source);
+        unpacker.unpackRest(*result.document, source);
+        for (uint32_t i = 0; i < 2; ++i) {
+            result.pages.push_back(CPageLevelMetadata::create(root));
+            result.pages[i]->boxes.mediaBox = {0, 0, 612, 792};
+            result.pages[i]->domId = ids->registerReference(3 + i, 0);
+            CPageObjectUnpacker(root, nullptr, source, result.document, identity).unpack(i, *result.pages[i]);
+        }
+        return result;
+    }
+    void pack(const Source& source, std::initializer_list<shared_ptr<CPageLevelMetadata>> pages) {
+        packer.beginDocument(factory, source.document, information, nullptr, options);
+        for (const shared_ptr<CPageLevelMetadata>& page : pages)
+            packer.addPage(*page, true);
+        packer.endDocument();
+        storage = packer.getStorage();
+    }
+    CEDLString inCatalog(std::initializer_list<const char*> keys) { return at(storage->getCatalog(), keys); }
+    shared_ptr<IPDFObject> annotation(int32_t page, uint32_t index) {
+        return storage->getPageAnnots(storage->getPageReference(page)->getValue())->get(index);
+    }
+};
+
+const CEDLString noteWithPopup = "5 0 obj << /Subtype /Text /Rect [0 0 9 9] /Popup 6 0 R /Own 7 0 R >> endobj "
+                                 "6 0 obj << /Subtype /Popup /Rect [0 0 9 9] /Parent 5 0 R >> endobj "
+                                 "7 0 obj << /Self 7 0 R /Page 4 0 R >> endobj ";
+
+} // namespace
+
+TEST_F(Packer, theDocumentsOwnObjectsKeepTheirNumbersAndOthersGetNewOnes) {
+    const Source own = read("/Loop 8 0 R /Metadata 9 0 R", "/Annots [5 0 R 6 0 R]",
+                            noteWithPopup + "8 0 obj [8 0 R 1 0 R] endobj 9 0 obj << >> stream(x) endobj");
+    const Source foreign = read("", "/Annots [5 0 R 6 0 R]", noteWithPopup);
+    pack(own, {foreign.pages[0], own.pages[0], own.pages[0], foreign.pages[1]});
+    EXPECT_EQ(inCatalog({}), "<</Loop 8 0 R /Pages 2 0 R>>");
+    EXPECT_EQ(at(object(8)), "[8 0 R 1 0 R]");
+    EXPECT_FALSE(isChanged(8));
+    EXPECT_EQ(at(object(3), {"Annots"}), "[5 0 R 6 0 R]");
+
+    // Each copy of the page has a note and a popup of its own.
+    std::set<CEDLString> references;
+    for (int32_t page = 1; page <= 3; ++page) {
+        const auto note = annotation(page, 0), popup = annotation(page, 1);
+        references.insert({show(note), show(popup), show(storage->getPageReference(page))});
+        EXPECT_EQ(show(find(note, {"Popup"})), show(popup));
+        EXPECT_EQ(show(find(popup, {"Parent"})), show(note));
+        EXPECT_EQ(show(find(popup, {"P"})), show(storage->getPageReference(page)));
+    }
+    EXPECT_EQ(references.size(), 9u);
+    EXPECT_EQ(show(find(annotation(1, 0), {"Own", "Self", "Page"})), show(storage->getPageReference(4)));
+    EXPECT_TRUE(
+        storage->getChangedObjects().contains(dynamicCast<IPDFReference>(find(annotation(1, 0), {"Own"}))->getValue()));
+}
+
+TEST_F(Packer, aPageFromNowhereGetsItsBoxesLabelAndLinks) {
+    const auto page = CPageLevelMetadata::create(root);
+    page->boxes.mediaBox = {20, 0, 600, 800};
+    page->boxes.cropBox = {0, 0, 96, 96};
+    page->boxes.userUnit = 2;
+    page->boxes.rotate = 90;
+    page->pageLabel = IPageLabel::create();
+    page->pageLabel->setStyle(ePageLabelLowerRoman);
+    using Link = ILinkScannerTransform::CLinkInfo;
+    const Rect area{0, 0, 96, 96};
+    packer.setLinkInfo({{{Link::eInternal, area, 7, 0, "", false},
+                         {Link::ePage, area, 0, 2, "", false},
+                         {Link::eExternal, area, 0, 0, "", false},
+                         {Link::eExternal, area, 0, 0, "http://a", true}}},
+                       {{7, {0, {96, 192, 5, 5}}}});
+    pack({CDocumentLevelMetadata::create(root), {}}, {page});
+    EXPECT_EQ(at(object(1)),
+              "<</Annots [2 0 R 3 0 R] /CropBox [10 364 46 400] /MediaBox [10 0 310 400] /Rotate 90 /UserUnit 2>>");
+    EXPECT_EQ(
+        at(object(2)),
+        "<</C [] /Dest [1 0 R /XYZ 46 328 null] /F 4 /P 1 0 R /Rect [10 364 46 400] /Subtype /Link /Type /Annot>>");
+    EXPECT_EQ(at(object(3), {"A"}), "<</IsMap true /S /URI /Type /Action /URI (http://a)>>");
+    EXPECT_NE(inCatalog({"PageLabels"}).find("/S /r"), CEDLString::npos);
+
+    const shared_ptr<IDOMFixedPage> standIn = packer.getDOMPage(0);
+    EXPECT_DOUBLE_EQ(standIn->getWidth(), 800);
+    shared_ptr<IDOMAnnotation> link;
+    ASSERT_TRUE(standIn->getAnnotationManager()->getAnnotations()->getNext(&link));
+    EXPECT_EQ(link->getRect(), area);
+    EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(dynamicCast<IDOMAnnotationLink>(link)->getTarget())->getTop(), 192);
+}
+
+TEST_F(Packer, whatLeadsToADroppedPageLosesItsDestination) {
+    const Source source =
+        read("/OpenAction << /S /GoTo /D [3 0 R /Fit] >> /Dests << /a [3 0 R /Fit] /b << /D [4 0 R /FitH 5] /X 1 >> >> "
+             "/Outlines << /First << /Title (shut) /Count -2 /Dest /a /First << /Title (in) /Dest /b /C [1 0 0] "
+             "/Next << /Title (on) >> >> /Next << /Title (web) /A << /S /URI /URI (a:) >> >> >> >>");
+    pack(source, {source.pages[1]});
+    EXPECT_EQ(inCatalog({"OpenAction"}), "-");
+    EXPECT_EQ(inCatalog({"Dests", "a"}), "null");
+    EXPECT_EQ(inCatalog({"Dests", "b"}), "<</D [4 0 R /FitH 5] /X 1>>");
+    EXPECT_EQ(inCatalog({"Outlines"}), "<</Count 2 /First 51 0 R /Last 52 0 R /Type /Outlines>>");
+    EXPECT_EQ(at(object(51)),
+              "<</Count -2 /F 0 /First 53 0 R /Last 54 0 R /Next 52 0 R /Parent 50 0 R /Title (shut)>>");
+    EXPECT_EQ(at(object(52)),
+              "<</A <</S /URI /Type /Action /URI (a:)>> /F 0 /Parent 50 0 R /Prev 51 0 R /Title (web)>>");
+    EXPECT_EQ(at(object(53)), "<</C [1 0 0] /Dest [4 0 R /FitH 5] /F 0 /Next 54 0 R /Parent 51 0 R /Title (in)>>");
+}
+
+TEST_F(Packer, manyNamesMakeATreeOfSeveralLevels) {
+    constexpr int count = 64 * 65;
+    CEDLString pairs = "(7) [3 0 R /Fit] ";
+    for (int i = 0; i < count; ++i)
+        pairs += "(" + std::to_string(i) + ") [4 0 R /FitV " + std::to_string(i) + "] ";
+    const Source source = read("/Names << /Dests << /Names [" + pairs + "] >> >>");
+    ASSERT_EQ(source.document->namedDestinations.size(), size_t(count));
+    EXPECT_EQ(source.document->namedDestinations[2]->getName(), "10");
+    pack(source, {source.pages[1]});
+    const auto tree = storage->getNameTree("Dests");
+    EXPECT_EQ(storage->get<IPDFArray>(*tree, "Kids")->getLength(), 2u);
+    for (int i = 0; i < count; ++i)
+        ASSERT_EQ(show(storage->lookupNameTree(std::to_string(i), tree)), "[4 0 R /FitV " + std::to_string(i) + "]");
+}
+
+TEST_F(Packer, fieldsWidgetsAndLayersStayLinked) {
+    const Source source =
+        read("/AcroForm << /Fields [5 0 R] >> /OCProperties << /OCGs [9 0 R] /D << /OFF [9 0 R] >> >>",
+             "/Annots [7 0 R 8 0 R]",
+             "5 0 obj << /T (a) /Kids [6 0 R 8 0 R] >> endobj 6 0 obj << /T (b) /FT /Tx /Parent 5 0 R /Kids [7 0 R] >> "
+             "endobj "
+             "7 0 obj << /Subtype /Widget /Rect [0 0 9 9] /Parent 6 0 R /OC 9 0 R >> endobj "
+             "8 0 obj << /Subtype /Widget /Rect [0 0 9 9] /Parent 5 0 R /T (c) /FT /Tx >> endobj "
+             "9 0 obj << /Type /OCG /Name (layer) >> endobj");
+    source.document->form->getFields()[0]->getFields()[0]->setValue({"set"});
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), {0, 0, 1, 1});
+    source.pages[0]->annotations[0]->addAppearance(IAnnotationAppearance::create(factory, form));
+    pack(source, {source.pages[0]});
+    EXPECT_EQ(at(object(7), {"Parent", "V"}), "(set)");
+    EXPECT_TRUE(isChanged(6));
+    EXPECT_EQ(at(object(8), {"Parent", "Kids"}), "[6 0 R 8 0 R]");
+    EXPECT_EQ(at(object(7), {"OC", "Name"}), "(layer)");
+    EXPECT_EQ(inCatalog({"OCProperties", "D", "OFF"}), "[9 0 R]");
+    EXPECT_EQ(storage->optionalContentGroups.size(), 1u);
+    ASSERT_EQ(storage->getNewForms().size(), 1u);
+    EXPECT_EQ(show(find(object(7), {"AP", "N"})), show(IPDFReference::create(storage->getNewForms()[0].reference)));
+}
+
+// The first note holds the object that both name, and no longer names it itself.
+TEST_F(Packer, anObjectIsTakenFromWhicheverStoreHasIt) {
+    const Source source = read("", "/Annots [5 0 R 6 0 R] /Resources << /Font 7 0 R >>",
+                               "5 0 obj << /Subtype /Text /Rect [0 0 9 9] /X 7 0 R >> endobj "
+                               "6 0 obj << /Subtype /Text /Rect [0 0 9 9] /X 7 0 R >> endobj 7 0 obj [(kept)] endobj");
+    dynamicCast<IPDFDictionary>(source.pages[0]->annotations[0]->getObjectStore()->getRoot())->remove("X");
+    pack(source, {source.pages[0]});
+    EXPECT_EQ(at(object(6), {"X"}), "[(kept)]");
+}
+
+TEST_F(Packer, aLongChainOfObjectsIsPackedWhole) {
+    constexpr uint32_t last = 100'000;
+    CEDLString chain;
+    for (uint32_t i = 100; i <= last; ++i)
+        chain += std::to_string(i) + " 0 obj [" + std::to_string(i + 1) + " 0 R] endobj ";
+    pack(read("/Chain 100 0 R", "", chain), {});
+    EXPECT_EQ(at(object(last)), "[100001 0 R]");
+}
+
+TEST_F(Packer, informationAndViewerSettingsComeFromTheMetadata) {
+    const Source source = read("/MarkInfo << /Marked true >> /ViewerPreferences << /PrintPageRange [0 1] /Old true >>");
+    const auto utf8 = IPDFString::create("\xef\xbb\xbf\xc3\xa9", false, true);
+    const auto sourceCatalog = dynamicCast<IPDFDictionary>(source.document->objectStore->getRoot());
+    sourceCatalog->put("Opt", IPDFArray::create({utf8, utf8}));
+    sourceCatalog->put("URI", utf8);
+    information = createInstance<IDOMMetadata>(factory, classid::CDOMMetadata);
+    information->setValue(IDOMMetadata::ePDFInformation, "Title", PValue(u"T"));
+    information->setValue(IDOMMetadata::ePDFInformation, "Trapped", PValue(u"True"));
+    information->setValue(IDOMMetadata::eViewerPreferences, "Duplex", PValue(u"Simplex"));
+    information->setValue(IDOMMetadata::ePageView, "PageMode", PValue(u"UseOutlines"));
+    pack(source, {});
+    EXPECT_EQ(at(storage->trailer.info), "<</Title (T) /Trapped /True>>");
+    EXPECT_EQ(inCatalog({}), "<</Opt [(\xe9) (\xe9)] /PageMode /UseOutlines /Pages 2 0 R /URI (\xef\xbb\xbf\xc3\xa9) "
+                             "/ViewerPreferences <</Duplex /Simplex /PrintPageRange [0 1]>>>>");
+}
+
+TEST_F(Packer, embeddedFilesBecomeAssociatedOnesOnce) {
+    const Source source = read("/AF [5 0 R] /Names << /EmbeddedFiles << /Kids [8 0 R 8 0 R] >> >>", "",
+                               "5 0 obj << /F (a) >> endobj 6 0 obj << /F (b) >> endobj 7 0 obj << /F (c) >> endobj "
+                               "8 0 obj << /Names [(a) 5 0 R (b) 6 0 R (c) 7 0 R] >> endobj");
+    const shared_ptr<IPDFObjectStore> placed = IPDFObjectStore::create(factory, 1);
+    shared_ptr<IPDFReference> sixth = object(6);
+    static_cast<CObjectStore&>(*placed).addReference(sixth);
+    packer.setAssociatedFilesStore(placed);
+    pack(source, {});
+    EXPECT_EQ(inCatalog({"AF"}), "[5 0 R 7 0 R]");
+    EXPECT_EQ(inCatalog({"Names", "EmbeddedFiles"}), "<</Kids [8 0 R 8 0 R]>>");
+}

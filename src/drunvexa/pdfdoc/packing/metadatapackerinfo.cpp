@@ -1,0 +1,111 @@
+// The document information and the settings for viewers, from the output's metadata.
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
+
+#include "controller/edlerror.h"
+#include "controller/values/edltime.h"
+#include "controller/values/pvalue.h"
+#include "controller/text/textencoding.h"
+#include "dom/documents/dommetadata.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+CEDLString utf8Of(const CEDLWString& text) {
+    CEDLString utf8;
+    if (!dizWideToUtf8(text, utf8))
+        throwError(errUndefined);
+    return utf8;
+}
+
+// Empty when the key is absent.
+PValue valueOf(const IDOMMetadata& information, uint32_t category, const CEDLString& key) {
+    PValue value;
+    information.getValue(category, key, value);
+    return value;
+}
+
+// Null for what is no text.
+shared_ptr<IPDFObject> nameOf(IEDLClassFactory* factory, const PValue& value) {
+    if (value.kind() == PValue::text)
+        return IPDFName::create(factory, utf8Of(value.getWideString()));
+    if (value.kind() == PValue::named)
+        return IPDFName::create(factory, utf8Of(value.getObjectString().name));
+    return nullptr;
+}
+
+// An entry holds one text: all the authors, but only the first of a title's translations.
+CEDLString joinItems(const CEDLString& key, const CEDLVector<CEDLWString>& items) {
+    CEDLString text;
+    for (const CEDLWString& item : items)
+        if (text.empty() || (key != "Title" && key != "Subject"))
+            text += (text.empty() ? "" : "; ") + utf8Of(item);
+    return text;
+}
+
+} // namespace
+
+void CMetadataPacker::packViewerSettings(const IDOMMetadata& information) {
+    if (const auto keys = information.getKeyEnumerator(IDOMMetadata::eViewerPreferences)) {
+        // Arrays, such as the range of pages to print, have no place in the metadata: they stay as the source has them.
+        const shared_ptr<IPDFDictionary> preferences = IPDFDictionary::create(m_factory);
+        const auto source = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "ViewerPreferences");
+        for (uint32_t i = 0; source && i < source->getLength(); ++i) {
+            if (source->getKeyAt(i) && dynamicCast<IPDFArray>(m_storage->resolve(source->getValueAt(i))))
+                preferences->copyEntry(source, i);
+        }
+        for (CEDLString key; keys->getNext(&key);) {
+            const PValue value = valueOf(information, IDOMMetadata::eViewerPreferences, key);
+            if (value.kind() == PValue::boolean)
+                preferences->put(key, IPDFBoolean::create(value.getBool()));
+            else if (value.kind() == PValue::integer)
+                preferences->put(key, IPDFInteger::create(value.getInt()));
+            else if (const shared_ptr<IPDFObject> name = nameOf(m_factory, value))
+                preferences->put(key, name);
+        }
+        m_storage->setCatalogEntry("ViewerPreferences", preferences);
+    }
+
+    for (const char* key : {"PageLayout", "PageMode"}) {
+        const PValue value = valueOf(information, IDOMMetadata::ePageView, key);
+        if (value.kind() == PValue::text)
+            m_storage->setCatalogEntry(key, value.getWideString().empty() ? nullptr : nameOf(m_factory, value));
+    }
+
+    const shared_ptr<IPDFDictionary> marks = IPDFDictionary::create(m_factory);
+    for (const char* key : {"Marked", "UserProperties", "Suspects"}) {
+        if (valueOf(information, IDOMMetadata::ePDFVersion, key).getBool())
+            marks->put(key, IPDFBoolean::create(true));
+    }
+    m_storage->setCatalogEntry("MarkInfo", marks->getLength() ? marks : nullptr);
+}
+
+void CMetadataPacker::packDocumentInfo(const IDOMMetadata& information) {
+    const auto textString = [&](const CEDLString& text) {
+        return IPDFString::createTextString(text, false, m_options.utf8TextStrings);
+    };
+    const auto keys = information.getKeyEnumerator(IDOMMetadata::ePDFInformation);
+    for (CEDLString key; keys && keys->getNext(&key);) {
+        const PValue value = valueOf(information, IDOMMetadata::ePDFInformation, key);
+        // The metadata keeps a file's names as text, but /Trapped has to be a name.
+        if (value.kind() == PValue::named || (value.kind() == PValue::text && key == "Trapped")) {
+            m_storage->setInfoEntry(key, nameOf(m_factory, value));
+        } else if (value.kind() == PValue::text) {
+            m_storage->setInfoEntry(key, textString(utf8Of(value.getWideString())));
+        } else if (value.kind() == PValue::textList && m_options.listsInInfo) {
+            m_storage->setInfoEntry(key, textString(joinItems(key, value.getTextList())));
+        } else if (value.kind() == PValue::object || value.kind() == PValue::counted) {
+            const auto time = value.kind() == PValue::object ? dynamicCast<IEDLTime>(value.getObject())
+                                                             : dynamicCast<IEDLTime>(value.getCounted());
+            if (!time)
+                throwError(errUndefined);
+            m_storage->setInfoEntry(key, textString(time->toPDFString(true)));
+        }
+    }
+    if (m_storage->isInfoChanged() && !m_storage->trailer.info)
+        m_storage->trailer.info = m_storage->addObject(m_storage->getInfo());
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,156 @@
+// What leads to a place in the output: the links of the pages' content, the bookmarks and the opening action.
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
+
+#include "drunvexa/doclevelmetadata.h"
+
+#include "controller/edlerror.h"
+#include "controller/text/textencoding.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+shared_ptr<IPDFArray> CMetadataPacker::makeTargetDestination(DOMid id) const {
+    const auto found = m_linkTargets.find(id);
+    if (found == m_linkTargets.end())
+        return nullptr;
+    const shared_ptr<IPDFReference> page = m_storage->getPageReference(found->second.pageIndex + 1);
+    if (!page)
+        throwError(errUndefined);
+    const Rect& bounds = found->second.bounds;
+    const Point corner = m_storage->findPage(page->getValue())->getSpace().toPdfPoint({bounds.x, bounds.y});
+    return IPDFArray::create({page, IPDFName::create(m_factory, "XYZ"), IPDFReal::create(corner.x),
+                              IPDFReal::create(corner.y), IPDFNull::create()});
+}
+
+void CMetadataPacker::packScannedLinks() {
+    using Link = ILinkScannerTransform::CLinkInfo;
+    constexpr int32_t printFlag = 4;
+    for (size_t index = 0; index < m_links.size(); ++index) {
+        const shared_ptr<IPDFReference> page = m_storage->getPageReference(int32_t(index) + 1);
+        for (const Link& link : m_links[index]) {
+            if (!page)
+                throwError(errUndefined);
+            shared_ptr<IPDFObject> target;
+            if (link.type == Link::eInternal)
+                target = makeTargetDestination(link.internalTarget);
+            else if (link.type == Link::ePage)
+                target = m_storage->makePageDestination(link.pageIndex);
+            else
+                target = m_storage->makeUriAction(link.uri, link.isMap);
+            if (!target || link.bounds.isEmpty())
+                continue;
+
+            const CPDFPageSpace space = m_storage->findPage(page->getValue())->getSpace();
+            const shared_ptr<IPDFDictionary> annotation = IPDFDictionary::create(m_factory);
+            annotation->put("Type", IPDFName::create(m_factory, "Annot"));
+            annotation->put("Subtype", IPDFName::create(m_factory, "Link"));
+            annotation->put(link.type == Link::eExternal ? "A" : "Dest", target);
+            annotation->put("C", IPDFArray::create(0)); // no colour, so no frame
+            annotation->put("F", IPDFInteger::create(printFlag));
+            annotation->put("Rect", space.makeRectArray(link.bounds));
+            annotation->put("P", page);
+            m_storage->replacePageAnnotationReference(page, nullptr, m_storage->addObject(annotation));
+        }
+    }
+}
+
+// ----- bookmarks
+
+void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) const {
+    item.put("Title", IPDFString::createTextString(dizWideToUtf8String(entry.getTitle())));
+
+    const shared_ptr<IDOMTarget> target = entry.getTarget();
+    shared_ptr<IPDFArray> destination;
+    if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+        destination = makeTargetDestination(internal->getTargetID());
+    else if (const auto page = dynamicCast<IDOMPageTarget>(target))
+        destination = m_storage->makePageDestination(int32_t(page->getPageNumber()));
+    else if (const auto view = dynamicCast<IDOMPageRectTarget>(target))
+        destination = m_storage->makePageRectDestination(*view);
+    else if (target)
+        m_storage->writeTargetAction(target, item, "A");
+    if (destination)
+        item.put("Dest", destination);
+
+    const shared_ptr<IDOMColor> color = entry.getColor();
+    if (color && color->getColorSpace()->getColorSpaceType() == eColorSpaceDeviceRGB) {
+        const auto component = [&](uint32_t index) {
+            return IPDFReal::create(double(color->getComponentValue(index)));
+        };
+        item.put("C", IPDFArray::create({component(0), component(1), component(2)}));
+    }
+    item.put("F", IPDFInteger::create(entry.getStyleFlags()));
+}
+
+shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
+    using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+    const shared_ptr<IDOMOutlineTree> tree = m_document->outline ? m_document->outline->getTree() : nullptr;
+    const shared_ptr<Node> root = tree ? tree->getRoot() : nullptr;
+    if (!root || root->getChildCount() == 0)
+        return nullptr;
+
+    struct Item {
+        shared_ptr<Node> node;
+        shared_ptr<IPDFDictionary> dictionary;
+        shared_ptr<IPDFReference> reference;
+        size_t parent;
+        int32_t descendants = 0; // those that are seen when it is open
+    };
+    std::vector<Item> items; // level by level, so children lie side by side and behind their parents
+    const auto addItem = [&](const shared_ptr<Node>& node, size_t parent) {
+        const shared_ptr<IPDFDictionary> dictionary = IPDFDictionary::create(m_factory);
+        items.push_back({node, dictionary, m_storage->addObject(dictionary), parent});
+    };
+    addItem(root, 0);
+    items[0].dictionary->put("Type", IPDFName::create(m_factory, "Outlines"));
+    for (size_t parent = 0; parent < items.size(); ++parent) {
+        const size_t first = items.size();
+        for (uint32_t i = 0; i < items[parent].node->getChildCount(); ++i) {
+            addItem(items[parent].node->getChild(i), parent);
+            const Item& item = items.back();
+            if (!item.node->getValue())
+                throwError(errUndefined);
+            fillOutlineItem(*item.dictionary, *item.node->getValue());
+            item.dictionary->put("Parent", items[parent].reference);
+            if (i > 0) {
+                const Item& previous = items[items.size() - 2];
+                item.dictionary->put("Prev", previous.reference);
+                previous.dictionary->put("Next", item.reference);
+            }
+        }
+        if (items.size() > first) {
+            items[parent].dictionary->put("First", items[first].reference);
+            items[parent].dictionary->put("Last", items.back().reference);
+        }
+    }
+
+    for (size_t i = items.size(); i-- > 1;) {
+        const Item& item = items[i];
+        const bool isOpen = item.node->getValue()->isOpen();
+        if (item.descendants > 0)
+            item.dictionary->put("Count", IPDFInteger::create(isOpen ? item.descendants : -item.descendants));
+        items[item.parent].descendants += 1 + (isOpen ? item.descendants : 0);
+    }
+    items[0].dictionary->put("Count", IPDFInteger::create(items[0].descendants));
+    return items[0].reference;
+}
+
+// An opening action that leads to a page which isn't in the output goes.
+void CMetadataPacker::checkOpenAction() {
+    shared_ptr<IPDFObject> destination = m_storage->get(*m_storage->getCatalog(), "OpenAction");
+    if (const auto action = dynamicCast<IPDFDictionary>(destination)) {
+        const auto type = m_storage->get<IPDFName>(*action, "S");
+        destination = type && type->getValue() == "GoTo" ? m_storage->get(*action, "D") : nullptr;
+    }
+    const auto array = dynamicCast<IPDFArray>(destination);
+    const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
+    if (page && !m_storage->findPage(page->getValue()))
+        m_storage->setCatalogEntry("OpenAction", nullptr);
+}
+
+} // namespace DrunVexa

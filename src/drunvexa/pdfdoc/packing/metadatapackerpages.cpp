@@ -1,0 +1,195 @@
+// The output's pages: their dictionaries, boxes and annotations.
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
+#include "drunvexa/pdfdoc/attempt.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdoc/pagelabels.h"
+#include "drunvexa/pdfmeta/annotationimport.h"
+
+#include "controller/edlclassfactory.h"
+#include "dom/annotations/domannotation.h"
+#include "dom/documents/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/dompage.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using PageRecord = CPDFDocumentStorage::PageRecord;
+
+void takeBoxes(const CPageBoxes& boxes, PageRecord& record) {
+    const CPDFPageSpace space = CPDFPageSpace::ofBoxInPoints(boxes.mediaBox, double(boxes.userUnit));
+    record.mediaBox = space.mediaBox;
+    record.userUnit = boxes.userUnit;
+    record.rotate = boxes.rotate;
+    record.cropBox = space.toPdfRect(boxes.cropBox);
+    record.bleedBox = space.toPdfRect(boxes.bleedBox);
+    record.trimBox = space.toPdfRect(boxes.trimBox);
+    record.artBox = space.toPdfRect(boxes.artBox);
+}
+
+void writeBoxes(const PageRecord& record) {
+    IPDFDictionary& page = *record.dictionary;
+    if (record.userUnit != 1)
+        page.put("UserUnit", IPDFReal::create(double(record.userUnit)));
+    else
+        page.remove("UserUnit");
+    const std::pair<const char*, Rect> boxes[] = {
+        {"MediaBox", record.mediaBox}, {"CropBox", record.cropBox}, {"BleedBox", record.bleedBox},
+        {"TrimBox", record.trimBox},   {"ArtBox", record.artBox},
+    };
+    for (const auto& [key, box] : boxes) {
+        if (box.isEmpty())
+            page.remove(key);
+        else
+            page.put(key, makeRectArray(box));
+    }
+    page.put("Rotate", IPDFInteger::create(record.rotate));
+}
+
+shared_ptr<IDOMFixedPage> createDOMPage(IEDLClassFactory* factory, const CPageBoxes& boxes) {
+    const auto page = createInstance<IDOMFixedPage>(factory, classid::CDOMFixedPage);
+    page->setWidth(std::max(boxes.mediaBox.width, 0.0) * pointsToPageUnits);
+    page->setHeight(std::max(boxes.mediaBox.height, 0.0) * pointsToPageUnits);
+    if (boxes.rotate != 0)
+        page->setProperty("Rotate", PValue(boxes.rotate));
+    return page;
+}
+
+} // namespace
+
+void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalContent) {
+    requireDocument();
+    PageRecord record;
+    takeBoxes(page.boxes, record);
+    if (packOptionalContent)
+        packOptionalContentGroups();
+    if (page.pageLabel) {
+        if (!m_pageLabels)
+            m_pageLabels = IPageLabels::create(m_factory, nullptr);
+        m_pageLabels->setPageLabel(getPageCount(), page.pageLabel);
+    }
+
+    // A page or an annotation that comes a second time is an object of its own. What names it from elsewhere goes on
+    // leading to the first.
+    const bool hasDictionary = page.objectStore && static_cast<CObjectStore&>(*page.objectStore).hasRoot();
+    std::set<CPDFFarReference> identities;
+    if (hasDictionary)
+        identities.insert(page.objectStore->getRootReference()->getValue());
+    for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
+        if (!annotation)
+            throwError(errUndefined);
+        identities.insert(annotation->getReference()->getIdentity());
+    }
+    CObjectPacker::CRenumbering renumbering(*m_objects);
+    for (const CPDFFarReference& identity : identities) {
+        if (!m_placed.insert(identity).second)
+            renumbering.add(identity);
+    }
+
+    if (hasDictionary) {
+        record.reference = m_objects->packRootAnew(page.objectStore);
+        record.dictionary = asDictionary(m_storage->lookupReference(record.reference));
+    } else {
+        m_storage->createObject(record.dictionary, record.reference);
+    }
+    if (!record.dictionary)
+        throwError(errUndefined);
+    packAnnotations(page, record);
+    writeBoxes(record);
+    m_storage->setPage(int32_t(getPageCount()) + 1, record);
+
+    IDOMCatalog& catalog = *m_storage->getDOMCatalog();
+    const auto [number, generation] = record.reference->getValue();
+    if (page.domId && !m_storage->findPageByDOMId(page.domId))
+        catalog.bindReference(page.domId, number, generation);
+    m_domPages.push_back(createDOMPage(m_factory, page.boxes));
+    m_domPages.back()->setPDFReference(record.reference, catalog.registerReference(number, generation));
+}
+
+shared_ptr<IDOMFixedPage> CMetadataPacker::getDOMPage(uint32_t index) {
+    if (index >= getPageCount())
+        throwError(errBadArguments);
+    CDOMMetadataHelper helper;
+    helper.init(m_factory, m_storage, m_storage->getDOMCatalog());
+    helper.addDOMPageAnnotations(m_domPages[index]);
+    return m_domPages[index];
+}
+
+// ----- annotations
+
+void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record) {
+    std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> popupParents;
+    for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
+        const auto markup = dynamicCast<IMarkupAnnotation>(annotation);
+        if (const shared_ptr<IAnnotationReference> popup = markup ? markup->getPopup() : nullptr)
+            popupParents.try_emplace(popup->getIdentity(),
+                                     IPDFFarReference::create(markup->getReference()->getIdentity()));
+    }
+
+    const shared_ptr<IPDFArray> list = IPDFArray::create(0);
+    std::set<CPDFFarReference> listed;
+    for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
+        const CPDFFarReference identity = annotation->getReference()->getIdentity();
+        if (!listed.insert(identity).second)
+            continue;
+        const auto& parents = annotation->getType() == IAnnotation::ePopup ? popupParents : m_widgetParents;
+        const auto parent = parents.find(identity);
+        attempt([&] {
+            list->append(packAnnotation(*annotation, parent == parents.end() ? nullptr : parent->second, page, record));
+        });
+    }
+    record.dictionary->put("Annots", list);
+}
+
+shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotation,
+                                                          const shared_ptr<IPDFFarReference>& parent,
+                                                          const CPageLevelMetadata& page, const PageRecord& record) {
+    const shared_ptr<IPDFObjectStore> store =
+        annotation.prepareStoreForWriting(parent, page.boxes.mediaBox, double(page.boxes.userUnit));
+    registerAppearances(annotation, *store);
+    const shared_ptr<IPDFReference> reference = m_objects->packRootAnew(store);
+    const shared_ptr<IPDFDictionary> dictionary = asDictionary(m_storage->lookupReference(reference));
+    if (!dictionary)
+        throwError(errUndefined);
+    dictionary->put("P", record.reference);
+    return reference;
+}
+
+// The catalogue gets the form of each appearance under its stream's reference in the output.
+void CMetadataPacker::registerAppearances(IAnnotation& annotation, IPDFObjectStore& store) {
+    const auto entryOf = [&](const shared_ptr<IPDFObject>& holder, const CEDLString& key) {
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(resolveIn(store, holder));
+        return dictionary ? dictionary->get(key) : nullptr;
+    };
+    const shared_ptr<IPDFObject> appearances = entryOf(store.getRoot(), "AP");
+    if (!appearances)
+        return;
+    IDOMCatalog& catalog = *m_storage->getDOMCatalog();
+    for (const shared_ptr<IAnnotationAppearance>& appearance : annotation.getAppearances()) {
+        constexpr const char* keys[] = {"N", "R", "D"};
+        shared_ptr<IPDFObject> entry = entryOf(appearances, keys[appearance->getAppearanceType()]);
+        if (const CEDLString state = appearance->getStateName(); !state.empty())
+            entry = entryOf(entry, state);
+        if (!entry || (entry->getType() != ePDFReference && entry->getType() != ePDFFarReference))
+            continue;
+
+        const CPDFFarReference identity = identityIn(store, entry);
+        const auto [number, generation] = m_objects->mapReference(identity);
+        if (catalog.lookupReference(number, generation, false))
+            continue; // many widgets share one
+        const shared_ptr<IDOMForm> form = appearance->getForm();
+        catalog.setObject(catalog.registerReference(number, generation), form);
+        if (!m_objects->keepsNumber(identity))
+            m_storage->registerObject(form, int32_t(number), int32_t(generation));
+    }
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,100 @@
+// The packer's part in the logical structure.
+#include "drunvexa/pdfdoc/packing/metadatapacker.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/packing/objectpacker.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdoc/structure/structureimpl.h"
+
+#include "controller/edlerror.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+void CMetadataPacker::setStructParents(uint32_t pageIndex, int32_t value) {
+    requireDocument();
+    const auto page = asDictionary(m_storage->lookupReference(m_storage->getPageReference(int32_t(pageIndex) + 1)));
+    if (!page)
+        throwError(errUndefined);
+    m_writtenPages.insert(pageIndex);
+    if (value < 0)
+        page->remove("StructParents");
+    else
+        page->put("StructParents", IPDFInteger::create(value));
+}
+
+void CMetadataPacker::registerStructureReferences(const std::vector<CPDFFarReference>& references) {
+    for (const CPDFFarReference& identity : references) {
+        const CPDFReference reference = mapReference(identity);
+        if (m_storage->structureReferences.try_emplace(identity, reference).second)
+            m_storage->structureIdentities[reference] = identity;
+    }
+}
+
+void CMetadataPacker::packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
+                                               const std::vector<CPDFFarReference>& objects) {
+    requireDocument();
+    if (!pageStore)
+        throwError(errBadArguments);
+    for (const CPDFFarReference& identity : objects) {
+        const shared_ptr<IPDFObject> reference = IPDFFarReference::create(identity);
+        const shared_ptr<IPDFObjectStore>& store =
+            pageStore->hasObject(reference) ? pageStore : m_document->objectStore;
+        if (store && store->hasObject(reference))
+            m_storage->structureObjects[identity] = m_objects->packObject(reference, store);
+    }
+}
+
+// An element must not claim what the output lacks: pages that were left out, annotations that were removed, forms that
+// were flattened. Without its /Stm or /Pg, a reference would even name other content of the same MCID.
+void CMetadataPacker::removeMissingContent(IPDFObjectStore& elementStore) const {
+    const shared_ptr<IPDFDictionary> element = asDictionary(elementStore.getRoot());
+    const auto getLink = [](const shared_ptr<IPDFDictionary>& dictionary, const char* key) {
+        return dynamicCast<IPDFFarReference>(dictionary ? dictionary->get(key) : nullptr);
+    };
+    const auto isMissing = [&](const shared_ptr<IPDFObject>& kid) {
+        if (kid->getType() == ePDFFarReference) // an element
+            return false;
+        const shared_ptr<IPDFDictionary> content = asDictionary(kid);
+        const shared_ptr<IPDFFarReference> object = getLink(content, content && content->get("Obj") ? "Obj" : "Stm");
+        if (object &&
+            (m_placed.contains(object->getValue()) || m_storage->structureReferences.contains(object->getValue())))
+            return false;
+        // The forms of pages that an update leaves as they are were never seen.
+        if (object && m_writtenPages.size() == getPageCount())
+            return true;
+        const shared_ptr<IPDFFarReference> page = getLink(getLink(content, "Pg") ? content : element, "Pg");
+        return page && !m_placed.contains(page->getValue());
+    };
+    std::vector<shared_ptr<IPDFObject>> kids = getStructureKids(elementStore);
+    if (std::erase_if(kids, isMissing) == 0)
+        return;
+    const shared_ptr<IPDFArray> remaining = IPDFArray::create(0);
+    for (const shared_ptr<IPDFObject>& kid : kids)
+        remaining->append(kid);
+    element->put("K", remaining);
+}
+
+void CMetadataPacker::packStructure() {
+    const shared_ptr<IStructure> structure = m_document->getStructure();
+    if (!structure)
+        return;
+    shared_ptr<IPDFObjectStore> store;
+    IStructure::Stores elementStores;
+    CEDLVector<shared_ptr<IPDFFarReference>> referencedObjects;
+    structure->writeToObjectStores(store, elementStores, referencedObjects);
+    for (const shared_ptr<IPDFObjectStore>& element : elementStores)
+        removeMissingContent(*element);
+    std::vector<CPDFFarReference> references;
+    for (const shared_ptr<IPDFFarReference>& reference : referencedObjects) {
+        if (m_objects->keepsNumber(reference->getValue()))
+            references.push_back(reference->getValue());
+    }
+    registerStructureReferences(references);
+    m_storage->setCatalogEntry("StructTreeRoot", m_objects->packRootAnew(store));
+    for (const shared_ptr<IPDFObjectStore>& element : elementStores)
+        m_objects->packRootAnew(element);
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,353 @@
+#include "drunvexa/pdfdoc/packing/objectunpacker.h"
+
+#include "drunvexa/idrunvexa.h"
+#include "drunvexa/outputintent.h"
+#include "drunvexa/pdfdoc/filespecreader.h"
+
+#include "controller/hostservices.h"
+#include "dom/resources/domiccprofile.h"
+
+#include <algorithm>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Shared, not copied.
+bool isSimple(ePDFObjectType type) {
+    return type != ePDFArray && type != ePDFDictionary && type != ePDFStream && type != ePDFReference;
+}
+
+constexpr std::string_view annotationTypes[] = {
+    "3D",     "Caret",    "Circle",   "FileAttachment", "FreeText",    "Highlight",  "Ink",       "Line",      "Link",
+    "Movie",  "Polygon",  "PolyLine", "Popup",          "PrinterMark", "Projection", "RichMedia", "Screen",    "Sound",
+    "Square", "Squiggly", "Stamp",    "StrikeOut",      "Text",        "TrapNet",    "Underline", "Watermark", "Widget",
+};
+
+CObjectStore& own(const shared_ptr<IPDFObjectStore>& store) { return static_cast<CObjectStore&>(*store); }
+
+} // namespace
+
+bool isAnnotation(IPdfObjectSource& source, const IPDFDictionary& dictionary) {
+    if (const auto type = source.get<IPDFName>(dictionary, "Type"))
+        return type->getValue() == "Annot";
+    const auto subtype = source.get<IPDFName>(dictionary, "Subtype");
+    return subtype && std::find(std::begin(annotationTypes), std::end(annotationTypes), subtype->getValue()) !=
+                          std::end(annotationTypes);
+}
+
+// One object that is still to be copied.
+struct CObjectStoreUnpackerCommon::CItem {
+    shared_ptr<IPDFObject> object;
+    // Where the copy goes: into an array or dictionary, or under a reference; nowhere: it is the result.
+    shared_ptr<IPDFArray> array;
+    uint32_t index = 0;
+    shared_ptr<IPDFDictionary> dictionary;
+    shared_ptr<IPDFName> key;
+    shared_ptr<IPDFReference> reference;
+    // How it is copied.
+    bool independent = false;
+    const Descriptor* descriptor = nullptr;
+};
+
+CObjectStoreUnpackerCommon::CObjectStoreUnpackerCommon(const shared_ptr<IDrunVexa>& root,
+                                                       const shared_ptr<IAbort>& abort,
+                                                       const shared_ptr<IPdfObjectSource>& source,
+                                                       int64_t documentIdentity)
+    : m_root(root), m_abort(abort), m_source(source), m_documentIdentity(documentIdentity) {
+    if (!root)
+        throwError(errBadArguments);
+}
+CObjectStoreUnpackerCommon::~CObjectStoreUnpackerCommon() = default;
+
+void CObjectStoreUnpackerCommon::checkAbort() const {
+    if (m_abort && m_abort->isAborted())
+        throwError(errAborted);
+}
+
+shared_ptr<IPDFObjectStore> CObjectStoreUnpackerCommon::createStore() const {
+    return IPDFObjectStore::create(m_root.get(), m_documentIdentity);
+}
+shared_ptr<IPDFDictionary> CObjectStoreUnpackerCommon::createDictionary() const {
+    return IPDFDictionary::create(m_root.get());
+}
+
+void CObjectStoreUnpackerCommon::enter(const shared_ptr<IPDFReference>& reference, const shared_ptr<IPDFObject>& object,
+                                       const shared_ptr<IPDFObjectStore>& store) {
+    shared_ptr<IPDFReference> number = reference;
+    if (!store->hasObject(reference))
+        own(store).addReference(number);
+    store->setObject(object, reference, false);
+    m_storeOfCopy[keyOf(reference->getValue())] = store;
+}
+
+shared_ptr<IPDFDictionary> CObjectStoreUnpackerCommon::createRoot(const shared_ptr<IPDFObjectStore>& store,
+                                                                  const shared_ptr<IPDFObject>& value) {
+    const shared_ptr<IPDFDictionary> dictionary = createDictionary();
+    const auto reference = dynamicCast<IPDFReference>(value);
+    if (reference)
+        enter(reference, dictionary, store);
+    own(store).setRoot(dictionary, reference ? reference : store->newReference());
+    return dictionary;
+}
+
+shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::findExistingCopy(const shared_ptr<IPDFReference>& reference,
+                                                                    const shared_ptr<IPDFObjectStore>& target) {
+    const auto found = m_storeOfCopy.find(keyOf(reference->getValue()));
+    if (found == m_storeOfCopy.end())
+        return nullptr;
+    if (found->second == target)
+        return reference;
+    return found->second->getFarReference(reference);
+}
+
+// What stands in the copy in place of the reference.
+shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_ptr<IPDFReference>& reference,
+                                                                   bool follow,
+                                                                   const shared_ptr<IPDFObjectStore>& store,
+                                                                   Queue& queue, bool independent,
+                                                                   const Descriptor* descriptor) {
+    checkAbort();
+    shared_ptr<IPDFReference> number = reference;
+    if (!follow) {
+        if (!store->hasObject(reference)) {
+            own(store).addReference(number);
+            store->setObject(m_nullPlaceholder, reference, false);
+        }
+        return reference;
+    }
+    const CPDFReference& value = reference->getValue();
+    if (m_source->isPage(value))
+        return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
+    if (const shared_ptr<IPDFObject> existing = findExistingCopy(reference, store);
+        existing && (!independent || store->hasObject(existing)))
+        return existing;
+
+    const shared_ptr<IPDFObject> object = m_source->getObject(value);
+    if (object && staysOutside(*object))
+        return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
+    const shared_ptr<IPDFObjectStore> chosen = selectTargetStore(object, store);
+    // Noted before it is copied: what leads back here finds it.
+    m_storeOfCopy[keyOf(value)] = chosen;
+    if (chosen != store) {
+        createRoot(chosen, reference);
+        m_pendingRoots.push_back({object, reference, chosen});
+        return chosen->getFarReference(reference);
+    }
+    if (store->hasObject(reference)) {
+        if (store->resolve(reference)->getType() != ePDFNull)
+            return reference;
+    } else {
+        own(store).addReference(number);
+        store->setObject(m_nullPlaceholder, reference, false);
+    }
+    if (object) {
+        CItem item;
+        item.object = object;
+        item.reference = reference;
+        item.independent = independent;
+        item.descriptor = descriptor;
+        queue.push_back(std::move(item));
+    }
+    return reference;
+}
+
+shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyTree(const shared_ptr<IPDFObject>& object,
+                                                            const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                                            bool independent, const Descriptor* descriptor) {
+    Queue queue;
+    CItem start;
+    start.object = object;
+    start.independent = independent;
+    start.descriptor = descriptor;
+    queue.push_back(std::move(start));
+    shared_ptr<IPDFObject> result;
+    while (!queue.empty()) {
+        const CItem item = std::move(queue.front());
+        queue.pop_front();
+        checkAbort();
+
+        shared_ptr<IPDFObject> copy;
+        const ePDFObjectType type = item.object->getType();
+        if (isSimple(type)) {
+            copy = item.object;
+        } else if (type == ePDFReference) {
+            copy = unpackReference(dynamicCast<IPDFReference>(item.object), follow, store, queue, item.independent,
+                                   item.descriptor);
+        } else if (type == ePDFArray) {
+            const auto source = dynamicCast<IPDFArray>(item.object);
+            const shared_ptr<IPDFArray> array = IPDFArray::create(source->getLength(), source->isExecutable());
+            copy = array;
+            const bool elementsIndependent = item.descriptor && item.descriptor->copiesElementsIndependently();
+            const Descriptor* rules = item.descriptor ? item.descriptor->getElementDescriptor() : nullptr;
+            for (uint32_t i = 0; i < source->getLength(); ++i) {
+                const ePDFObjectType elementType = source->getType(i);
+                if (isSimple(elementType)) {
+                    array->copyElement(i, source, i);
+                } else if (elementType == ePDFReference) {
+                    array->set(i, unpackReference(dynamicCast<IPDFReference>(source->get(i)), follow, store, queue,
+                                                  elementsIndependent, rules));
+                } else {
+                    CItem element;
+                    element.object = source->get(i);
+                    element.array = array;
+                    element.index = i;
+                    element.independent = elementsIndependent;
+                    element.descriptor = rules;
+                    queue.push_back(std::move(element));
+                }
+            }
+        } else {
+            const auto source = dynamicCast<IPDFDictionary>(item.object);
+            shared_ptr<IPDFDictionary> dictionary;
+            if (type == ePDFStream)
+                dictionary = IPDFStream::create(m_root.get(), dynamicCast<IPDFStream>(item.object)->getInputStream(),
+                                                source->getLength());
+            else
+                dictionary = IPDFDictionary::create(m_root.get(), source->getLength());
+            copy = dictionary;
+            for (uint32_t i = 0; i < source->getLength(); ++i) {
+                const shared_ptr<IPDFName> key = source->getKeyAt(i);
+                if (!key)
+                    continue;
+                const ePDFObjectType entryType = source->getTypeAt(i);
+                if (isSimple(entryType)) {
+                    dictionary->copyEntry(source, i);
+                    continue;
+                }
+                const bool entryIndependent = item.descriptor && item.descriptor->copiesIndependently(key->getValue());
+                const Descriptor* rules =
+                    item.descriptor ? item.descriptor->getKeyDescriptor(key->getValue()) : nullptr;
+                if (entryType == ePDFReference) {
+                    dictionary->put(key, unpackReference(dynamicCast<IPDFReference>(source->getValueAt(i)), follow,
+                                                         store, queue, entryIndependent, rules));
+                } else {
+                    CItem entry;
+                    entry.object = source->getValueAt(i);
+                    entry.dictionary = dictionary;
+                    entry.key = key;
+                    entry.independent = entryIndependent;
+                    entry.descriptor = rules;
+                    queue.push_back(std::move(entry));
+                }
+            }
+        }
+
+        if (!result)
+            result = copy;
+        if (item.array)
+            item.array->set(item.index, copy);
+        else if (item.dictionary)
+            item.dictionary->put(item.key, copy);
+        else if (item.reference)
+            store->setObject(copy, item.reference, false);
+    }
+    return result;
+}
+
+shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackObject(const shared_ptr<IPDFObject>& object,
+                                                                const shared_ptr<IPDFObjectStore>& store, bool follow,
+                                                                bool independent, const Descriptor* descriptor) {
+    if (!object || !store)
+        throwError(errUndefined);
+    if (isSimple(object->getType()))
+        return object;
+    const shared_ptr<IPDFObject> copy = copyTree(object, store, follow, independent, descriptor);
+    while (!m_pendingRoots.empty()) { // which may add further ones
+        const CPendingRoot pending = std::move(m_pendingRoots.front());
+        m_pendingRoots.pop_front();
+        own(pending.store).setRoot(copyTree(pending.object, pending.store, true, true, nullptr), pending.reference);
+    }
+    return copy;
+}
+
+void CObjectStoreUnpackerCommon::unpackAsRoot(const shared_ptr<IPDFObject>& object,
+                                              const shared_ptr<IPDFObjectStore>& store, const Descriptor* descriptor) {
+    if (!object || !store)
+        throwError(errUndefined);
+    const auto reference = dynamicCast<IPDFReference>(object);
+    shared_ptr<IPDFObject> source = object;
+    if (reference) {
+        checkAbort();
+        source = m_source->getObject(reference->getValue());
+        if (!source)
+            throwError(errPDFObjectNotFound, reference->getValue().objectNumber, reference->getValue().generation);
+        createRoot(store, reference);
+    }
+    const shared_ptr<IPDFObject> copy = unpackObject(source, store, true, true, descriptor);
+    own(store).setRoot(copy, reference ? reference : store->newReference());
+}
+
+void CObjectStoreUnpackerCommon::unpackEntry(IPDFDictionary& target, const IPDFDictionary& source,
+                                             const CEDLString& key, const shared_ptr<IPDFObjectStore>& store,
+                                             bool follow) {
+    if (const shared_ptr<IPDFObject> value = source.get(key))
+        target.put(key, unpackObject(value, store, follow));
+}
+
+void CObjectStoreUnpackerCommon::unpackOtherEntries(IPDFDictionary& target, const IPDFDictionary& source,
+                                                    const shared_ptr<IPDFObjectStore>& store,
+                                                    std::initializer_list<std::string_view> exceptions) {
+    for (uint32_t i = 0; i < source.getLength(); ++i) {
+        const shared_ptr<IPDFName> key = source.getKeyAt(i);
+        if (key && std::find(exceptions.begin(), exceptions.end(), key->getValue()) == exceptions.end())
+            attempt([&] { unpackEntry(target, source, key->getValue(), store); });
+    }
+}
+
+// ----- output intents
+
+namespace {
+
+CEDLString bytesOf(const shared_ptr<IPDFString>& string) { return string ? string->getValue() : CEDLString(); }
+
+CEDLString bytesOf(const shared_ptr<IPDFString>& string, size_t length) {
+    return string && string->getValue().size() == length ? string->getValue() : CEDLString();
+}
+
+} // namespace
+
+std::vector<shared_ptr<IOutputIntent>>
+CObjectStoreUnpackerCommon::unpackOutputIntents(const shared_ptr<IPDFObject>& value) {
+    std::vector<shared_ptr<IOutputIntent>> intents;
+    const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) { return m_source->resolve(object); };
+    const auto array = dynamicCast<IPDFArray>(resolve(value));
+    for (uint32_t i = 0; array && i < array->getLength(); ++i) {
+        const shared_ptr<IPDFDictionary> dictionary = m_source->resolveDictionary(array->get(i));
+        if (!dictionary)
+            continue;
+        IOutputIntent::Data data;
+        if (const auto subtype = m_source->get<IPDFName>(*dictionary, "S"))
+            data.subtype = subtype->getValue();
+        data.outputCondition = bytesOf(m_source->get<IPDFString>(*dictionary, "OutputCondition"));
+        data.outputConditionIdentifier = bytesOf(m_source->get<IPDFString>(*dictionary, "OutputConditionIdentifier"));
+        data.registryName = bytesOf(m_source->get<IPDFString>(*dictionary, "RegistryName"));
+        data.info = readText(m_source->get<IPDFString>(*dictionary, "Info"));
+        if (const auto profile = m_source->get<IPDFStream>(*dictionary, "DestOutputProfile"))
+            data.destOutputProfile = IDOMICCProfile::create(m_root.get(), profile->getInputStream());
+        if (const auto reference = m_source->get<IPDFDictionary>(*dictionary, "DestOutputProfileRef")) {
+            data.checkSum = bytesOf(m_source->get<IPDFString>(*reference, "CheckSum"), 16);
+            if (const auto colorants = m_source->get<IPDFArray>(*reference, "ColorantTable")) {
+                for (uint32_t k = 0; k < colorants->getLength(); ++k)
+                    if (const auto name = dynamicCast<IPDFName>(m_source->resolve(colorants->get(k))))
+                        data.colorantTable.push_back(name->getValue());
+            }
+            const CEDLString version = bytesOf(m_source->get<IPDFString>(*reference, "ICCVersion"), 4);
+            for (const char byte : version)
+                data.iccVersion = int32_t(uint32_t(data.iccVersion) << 8 | uint8_t(byte));
+            data.profileCS = bytesOf(m_source->get<IPDFString>(*reference, "ProfileCS"), 4);
+            data.profileName = readText(m_source->get<IPDFString>(*reference, "ProfileName"));
+            const auto urls = m_source->get<IPDFArray>(*reference, "URLs");
+            for (uint32_t k = 0; urls && k < urls->getLength(); ++k) {
+                if (const shared_ptr<IFileSpec> file = readFileSpec(m_root.get(), urls->get(k), resolve))
+                    data.urls.push_back(file);
+            }
+        }
+        intents.push_back(IOutputIntent::create(m_root, data));
+    }
+    return intents;
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,200 @@
+// Objects copied out of a file: documents and pages as they are read.
+#include "drunvexa/pdfdoc/packing/documentunpacker.h"
+#include "drunvexa/pdfdoc/packing/pageunpacker.h"
+#include "drunvexa/pdfdoc/testobjects.h"
+
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+
+#include "dom/documents/domcatalog.h"
+#include "dom/domclassid.h"
+#include "dom/paint/domcolor.h"
+#include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+constexpr int64_t identity = 77;
+
+class Unpacker : public PDFObjectTest {
+protected:
+    shared_ptr<TestObjectSource> source;
+    shared_ptr<IDOMCatalog> catalog = createInstance<IDOMCatalog>(factory, classid::CDOMCatalog);
+    shared_ptr<CDocumentLevelMetadata> document = CDocumentLevelMetadata::create(root);
+    shared_ptr<IPageLabels> labels;
+
+    void open(std::string_view text) {
+        source = new CRCObjectSingle<TestObjectSource>(factory, text);
+        CDocumentObjectUnpacker unpacker(root, nullptr, catalog, identity);
+        unpacker.unpackForDrawing(*document, source);
+        unpacker.unpackRest(*document, source);
+        labels = unpacker.getPageLabels();
+    }
+    shared_ptr<IPDFDictionary> catalogCopy() { return asDictionary(document->objectStore->getRoot()); }
+    bool isVisible(uint32_t group, int32_t event = eOptionalContentView) {
+        return document->optionalContent->isVisible(
+            IOptionalContentGroupReference::create({identity, identity, ref(group)}), event);
+    }
+};
+
+} // namespace
+
+TEST_F(Unpacker, copyRules) {
+    const CIndependentCopyDescriptor rules("A;  B;+C;*;-C;+D;+x;y;-x;-D;");
+    EXPECT_TRUE(rules.copiesIndependently("B"));
+    EXPECT_FALSE(rules.copiesIndependently("x"));
+    EXPECT_EQ(rules.getKeyDescriptor("A"), nullptr);
+    EXPECT_TRUE(rules.getKeyDescriptor("C")->copiesIndependently("any"));
+    EXPECT_EQ(rules.getKeyDescriptor("C")->getKeyDescriptor("any"), nullptr);
+    EXPECT_TRUE(rules.getKeyDescriptor("D")->getKeyDescriptor("x")->copiesIndependently("y"));
+    const CIndependentCopyDescriptor deep("**;");
+    EXPECT_EQ(deep.getKeyDescriptor("any"), &deep);
+    for (const char* wrong : {"A", "+A;x;-B;", "+A;x;", "+A;x;-A;+A;y;-A;", "+A;x;-A"})
+        EXPECT_EQ(errorOf([&] { CIndependentCopyDescriptor{wrong}; }), errUndefined) << wrong;
+}
+
+TEST_F(Unpacker, catalogueWithoutItsPages) {
+    open("1 0 obj << /Type /Catalog /Pages 2 0 R /ViewerPreferences 5 0 R /Extra [5 0 R 6 0 R 3 0 R 9 0 R] >> endobj "
+         "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj 3 0 obj << /Type /Page >> endobj "
+         "5 0 obj << /Self 5 0 R /Deep << /List [1 (two) 3.5] >> >> endobj "
+         "6 0 obj << /Subtype /Widget /P 3 0 R /Other 5 0 R /Again 6 0 R >> endobj "
+         "trailer << /Root 1 0 R /ID [(abc) (def)] >>");
+    const shared_ptr<IPDFDictionary> copy = catalogCopy();
+    EXPECT_FALSE(copy->get("Pages"));
+    const shared_ptr<IPDFObjectStore>& store = document->objectStore;
+    const shared_ptr<IPDFDictionary> shared = asDictionary(store->resolve(copy->get("ViewerPreferences")));
+    EXPECT_EQ(store->resolve(shared->get("Self")), shared);
+    EXPECT_EQ(asDictionary(shared->get("Deep"))->get("List")->hash(), parse("[1 (two) 3.5]")->hash());
+
+    const auto extra = dynamicCast<IPDFArray>(copy->get("Extra"));
+    EXPECT_EQ(store->resolve(extra->get(0)), shared);
+    // An annotation has a store of its own, and pages stay where they are.
+    const auto annotation = dynamicCast<IPDFFarReference>(extra->get(1));
+    ASSERT_EQ(document->furtherObjectStores.size(), 1u);
+    const shared_ptr<IPDFObjectStore>& own = document->furtherObjectStores[0];
+    EXPECT_EQ(own->getRootReference()->getValue(), annotation->getValue());
+    const shared_ptr<IPDFDictionary> widget = asDictionary(own->getRoot());
+    EXPECT_EQ(dynamicCast<IPDFFarReference>(widget->get("P"))->getValue().reference, ref(3));
+    EXPECT_EQ(own->resolve(widget->get("Again")), widget);
+    EXPECT_TRUE(store->hasObject(widget->get("Other")));
+    EXPECT_EQ(extra->getType(2), ePDFFarReference);
+    EXPECT_EQ(store->resolve(extra->get(3))->getType(), ePDFNull); // the file doesn't have it
+
+    EXPECT_EQ(document->fileInformation->fields.secondId, "def");
+    EXPECT_EQ(document->fileInformation->fields.pages, ref(2));
+    EXPECT_EQ(document->fileInformation->fields.firstFreeObject, 50);
+}
+
+TEST_F(Unpacker, layers) {
+    open("1 0 obj << /OCProperties 2 0 R >> endobj "
+         "2 0 obj << /OCGs [3 0 R 4 0 R 5 0 R 4 0 R 99 0 R] /D << /OFF [4 0 R] /AS 8 0 R >> /Configs [7 0 R 7 0 R] >> "
+         "endobj "
+         "3 0 obj << /Type /OCG /Name (on) /Usage 6 0 R >> endobj 4 0 obj << /Type /OCG /Name (off) >> endobj "
+         "5 0 obj << /Type /OCG /Name (design) /Intent [/Design] /Usage 6 0 R >> endobj "
+         "6 0 obj << /Print << /PrintState /OFF >> >> endobj "
+         "7 0 obj << /BaseState /OFF /ON 9 0 R >> endobj 9 0 obj [5 0 R] endobj "
+         "8 0 obj [<< /Event /Print /OCGs [3 0 R] /Category [/Print] >>] endobj trailer << /Root 1 0 R >>");
+    ASSERT_TRUE(document->optionalContent);
+    const IOptionalContent::Groups groups = document->optionalContent->getGroups();
+    ASSERT_EQ(groups.size(), 3u);
+    EXPECT_EQ(groups[1]->getName(), "off");
+    EXPECT_TRUE(isVisible(3));
+    EXPECT_FALSE(isVisible(3, eOptionalContentPrint));
+    EXPECT_FALSE(isVisible(4));
+    EXPECT_TRUE(isVisible(5, eOptionalContentPrint)); // isn't the default configuration's business
+    const IOptionalContent::Configurations configurations = document->optionalContent->getConfigurations();
+    ASSERT_EQ(configurations.size(), 2u);
+    EXPECT_TRUE(configurations[1]->isOn(groups[2]->getReference()));
+}
+
+TEST_F(Unpacker, damagedPartsAreLeftOut) {
+    open("1 0 obj << /OCProperties << /OCGs 5 /D 7 >> /OutputIntents 3 /Outlines 4 0 R /Names 12 /Dests [1 2] "
+         "/PageLabels 99 0 R /Threads (no) /Lang (en) >> endobj trailer << /Root 1 0 R >>");
+    EXPECT_TRUE(document->optionalContent); // without groups
+    EXPECT_TRUE(document->outputIntents.empty());
+    EXPECT_FALSE(document->outline);
+    EXPECT_TRUE(catalogCopy()->get("Lang"));
+}
+
+TEST_F(Unpacker, bookmarksAndDestinations) {
+    open("1 0 obj << /Outlines 10 0 R /Dests << /old << /D [3 0 R /FitH 700] >> >> "
+         "/Names << /Dests << /Kids [20 0 R 21 0 R 20 0 R] >> /Other 5 >> "
+         "/PageLabels << /Nums [0 << /S /r >> 2 << /S /D /P (A-) /St 5 >> 4 << /S /X >>] >> >> endobj "
+         "3 0 obj << /Type /Page /MediaBox [612 792 0 0] /UserUnit 2 >> endobj "
+         "20 0 obj << /Names [(one) [3 0 R /XYZ 72 720 2] (two) << /D [3 0 R /FitR 0 0 612 792] >> (odd)] >> endobj "
+         "21 0 obj << /Names [(bad) [1 0 R /Fit]] /Kids [20 0 R 21 0 R] >> endobj "
+         "10 0 obj << /First 11 0 R >> endobj "
+         "11 0 obj << /Title (Chapter) /Dest (one) /First 12 0 R /Next 13 0 R /Count -1 /C [1 0.5 0] /F 2 >> endobj "
+         "12 0 obj << /Title (Section) /A << /S /GoTo /D /old >> /Next 11 0 R >> endobj "
+         "13 0 obj << /Title (Link) /A << /S /URI /URI (example.org) /Next << /S /GoTo /D (two) >> >> >> endobj "
+         "trailer << /Root 1 0 R >>");
+    const auto top = document->outline->getTree()->getRoot();
+    ASSERT_EQ(top->getChildCount(), 2u);
+    const shared_ptr<IDOMOutlineEntry> chapter = top->getChild(0)->getValue();
+    EXPECT_EQ(chapter->getTitle(), u"Chapter");
+    EXPECT_FALSE(chapter->isOpen());
+    EXPECT_EQ(chapter->getColor()->getComponentValue(1), 0.5f);
+    const auto target = dynamicCast<IDOMPageRectTarget>(chapter->getTarget());
+    EXPECT_EQ(target->getPageID(), catalog->lookupReference(3, 0, false));
+    EXPECT_EQ(target->getLeft(), 192);
+    EXPECT_EQ(target->getTop(), 192);
+    EXPECT_EQ(target->getZoom(), 2);
+    ASSERT_EQ(top->getChild(0)->getChildCount(), 1u); // the next would be its parent
+    const auto old = dynamicCast<IDOMPageRectTarget>(top->getChild(0)->getChild(0)->getValue()->getTarget());
+    EXPECT_EQ(old->getFitType(), IDOMPageRectTarget::eFitH);
+    EXPECT_FALSE(old->getLeft());
+    const auto actions = dynamicCast<IDOMActionArray>(top->getChild(1)->getValue()->getTarget());
+    ASSERT_TRUE(actions);
+    shared_ptr<IDOMTarget> first;
+    actions->getTargets()->getNext(&first);
+    EXPECT_EQ(dynamicCast<IDOMExternalTarget>(first)->getURI(), "http://example.org");
+
+    EXPECT_EQ(document->namedDestinations.size(), 3u);
+    EXPECT_EQ(document->namedDestinations[0]->getName(), "old");
+    EXPECT_EQ(document->namedDestinations[2]->getTarget()->getRight(), 1632);
+
+    EXPECT_EQ(labels->getPageLabel(1)->getStyle(), uint32_t(ePageLabelLowerRoman));
+    const shared_ptr<IPageLabel> label = labels->getPageLabel(7);
+    EXPECT_EQ(label->getPrefix() + std::to_string(label->getStartValue()), "A-10");
+}
+
+TEST_F(Unpacker, pagesWithoutTheirDrawing) {
+    open(
+        "1 0 obj << /Threads [30 0 R] >> endobj 30 0 obj << /T (thread) >> endobj "
+        "3 0 obj << /Type /Page /Parent 2 0 R /Contents 4 0 R /Annots 5 0 R /B [30 0 R] /PieceInfo 6 0 R "
+        "/Resources << /XObject << /F 7 0 R /I 12 0 R >> /Properties << /P 10 0 R >> >> >> endobj "
+        "4 0 obj << /Length 3 >> stream(q Q) endobj 6 0 obj << /X 1 >> endobj "
+        "5 0 obj [8 0 R 9 0 R null << /Subtype /Link >>] endobj "
+        "7 0 obj << /Subtype /Form /Metadata 11 0 R /Resources << /XObject << /Again 7 0 R >> >> >> stream(x) endobj "
+        "8 0 obj << /Subtype /Text /Popup 9 0 R /P 3 0 R /AP << /N 14 0 R >> >> endobj 14 0 obj << >> stream(x) endobj "
+        "9 0 obj << /Subtype /Popup /Parent 8 0 R >> endobj 10 0 obj << /Ref 6 0 R >> endobj "
+        "11 0 obj << >> stream(xmp) endobj "
+        "12 0 obj << /Subtype /Image /SMask 12 0 R /ColorSpace 13 0 R >> stream(x) endobj 13 0 obj /DeviceRGB endobj "
+        "trailer << /Root 1 0 R >>");
+    CPageObjectUnpacker unpacker(root, nullptr, source, document, identity);
+    const shared_ptr<CPageLevelMetadata> page = CPageLevelMetadata::create(root);
+    unpacker.unpack(0, *page);
+    const shared_ptr<IPDFObjectStore>& store = page->objectStore;
+    const shared_ptr<IPDFDictionary> copy = asDictionary(store->getRoot());
+    EXPECT_FALSE(copy->get("Parent"));
+    EXPECT_EQ(store->resolve(copy->get("Contents"))->getType(), ePDFNull);
+    EXPECT_EQ(store->resolve(object(7))->getType(), ePDFNull);
+    EXPECT_EQ(store->resolve(object(11))->getType(), ePDFStream); // what the form's metadata entry names
+    EXPECT_FALSE(store->hasObject(object(13)));
+    EXPECT_EQ(store->resolve(object(6))->getType(), ePDFDictionary);
+    // The thread lies with the document.
+    const auto bead = dynamicCast<IPDFFarReference>(dynamicCast<IPDFArray>(copy->get("B"))->get(0));
+    EXPECT_TRUE(document->threads->getObjectStore()->hasObject(bead));
+
+    ASSERT_EQ(unpacker.getAnnotationStores().size(), 3u);
+    EXPECT_EQ(dynamicCast<IPDFArray>(store->resolve(copy->get("Annots")))->getLength(), 3u);
+    const shared_ptr<IPDFObjectStore>& text = unpacker.getAnnotationStores()[0];
+    const shared_ptr<IPDFDictionary> annotation = asDictionary(text->getRoot());
+    EXPECT_EQ(dynamicCast<IPDFFarReference>(annotation->get("Popup"))->getValue().reference, ref(9));
+    // The appearance belongs to the annotation, whoever else draws it.
+    EXPECT_EQ(text->resolve(asDictionary(annotation->get("AP"))->get("N"))->getType(), ePDFStream);
+}

@@ -1,0 +1,169 @@
+#include "drunvexa/annotationprinter.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "dom/annotations/appearanceshapes.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "drunvexa/stringconversion.h"
+
+#include <algorithm>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr CLossKind lossUndrawn{"annotation has no appearance and was left out",
+                                "annotations have no appearances and were left out"};
+constexpr CLossKind lossFieldText{"form field has characters that no standard font has",
+                                  "form fields have characters that no standard font has"};
+
+// Fields name their fonts by abbreviations, or by names that begin as the font's own does.
+CEDLString findStandardFontName(const CEDLString& resourceName) {
+    constexpr std::pair<std::string_view, const char*> names[] = {
+        {"HeBo", "Helvetica-Bold"}, {"HeOb", "Helvetica-Oblique"}, {"TiRo", "Times-Roman"}, {"Times", "Times-Roman"},
+        {"TiBo", "Times-Bold"},     {"TiIt", "Times-Italic"},      {"Cour", "Courier"},     {"CoBo", "Courier-Bold"},
+    };
+    for (const auto& [beginning, font] : names)
+        if (resourceName.starts_with(beginning))
+            return font;
+    return "Helvetica";
+}
+
+shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) {
+    if (!annotation.hasNormalAppearance())
+        return nullptr;
+    return annotation.getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation.getAppearanceState());
+}
+
+// For a field that leaves the size of its text open. In whole points.
+int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
+                    const CEDLString& text) {
+    constexpr double smallest = 4, largest = 12, margins = 4, lineSpacing = 1.2;
+    const Rect rect = widget.getRect();
+    double width = rect.width / pointsToPageUnits, height = rect.height / pointsToPageUnits;
+    if (const auto look = widget.getAppearanceCharacteristics(); look && look->getRotation() % 180)
+        std::swap(width, height);
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
+    double ems = 0;
+    for (const char32_t character : U8StringToU32String(text))
+        ems += library->getGlyphMetrics(font, 0, library->getGlyphForUnicode(font, 0, character)).advance;
+    // Wrapped text fills its lines only in part.
+    const bool wraps = widget.getFieldFlags().value_or(0) & IFieldEntries::eFieldMultiline;
+    const double room = std::max(width - margins, 0.0) / std::max(ems, 1.0);
+    const double size = wraps ? std::sqrt(room * height / (1.5 * lineSpacing)) : room;
+    return int(std::clamp(std::min(size, height / lineSpacing), smallest, largest));
+}
+
+// The appearance that a text or choice field makes of itself has no border, and viewers show one.
+void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
+    const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
+    const double width = widget.getBorderStyle().width / pointsToPageUnits;
+    if (!look || !look->getBorderColor() || !(width > 0))
+        return;
+    const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
+    const Rect frame = insetRect(form->getBounds(false, false), width / 2, width / 2);
+    form->appendChild(IDOMPathNode::createStroked(factory, IDOMPathGeometry::createFromRect(factory, frame),
+                                                  IDOMSolidColorBrush::create(factory, look->getBorderColor()),
+                                                  Matrix(), nullptr, width));
+}
+
+} // namespace
+
+CAnnotationPrinter::CAnnotationPrinter(const shared_ptr<IDrunVexa>& root)
+    : m_root(root), m_fonts(IStandardFonts::create(root)) {}
+
+CAnnotationPrinter::~CAnnotationPrinter() = default;
+
+void CAnnotationPrinter::print(IDocument& document, IPage& page) {
+    shared_ptr<IDOMFixedPage> content;
+    for (const shared_ptr<IAnnotation>& annotation : page.getPrintingAnnotations()) {
+        const shared_ptr<IDOMGroup> group = draw(document, annotation);
+        if (!group)
+            continue;
+        if (!content)
+            content = page.editContent();
+        content->appendChild(group);
+    }
+    if (content)
+        content->markTreeComplete();
+}
+
+shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, const shared_ptr<IAnnotation>& annotation) {
+    shared_ptr<IDOMGroup> group;
+    try {
+        if (const Appearance appearance = findAppearance(annotation))
+            group = appearance->createPlacedGroup(annotation->getRect());
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errUnsupported)
+            reportLoss(lossUndrawn);
+        else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
+            reportLoss(lossAnnotation);
+        else
+            throw;
+    }
+    if (group && annotation->getOptionalContentDetails(nullptr))
+        group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));
+    return group;
+}
+
+CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation) {
+    if (annotation->getAppearances().empty()) {
+        if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation))
+            return markup->generateAppearance();
+        if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation))
+            addFieldAppearance(widget);
+    }
+    return findNormalAppearance(*annotation);
+}
+
+// Only a field that has a value gets one.
+void CAnnotationPrinter::addFieldAppearance(const shared_ptr<IWidgetAnnotation>& widget) {
+    const IFieldEntries::Texts values = widget->getValue().value_or(IFieldEntries::Texts());
+    const std::optional<IFieldEntries::eFieldType> type = widget->getFieldType();
+    if (!type || values.empty() || values.front().empty())
+        return;
+    const shared_ptr<IForm> form = IForm::create(m_root.get());
+    form->addWidget(widget->getReference());
+    if (type == IFieldEntries::eButton) {
+        if (widget->getAppearanceState().empty())
+            widget->setAppearanceState(values.front());
+        if (values.front() != "Off" && !(form->getFieldFlags(widget) & IFieldEntries::eFieldPushButton))
+            widget->createBasicAppearances(form, values.front(), nullptr, 0, 0);
+        return;
+    }
+    const CEDLString appearance = form->getDefaultAppearance(widget);
+    const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
+    const shared_ptr<IDOMFont> font = chooseFont(named.name, values.front());
+    if (named.size == 0) // of two fonts the first one counts
+        widget->setDefaultAppearance(
+            "/F " + std::to_string(findFittingSize(m_root.get(), *widget, font, values.front())) + " Tf " + appearance);
+    widget->createBasicAppearances(form, {}, font, 0, 0);
+    addFrame(m_root.get(), *widget);
+}
+
+shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceName, const CEDLString& text) {
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
+    const CEDLU32String characters = U8StringToU32String(text);
+    const auto countMissing = [&](const shared_ptr<IDOMFont>& font) {
+        return std::ranges::count_if(characters, [&](char32_t character) {
+            return character > U' ' && !library->getGlyphForUnicode(font, 0, character);
+        });
+    };
+    shared_ptr<IDOMFont> font = m_fonts->findBase35Font(findStandardFontName(resourceName));
+    if (countMissing(font) && countMissing(m_fonts->getCJKFallbackFont()) < countMissing(font))
+        font = m_fonts->getCJKFallbackFont();
+    if (countMissing(font))
+        reportLoss(lossFieldText);
+    return font;
+}
+
+} // namespace DrunVexa

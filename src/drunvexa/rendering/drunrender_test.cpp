@@ -1,0 +1,231 @@
+// Pages of the page model, drawn through the engine into memory.
+#include "drunvexa/drunrender.h"
+
+#include "common/libcmm/colormanager.h"
+#include "controller/edlerror.h"
+#include "controller/streams/edlstream.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/resources/domiccprofile.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "drunvexa/documentobjects.h"
+
+#include <gtest/gtest.h>
+#include <lcms2.h>
+
+#include <algorithm>
+#include <cmath>
+
+using namespace DIZ;
+using namespace DrunVexa;
+
+namespace {
+
+class Renderer : public testing::Test {
+protected:
+    shared_ptr<IDrunVexa> root = IDrunVexa::create();
+    shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(root.get(), 12, 6);
+
+    void fill(const Rect& rect, const shared_ptr<IDOMColorSpace>& space, std::vector<float> values) {
+        const shared_ptr<IDOMBrush> brush = IDOMSolidColorBrush::createFromValues(root.get(), space, 1, values.data());
+        page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), rect), brush));
+    }
+
+    // A line of text for each row, a letter for each pixel: the plane's value in steps of 51 as 0 to 5, '?' between.
+    static std::string picture(const uint8_t* plane, uint32_t width, uint32_t height) {
+        std::string text;
+        for (uint32_t y = 0; y < height; ++y) {
+            for (uint32_t x = 0; x < width; ++x)
+                text += plane[y * width + x] % 51 ? '?' : char('0' + plane[y * width + x] / 51);
+            text += '\n';
+        }
+        return text;
+    }
+    // One plane after another.
+    std::vector<uint8_t> renderPixels(const shared_ptr<IDOMColorSpace>& space, const Rect& rect, uint32_t width,
+                                      uint32_t height) {
+        CRenderParameters parameters;
+        parameters.colorSpace = space;
+        parameters.rectangle = rect;
+        parameters.width = width;
+        parameters.height = height;
+        std::vector<uint8_t> pixels(width * height * space->getNumComponents());
+        std::vector<CFrameBufferInfo> planes(space->getNumComponents());
+        for (size_t i = 0; i < planes.size(); ++i)
+            planes[i] = {pixels.data() + i * width * height, 0, int32_t(width), 0};
+        if (!renderer)
+            renderer = IDrunRenderer::create(root);
+        renderer->renderToFrameBuffers(page, parameters, planes);
+        return pixels;
+    }
+    std::vector<std::string> render(const shared_ptr<IDOMColorSpace>& space, const Rect& rect, uint32_t width,
+                                    uint32_t height) {
+        const std::vector<uint8_t> pixels = renderPixels(space, rect, width, height);
+        std::vector<std::string> pictures;
+        for (size_t at = 0; at < pixels.size(); at += size_t(width) * height)
+            pictures.push_back(picture(&pixels[at], width, height));
+        return pictures;
+    }
+
+    shared_ptr<IDrunRenderer> renderer;
+};
+
+} // namespace
+
+TEST_F(Renderer, fillsEachPlane) {
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
+    fill({1, 1, 4, 2}, rgb, {1, 0.2f, 0});
+    EXPECT_EQ(render(rgb, {0, 0, 12, 6}, 12, 6),
+              (std::vector<std::string>{
+                  "555555555555\n555555555555\n555555555555\n555555555555\n555555555555\n555555555555\n",
+                  "555555555555\n511115555555\n511115555555\n555555555555\n555555555555\n555555555555\n",
+                  "555555555555\n500005555555\n500005555555\n555555555555\n555555555555\n555555555555\n"}));
+    // A part of the page, twice as large.
+    EXPECT_EQ(render(rgb, {0, 2, 6, 2}, 12, 4)[2], "550000000055\n550000000055\n555555555555\n555555555555\n");
+}
+
+TEST_F(Renderer, inksStayInks) {
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());
+    fill({0, 0, 2, 6}, cmyk, {0, 1, 0, 0.4f});
+    const std::vector<std::string> planes = render(cmyk, {0, 0, 4, 1}, 4, 1);
+    EXPECT_EQ(planes, (std::vector<std::string>{"0000\n", "5500\n", "0000\n", "2200\n"}));
+}
+
+TEST_F(Renderer, coloursAreWhatTheProfilesSay) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory),
+                                     rgb = IDOMColorSpaceDeviceRGB::create(factory),
+                                     cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    const shared_ptr<IDOMColorSpace> calibrated = IDOMColorSpaceICCBased::create(
+        factory, manager->createCalRGBProfile({0.9505, 1, 1.089}, {1.8, 1.8, 1.8}, {}, {}));
+    const shared_ptr<IDOMColorSpace> scrgb = IDOMColorSpaceICCBased::create(factory, manager->getScRGBProfile());
+    const shared_ptr<IDOMColorSpace> lab =
+        IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -100, 100, -100, 100);
+    const struct {
+        shared_ptr<IDOMColorSpace> space;
+        std::vector<float> values;
+    } colours[] = {
+        {gray, {0}},
+        {gray, {0.5f}},
+        {gray, {1}},
+        {rgb, {1, 0, 0}},
+        {rgb, {0.2f, 0.6f, 0.8f}},
+        {rgb, {1, 1, 1}},
+        {cmyk, {0, 0, 0, 0}},
+        {cmyk, {1, 0, 0, 0}},
+        {cmyk, {0.1f, 0.5f, 0.9f, 0.2f}},
+        {scrgb, {0.2f, 0.4f, 0.1f}},
+        {calibrated, {0.3f, 0.5f, 0.7f}},
+        {lab, {60, 30, -40}},
+        {lab, {20, -10, 5}},
+    };
+    for (const auto& target : {gray, rgb, cmyk})
+        for (size_t i = 0; i < std::size(colours); ++i) {
+            const auto& colour = colours[i];
+            page = IDOMFixedPage::create(root.get(), 12, 6);
+            fill({0, 0, 12, 6}, colour.space, colour.values);
+            std::vector<float> expected(target->getNumComponents());
+            manager->convertColors(1, false, colour.space, target, colour.space->getRenderingIntent(), eBPCDefault,
+                                   colour.values.data(), expected.data());
+            std::string told, seen;
+            bool near = true;
+            const std::vector<uint8_t> pixels = renderPixels(target, {0, 0, 12, 6}, 2, 1);
+            for (size_t k = 0; k < expected.size(); ++k) {
+                const int e = int(std::lround(expected[k] * 255)), p = pixels[2 * k];
+                told += std::to_string(e) + " ";
+                seen += std::to_string(p) + " ";
+                near &= std::abs(e - p) <= 1;
+            }
+            EXPECT_TRUE(near) << "colour " << i << " in " << expected.size() << " components: " << told << "/ " << seen;
+        }
+}
+
+// A printer with six inks that take lightness and the two colour axes apart.
+static std::vector<uint8_t> sixInkProfile() {
+    void* const profile = cmsCreateProfilePlaceholder(nullptr);
+    cmsSetProfileVersion(profile, 2.1);
+    cmsSetDeviceClass(profile, cmsSigOutputClass);
+    cmsSetColorSpace(profile, cmsSig6colorData);
+    cmsSetPCS(profile, cmsSigLabData);
+    cmsSetHeaderRenderingIntent(profile, INTENT_RELATIVE_COLORIMETRIC);
+    cmsWriteTag(profile, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+    const auto addTable = [profile](cmsTagSignature tag, uint32_t points, uint32_t inputs, uint32_t outputs,
+                                    cmsSAMPLER16 sampler) {
+        cmsPipeline* const pipeline = cmsPipelineAlloc(nullptr, inputs, outputs);
+        cmsStage* const table = cmsStageAllocCLut16bit(nullptr, points, inputs, outputs, nullptr);
+        cmsStageSampleCLut16bit(table, sampler, nullptr, 0);
+        cmsPipelineInsertStage(pipeline, cmsAT_END, table);
+        cmsWriteTag(profile, tag, pipeline);
+        cmsPipelineFree(pipeline);
+    };
+    addTable(cmsSigBToA0Tag, 17, 3, 6, [](const uint16_t* lab, uint16_t* ink, void*) {
+        const int a = lab[1] - 0x8000, b = lab[2] - 0x8000;
+        const int inks[] = {0xFF00 - lab[0], a * 2, -a * 2, b * 2, -b * 2, 0x4000};
+        for (int i = 0; i < 6; ++i)
+            ink[i] = uint16_t(std::clamp(inks[i], 0, 0xFFFF));
+        return 1;
+    });
+    addTable(cmsSigAToB0Tag, 2, 6, 3, [](const uint16_t* ink, uint16_t* lab, void*) {
+        lab[0] = uint16_t(0xFF00 - std::min<int>(ink[0], 0xFF00));
+        lab[1] = uint16_t(0x8000 + ink[1] / 2 - ink[2] / 2);
+        lab[2] = uint16_t(0x8000 + ink[3] / 2 - ink[4] / 2);
+        return 1;
+    });
+    uint32_t size = 0;
+    cmsSaveProfileToMem(profile, nullptr, &size);
+    std::vector<uint8_t> bytes(size);
+    cmsSaveProfileToMem(profile, bytes.data(), &size);
+    cmsCloseProfile(profile);
+    return bytes;
+}
+
+TEST_F(Renderer, sixInksAndSixteenBits) {
+    IEDLClassFactory* const factory = root.get();
+    const std::vector<uint8_t> bytes = sixInkProfile();
+    const shared_ptr<IDOMColorSpace> target = IDOMColorSpaceICCBased::create(
+        factory, IDOMICCProfile::create(factory, IInputStream::createFromMemory(factory, bytes.data(),
+                                                                                int64_t(bytes.size()), true, false)));
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+    std::vector<float> colour = {0.9f, 0.3f, 0.1f}, expected(6);
+    fill({0, 0, 12, 6}, rgb, colour);
+    IColorManager::create(factory)->convertColors(1, false, rgb, target, eIntentRelativeColorimetric, eBPCDefault,
+                                                  colour.data(), expected.data());
+    for (const uint8_t depth : {8, 16}) {
+        CRenderParameters parameters;
+        parameters.colorSpace = target;
+        parameters.processColorants = {"Dark", "Pink", "Green", "Yellow", "Blue", "Varnish"};
+        parameters.width = parameters.height = 1;
+        parameters.depth = depth;
+        uint16_t pixel[6] = {};
+        std::vector<CFrameBufferInfo> planes;
+        for (uint16_t& plane : pixel)
+            planes.push_back({reinterpret_cast<uint8_t*>(&plane), 0, 2, 0});
+        IDrunRenderer::create(root)->renderToFrameBuffers(page, parameters, planes);
+        const int full = (1 << depth) - 1;
+        for (size_t i = 0; i < 6; ++i)
+            EXPECT_NEAR(pixel[i], expected[i] * float(full), float(full) / 255)
+                << "ink " << i << ", bits " << int(depth);
+    }
+}
+
+TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
+    const shared_ptr<IColorManager> manager = IColorManager::create(root.get());
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get());
+    fill({0, 0, 12, 6}, IDOMColorSpaceDeviceGray::create(root.get()), {0.2f});
+    manager->setConvertGrayToBlack(true);
+    EXPECT_EQ(render(cmyk, {0, 0, 12, 6}, 1, 1), (std::vector<std::string>{"0\n", "0\n", "0\n", "4\n"}));
+    manager->setConvertGrayToBlack(false);
+    renderer = nullptr; // it asks when it starts
+    EXPECT_GT(renderPixels(cmyk, {0, 0, 12, 6}, 1, 1)[0], 100);
+}
+
+TEST_F(Renderer, aRefusedCallLeavesItUsable) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    EXPECT_THROW(render(gray, {0, 0, 0, 0}, 4, 1), CEDLError);
+    EXPECT_THROW(render(gray, {0, 0, 4, 1}, 0, 1), CEDLError);
+    EXPECT_EQ(render(gray, {0, 0, 4, 1}, 4, 1)[0], "5555\n");
+}

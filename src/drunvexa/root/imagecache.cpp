@@ -1,0 +1,339 @@
+#include "drunvexa/root/imagecache.h"
+
+#include "controller/values/edlbuffer.h"
+#include "controller/edlerror.h"
+#include "controller/hostservices.h"
+#include "controller/streams/tempstore.h"
+#include "dom/domclassid.h"
+#include "dom/paint/domcolorspace.h"
+#include "drun/decompressionjob.h"
+#include "drun/drunpool.h"
+#include "controller/losses.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+shared_ptr<IInputStream> copyOf(const shared_ptr<IInputStream>& stream, IEDLClassFactory* factory) {
+    shared_ptr<IEDLObject> copy;
+    if (!stream || !stream->clone(copy, factory))
+        throwError(errUndefined, "The image's data can't be read again");
+    return dynamicCast<IInputStream>(copy);
+}
+
+// Decodes each row once and keeps it in the temporary store.
+class CCachedImage : public ICachedImageRows {
+public:
+    CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image)
+        : m_factory(session.getFactory()), m_image(image), m_frame(image->getImageFrame(m_factory)),
+          m_row(m_frame->getRowBytes()), m_places(m_frame->getHeight()),
+          m_store(session.getTempStore()->createReaderWriter()), m_damaged(m_places.size()) {
+        m_store->open();
+        std::fill(m_places.begin(), m_places.end(), -1);
+    }
+    uint64_t getCost() const { return uint64_t(m_places.size()) * m_row.length(); }
+
+    void readScanLine(uint32_t row, uint8_t* buffer) override {
+        CEDLLock lock(m_lock);
+        {
+            const CLossScope scope(&m_missingRows);
+            fetch(row, buffer);
+        }
+        if (m_damaged[row])
+            m_missingRows.repeat();
+    }
+
+private:
+    void fetch(uint32_t row, uint8_t* buffer) {
+        if (m_places[row] >= 0) {
+            if (!m_store->seek(m_places[row]))
+                throwError(errRead);
+            return m_store->completeReadOrThrow(buffer, int32_t(m_row.length()));
+        }
+        const bool skips = m_frame->isRandomAccess();
+        if (row < m_nextRow) { // It was skipped.
+            m_frame = m_image->getImageFrame(m_factory);
+            m_nextRow = 0;
+        }
+        if (skips) {
+            m_frame->skipScanLines(row - m_nextRow);
+            m_nextRow = row;
+        }
+        for (; m_nextRow <= row; ++m_nextRow) {
+            const uint64_t before = countReportedLosses(lossImageInPart);
+            m_frame->readScanLine(m_row.data(), m_row.length());
+            m_damaged[m_nextRow] = countReportedLosses(lossImageInPart) != before;
+            if (!m_store->seek(m_end))
+                throwError(errWrite);
+            m_store->completeWriteOrThrow(m_row.data(), int32_t(m_row.length()));
+            m_places[m_nextRow] = m_end;
+            m_end += m_row.length();
+        }
+        std::copy(m_row.begin(), m_row.end(), buffer);
+    }
+
+    IEDLClassFactory* m_factory;
+    const shared_ptr<IDOMImage> m_image;
+    CEDLCriticalSection m_lock; // guards what follows
+    shared_ptr<IImageFrame> m_frame;
+    uint32_t m_nextRow = 0; // of the frame
+    CEDLBuffer m_row;
+    CEDLVector<int64_t> m_places; // of each row in the store, or -1
+    shared_ptr<IRAInputOutputStream> m_store;
+    int64_t m_end = 0;
+    std::vector<bool> m_damaged; // rows that were made up: each of their readers hears of the loss
+    CLossReport m_missingRows;
+};
+
+// A dictionary as PostScript, with only the entries that differ from the defaults.
+class CParameters {
+public:
+    template<class T> CParameters& add(const char* key, const T& value, const T& usual) {
+        if (value != usual) {
+            m_text += key;
+            if constexpr (std::is_same_v<T, bool>)
+                m_text += value ? " true " : " false ";
+            else
+                m_text += ' ' + std::to_string(value) + ' ';
+        }
+        return *this;
+    }
+    CEDLString text() const { return m_text + ">>"; }
+
+private:
+    CEDLString m_text = "<< ";
+};
+
+class CPDFImageDecompressor : public IPDFImageDecompressor {
+public:
+    CPDFImageDecompressor(const shared_ptr<ISession>& session, CDrunPool<CDecompressionJob>& engines,
+                          const IDOMPDFImage::Data& image)
+        : m_session(session), m_factory(session->getFactory()), m_engines(engines), m_image(image) {}
+
+    uint8_t getBitsPerComponent() override {
+        CEDLLock lock(m_lock);
+        readJPXInfo();
+        if (!m_image.bitsPerComponent)
+            throwError(errImageDecode);
+        return m_image.bitsPerComponent;
+    }
+    shared_ptr<IDOMColorSpace> getColorSpace() override {
+        CEDLLock lock(m_lock);
+        if (!m_image.space)
+            readJPXInfo();
+        if (!m_image.space)
+            throwError(errImageDecode);
+        return m_image.space;
+    }
+
+    shared_ptr<IInputStream> getDecompressedStream() override {
+        CEDLLock lock(m_lock);
+        if (m_image.filterKinds.empty())
+            return copyOf(m_image.stream, m_factory);
+        if (isFlateOnly())
+            return createFlateStream();
+        if (!m_decoded) {
+            const CLossScope scope(&m_losses);
+            m_decoded = m_engines.use([this](CDecompressionJob& engine) {
+                return engine.decodeStream(copyOf(m_image.stream, m_factory),
+                                           getStages(engine, m_image.filterKinds.size()), int64_t(getCost()));
+            });
+        }
+        m_losses.repeat();
+        return m_decoded->createReader(true);
+    }
+    shared_ptr<IInputStream> getSMaskInDataStream() override {
+        CEDLLock lock(m_lock);
+        if (!m_mask) {
+            auto mask = m_session->getTempStore()->createTempObject();
+            analyseJPX(mask->createWriter());
+            m_mask = mask;
+        }
+        return m_mask->createReader(true);
+    }
+
+    // The size of the decoded image.
+    uint64_t getCost() {
+        const uint64_t bits = uint64_t(getBitsPerComponent()) * getColorSpace()->getNumComponents();
+        return (bits * uint32_t(m_image.width) + 7) / 8 * uint32_t(m_image.height);
+    }
+    // Flate streams are quick enough to be decoded each time, without an engine.
+    bool isFlateOnly() const {
+        return m_image.filterKinds.size() == 1 && m_image.filterKinds[0] == eImageFlate &&
+               dizGetEnv("DV_USE_INTERPRETER_FOR_FLATE").empty();
+    }
+    bool shouldCache() const { return !isFlateOnly() || !dizGetEnv("DV_SHOULD_CACHE_FLATE").empty(); }
+    uint64_t getSourceSerial() const { return m_image.sourceSerial; }
+
+private:
+    shared_ptr<IInputStream> createFlateStream() {
+        auto stream = IInputStream::createFlateDecoder(m_factory, copyOf(m_image.stream, m_factory), false);
+        auto parameters = getParameters<IDOMPDFImage::FlateLZWParams>(0);
+        if (!parameters || parameters->predictor == 1)
+            return stream;
+        return IInputStream::createPredictor(m_factory, stream, parameters->predictor, parameters->colors,
+                                             parameters->bitsPerComponent, parameters->columns);
+    }
+
+    void readJPXInfo() {
+        if (m_image.imageType != eImageJPX || m_jpxInfoRead)
+            return;
+        m_jpxInfoRead = true;
+        const CDecompressionJob::CJPXInfo info = analyseJPX(nullptr);
+        m_image.bitsPerComponent = info.bitsPerComponent;
+        if (!m_image.space)
+            m_image.space = info.space;
+    }
+    CDecompressionJob::CJPXInfo analyseJPX(const shared_ptr<IOutputStream>& mask) {
+        return m_engines.use([&](CDecompressionJob& engine) {
+            return engine.analyseJPXStream(copyOf(m_image.stream, m_factory),
+                                           getStages(engine, m_image.filterKinds.size() - 1), m_image.sMaskInData,
+                                           mask);
+        });
+    }
+
+    // Null: all as usual.
+    template<class T> shared_ptr<T> getParameters(uint32_t stage) const {
+        if (stage >= m_image.decodeParams.size() || !m_image.decodeParams[stage])
+            return nullptr;
+        auto parameters = dynamicCast<T>(m_image.decodeParams[stage]);
+        if (!parameters)
+            throwError(errUndefined, "The parameters belong to another filter");
+        return parameters;
+    }
+
+    std::vector<CDecompressionJob::CFilterStage> getStages(CDecompressionJob& engine, uint32_t count) const {
+        std::vector<CDecompressionJob::CFilterStage> stages;
+        for (uint32_t i = 0; i < count; ++i)
+            stages.push_back(getStage(engine, i));
+        return stages;
+    }
+    CDecompressionJob::CFilterStage getStage(CDecompressionJob& engine, uint32_t stage) const {
+        CParameters text;
+        switch (m_image.filterKinds[stage]) {
+        case eImageJPEG: {
+            auto dct = getParameters<IDOMPDFImage::DCTParams>(stage);
+            return {"/DCTDecode", dct ? text.add("/ColorTransform", dct->colorTransform, ~0u).text() : text.text()};
+        }
+        case eImageJBIG2: {
+            auto jbig2 = getParameters<IDOMPDFImage::JBIG2Params>(stage);
+            if (!jbig2 || !jbig2->globals)
+                return {"/JBIG2Decode", ""};
+            const CEDLString name = engine.addDecompressionStream(copyOf(jbig2->globals, m_factory));
+            return {"/JBIG2Decode", "<< /JBIG2Globals (" + name + ") (r) file >>"};
+        }
+        case eImageJPX:
+            // Indices, not what they stand for.
+            if (m_image.space && m_image.space->getColorSpaceType() == eColorSpaceIndexed)
+                return {"/JPXDecode", "<< /ColorSpace [ /Indexed /DeviceGray 255 256 string ] >>"};
+            return {"/JPXDecode", "<< >>"};
+        case eImageCCITT: {
+            const IDOMPDFImage::CCITTFaxParams usual;
+            if (auto fax = getParameters<IDOMPDFImage::CCITTFaxParams>(stage))
+                text.add("/K", fax->k, usual.k)
+                    .add("/EndOfLine", fax->endOfLine, usual.endOfLine)
+                    .add("/EncodedByteAlign", fax->encodedByteAlign, usual.encodedByteAlign)
+                    .add("/Columns", fax->columns, usual.columns)
+                    .add("/Rows", fax->rows, usual.rows)
+                    .add("/EndOfBlock", fax->endOfBlock, usual.endOfBlock)
+                    .add("/BlackIs1", fax->blackIs1, usual.blackIs1);
+            return {"/CCITTFaxDecode", text.text()};
+        }
+        case eImageFlate:
+        case eImageLZW: {
+            const bool lzw = m_image.filterKinds[stage] == eImageLZW;
+            const IDOMPDFImage::FlateLZWParams usual;
+            if (auto flate = getParameters<IDOMPDFImage::FlateLZWParams>(stage)) {
+                if (flate->predictor > 1)
+                    text.add("/Predictor", flate->predictor, usual.predictor)
+                        .add("/Colors", flate->colors, usual.colors)
+                        .add("/BitsPerComponent", flate->bitsPerComponent, usual.bitsPerComponent)
+                        .add("/Columns", flate->columns, usual.columns);
+                if (lzw)
+                    text.add("/EarlyChange", flate->earlyChange, usual.earlyChange);
+            }
+            return {lzw ? "/LZWDecode" : "/FlateDecode", text.text()};
+        }
+        case eImageRunLength:
+            return {"/RunLengthDecode", ""};
+        default:
+            throwError(errUndefined, "Unknown filter of a PDF image");
+        }
+    }
+
+    const shared_ptr<ISession> m_session;
+    IEDLClassFactory* m_factory;
+    CDrunPool<CDecompressionJob>& m_engines;
+    CEDLCriticalSection m_lock; // guards what follows
+    IDOMPDFImage::Data m_image;
+    bool m_jpxInfoRead = false;
+    shared_ptr<IEDLTempStoreObject> m_decoded, m_mask; // null: not decoded yet
+    CLossReport m_losses;                              // of the decoding, for every page that shows the image
+};
+
+uint64_t getSetting(const char* variable, uint64_t usual) {
+    int32_t value = 0;
+    return dizGetEnvInt(variable, value) && value > 0 ? uint64_t(value) : usual;
+}
+
+} // namespace
+
+CImageCache::CImageCache(const shared_ptr<ISession>& session)
+    : m_session(session),
+      m_engines(std::make_unique<CDrunPool<CDecompressionJob>>(session, CDecompressionJob::beginDecompressionJob)),
+      m_images(0, getSetting("DECOMPRESSOR_CACHE_MAX_ENTRIES", 512)),
+      m_requestsBeforeCaching(getSetting("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 5)),
+      m_costLimit(getSetting("DECOMPRESSOR_CACHE_SIZE_MB", 300) << 20) {
+    m_images.prune(m_costLimit);
+}
+
+shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
+                                                         bool immediate) {
+    CEDLLock lock(m_lock);
+    if (auto image = dynamicCast<ICachedImageRows>(m_images.get(key)))
+        return image;
+    if (!immediate && ++m_requests[key] < m_requestsBeforeCaching)
+        return nullptr;
+    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source));
+    if (image->getCost() > m_costLimit)
+        return nullptr;
+    m_images.insert(key, image, image->getCost());
+    return image;
+}
+
+shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPDFImage::Data& image) {
+    shared_ptr<CPDFImageDecompressor> decompressor(
+        new CRCObjectSingle<CPDFImageDecompressor>(m_session, *m_engines, image));
+    if (image.filterKinds.empty() || !decompressor->shouldCache())
+        return decompressor;
+    uint64_t key = 0;
+    IDOMPDFImage::Data copy = image;
+    auto hashable = createInstance<IDOMPDFImage>(m_session->getFactory(), classid::CDOMPDFImage, &copy);
+    if (!hashable || !hashable->hash(key))
+        throwError(errImageDecode);
+    CEDLLock lock(m_lock);
+    if (auto known = dynamicCast<IPDFImageDecompressor>(m_images.get(key)))
+        return known;
+    m_images.insert(key, decompressor, decompressor->getCost());
+    return decompressor;
+}
+
+void CImageCache::evictSourceImages(uint64_t sourceSerial) {
+    m_images.removeIf([&](uint64_t, const shared_ptr<IRCObject>& image) {
+        auto decompressor = dynamicCast<CPDFImageDecompressor>(image);
+        return !decompressor || decompressor->getSourceSerial() == sourceSerial;
+    });
+}
+
+void CImageCache::clear() {
+    CEDLLock lock(m_lock);
+    m_images.clear();
+    m_requests.clear();
+    m_engines->clear();
+}
+
+CImageCache::~CImageCache() = default;
+
+} // namespace DrunVexa

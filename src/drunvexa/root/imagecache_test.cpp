@@ -1,0 +1,140 @@
+// PDF images through the SDK's own filters and the engine's, and images whose rows are kept.
+#include "drunvexa/drunvexa.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/values/edlbuffer.h"
+#include "controller/edlerror.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domimage.h"
+#include "drunvexa/root/imagecache.h"
+
+#include <gtest/gtest.h>
+
+using namespace DIZ;
+
+namespace {
+
+class PDFImages : public testing::Test {
+protected:
+    shared_ptr<IInputStream> stream(std::string_view bytes) {
+        return IInputStream::createFromMemory(root.get(), bytes.data(), int64_t(bytes.size()), true, false);
+    }
+    static CEDLString rowsOf(IImageFrame& frame) {
+        CEDLString rows;
+        CEDLBuffer row(frame.getRowBytes());
+        for (uint32_t y = 0; y < frame.getHeight(); ++y) {
+            frame.readScanLine(row.data(), row.length());
+            rows.append(reinterpret_cast<const char*>(row.data()), row.length());
+        }
+        return rows;
+    }
+    // Two rows of three pixels.
+    shared_ptr<IDOMPDFImage> image(std::string_view data, const IDOMPDFImage::FilterKinds& kinds,
+                                   const IDOMPDFImage::DecodeParams& parameters = {},
+                                   const CEDLVector<float>& decode = {}, const IDOMPDFImage::ColorKeys& keys = {}) {
+        return IDOMPDFImage::create(root.get(), stream(data), kinds, parameters, gray, 3, 2, 8, decode, keys);
+    }
+    CEDLString rowsOf(const shared_ptr<IDOMImage>& image) { return rowsOf(*image->getImageFrame(root.get())); }
+
+    shared_ptr<DrunVexa::IDrunVexa> owner = DrunVexa::IDrunVexa::create();
+    shared_ptr<DrunVexa::CDrunVexa> root = DrunVexa::getRoot(owner);
+    shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+};
+
+TEST_F(PDFImages, plainData) {
+    EXPECT_EQ(rowsOf(image("abcdef", {})), "abcdef");
+    EXPECT_EQ(rowsOf(image("abcd", {})), CEDLString("abc\0\0\0", 6)) << "what is missing is zero";
+    EXPECT_EQ(rowsOf(image("abcdef", {}, {}, {1, 0})), "\x9e\x9d\x9c\x9b\x9a\x99");
+    EXPECT_EQ(rowsOf(image("abcdef", {}, {}, {}, {'b', 'c'})), CEDLString("a\xff"
+                                                                          "b\0c\0d\xff"
+                                                                          "e\xff"
+                                                                          "f\xff",
+                                                                          12));
+}
+
+TEST_F(PDFImages, filtersOfTheEngine) {
+    // The run, and a literal.
+    EXPECT_EQ(rowsOf(image("\xfe"
+                           "a\x02"
+                           "bcd\x80",
+                           {eImageRunLength})),
+              "aaabcd");
+    const char lzw[] = "\x80\x0b\x60\x50\x22\x0c\x0c\x85\x01"; // -----A---B
+    auto parameters = shared_ptr<IDOMPDFImage::IDecodeParams>(new CRCObjectSingle<IDOMPDFImage::FlateLZWParams>);
+    EXPECT_EQ(rowsOf(image({lzw, 9}, {eImageLZW}, {parameters})), "-----A");
+    EXPECT_EQ(rowsOf(image({lzw, 9}, {eImageLZW}, {parameters})), "-----A") << "from the cache";
+    EXPECT_NE(0, [&] {
+        try {
+            rowsOf(image("\x02zz", {eImageLZW, eImageRunLength}));
+        } catch (const IEDLError& error) {
+            return error.getErrorCode();
+        }
+        return 0;
+    }());
+    // The engine is as good as before.
+    EXPECT_EQ(rowsOf(image("\xfb*\x80", {eImageRunLength})), "******");
+    root->clearCaches();
+    EXPECT_EQ(rowsOf(image("\xfb+\x80", {eImageRunLength})), "++++++");
+}
+
+// Flate data is decoded anew for each reader, by the SDK itself, unless the environment says otherwise.
+TEST_F(PDFImages, flateVariables) {
+    const std::string_view packed("\x78\x9c\x4b\x4c\x4a\x4e\x49\x4d\x03\x00\x08\x1e\x02\x56", 14); // abcdef
+    IDOMPDFImage::Data data;
+    data.imageSerial = 1;
+    data.stream = stream(packed);
+    data.filterKinds = {eImageFlate};
+    data.space = gray;
+    data.width = 3;
+    data.height = 2;
+    data.bitsPerComponent = 8;
+    DrunVexa::CImageCache cache(root->createSession());
+    const auto isKept = [&] { return cache.getImageDecompressor(data) == cache.getImageDecompressor(data); };
+    EXPECT_FALSE(isKept());
+    for (const char* variable : {"DV_SHOULD_CACHE_FLATE", "DV_USE_INTERPRETER_FOR_FLATE"}) {
+        setenv(variable, "1", 1);
+        EXPECT_TRUE(isKept()) << variable;
+        EXPECT_EQ(rowsOf(image(packed, {eImageFlate})), "abcdef") << variable;
+        unsetenv(variable);
+        cache.clear();
+        root->clearCaches();
+    }
+}
+
+// Its space and depth come from the data.
+TEST_F(PDFImages, jpeg2000) {
+    static constexpr uint8_t file[] = {
+        // abc, def
+        0x00, 0x00, 0x00, 0x0c, 0x6a, 0x50, 0x20, 0x20, 0x0d, 0x0a, 0x87, 0x0a, 0x00, 0x00, 0x00, 0x14, 0x66, 0x74,
+        0x79, 0x70, 0x6a, 0x70, 0x32, 0x20, 0x00, 0x00, 0x00, 0x00, 0x6a, 0x70, 0x32, 0x20, 0x00, 0x00, 0x00, 0x2d,
+        0x6a, 0x70, 0x32, 0x68, 0x00, 0x00, 0x00, 0x16, 0x69, 0x68, 0x64, 0x72, 0x00, 0x00, 0x00, 0x02, 0x00, 0x00,
+        0x00, 0x03, 0x00, 0x01, 0x07, 0x07, 0x00, 0x00, 0x00, 0x00, 0x00, 0x0f, 0x63, 0x6f, 0x6c, 0x72, 0x01, 0x00,
+        0x00, 0x00, 0x00, 0x00, 0x11, 0x00, 0x00, 0x00, 0x88, 0x6a, 0x70, 0x32, 0x63, 0xff, 0x4f, 0xff, 0x51, 0x00,
+        0x29, 0x00, 0x00, 0x00, 0x00, 0x00, 0x03, 0x00, 0x00, 0x00, 0x02, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00,
+        0x00, 0x00, 0x00, 0x00, 0x03, 0x00, 0x00, 0x00, 0x02, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00,
+        0x01, 0x07, 0x01, 0x01, 0xff, 0x52, 0x00, 0x0c, 0x00, 0x00, 0x00, 0x01, 0x00, 0x00, 0x04, 0x04, 0x00, 0x01,
+        0xff, 0x5c, 0x00, 0x04, 0x40, 0x40, 0xff, 0x64, 0x00, 0x25, 0x00, 0x01, 0x43, 0x72, 0x65, 0x61, 0x74, 0x65,
+        0x64, 0x20, 0x62, 0x79, 0x20, 0x4f, 0x70, 0x65, 0x6e, 0x4a, 0x50, 0x45, 0x47, 0x20, 0x76, 0x65, 0x72, 0x73,
+        0x69, 0x6f, 0x6e, 0x20, 0x32, 0x2e, 0x35, 0x2e, 0x30, 0xff, 0x90, 0x00, 0x0a, 0x00, 0x00, 0x00, 0x00, 0x00,
+        0x16, 0x00, 0x01, 0xff, 0x93, 0xc3, 0xe7, 0x0a, 0x08, 0x90, 0x3c, 0xd5, 0xbf, 0xff, 0xd9,
+    };
+    const std::string_view data(reinterpret_cast<const char*>(file), sizeof file);
+    auto image = IDOMPDFImage::create(root.get(), stream(data), {eImageJPX}, {}, nullptr, 3, 2, 0);
+    EXPECT_EQ(image->getColorSpace(root.get())->getColorSpaceType(), eColorSpaceDeviceGray);
+    EXPECT_EQ(rowsOf(image), "abcdef");
+}
+
+TEST_F(PDFImages, cachedRows) {
+    auto cached = IDOMCachedImage::create(root.get(), image("abcdef", {}), true, true);
+    auto frame = cached->getImageFrame(root.get());
+    frame->skipScanLines(1);
+    CEDLBuffer row(3);
+    frame->readScanLine(row.data(), 3);
+    EXPECT_EQ(CEDLString(row.begin(), row.end()), "def");
+    EXPECT_EQ(rowsOf(cached), "abcdef");
+    EXPECT_EQ(rowsOf(cached), "abcdef");
+    root->evictSourceImages(7);
+    EXPECT_EQ(rowsOf(cached), "abcdef");
+}
+
+} // namespace

@@ -1,0 +1,160 @@
+#include "transforms/images/imagedownsampler.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/hostservices.h"
+#include "dom/resources/domimagefilter.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "transforms/framework/transformcommon.h"
+
+#include <array>
+#include <cmath>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using Filter = IDOMImageDownsamplerFilter;
+
+class CImageDownsamplerTransform : public CTransform<IImageDownsamplerTransform> {
+public:
+    CImageDownsamplerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(
+              root, abort,
+              {.images = true, .tracking = {.linearPart = true, .uncoloredPattern = true}, .stateInCacheKey = true}) {}
+
+    void setDownsamplingMethod(eImageKind kind, uint32_t method) override {
+        require(method <= Filter::eBicubic);
+        edit(kind).method = method;
+    }
+    void setDownsamplingResolution(eImageKind kind, float resolution) override {
+        require(resolution >= 0);
+        CRule& rule = edit(kind);
+        rule.resolution = rule.threshold = resolution;
+    }
+    void setDownsamplingThreshold(eImageKind kind, float threshold) override {
+        require(threshold >= 0);
+        edit(kind).threshold = threshold;
+    }
+    uint32_t getDownsamplingMethod(eImageKind kind) const override { return m_rules[indexOf(kind)].method; }
+    float getDownsamplingResolution(eImageKind kind) const override { return m_rules[indexOf(kind)].resolution; }
+    float getDownsamplingThreshold(eImageKind kind) const override { return m_rules[indexOf(kind)].threshold; }
+    void setDownsampleMaskedImages(bool downsample) override {
+        m_maskedImages = downsample;
+        settingsChanged();
+    }
+    void setUseMaskResolutionForMaskedImages(bool use) override {
+        m_followMask = use;
+        settingsChanged();
+    }
+
+    shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
+        const shared_ptr<IDOMColorSpace> space = findColorSpace(*image);
+        if (!space)
+            return image;
+        const shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
+        const CRule& own = selectRule(*frame);
+        const CRule& rule = state.extra ? *static_cast<const CRule*>(state.extra) : own;
+        const double xScale = std::hypot(state.matrix.a, state.matrix.b),
+                     yScale = std::hypot(state.matrix.c, state.matrix.d);
+        if (!(rule.resolution > 0 && xScale > 0 && yScale > 0))
+            return image;
+        const double x = rule.reduce(frame->getXResolution(), xScale), y = rule.reduce(frame->getYResolution(), yScale);
+        if (x == frame->getXResolution() && y == frame->getYResolution())
+            return image;
+
+        // The mean of two indices is any colour, and a stencil has nothing between ink and none.
+        const bool mixes = space->getColorSpaceType() != eColorSpaceIndexed && !state.uncoloredPattern;
+        const shared_ptr<IDOMImage> reduced = IDOMFilteredImage::create(
+            getFactory(), image, Filter::create(getFactory(), x, y, mixes ? int32_t(own.method) : Filter::eSubsample));
+        if (!m_cachesImages)
+            return reduced;
+        return IDOMCachedImage::create(getFactory(), reduced, true, false);
+    }
+
+    Brush transformImageBrush(Ref<IDOMImageBrush> brush, const State& state) override {
+        State inside = state;
+        multiplyMatrix(inside.matrix, mapViewboxToViewport(brush->getViewbox(), brush->getViewport()));
+        const shared_ptr<IDOMImage> image = brush->getImageSource();
+        const shared_ptr<IDOMImage> reduced = transform(image, inside);
+        if (reduced == image)
+            return brush;
+        const shared_ptr<IDOMImageBrush> copy = cloneObject(*brush, getFactory());
+        copy->setImageSource(reduced);
+        // The new size is rounded, so a viewbox has to be stretched with it to show the same.
+        const shared_ptr<IImageFrame> before = image->getImageFrame(getFactory()),
+                                      after = reduced->getImageFrame(getFactory());
+        const double x = after->getWidth() / after->getXResolution() * before->getXResolution() / before->getWidth();
+        const double y = after->getHeight() / after->getYResolution() * before->getYResolution() / before->getHeight();
+        const Rect box = brush->getViewbox();
+        copy->setViewbox({box.x * x, box.y * y, box.width * x, box.height * y});
+        return copy;
+    }
+
+    Brush transformMaskedBrush(Ref<IDOMMaskedBrush> brush, const State& state) override {
+        State inside = state;
+        if (brush->getSubBrush()->getBrushType() == eImageBrush) {
+            if (!m_maskedImages)
+                return brush;
+            if (m_followMask && findColorSpace(*brush->getImageSource()))
+                inside.extra = &selectRule(*brush->getImageSource()->getImageFrame(getFactory()));
+        }
+        return CTransformCommon::transformMaskedBrush(brush, inside);
+    }
+
+    void hashState(uint64_t& key, const State& state) override {
+        CTransformCommon::hashState(key, state);
+        hashBytes(&state.extra, sizeof state.extra, key);
+    }
+
+private:
+    // Below a mask that its image is to follow, the state's extra is the mask's rule.
+    struct CRule {
+        uint32_t method = Filter::eBicubic;
+        float resolution = 0, threshold = 0;
+
+        // The resolution that an image is to have, from its own and the scale at which it is drawn.
+        double reduce(double native, double scale) const {
+            // An image that is meant to have just the target's resolution has it only nearly.
+            const double effective = native / scale * (1 - 1e-6);
+            return effective > threshold && effective > resolution ? resolution * scale : native;
+        }
+    };
+
+    static void require(bool valid) {
+        if (!valid)
+            throwError(errBadArguments);
+    }
+    static size_t indexOf(eImageKind kind) {
+        require(kind <= eMono);
+        return kind;
+    }
+    CRule& edit(eImageKind kind) {
+        settingsChanged();
+        return m_rules[indexOf(kind)];
+    }
+
+    CRule& selectRule(IImageFrame& frame) {
+        shared_ptr<IDOMColorSpace> space = frame.getColorSpace();
+        if (space->getNumComponents() == 1 && frame.getBitsPerComponent() == 1)
+            return m_rules[eMono];
+        if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
+            space = indexed->getBaseSpace();
+        return m_rules[space->getNumComponents() == 1 ? eGray : eColor];
+    }
+
+    std::array<CRule, 3> m_rules = {CRule{}, CRule{}, CRule{Filter::eSubsample}};
+    bool m_maskedImages = true;
+    bool m_followMask = false;
+    const bool m_cachesImages = dizGetEnv("VEXA_DONT_CACHE_DOWNSAMPLED_IMAGES").empty();
+};
+
+} // namespace
+
+shared_ptr<IImageDownsamplerTransform> IImageDownsamplerTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                          const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CImageDownsamplerTransform>(root, abort);
+}
+
+} // namespace DrunVexa

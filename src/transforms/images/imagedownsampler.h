@@ -1,0 +1,65 @@
+// Lowers the resolution of images that are finer on the page than an output needs.
+#pragma once
+
+#include "transforms/framework/transform.h"
+
+namespace DrunVexa {
+
+// Each direction is judged by itself. The pixels are reduced when the new image is read.
+class IImageDownsamplerTransform : public ITransform {
+public:
+    enum eImageKind : uint32_t { eColor = 0, eGray, eMono };
+
+    // It changes nothing until a resolution is set.
+    static shared_ptr<IImageDownsamplerTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                         const shared_ptr<IAbort>& abort = nullptr);
+
+    // See IDOMImageDownsamplerFilter::eMethod: bicubic at first, but one-bit images are subsampled. Indexed images and
+    // those in uncoloured patterns always are.
+    virtual void setDownsamplingMethod(eImageKind kind, uint32_t method) = 0;
+    virtual uint32_t getDownsamplingMethod(eImageKind kind) const = 0;
+    // In pixels per inch of the page; 0 leaves the kind alone. Sets the threshold, too.
+    virtual void setDownsamplingResolution(eImageKind kind, float resolution) = 0;
+    virtual float getDownsamplingResolution(eImageKind kind) const = 0;
+    // Images up to this resolution stay as they are.
+    virtual void setDownsamplingThreshold(eImageKind kind, float threshold) = 0;
+    virtual float getDownsamplingThreshold(eImageKind kind) const = 0;
+
+    // Both concern an image that is painted through a mask. On at first.
+    virtual void setDownsampleMaskedImages(bool downsample) = 0;
+    // The image takes the resolution and the threshold of its mask's kind. Off at first.
+    virtual void setUseMaskResolutionForMaskedImages(bool use) = 0;
+
+    // The same by the name of the kind, and for all kinds.
+    void setColorImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eColor, method); }
+    uint32_t getColorImageDownsamplingMethod() const { return getDownsamplingMethod(eColor); }
+    void setColorImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eColor, resolution); }
+    float getColorImageDownsamplingResolution() const { return getDownsamplingResolution(eColor); }
+    void setColorImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eColor, threshold); }
+    float getColorImageDownsamplingThreshold() const { return getDownsamplingThreshold(eColor); }
+
+    void setGrayImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eGray, method); }
+    uint32_t getGrayImageDownsamplingMethod() const { return getDownsamplingMethod(eGray); }
+    void setGrayImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eGray, resolution); }
+    float getGrayImageDownsamplingResolution() const { return getDownsamplingResolution(eGray); }
+    void setGrayImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eGray, threshold); }
+    float getGrayImageDownsamplingThreshold() const { return getDownsamplingThreshold(eGray); }
+
+    void setMonoImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eMono, method); }
+    uint32_t getMonoImageDownsamplingMethod() const { return getDownsamplingMethod(eMono); }
+    void setMonoImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eMono, resolution); }
+    float getMonoImageDownsamplingResolution() const { return getDownsamplingResolution(eMono); }
+    void setMonoImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eMono, threshold); }
+    float getMonoImageDownsamplingThreshold() const { return getDownsamplingThreshold(eMono); }
+
+    void setImageDownsamplingResolution(float resolution) {
+        for (const eImageKind kind : {eColor, eGray, eMono})
+            setDownsamplingResolution(kind, resolution);
+    }
+    void setImageDownsamplingThreshold(float threshold) {
+        for (const eImageKind kind : {eColor, eGray, eMono})
+            setDownsamplingThreshold(kind, threshold);
+    }
+};
+
+} // namespace DrunVexa

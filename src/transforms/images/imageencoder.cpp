@@ -1,0 +1,335 @@
+#include "transforms/images/imageencoder.h"
+
+#include "common/libpack/imagecodec.h"
+#include "controller/losses.h"
+#include "dom/resources/domimagefilter.h"
+#include "dom/resources/domimagewriter.h"
+#include "drun/storedimage.h"
+#include "transforms/framework/parallel.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "drunvexa/drunvexa.h"
+#include "transforms/framework/transformcommon.h"
+
+#include <algorithm>
+#include <array>
+#include <set>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+using TIFF = IDOMTIFFImage;
+
+// The walk of both passes, which have to meet the same images.
+template<class Interface> class CImageWalk : public CTransform<Interface> {
+public:
+    CImageWalk(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, bool readOnly)
+        : CTransform<Interface>(root, abort,
+                                {.images = true,
+                                 .tracking = {.renderingIntent = true, .uncoloredPattern = true},
+                                 .stateInCacheKey = true,
+                                 .readOnly = readOnly}) {}
+
+    shared_ptr<IDOMBrush> transformMaskedBrush(const shared_ptr<IDOMMaskedBrush>& brush,
+                                               const CTransformState& state) override {
+        // In an uncoloured pattern the paint is yet to come, so a stencil has to stay one.
+        if (const auto whole = state.uncoloredPattern ? nullptr : brush->getEquivalentImageBrush(this->getFactory()))
+            return this->transformBrush(whole, state.brushUse, state);
+        CTransformState ofStencil = state;
+        ofStencil.uncoloredPattern = true;
+        const shared_ptr<IDOMBrush> result = this->transformImageBrush(brush, ofStencil);
+        return result ? this->transformSubBrush(staticCast<IDOMMaskedBrush>(result), state) : nullptr;
+    }
+};
+
+class CImageCollector : public CImageWalk<ITransform> {
+public:
+    struct CUse {
+        shared_ptr<IDOMImage> image;
+        State state;
+    };
+
+    explicit CImageCollector(Ref<IDrunVexa> root) : CImageWalk(root, nullptr, true) {}
+
+    // It is shown the forms and patterns that other pages share, and must not leave its image brushes in them.
+    Brush transformMaskedBrush(Ref<IDOMMaskedBrush> brush, const State& state) override {
+        CImageWalk::transformMaskedBrush(brush, state);
+        return brush;
+    }
+
+    shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
+        uint64_t key = 0;
+        if (!image->hash(key))
+            return image;
+        hashState(key, state);
+        if (m_keys.insert(key).second) {
+            uses.push_back({image, state});
+            uses.back().state.enclosing = nullptr;
+        }
+        return image;
+    }
+
+    std::vector<CUse> uses;
+
+private:
+    std::set<uint64_t> m_keys;
+};
+
+// Hides the rows from the first damaged one on, as the painter leaves them out: all their samples become 0. That hides
+// the rows of a mask and of an image with alpha; any other has to be given alpha, and must have 8 or 16 bits for it.
+class CCutOffFrame : public IImageFrame {
+public:
+    CCutOffFrame(const shared_ptr<IImageFrame>& source, bool addAlpha)
+        : m_source(source), m_addAlpha(addAlpha), m_row(source->getRowBytes()) {}
+
+    uint32_t getWidth() override { return m_source->getWidth(); }
+    uint32_t getHeight() override { return m_source->getHeight(); }
+    uint8_t getBitsPerComponent() override { return m_source->getBitsPerComponent(); }
+    shared_ptr<IDOMColorSpace> getColorSpace() override { return m_source->getColorSpace(); }
+    eExtraChannelType getExtraChannelType() override { return m_addAlpha ? eECAlpha : m_source->getExtraChannelType(); }
+    double getXResolution() override { return m_source->getXResolution(); }
+    double getYResolution() override { return m_source->getYResolution(); }
+    uint32_t getRowBytes() override {
+        return m_addAlpha ? getWidth() * getNumChannels() * (getBitsPerComponent() / 8u) : m_source->getRowBytes();
+    }
+
+    void readScanLine(uint8_t* buffer, uint64_t size) override {
+        if (size < getRowBytes())
+            throwError(errBadArguments);
+        if (!m_cutOff) {
+            const uint64_t losses = countReportedLosses(lossImageInPart);
+            m_source->readScanLine(m_row.data(), m_row.size());
+            m_cutOff = countReportedLosses(lossImageInPart) != losses;
+        }
+        if (m_cutOff) {
+            std::fill_n(buffer, getRowBytes(), uint8_t(0));
+        } else if (!m_addAlpha) {
+            std::ranges::copy(m_row, buffer);
+        } else {
+            const size_t sample = getBitsPerComponent() / 8u, pixel = sample * m_source->getNumChannels();
+            for (size_t x = 0, width = getWidth(); x < width; ++x) {
+                buffer = std::copy_n(m_row.data() + x * pixel, pixel, buffer);
+                buffer = std::fill_n(buffer, sample, uint8_t(255));
+            }
+        }
+    }
+
+private:
+    const shared_ptr<IImageFrame> m_source;
+    const bool m_addAlpha;
+    std::vector<uint8_t> m_row;
+    bool m_cutOff = false;
+};
+
+class CImageEncoderTransform : public CImageWalk<IImageEncoderTransform> {
+public:
+    CImageEncoderTransform(Ref<IDrunVexa> root, Ref<IAbort> abort) : CImageWalk(root, abort, false) {}
+
+    void setAlwaysEncode(bool always) override { change(m_always, always); }
+    void setReencodeTIFFPages(bool reencode) override { change(m_reencodePages, reencode); }
+    void setAllowTIFF(bool allow) override {
+        change(m_allowTIFF, allow);
+        for (int32_t& format : m_formats)
+            if (format == eTIFF && !allow)
+                format = eAutomatic;
+    }
+    void setImageFormat(eImageKind kind, int32_t format) override {
+        if (format < eAutomatic || format > eTIFF)
+            throwError(errEncoderRange);
+        if ((format == eTIFF && !m_allowTIFF) || (format == eJPEG && kind == eMono))
+            throwError(errEncoderParameter);
+        change(m_formats[indexOf(kind)], format);
+    }
+    int32_t getImageFormat(eImageKind kind) const override { return m_formats[indexOf(kind)]; }
+    void setImageFormat(int32_t format) override {
+        setImageFormat(eColor, format);
+        setImageFormat(eGray, format);
+        setImageFormat(eMono, format == eJPEG ? eAutomatic : format);
+    }
+    void setTIFFCompression(eImageKind kind, int32_t compression) override {
+        if (compression < TIFF::eCompressionAutomatic || compression > TIFF::eCompressionLZW)
+            throwError(errEncoderRange);
+        if (isFax(compression) && kind != eMono)
+            throwError(errEncoderParameter);
+        change(m_compressions[indexOf(kind)], compression);
+    }
+    void setTIFFCompression(int32_t compression) override {
+        setTIFFCompression(eMono, compression);
+        for (const eImageKind kind : {eColor, eGray})
+            setTIFFCompression(kind, isFax(compression) ? TIFF::eCompressionLZW : compression);
+    }
+    void setJPEGQuality(uint8_t quality) override {
+        if (quality < 1 || quality > 5)
+            throwError(errEncoderRange);
+        change(m_quality, quality);
+    }
+    uint8_t getJPEGQuality() const override { return m_quality; }
+
+    using CImageWalk::transform;
+
+    // The outermost container fills the cache in parallel. The state's extra tells those below that this is done.
+    Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
+        if (state.extra || !node || !node->getFirstChild())
+            return CTransformCommon::transform(node, changed, descend, state);
+        const shared_ptr<CImageCollector> collector = new CRCObjectSingle<CImageCollector>(getRoot());
+        collector->transform(node, changed, descend, state);
+        const std::vector<CImageCollector::CUse>& uses = collector->uses;
+        runInParallel(uses.size(), [&](size_t i) { transform(uses[i].image, uses[i].state); });
+        State below = state;
+        below.extra = this;
+        return CTransformCommon::transform(node, changed, descend, below);
+    }
+
+    shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
+        if (!needsEncoding(*image) || !findColorSpace(*image))
+            return image;
+        shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
+        const eImageKind kind = getProcessSpace(frame->getColorSpace())->getNumComponents() != 1 ? eColor
+                                : frame->getBitsPerComponent() == 1                              ? eMono
+                                                                                                 : eGray;
+        const int32_t format = chooseFormat(*image, *frame, m_formats[kind]);
+        const uint64_t losses = countReportedLosses(lossImageInPart);
+        const shared_ptr<IDOMImage> encoded = encode(adapt(frame, format, state), format, kind);
+        if (countReportedLosses(lossImageInPart) == losses)
+            return encoded;
+        // Damage shows only in reading, so a damaged image is written a second time.
+        return encodeCutOff(*image, format, kind, state);
+    }
+
+private:
+    shared_ptr<IDOMImage> encodeCutOff(IDOMImage& image, int32_t format, eImageKind kind, const State& state) {
+        IEDLClassFactory* const factory = getFactory();
+        shared_ptr<IImageFrame> frame = image.getImageFrame(factory);
+        const bool addAlpha = !state.uncoloredPattern && !frame->hasExtraChannel();
+        if (format == eJPEG || kind != eColor)
+            format = ePNG;
+        if (hasRGBPalette(*frame))
+            frame = IDOMImageDeindexerFilter::create(factory)->createFilteredFrame(factory, frame);
+        frame = adapt(frame, format, state);
+        if (addAlpha && frame->getBitsPerComponent() < 8)
+            frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
+        return encode(new CRCObjectSingle<CCutOffFrame>(frame, addAlpha), format, kind);
+    }
+
+    shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, int32_t format, eImageKind kind) {
+        const CStoredStreams streams(*getRoot(), false);
+        if (format == eJPEG) {
+            writeImageFrameAsJPEG(getRoot(), frame, streams.output, m_quality);
+        } else if (format == ePNG) {
+            writeImageFrameAsPNG(getRoot(), frame, streams.output);
+        } else {
+            const bool oneBit = frame->getBitsPerComponent() == 1 && frame->getNumChannels() == 1;
+            writeImageFrameAsTIFF(getRoot(), frame, streams.output,
+                                  m_compressions[kind == eMono && !oneBit ? eGray : kind], 0, false);
+        }
+        streams.output->close();
+        if (format == eJPEG)
+            return IDOMJPEGImage::create(getFactory(), streams.input);
+        if (format == ePNG)
+            return IDOMPNGImage::create(getFactory(), streams.input);
+        return TIFF::create(getFactory(), streams.input);
+    }
+
+    template<class T> void change(T& setting, T value) {
+        setting = value;
+        settingsChanged();
+    }
+    static size_t indexOf(eImageKind kind) {
+        if (kind > eMono)
+            throwError(errBadArguments);
+        return kind;
+    }
+    static bool isFax(int32_t compression) {
+        return compression >= TIFF::eCompressionRLE && compression <= TIFF::eCompressionGroup4;
+    }
+    static shared_ptr<IDOMColorSpace> getProcessSpace(shared_ptr<IDOMColorSpace> space) {
+        if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
+            space = indexed->getBaseSpace();
+        if (const auto inks = dynamicCast<IDOMColorSpaceDeviceN>(space))
+            space = inks->getAlternateSpace();
+        return space;
+    }
+    static bool hasRGBPalette(IImageFrame& frame) {
+        const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(frame.getColorSpace());
+        const int32_t base = indexed ? indexed->getBaseSpace()->getColorSpaceType() : eColorSpaceIndexed;
+        return !frame.hasExtraChannel() && (base == eColorSpaceDeviceRGB || base == eColorSpacesRGB);
+    }
+
+    bool needsEncoding(IDOMImage& image) const {
+        if (const auto* tiff = dynamic_cast<TIFF*>(&image))
+            return m_always || !m_allowTIFF || (m_reencodePages && tiff->getPageIndex() != 0);
+        return m_always || !(dynamic_cast<IDOMPNGImage*>(&image) || dynamic_cast<IDOMJPEGImage*>(&image));
+    }
+
+    static int32_t suggestFormat(IDOMImage& image, IImageFrame& frame) {
+        if (frame.getExtraChannelType() == eECPremultipliedAlpha)
+            return eTIFF;
+        if (hasRGBPalette(frame) || image.isRenderedImage())
+            return ePNG;
+        switch (image.getImageType()) {
+        case eImageJPEG:
+        case eImageJPX:
+            return frame.getWidth() >= 8 && frame.getHeight() >= 8 ? eJPEG : ePNG;
+        case eImageNone:
+        case eImagePNG:
+        case eImageLZW:
+            return ePNG;
+        default:
+            return eTIFF;
+        }
+    }
+
+    int32_t chooseFormat(IDOMImage& image, IImageFrame& frame, int32_t wanted) const {
+        const uint32_t components = getProcessSpace(frame.getColorSpace())->getNumComponents();
+        const int32_t format = components == 4 ? eTIFF : wanted == eAutomatic ? suggestFormat(image, frame) : wanted;
+        if (format == eJPEG)
+            return frame.hasExtraChannel() ? ePNG : eJPEG;
+        return format == eTIFF && m_allowTIFF && !(components == 1 && frame.hasExtraChannel()) ? eTIFF : ePNG;
+    }
+
+    // Brings a frame into a colour space and a depth that the format has.
+    shared_ptr<IImageFrame> adapt(shared_ptr<IImageFrame> frame, int32_t format, const State& state) {
+        if (format == ePNG && hasRGBPalette(*frame))
+            return frame;
+        IEDLClassFactory* const factory = getFactory();
+        const auto apply = [&](Ref<IDOMImageFilter> filter) { frame = filter->createFilteredFrame(factory, frame); };
+        if (frame->getColorSpace()->getColorSpaceType() == eColorSpaceIndexed)
+            apply(IDOMImageDeindexerFilter::create(factory));
+        if (frame->getColorSpace()->getColorSpaceType() == eColorSpaceDeviceN)
+            apply(IDOMImageDeviceNToBaseFilter::create(factory, false));
+        if (format != eTIFF && frame->getExtraChannelType() == eECPremultipliedAlpha)
+            apply(IDOMDePremultiplierFilter::create(factory));
+
+        const shared_ptr<IDOMColorSpace> space = frame->getColorSpace();
+        const uint32_t components = space->getNumComponents();
+        if (space->getColorSpaceType() == eColorSpaceLAB || space->getColorSpaceType() == eColorSpacescRGB ||
+            !(components == 1 || components == 3 || (components == 4 && format == eTIFF)))
+            apply(IDOMImageColorConverterFilter::create(factory, IDOMColorSpaceDeviceRGB::create(factory),
+                                                        state.getRenderingIntent(*space),
+                                                        state.blackPointCompensation));
+
+        const uint8_t bits = frame->getBitsPerComponent();
+        const uint8_t wanted = format == eJPEG ? 8 : bits > 8 ? 16 : bits == 1 && frame->getNumChannels() == 1 ? 1 : 8;
+        if (wanted != bits)
+            apply(IDOMImageBitScalerFilter::create(factory, wanted));
+        return frame;
+    }
+
+    bool m_always = false;
+    bool m_allowTIFF = true;
+    bool m_reencodePages = true;
+    uint8_t m_quality = 3;
+    std::array<int32_t, 3> m_formats = {eAutomatic, eAutomatic, eAutomatic};
+    std::array<int32_t, 3> m_compressions = {TIFF::eCompressionLZW, TIFF::eCompressionLZW, TIFF::eCompressionGroup4};
+};
+
+} // namespace
+
+shared_ptr<IImageEncoderTransform> IImageEncoderTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                  const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CImageEncoderTransform>(root, abort);
+}
+
+} // namespace DrunVexa

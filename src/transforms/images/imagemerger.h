@@ -1,0 +1,20 @@
+// Joins images that were cut into strips or tiles.
+#pragma once
+
+#include "transforms/framework/transform.h"
+
+namespace DrunVexa {
+
+// Siblings join when they follow each other, show a whole image each and nothing else, and share a colour space and a
+// grid of pixels.
+class IImageMergerTransform : public ITransform {
+public:
+    static shared_ptr<IImageMergerTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                    const shared_ptr<IAbort>& abort = nullptr);
+
+    // The result may have a mask channel, so that stencils, masked images and pieces with gaps between them join, too.
+    // On at first.
+    virtual void setMaskedMerge(bool masked) = 0;
+};
+
+} // namespace DrunVexa

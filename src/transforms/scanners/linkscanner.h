@@ -1,0 +1,43 @@
+// Finds the links that nodes carry, and where the nodes lie that links may lead to.
+#pragma once
+
+#include "transforms/framework/transform.h"
+
+#include "controller/text/edlstring.h"
+
+#include <map>
+#include <vector>
+
+namespace DrunVexa {
+
+// Changes nothing. It is shown the pages of one document in their order, by one thread at a time. Areas are in the
+// page's space. What lies inside brushes isn't looked at.
+class ILinkScannerTransform : public ITransform {
+public:
+    struct CLinkInfo {
+        enum eType : int32_t { eInternal = 0, ePage, eExternal };
+
+        eType type = eExternal;
+        DIZ::Rect bounds = DIZ::emptyRect;
+        DIZ::DOMid internalTarget = 0; // a key of the targets
+        int32_t pageIndex = 0;         // the page target's number, from 1
+        DIZ::CEDLString uri;
+        bool isMap = false;
+    };
+    struct CTargetInfo {
+        int32_t pageIndex = 0; // from 0
+        DIZ::Rect bounds = DIZ::emptyRect;
+    };
+    using Links = std::vector<std::vector<CLinkInfo>>; // by page
+    using Targets = std::map<DIZ::DOMid, CTargetInfo>; // by the nodes' user data
+
+    static shared_ptr<ILinkScannerTransform> create(const shared_ptr<IDrunVexa>& root,
+                                                    const shared_ptr<IAbort>& abort = nullptr);
+
+    // Counts a page that isn't scanned.
+    virtual void skipPage() = 0;
+    virtual Targets getTargets() const = 0;
+    virtual Links getLinks() const = 0;
+};
+
+} // namespace DrunVexa

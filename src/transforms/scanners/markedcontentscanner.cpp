@@ -1,0 +1,215 @@
+#include "transforms/scanners/markedcontentscanner.h"
+
+#include "transforms/framework/transformcommon.h"
+
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/domproperties.h"
+#include "dom/nodes/domsearch.h"
+#include "drunvexa/annotation.h"
+#include "drunvexa/structure.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr std::string_view structParents = "StructParents", structParent = "StructParent";
+constexpr int32_t noKey = -1;
+// An MCID is the index into an array that has to be made.
+constexpr int32_t highestMCID = 1'000'000;
+
+int32_t getKey(const IDOMNode& node, std::string_view property) {
+    PValue value;
+    return node.getProperty(property, value) && value.kind() == PValue::integer ? value.getInt() : noKey;
+}
+
+void updateKey(IDOMNode& node, std::string_view property, int32_t key, bool& changed) {
+    const int32_t old = getKey(node, property);
+    if (key == old || (key < 0 && old < 0))
+        return;
+    if (key < 0)
+        node.removeProperty(property);
+    else
+        node.setProperty(property, PValue(key));
+    changed = true;
+}
+
+int32_t getMCID(const IMarkedContentDetails& details) {
+    const auto properties = dynamicCast<IPDFDictionary>(details.getProperties());
+    const auto mcid = properties ? dynamicCast<IPDFInteger>(properties->get("MCID")) : nullptr;
+    if (!mcid || mcid->getValue() < 0)
+        throwError(errUndefined);
+    return mcid->getValue();
+}
+
+bool isImageWithDictionary(const shared_ptr<IDOMBrush>& brush) {
+    const eBrushType type = brush ? brush->getBrushType() : eNullBrush;
+    return type == eMaskedBrush ||
+           (type == eImageBrush && static_cast<IDOMImageBrush&>(*brush).getPDFImageDictionary());
+}
+
+bool isOfInterest(IDOMNode& node) {
+    switch (node.getNodeType()) {
+    case eNodeFormInstance:
+        return true;
+    case eNodeGroup:
+        return bool(static_cast<IDOMGroup&>(node).getMarkedContentDetails());
+    case eNodePath:
+        return isImageWithDictionary(static_cast<IDOMPathNode&>(node).getFill());
+    default:
+        return false;
+    }
+}
+
+class CMarkedContentScanner : public CTransform<IMarkedContentScanner> {
+public:
+    CMarkedContentScanner(Ref<IDrunVexa> root, Ref<IStructure> structure, Ref<IAbort> abort)
+        : CTransform(root, abort, {.images = true}), m_structure(structure) {}
+
+    References takeFarReferences() override { return std::exchange(m_farReferences, {}); }
+    References takeFormObjectReferences() override { return std::exchange(m_formObjectReferences, {}); }
+
+    bool hasWork(IDOMNode& content) override {
+        return getKey(content, structParents) >= 0 || containsNode(content, isOfInterest);
+    }
+
+    Node transformFixedPage(Ref<IDOMFixedPage> page, bool& changed, bool descend, const State& state) override {
+        scanContentStream(*page, changed, descend, state);
+        return page;
+    }
+
+    Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
+        if (const shared_ptr<IMarkedContentDetails> details = group->getMarkedContentDetails()) {
+            collectReferences(details->getProperties());
+            const auto owned = dynamicCast<IMarkedContentStructureDetails>(details);
+            if (owned && !record(*owned, static_cast<IStructure::References*>(state.extra))) {
+                group->setMarkedContentDetails(nullptr);
+                changed = true;
+            }
+        }
+        return CTransform::transformGroup(group, changed, descend, state);
+    }
+
+    Node transformForm(Ref<IDOMForm> form, bool& changed, bool descend, const State& state) override {
+        scanContentStream(*form, changed, descend, state);
+        if (PValue value; form->getProperty(nodekey::objectRef, value))
+            if (const auto reference = dynamicCast<IPDFFarReference>(value.getCounted()))
+                m_formObjectReferences.push_back(reference);
+
+        int32_t key = noKey;
+        if (const shared_ptr<IStructureElementReference> owner = form->getStructureElementReference(); knows(owner)) {
+            key = m_structure->addObjectParentTreeEntry(owner, getKey(*form, structParent));
+        } else if (owner) {
+            form->setStructureElementReference(nullptr);
+            changed = true;
+        }
+        updateKey(*form, structParent, key, changed);
+        return form;
+    }
+
+    Node transformFormInstance(Ref<IDOMFormInstance> instance, bool& changed, const State& state) override {
+        const shared_ptr<IDOMForm> form = instance->getForm();
+        const Node result = CTransform::transformFormInstance(instance, changed, state);
+        if (form)
+            collectReferences(form->getSourceObject());
+        return result;
+    }
+
+    Brush transformImageBrush(Ref<IDOMImageBrush> brush, const State&) override {
+        collectReferences(brush->getPDFImageDictionary());
+        return brush;
+    }
+
+    void transformAnnotation(Ref<IAnnotation> annotation) override {
+        if (annotation && annotation->getStructParent() >= 0 && !hasOwner(*annotation))
+            annotation->setStructParent(noKey);
+        CTransform::transformAnnotation(annotation);
+    }
+
+private:
+    bool knows(Ref<IStructureElementReference> element) const {
+        return element && m_structure && m_structure->findElement(element);
+    }
+
+    // Pages and forms each number their own marked content. The walk hands down the owners, by MCID.
+    void scanContentStream(IDOMNode& stream, bool& changed, bool descend, const State& state) {
+        IStructure::References owners;
+        State inside = state;
+        inside.extra = &owners;
+        if (descend)
+            transformChildren(stream, changed, inside);
+        const int32_t key =
+            owners.empty() ? noKey : m_structure->addPageParentTreeEntry(owners, getKey(stream, structParents));
+        updateKey(stream, structParents, key, changed);
+    }
+
+    // False when the content can't keep its place in the structure.
+    bool record(const IMarkedContentStructureDetails& details, IStructure::References* owners) const {
+        const shared_ptr<IStructureElementReference> owner = details.getElementReference();
+        if (!knows(owner))
+            return false;
+        if (!owners)
+            return true;
+        const int32_t mcid = getMCID(details);
+        if (mcid > highestMCID)
+            return false;
+        while (owners->size() <= uint32_t(mcid))
+            owners->push_back(nullptr);
+        (*owners)[uint32_t(mcid)] = owner;
+        return true;
+    }
+
+    bool hasOwner(IAnnotation& annotation) const {
+        if (!m_structure)
+            return false;
+        const CPDFFarReference identity = annotation.getReference()->getIdentity();
+        for (const shared_ptr<IStructureElement>& element :
+             m_structure->getParentTreeElements(annotation.getStructParent())) {
+            if (!element)
+                continue;
+            for (const shared_ptr<IStructureElementChild>& child : element->getChildren()) {
+                const auto link = dynamicCast<IStructureObjectReferenceChild>(child);
+                if (link && link->getObject() && link->getObject()->getValue() == identity)
+                    return true;
+            }
+        }
+        return false;
+    }
+
+    void collectReferences(Ref<IPDFObject> object, uint32_t depth = 0) {
+        if (!object)
+            return;
+        if (depth > State::deepestNesting)
+            throwError(errUndefined);
+        if (object->getType() == ePDFFarReference) {
+            m_farReferences.push_back(staticCast<IPDFFarReference>(object));
+        } else if (object->getType() == ePDFArray) {
+            const auto& array = static_cast<IPDFArray&>(*object);
+            for (uint32_t i = 0; i < array.getLength(); ++i)
+                collectReferences(array.get(i), depth + 1);
+        } else if (object->getType() == ePDFDictionary || object->getType() == ePDFStream) {
+            const auto& dictionary = static_cast<IPDFDictionary&>(*object);
+            for (uint32_t i = 0; i < dictionary.getLength(); ++i)
+                if (dictionary.getKeyAt(i))
+                    collectReferences(dictionary.getValueAt(i), depth + 1);
+        }
+    }
+
+    const shared_ptr<IStructure> m_structure;
+    References m_farReferences, m_formObjectReferences;
+};
+
+} // namespace
+
+shared_ptr<IMarkedContentScanner> IMarkedContentScanner::create(const shared_ptr<IDrunVexa>& root,
+                                                                const shared_ptr<IStructure>& structure,
+                                                                const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CMarkedContentScanner>(root, structure, abort);
+}
+
+} // namespace DrunVexa

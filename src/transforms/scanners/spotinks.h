@@ -1,0 +1,39 @@
+// The inks that a page uses besides the process colours.
+#pragma once
+
+#include "dom/paint/domdevicen.h"
+
+#include <vector>
+
+namespace DrunVexa {
+
+// A colorant, by the space that tells best what it looks like.
+struct CInkInfo {
+    enum eKind : int32_t {
+        eUndefined = 0, // of a space in which it, or another colorant, leaves no trace
+        eAmongOthers,
+        eAlone,
+        eOwnDefinition,
+    };
+
+    DIZ::CEDLString name;
+    eKind kind;
+    DIZ::shared_ptr<DIZ::IDOMColorSpaceDeviceN> space;
+    uint8_t index; // in the space
+};
+using CInks = std::vector<CInkInfo>;
+
+// Every name but "None" once, in the order of first use.
+CInks collectColorSpaceInks(const DIZ::shared_ptr<DIZ::IDOMColorSpaceDeviceN>& space);
+CInks findInks(DIZ::IEDLClassFactory* factory, const DIZ::shared_ptr<DIZ::IDOMNode>& node);
+void removeUndefinedInks(CInks& inks);
+// With the colours of their full tints in the target space.
+DIZ::CEDLVector<DIZ::IDOMColorSpaceDeviceN::CColorantInfo>
+inksToColorants(DIZ::IEDLClassFactory* factory, const CInks& inks, const DIZ::shared_ptr<DIZ::IDOMColorSpace>& target);
+
+// Those of a page that aren't named like process colorants.
+std::vector<DIZ::IDOMColorSpaceDeviceN::CColorantInfo> findSpotInks(DIZ::IEDLClassFactory* factory,
+                                                                    const DIZ::shared_ptr<DIZ::IDOMNode>& page,
+                                                                    const DIZ::shared_ptr<DIZ::IDOMColorSpace>& target);
+
+} // namespace DrunVexa
