@@ -135,7 +135,7 @@ TEST_F(FontTest, glyphNodes) {
     EXPECT_NEAR(run->getBounds(true, true).x, bounds.x - 100, 1e-9);
     run->setInvisible(true);
     EXPECT_EQ(run->getOpacity(), 0);
-    EXPECT_EQ(errorOf([&] { run->setStyleSimulations(4); }), 16);
+    EXPECT_EQ(errorOf([&] { run->setStyleSimulations(IDOMGlyphs::eStyleSimulation(4)); }), 16);
     EXPECT_EQ(errorOf([&] { run->setFontRenderingEmSize(-1); }), 16);
     EXPECT_TRUE(run->hasValidGlyphs());
 }

@@ -248,7 +248,7 @@ TEST_F(ImageFilters, maskDilator) {
 
 TEST_F(ImageFilters, downsamplers) {
     using Filter = IDOMImageDownsamplerFilter;
-    auto sampled = [&](const Rows& rows, double resolution, int method, int bits = 8) {
+    auto sampled = [&](const Rows& rows, double resolution, Filter::eMethod method, int bits = 8) {
         return through(image(gray, bits, rows), Filter::create(factory, resolution, 0, method));
     };
     const Rows nine{{0, 100, 200}, {0, 100, 200}, {0, 100, 200}};
@@ -258,7 +258,7 @@ TEST_F(ImageFilters, downsamplers) {
     EXPECT_EQ(sampled({{10, 20}, {30, 41}}, 48, Filter::eAverage), (Rows{{25}}));
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eAverage, 1), (Rows{{127}}));
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eSubsample, 1), (Rows{{1}}));
-    EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, 0)), errImageDecode);
+    EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, Filter::eSubsample)), errImageDecode);
 
     // What is white stays white, in every size.
     for (int method : {Filter::eSubsample, Filter::eAverage, Filter::eBicubic})
@@ -378,7 +378,8 @@ TEST_F(ImageFilters, cachedImagesAndHashes) {
 }
 
 TEST_F(ImageFilters, pcl) {
-    auto image = [&](std::string_view data, int32_t height, uint32_t compression) -> shared_ptr<IDOMImage> {
+    auto image = [&](std::string_view data, int32_t height,
+                     IDOMPCLImage::eCompression compression) -> shared_ptr<IDOMImage> {
         auto stream = IInputStream::createFromMemory(factory, data.data(), int64_t(data.size()), true, false);
         return IDOMPCLImage::create(factory, stream, gray, 8, 3, height, 2, compression);
     };
@@ -391,6 +392,8 @@ TEST_F(ImageFilters, pcl) {
     frame->skipScanLines(1);
     EXPECT_EQ(row(frame), "efgh");
     EXPECT_EQ(errorOf([&] { row(frame); }), errImageDecode);
+
+    EXPECT_EQ(errorOf([&] { image("abcd", 1, IDOMPCLImage::eCompression(2)); }), errBadArguments);
 
     // A run goes on in the next row.
     frame = image({"\xfb"

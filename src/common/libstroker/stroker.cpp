@@ -152,7 +152,7 @@ private:
     }
 
     void strokeLine(bool closed) {
-        int32_t startCap = m_style.startLineCap, endCap = m_style.endLineCap;
+        eLineCap startCap = m_style.startLineCap, endCap = m_style.endLineCap;
         if (m_line.size() == 1) {
             m_piece = m_line;
             return closed ? outlinePoint({1, 0}, eCapRound, eCapRound) : outlinePoint({1, 0}, startCap, endCap);
@@ -263,7 +263,7 @@ private:
             m_piece.back().smooth &= to.smooth;
     }
     // The first piece of a closed line waits: the last one may lead into it.
-    void endPiece(int32_t cap, const Point& way) {
+    void endPiece(eLineCap cap, const Point& way) {
         bool first = m_closes && m_first.empty();
         if (m_piece.size() == 1) {
             outlinePoint(way, m_cap, cap);
@@ -279,7 +279,7 @@ private:
 
     // ---- Outlines of m_piece
 
-    void outlinePiece(int32_t startCap, int32_t endCap) {
+    void outlinePiece(eLineCap startCap, eLineCap endCap) {
         measure(m_piece.size() - 1);
         walkSide(false, false);
         addCap(m_piece.back().point, m_ways.back(), endCap);
@@ -295,7 +295,7 @@ private:
         close();
     }
     // All of a piece that has no length.
-    void outlinePoint(const Point& way, int32_t startCap, int32_t endCap) {
+    void outlinePoint(const Point& way, eLineCap startCap, eLineCap endCap) {
         if (startCap == eCapFlat && endCap == eCapFlat)
             return;
         Point centre = m_piece.front().point, side = sideOf(way);
@@ -381,7 +381,7 @@ private:
     }
 
     // Around the end of a line, from the side that was walked to the other.
-    void addCap(const Point& end, const Point& way, int32_t cap) {
+    void addCap(const Point& end, const Point& way, eLineCap cap) {
         Point side = sideOf(way), ahead = way * m_half;
         if (cap == eCapSquare) {
             add(end + side + ahead);
@@ -428,8 +428,8 @@ private:
     bool m_drawn = false; // something of the line is stroked
 
     std::vector<Vertex> m_piece, m_first;
-    bool m_closes = false; // the line's first piece begins at its start, to which it returns
-    int32_t m_cap = 0;     // at the start of m_piece
+    bool m_closes = false;     // the line's first piece begins at its start, to which it returns
+    eLineCap m_cap = eCapFlat; // at the start of m_piece
     size_t m_entry = 0;
     double m_remaining = 0; // of that entry
 

@@ -1,6 +1,7 @@
 #include "dom/resources/domfontopentype.h"
 
 #include "dom/domclassid.h"
+#include "dom/domrecord.h"
 #include "dom/resources/domfontprogram.h"
 #include "dom/domregister.h"
 #include "dom/resources/domsfnt.h"
@@ -125,8 +126,7 @@ public:
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         Data data = getData();
-        copy = factory ? factory->createObject(getClassID()) : nullptr;
-        return copy && copy->init(&data);
+        return cloneFromRecord(getClassID(), data, copy, factory);
     }
     // All that makes one engine font differ from another.
     bool hash(uint64_t& state) override {
@@ -188,16 +188,20 @@ public:
         return m_data;
     }
 
-    int32_t getFileKind() override {
+    eFileKind getFileKind() override {
         if (const auto bare = dynamicCast<IDOMFontSourceFromProgram>(getFontSource()))
-            return bare->hasTrueTypeOutlines() ? 1 : 2;
+            return bare->hasTrueTypeOutlines() ? eFileTrueType : eFileCFF;
         uint8_t bytes[4] = {};
         shared_ptr<IInputStream> stream = getStream();
         stream->open();
         stream->completeRead(bytes, 4);
         stream->close();
         uint32_t tag = dizReadUInt32(bytes, 0);
-        return tag == 0x10000 ? 1 : tag == tagOf(Signature::eOTTO) ? 2 : tag == tagOf(Signature::eTTCF) ? 3 : 0;
+        if (tag == tagOf(Signature::eTrueType))
+            return eFileTrueType;
+        if (tag == tagOf(Signature::eOTTO))
+            return eFileCFF;
+        return tag == tagOf(Signature::eTTCF) ? eFileCollection : eFileOther;
     }
     shared_ptr<IFontOpenTypeTableAccessor> getFontOpenTypeTableAccessor(uint32_t faceIndex) override {
         CEDLLock lock(m_lock);
@@ -222,7 +226,8 @@ public:
     }
     bool isEmbeddingRestricted(uint32_t faceIndex) override {
         uint16_t rights = getFsType(faceIndex);
-        return (rights & 0xf) == 2 || (rights & 0x200);
+        constexpr uint16_t usageBits = 0xf, restrictedLicense = 2, bitmapsOnly = 0x200;
+        return (rights & usageBits) == restrictedLicense || (rights & bitmapsOnly);
     }
 
     CEDLString getPostScriptName(IEDLClassFactory* factory, uint32_t faceIndex) override {
@@ -257,9 +262,11 @@ public:
         return createFromData(root, data);
     }
     bool validateInstructions(IEDLClassFactory* root, uint32_t faceIndex) override {
-        return findUnsoundGlyphs(root, faceIndex).empty();
+        return getFileKind() == eFileCFF || findUnsoundGlyphs(root, faceIndex).empty();
     }
     shared_ptr<IDOMFontOpenType> stripInstructions(IEDLClassFactory* root, uint32_t faceIndex, bool stripAll) override {
+        if (getFileKind() == eFileCFF)
+            return this;
         CEDLVector<uint16_t> glyphs;
         if (!stripAll) {
             glyphs = findUnsoundGlyphs(root, faceIndex);
@@ -297,6 +304,7 @@ private:
         }
     }
     std::pair<CEDLString, CEDLString> readNames(IEDLClassFactory* factory, uint32_t faceIndex) {
+        requireArgument(factory);
         std::pair<CEDLString, CEDLString> names;
         try {
             IFontLibrary::create(factory)->getFontNames(this, faceIndex, names.first, names.second);

@@ -1,6 +1,7 @@
 // Resources: objects that stand for external data. Two templates hold what all their classes share.
 #pragma once
 
+#include "dom/domrecord.h"
 #include "dom/domtypes.h"
 
 #include "controller/edlclassfactory.h"
@@ -52,8 +53,7 @@ public:
 
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         CEDLLock lock(m_lock);
-        copy = factory ? factory->createObject(this->getClassID()) : nullptr;
-        return copy && copy->init(&m_data);
+        return cloneFromRecord(this->getClassID(), m_data, copy, factory);
     }
 
     shared_ptr<IInputStream> getStream() override {

@@ -17,15 +17,19 @@ namespace Font {
 
 namespace {
 
-template<class Stream, class Table> void visitHead(Stream&& stream, Table& t) {
-    stream& t.version& t.fontRevision& t.checkSumAdjustment& t.magicNumber& t.flags& t.unitsPerEm& t.created& t
-        .modified& t.xMin& t.yMin& t.xMax& t.yMax& t.macStyle& t.lowestRecPPEM& t.fontDirectionHint& t
-        .indexToLocFormat& t.glyphDataFormat;
+// Reads or writes the fields one after another.
+template<class Stream, class... Fields> void visitFields(Stream& stream, Fields&... fields) { (stream & ... & fields); }
+
+template<class Stream> void visitHead(Stream&& stream, TTHeadTable& t) {
+    visitFields(stream, t.version, t.fontRevision, t.checkSumAdjustment, t.magicNumber, t.flags, t.unitsPerEm,
+                t.created, t.modified, t.xMin, t.yMin, t.xMax, t.yMax, t.macStyle, t.lowestRecPPEM, t.fontDirectionHint,
+                t.indexToLocFormat, t.glyphDataFormat);
 }
-template<class Stream, class Table> void visitMaxpLimits(Stream&& stream, Table& t) {
-    stream& t.maxPoints& t.maxContours& t.maxCompositePoints& t.maxCompositeContours& t.maxZones& t.maxTwilightPoints& t
-        .maxStorage& t.maxFunctionDefs& t.maxInstructionDefs& t.maxStackElements& t.maxSizeOfInstructions& t
-        .maxComponentElements& t.maxComponentDepth;
+
+template<class Stream> void visitMaxpLimits(Stream& stream, TTMaxpTable& t) {
+    visitFields(stream, t.maxPoints, t.maxContours, t.maxCompositePoints, t.maxCompositeContours, t.maxZones,
+                t.maxTwilightPoints, t.maxStorage, t.maxFunctionDefs, t.maxInstructionDefs, t.maxStackElements,
+                t.maxSizeOfInstructions, t.maxComponentElements, t.maxComponentDepth);
 }
 
 constexpr uint32_t headSize = 54, maxpSize = 32, shortMaxpSize = 6;
@@ -67,7 +71,7 @@ std::unique_ptr<TTTable> TTHeadTable::clone() const { return std::make_unique<TT
 const uint8_t* TTMaxpTable::pack(int32_t order) {
     m_bytes.resize(uint32_t(getPackedSize()));
     FieldWriter writer(m_bytes.data(), order);
-    writer& version& numGlyphs;
+    visitFields(writer, version, numGlyphs);
     if (version == 0x10000)
         visitMaxpLimits(writer, *this);
     return m_bytes.data();
@@ -76,7 +80,7 @@ bool TTMaxpTable::unpack(int32_t order, const uint8_t* data, uint32_t length) {
     if (!choose(m_bytes, data, length) || length < shortMaxpSize)
         return false;
     FieldReader reader(data, order);
-    reader& version& numGlyphs;
+    visitFields(reader, version, numGlyphs);
     if (version == 0x5000)
         return true;
     if (version != 0x10000 || length < maxpSize)
@@ -315,12 +319,12 @@ bool TTCmapTable::unpack(int32_t order, uint16_t glyphLimit, const uint8_t* data
     const uint8_t* table = data + offset;
     uint16_t format = dizReadUInt16(table, order);
     glyphs.clear();
-    if (format == 4 ? !unpackFormat4(table, length - offset, order, glyphLimit, glyphs)
-                    : format != 12 || !unpackFormat12(table, length - offset, order, glyphs)) {
-        if (format != 4 && format != 12)
-            refuse("Cannot unpack cmap subtable of this format");
+    if (format != 4 && format != 12)
+        return refuse("Cannot unpack cmap subtable of this format");
+    const bool unpacked = format == 4 ? unpackFormat4(table, length - offset, order, glyphLimit, glyphs)
+                                      : unpackFormat12(table, length - offset, order, glyphs);
+    if (!unpacked)
         return false;
-    }
     // The characters of symbol fonts are known by their plain codes, too.
     if (best == symbol) {
         for (uint32_t code = 0xf000; code < 0xf0ff; ++code)

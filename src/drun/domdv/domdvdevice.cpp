@@ -167,7 +167,7 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
             throwError(errUndefined);
         mask = known->second;
     }
-    const std::tuple given{int32_t(modes[mode]), std::clamp(state.fill_alpha, 0.0F, 1.0F),
+    const std::tuple given{eBlendMode(modes[mode]), std::clamp(state.fill_alpha, 0.0F, 1.0F),
                            std::clamp(state.stroke_alpha, 0.0F, 1.0F), mask};
     // The engine tells of a change only once, so what it says during a glyph's capture must hold afterwards.
     if (m_suspended)

@@ -209,11 +209,11 @@ void CDomDvInstance::paintPath() {
     }
 
     const CPath path = m_path.convert(m_factory, concat(m_inverseDefaultMatrix, inverse));
-    static constexpr int32_t joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
-    static constexpr int32_t caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
+    static constexpr eLineJoin joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
+    static constexpr eLineCap caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
     const rip::gstate& gs = *m_context->gs;
     const double thickness = 2 * double(gs.half_line_width);
-    const int32_t cap = caps[int(gs.cap()) & 3];
+    const eLineCap cap = caps[int(gs.cap()) & 3];
     CEDLVector<double> dashes;
     double dashOffset = 0;
     if (gs.dash) { // measured in thicknesses

@@ -184,7 +184,7 @@ protected:
 private:
     uint64_t m_stateOfNextForm = 0;
     rip::ps_value m_intentName = rip::rip_status::ok; // for which m_intent was found
-    int32_t m_intent = DIZ::eIntentNone;
+    DIZ::eRenderingIntent m_intent = DIZ::eIntentNone;
 };
 
 } // namespace DrunVexa

@@ -98,8 +98,9 @@ void CDomPatternDvInstance::beginCell(const rip::pattern_record& pattern) {
         transform = concat(concat(toMatrix(tiling.matrix), toMatrix(outer->saved->ctm)), base);
     const float(&box)[4] = pattern.bbox;
     m_cell = IDOMTilingPatternBrush::create(
-        m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]}, tiling.paint_type,
-        nullptr, tiling.x_step, tiling.y_step, tiling.tiling_type, transform);
+        m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]},
+        IDOMTilingPatternBrush::ePaintType(tiling.paint_type), nullptr, tiling.x_step, tiling.y_step,
+        IDOMTilingPatternBrush::eTilingType(tiling.tiling_type), transform);
     m_uncoloured = tiling.paint_type == IDOMTilingPatternBrush::eUncolored;
     if (m_uncoloured)
         m_brush = IDOMNullBrush::create(m_factory);

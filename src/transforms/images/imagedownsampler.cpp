@@ -67,7 +67,8 @@ public:
         // The mean of two indices is any colour, and a stencil has nothing between ink and none.
         const bool mixes = space->getColorSpaceType() != eColorSpaceIndexed && !state.uncoloredPattern;
         const shared_ptr<IDOMImage> reduced = IDOMFilteredImage::create(
-            getFactory(), image, Filter::create(getFactory(), x, y, mixes ? int32_t(own.method) : Filter::eSubsample));
+            getFactory(), image,
+            Filter::create(getFactory(), x, y, mixes ? Filter::eMethod(own.method) : Filter::eSubsample));
         if (!m_cachesImages)
             return reduced;
         return IDOMCachedImage::create(getFactory(), reduced, true, false);
