@@ -17,7 +17,7 @@ namespace rip {
 
 // ----- into the graphics state
 
-static bool colours_differ(const colour_record& a, const colour_record& b) {
+bool pdf_colours_differ(const colour_record& a, const colour_record& b) {
     constexpr uint32_t passing = colour_transient | colour_announced | colour_force_update | colour_marked;
     if ((a.flags ^ b.flags) & ~passing || !(a.space == b.space) || a.pattern != b.pattern ||
         a.icc_index != b.icc_index || !(a.colorant == b.colorant) || a.tint_level != b.tint_level ||
@@ -98,11 +98,8 @@ rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int strok
     const pdf_colour& paint = state.gs->paint(stroke);
     const colour_record& current = ctx->gs->colour;
     if (!(paint.colour.flags & colour_marked) && same_overprint(*ctx->gs, *state.gs, paint) &&
-        !colours_differ(paint.colour, current))
+        !pdf_colours_differ(paint.colour, current))
         return rip_status::ok;
-    if (state.in_text() && state.transparent())
-        if (rip_status status = accepted(dev_control(ctx, control::text_colour_changed)); failed(status))
-            return status;
     auto* frame = ps_push_frame<install_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -112,6 +109,14 @@ rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int strok
 }
 
 // ----- into the content's own colours
+
+ps_value pdf_intent_program_new(rip_context* ctx) {
+    ps_string* text = ps_string_from(ctx, "findcolorrendering pop /ColorRendering findresource setcolorrendering", 0);
+    if (!text)
+        return rip_status::VMerror;
+    text->attributes |= attr_exec;
+    return text;
+}
 
 rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value space, colour_record& colour) {
     const int32_t profile = pdf_icc_unwrap(space);
@@ -297,11 +302,9 @@ rip_status op_intent(rip_context* ctx, ps_object*) {
         ps_pop(ctx);
         return rip_status::ok;
     }
-    ps_string* program =
-        ps_string_from(ctx, "findcolorrendering\npop\n/ColorRendering findresource\nsetcolorrendering\n", 0);
-    if (!program)
-        return rip_status::VMerror;
-    program->attributes |= attr_exec;
+    const ps_value program = pdf_intent_program_new(ctx);
+    if (program.is_error())
+        return program.status();
     auto* frame = ps_push_frame<intent_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame) {
         ps_unref(ctx, program);

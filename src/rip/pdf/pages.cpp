@@ -2,6 +2,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
@@ -162,12 +163,9 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page) {
     if (rip_status status = pdf_page_box(ctx, doc, page, box, name.is_name() ? name : ps_no_value); failed(status))
         return status;
     rip_path* path = nullptr;
-    if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path); failed(status))
-        return status;
+    RETURN_IF_FAILED(path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path));
     const ps_holder held(ctx, path);
-    const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
-    if (failed(status))
-        return status;
+    RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
     return dev_fwd_shape_current(ctx, path, fill_rule::nonzero);
 }
 

@@ -81,15 +81,10 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
     if (!dict)
         return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
     const ps_holder held(ctx, ps_ref(ps_value(dict)));
-    const auto put = [&](ps_value key, ps_value v) {
-        const rip_status status = v.is_error() ? v.status() : ps_dict_put(ctx, dict, key, v);
-        if (failed(status) && !v.is_error())
-            ps_unref(ctx, v);
-        return status;
-    };
     if (pdf_is_stream(object.get()))
-        if (rip_status status = put("DataSource"_n, pdf_stream_read_all(ctx, doc, object.get().as<pdf_stream>(), 0,
-                                                                        dict->attributes & attr_global));
+        if (rip_status status = pdf_put(
+                ctx, dict, "DataSource"_n,
+                pdf_stream_read_all(ctx, doc, object.get().as<pdf_stream>(), 0, dict->attributes & attr_global));
             failed(status))
             return status;
 
@@ -102,10 +97,10 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
         if (plain.is_error())
             return plain;
         const int32_t profile = pdf_icc_unwrap(plain);
-        if (rip_status status = put("ColorSpace"_n, ps_ref(plain)); failed(status))
+        if (rip_status status = pdf_put(ctx, dict, "ColorSpace"_n, ps_ref(plain)); failed(status))
             return status;
         if (profile >= 0)
-            if (rip_status status = put("ICCBased"_n, ps_value::of_int(profile)); failed(status))
+            if (rip_status status = pdf_put(ctx, dict, "ICCBased"_n, ps_value::of_int(profile)); failed(status))
                 return status;
     }
     for (ps_value key : {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
@@ -124,7 +119,8 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
             pdf_set(ctx, array->items[i], part);
         }
     } else if (pdf_dict_of(function)) {
-        if (rip_status status = put("Function"_n, pdf_function_resolve(ctx, doc, function)); failed(status))
+        if (rip_status status = pdf_put(ctx, dict, "Function"_n, pdf_function_resolve(ctx, doc, function));
+            failed(status))
             return status;
     }
     if (number >= 0)
@@ -329,10 +325,7 @@ private:
             ps_dict_remove(ctx, dict, key);
             return rip_status::ok;
         }
-        const rip_status status = ps_dict_put(ctx, dict, key, value);
-        if (failed(status))
-            ps_unref(ctx, value);
-        return status;
+        return pdf_put(ctx, dict, key, value);
     }
 
     rip_status keep(rip_context* ctx, ps_value reference, ps_value object) const {

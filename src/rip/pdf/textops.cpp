@@ -37,42 +37,6 @@ void next_line(pdf_text_object& text, float tx, float ty) {
     start_line(text, line);
 }
 
-struct begin_text_frame {
-    enum step : uint8_t { announce, notify, tell, done };
-    pdf_exec_state* state;
-    step next;
-
-    ps_value run(cont_frame& frame) {
-        rip_context* ctx = frame.ctx;
-        switch (next) {
-        case announce:
-            next = notify;
-            state->flags |= exec_in_text;
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
-                return status;
-            [[fallthrough]];
-        case notify:
-            next = tell;
-            if (ctx->gs->list_phase == 2)
-                return rip_status::ok;
-            if (rip_status status = accepted(pdf_op_notify(ctx, "BT"_n, ps_no_value)); status != rip_status::ok)
-                return status;
-            [[fallthrough]];
-        case tell:
-            next = done;
-            if (state->transparent())
-                if (rip_status status = accepted(dev_control(ctx, control::text_begin, nullptr, 1));
-                    status != rip_status::ok)
-                    return status;
-            [[fallthrough]];
-        case done:
-            break;
-        }
-        return rip_status::ok;
-    }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
-};
-
 rip_status op_begin_text(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
@@ -82,11 +46,10 @@ rip_status op_begin_text(rip_context* ctx, ps_object*) {
         start_line(state->text_object, identity_matrix);
     if (state->in_text())
         return rip_status::ok;
-    auto* frame = ps_push_frame<begin_text_frame>(ctx, 0, "@PDFfileexec"_n);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->state = state;
-    return rip_status::again;
+    state->flags |= exec_in_text;
+    RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
+    RETURN_IF_FAILED(pdf_op_notify(ctx, *state, "BT"_n));
+    return state->transparent() ? accepted(dev_control(ctx, control::text_begin, nullptr, 1)) : rip_status::ok;
 }
 
 rip_status op_end_text(rip_context* ctx, ps_object*) {
@@ -194,7 +157,7 @@ rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
     if (!state.in_text())
         return rip_status::ok;
     state.flags &= ~exec_in_text;
-    if (rip_status status = accepted(pdf_op_notify(ctx, "ET"_n, ps_no_value)); failed(status))
+    if (rip_status status = accepted(pdf_op_notify(ctx, state, "ET"_n)); failed(status))
         return status;
     return state.transparent() ? accepted(dev_control(ctx, control::text_end)) : rip_status::ok;
 }
