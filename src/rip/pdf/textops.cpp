@@ -48,8 +48,7 @@ rip_status op_begin_text(rip_context* ctx, ps_object*) {
         return rip_status::ok;
     state->flags |= exec_in_text;
     RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
-    RETURN_IF_FAILED(pdf_op_notify(ctx, *state, "BT"_n));
-    return state->transparent() ? accepted(dev_control(ctx, control::text_begin, nullptr, 1)) : rip_status::ok;
+    return accepted(pdf_op_notify(ctx, *state, "BT"_n));
 }
 
 rip_status op_end_text(rip_context* ctx, ps_object*) {
@@ -157,9 +156,7 @@ rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
     if (!state.in_text())
         return rip_status::ok;
     state.flags &= ~exec_in_text;
-    if (rip_status status = accepted(pdf_op_notify(ctx, state, "ET"_n)); failed(status))
-        return status;
-    return state.transparent() ? accepted(dev_control(ctx, control::text_end)) : rip_status::ok;
+    return accepted(pdf_op_notify(ctx, state, "ET"_n));
 }
 
 const operator_row pdf_text_operators[] = {
