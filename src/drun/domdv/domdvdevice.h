@@ -9,7 +9,6 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "rip/colour/colour.h"
-#include "rip/graphics/matrix.h"
 #include "rip/transparency/marks.h"
 #include "drun/domdv/devicefunctions.h"
 
@@ -44,8 +43,6 @@ class CPdfObjectAccessor;
 class IPDFDictionary;
 struct CPDFFarReference;
 struct CPDFReference;
-
-inline Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
 
 // It is 0 to 1 unless the space has one of its own.
 std::pair<float, float> getRange(DIZ::IDOMColorSpace& space, uint32_t component);

@@ -21,6 +21,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
+#include "drun/domdv/domdvpath.h"
 
 #include <algorithm>
 #include <numeric>

@@ -193,13 +193,11 @@ rip_status take_resources(rip_context* ctx, pdf_exec_state& state, const ps_dict
 // The stream becomes the next one to run, unless the device doesn't want it.
 rip_status offer_appearance(rip_context* ctx, pdf_exec_state& state, ps_value stream) {
     appearance_request request{stream.as<pdf_stream>(), {1, 0, 0, 1, 0, 0}};
-    if (rip_status status = take_resources(ctx, state, request.stream->dictionary); failed(status))
-        return status;
+    RETURN_IF_FAILED(take_resources(ctx, state, request.stream->dictionary));
     if (rip_status status = dev_control(ctx, control::annotation_begin, &request, sizeof request);
         status != rip_status::ok)
         return accepted(status);
-    if (rip_status status = gs_push(ctx); failed(status))
-        return status;
+    RETURN_IF_FAILED(gs_push(ctx));
     ctx->gs->saved->kind = saved_kind::replay;
     rip_matrix ctm;
     mtx_concat(ctm, request.placement, state.base_ctm);

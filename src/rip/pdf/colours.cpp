@@ -56,8 +56,7 @@ struct install_frame {
             [[fallthrough]];
         case copy: {
             next = announce;
-            if (rip_status status = colour_copy(ctx, gs->colour, true, paint.colour); failed(status))
-                return status;
+            RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, paint.colour));
             gs->colour.flags &= ~uint32_t{colour_announced};
             if (!same_overprint(*gs, *state->gs, paint)) {
                 pdf_set_overprint(*gs, paint.overprint, state->gs->overprint_mode);
@@ -70,17 +69,14 @@ struct install_frame {
             next = done;
             if (pattern_record* pattern = gs->colour.pattern) {
                 if (pattern->pattern_type == 2)
-                    if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); failed(status))
-                        return status;
+                    RETURN_IF_FAILED(accepted(dev_control(ctx, control::shading_space_set)));
                 if (rip_status status = accepted(dev_fwd_slot19_current(ctx, reason_setup, pattern));
                     status != rip_status::ok)
                     return status;
             }
             if (gs->colour.flags & colour_marked) {
                 int32_t index = stroke;
-                if (rip_status status = accepted(dev_control(ctx, control::marked_colour, &index, sizeof index));
-                    failed(status))
-                    return status;
+                RETURN_IF_FAILED(accepted(dev_control(ctx, control::marked_colour, &index, sizeof index)));
             }
             return accepted(dev_pagedevice_chain(ctx, reason_setup));
         }
@@ -127,8 +123,7 @@ rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value 
     const int code = cspace_classify(ctx, space);
     if (code < 0)
         return rip_status::typecheck;
-    if (rip_status status = cspace_validate(ctx, space, code); failed(status))
-        return status;
+    RETURN_IF_FAILED(cspace_validate(ctx, space, code));
     ps_ref(space);
     colour_release(ctx, colour);
     colour = {};
@@ -136,8 +131,7 @@ rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value 
     colour.flags = static_cast<uint32_t>(code);
     colour.icc_index = profile;
     std::fill_n(colour.levels, 4, level_unpainted); // so that the first values count as new
-    if (rip_status status = colour_separation_setup(ctx, colour); failed(status))
-        return status;
+    RETURN_IF_FAILED(colour_separation_setup(ctx, colour));
     return colour_devicen_setup(ctx, colour);
 }
 
@@ -150,8 +144,7 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
     const int32_t profile = colour.icc_index;
     if (profile > 0 && !colour.is_pattern()) {
         const int n = colour_ncomps(colour);
-        if (rip_status status = ps_ostack_reserve(ctx, n); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, n));
         const float first = colour.flags & (cspace_separation | cspace_devicen) ? 1 : 0;
         for (int i = 0; i < n; ++i)
             *++ctx->op = colour.flags & cspace_indexed ? ps_value::of_int(0) : ps_value::of_real(first);
@@ -188,8 +181,7 @@ rip_status op_set_space(rip_context* ctx, ps_object* self) {
     const ps_holder space(ctx, pdf_colour_space_resolve(ctx, *state, *ctx->op));
     if (space.get().is_error())
         return space.get().status();
-    if (rip_status status = pdf_colour_space_install(ctx, *state, space.get(), paint.colour); failed(status))
-        return status;
+    RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), paint.colour));
     ps_pop(ctx);
     return set_first_colour(ctx, *state, paint);
 }
@@ -207,10 +199,8 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     static constexpr int counts[] = {1, 3, 4};
     if (!ps_has_operands(ctx, counts[variant >> 1]))
         return rip_status::stackunderflow;
-    if (rip_status status = pdf_colour_space_install(
-            ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour);
-        failed(status))
-        return status;
+    RETURN_IF_FAILED(
+        pdf_colour_space_install(ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour));
     return colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
 }
 

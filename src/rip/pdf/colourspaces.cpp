@@ -52,7 +52,7 @@ ps_value make_procedure(rip_context* ctx, std::initializer_list<ps_value> items)
 }
 
 bool put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    return !failed(pdf_put(ctx, dict, key, value));
+    return !failed(ps_dict_give(ctx, dict, key, value));
 }
 
 class translator {
@@ -296,8 +296,7 @@ private:
         if (!pdf_get_int(count.get(), &n) || (n != 1 && n != 3 && n != 4))
             return rip_status::typecheck;
         if (state.flags & exec_device_takes_icc && known < 0)
-            if (rip_status status = register_profile(given.get(), n); failed(status))
-                return status;
+            RETURN_IF_FAILED(register_profile(given.get(), n));
         const ps_holder alternate(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Alternate"_n));
         if (alternate.get().is_name())
             return alternate.get();

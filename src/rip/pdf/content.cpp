@@ -27,8 +27,7 @@ rip_status pdf_gstate_copy(rip_context* ctx, const pdf_gstate& source, pdf_gstat
     pdf_gstate copy = source;
     copy.saved = saved;
     copy.fill.colour = copy.stroke.colour = {};
-    if (rip_status status = colour_copy(ctx, copy.fill.colour, false, source.fill.colour); failed(status))
-        return status;
+    RETURN_IF_FAILED(colour_copy(ctx, copy.fill.colour, false, source.fill.colour));
     if (rip_status status = colour_copy(ctx, copy.stroke.colour, false, source.stroke.colour); failed(status)) {
         colour_release(ctx, copy.fill.colour);
         return status;
@@ -53,8 +52,7 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
     fresh.group_components = gs.group_components;
     pdf_gstate_release(ctx, gs);
     gs = fresh;
-    if (rip_status status = colour_set_initial_gray(ctx, gs.fill.colour, false, false); failed(status))
-        return status;
+    RETURN_IF_FAILED(colour_set_initial_gray(ctx, gs.fill.colour, false, false));
     return colour_set_initial_gray(ctx, gs.stroke.colour, false, false);
 }
 
@@ -150,8 +148,7 @@ rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state) {
         (doc.version >= 1.499F || ctx->params.optional_content_in_old_pdf)) {
         const dev_class& device = dev_find_class(ctx, "@pdf_optional_content");
         if (!device.is("@null")) {
-            if (rip_status status = dev_push(ctx, device); failed(status))
-                return status;
+            RETURN_IF_FAILED(dev_push(ctx, device));
             // The devices behind it stay, and must hear of what grestore puts back when it takes this one away.
             ctx->gs->device_flags |= dev_compares_all;
         }
@@ -406,8 +403,7 @@ private:
             return accepted(dev_fwd_slot19_current(ctx, reason_setup, nullptr));
         case stage::group_fill:
             next(stage::save_form);
-            if (rip_status status = pdf_transparency_state_flush(ctx, state); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state));
             return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
         case stage::save_form:
             next(stage::form_optional_content);
@@ -459,8 +455,7 @@ private:
         next(stage::ask_colour);
         doc.flags &= ~uint32_t{pdf_transparent};
         int32_t answer = 0;
-        if (rip_status status = ask(control::raster_page, answer); failed(status))
-            return status;
+        RETURN_IF_FAILED(ask(control::raster_page, answer));
         doc.composited = doc.may_be_transparent && answer;
         if (!doc.composited && !doc.transparency_devices[2])
             return rip_status::ok;
@@ -479,10 +474,8 @@ private:
         next(is_annotation() ? stage::next_annotation : stage::set_up_chain);
         if (!doc.transparent() || is_annotation()) {
             int32_t icc = 0, cie = 0;
-            if (rip_status status = ask(control::colour_capability, icc); failed(status))
-                return status;
-            if (rip_status status = ask(control::icc_for_cie, cie); failed(status))
-                return status;
+            RETURN_IF_FAILED(ask(control::colour_capability, icc));
+            RETURN_IF_FAILED(ask(control::icc_for_cie, cie));
             state.flags &= ~(exec_device_takes_icc | exec_device_takes_cie);
             if (icc)
                 state.flags |= exec_device_takes_icc;
@@ -549,22 +542,17 @@ private:
             next(stage::save_page);
         else
             next(state.kind == content_kind::group ? stage::begin_group : stage::save_form);
-        if (rip_status status = pdf_ask_reports(ctx, state); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_ask_reports(ctx, state));
         if (is_page() && doc.transparency_devices[2]) {
             const dev_class& transparency = *doc.transparency_devices[2];
             if (dev_node* boundary = find_device(ctx, dev_list_boundary); !boundary) {
                 if (dev_node* primary = find_device(ctx, dev_primary))
-                    if (rip_status status = dev_node_free(ctx, primary); failed(status))
-                        return status;
-                if (rip_status status = dev_push(ctx, transparency); failed(status))
-                    return status;
+                    RETURN_IF_FAILED(dev_node_free(ctx, primary));
+                RETURN_IF_FAILED(dev_push(ctx, transparency));
             } else {
                 if (boundary->next && boundary->next->flags & dev_primary)
-                    if (rip_status status = dev_node_free(ctx, boundary->next); failed(status))
-                        return status;
-                if (rip_status status = dev_push_colour_chain(ctx, transparency, boundary->next); failed(status))
-                    return status;
+                    RETURN_IF_FAILED(dev_node_free(ctx, boundary->next));
+                RETURN_IF_FAILED(dev_push_colour_chain(ctx, transparency, boundary->next));
             }
         }
         return prepare_resources();
@@ -581,12 +569,9 @@ private:
         }
         state.started = true;
         if (doc.transparency_devices[2]) {
-            if (rip_status status = dev_push(ctx, *doc.transparency_devices[0]); failed(status))
-                return status;
+            RETURN_IF_FAILED(dev_push(ctx, *doc.transparency_devices[0]));
             if (dev_node* boundary = find_device(ctx, dev_list_boundary))
-                if (rip_status status = dev_push_colour_chain(ctx, *doc.transparency_devices[1], boundary);
-                    failed(status))
-                    return status;
+                RETURN_IF_FAILED(dev_push_colour_chain(ctx, *doc.transparency_devices[1], boundary));
         }
         return pdf_optional_content_begin(ctx, state);
     }
@@ -594,12 +579,10 @@ private:
     rip_status set_up_page() {
         next(stage::open_stream);
         if (state.flags & exec_page_dictionary)
-            if (rip_status status = gs_push(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
         gs_scale_ctm(ctx, state.user_unit, state.user_unit);
-        if (rip_status status = accepted(pdf_page_clip(ctx, &doc, state.page_number)); failed(status))
-            return status;
+        RETURN_IF_FAILED(accepted(pdf_page_clip(ctx, &doc, state.page_number)));
         return pdf_group_begin_push(ctx, state, state.page_group);
     }
 
@@ -665,10 +648,7 @@ private:
         const bool caught = last && !(frame.flags & frame_catches) && ctx->params.repair_broken_pdf;
         frame.flags &= ~uint32_t{frame_catches};
         if (caught)
-            if (rip_status status =
-                    pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok));
-                failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok)));
         const rip_status status = run_tokens(ctx, state);
         if (status == rip_status::ok)
             next(stage::end_stream);
@@ -679,8 +659,7 @@ private:
 
     // What the stream has left open ends with it.
     rip_status end_stream() {
-        if (rip_status status = pdf_text_end(ctx, state); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_text_end(ctx, state));
         if (rip_status status = pdf_unwind_to(ctx, state.at_start); status != rip_status::ok)
             return status;
         const ps_value black_point = state.parent ? state.parent->gs->black_point_compensation : "Default"_n;
@@ -701,8 +680,7 @@ private:
         const bool told = state.flags & exec_appearance_list;
         next(stage::next_annotation);
         ++state.content_index;
-        if (rip_status status = gs_restore_to(ctx, nullptr, saved_kind::replay); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_restore_to(ctx, nullptr, saved_kind::replay));
         return told ? accepted(dev_control(ctx, control::annotation_end)) : rip_status::ok;
     }
 
@@ -738,8 +716,7 @@ private:
         next(stage::pop_page);
         if (!is_page() || !(state.flags & exec_page_dictionary))
             return rip_status::ok;
-        if (rip_status status = gs_pop(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_pop(ctx));
         return pdf_annotations_push(ctx, state);
     }
 
@@ -748,8 +725,7 @@ private:
         if (!is_page() || !state.started)
             return rip_status::ok;
         state.started = false;
-        if (rip_status status = pdf_gstate_reset(ctx, *state.gs); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         pdf_font_cache_purge(ctx, state);
         while (ps_has_operands(ctx, 1) && !ctx->op->is_object(type_save))
             ps_pop(ctx);

@@ -465,8 +465,7 @@ struct extgstate_frame {
         if (depth > 2)
             return rip_status::rangecheck;
         if (number >= 0)
-            if (rip_status status = pdf_put(ctx, halftone, "UniqueID"_n, ps_value::of_int(number)); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_dict_give(ctx, halftone, "UniqueID"_n, ps_value::of_int(number)));
         const ps_value type = pdf_dict_resolve_in_place(ctx, doc, halftone, "HalftoneType"_n);
         if (!type.is_int())
             return rip_status::typecheck;
@@ -482,10 +481,8 @@ struct extgstate_frame {
         case 16:
             if (!pdf_is_stream(value))
                 return rip_status::typecheck;
-            if (rip_status status =
-                    pdf_put(ctx, halftone, "Thresholds"_n, pdf_stream_open_decoded(ctx, doc, value.as<pdf_stream>()));
-                failed(status))
-                return status;
+            RETURN_IF_FAILED(
+                ps_dict_give(ctx, halftone, "Thresholds"_n, pdf_stream_open_decoded(ctx, doc, value.as<pdf_stream>())));
             break;
         default:
             return rip_status::rangecheck;
@@ -493,8 +490,9 @@ struct extgstate_frame {
         const ps_value transfer = pdf_dict_resolve_in_place(ctx, doc, halftone, "TransferFunction"_n);
         if (transfer == ps_no_value || ps_is_array(transfer))
             return rip_status::ok;
-        return pdf_put(ctx, halftone, "TransferFunction"_n,
-                       transfer == "Identity"_n ? empty_procedure(ctx) : pdf_function_procedure(ctx, doc, transfer));
+        return ps_dict_give(ctx, halftone, "TransferFunction"_n,
+                            transfer == "Identity"_n ? empty_procedure(ctx)
+                                                     : pdf_function_procedure(ctx, doc, transfer));
     }
 
     rip_status convert_screen(rip_context* ctx, ps_dict* halftone) {
@@ -520,7 +518,7 @@ struct extgstate_frame {
                 continue;
             RETURN_IF_FAILED(convert_halftone(ctx, part.get(), -1, depth + 1));
             if (pdf_is_stream(part.get()))
-                RETURN_IF_FAILED(pdf_put(ctx, halftone, key, ps_ref(ps_value(dictionary))));
+                RETURN_IF_FAILED(ps_dict_give(ctx, halftone, key, ps_ref(ps_value(dictionary))));
         }
         RETURN_IF_FAILED(vm_dict_prepare_write(ctx, halftone));
         ps_dict_remove(ctx, halftone, "Type"_n);
@@ -541,10 +539,10 @@ struct extgstate_frame {
             for (ps_value name : names)
                 if (name.is_name() && ps_is_dict(doc->spot_functions))
                     if (const ps_value* known = ps_dict_find(doc->spot_functions.as<ps_dict>(), name))
-                        return pdf_put(ctx, halftone, "SpotFunction"_n, ps_ref(*known));
+                        return ps_dict_give(ctx, halftone, "SpotFunction"_n, ps_ref(*known));
             return rip_status::undefined;
         }
-        return pdf_put(ctx, halftone, "SpotFunction"_n, pdf_function_procedure(ctx, doc, given));
+        return ps_dict_give(ctx, halftone, "SpotFunction"_n, pdf_function_procedure(ctx, doc, given));
     }
 
     // ----- soft masks: the group is drawn like a form, with the mask's dictionary as its group

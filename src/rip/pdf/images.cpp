@@ -50,23 +50,18 @@ struct image_frame {
         switch (next) {
         case begin:
             next = announce_space;
-            if (rip_status status = choose(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(choose(ctx));
             if (matte_due && !soft_mask)
-                if (rip_status status = accepted(dev_control(ctx, control::image_matte)); failed(status))
-                    return status;
+                RETURN_IF_FAILED(accepted(dev_control(ctx, control::image_matte)));
             if (ps_dict_get(image, "OPI"_n) != ps_no_value) {
                 const ps_holder copy(ctx, pdf_object_deep_resolve(ctx, state->document, image));
                 ps_value whole = copy.get();
                 if (whole.is_error())
                     return whole;
-                if (rip_status status = accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole));
-                    failed(status))
-                    return status;
+                RETURN_IF_FAILED(accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole)));
             }
             stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
             return stencil ? rip_status::ok : set_space(ctx);
         case announce_space: // Devices that write documents may have to run its procedures.
             next = choose_intent;
@@ -133,12 +128,10 @@ struct image_frame {
         if (ps_is_dict(decoded)) {
             const auto* values = decoded.as<ps_dict>();
             if (const ps_value bits = ps_dict_get(values, "BitsPerComponent"_n); bits != ps_no_value)
-                if (rip_status status = pdf_put(ctx, image, "BitsPerComponent"_n, ps_ref(bits)); failed(status))
-                    return status;
+                RETURN_IF_FAILED(ps_dict_give(ctx, image, "BitsPerComponent"_n, ps_ref(bits)));
             if (const ps_value decode = ps_dict_get(values, "Decode"_n);
                 decode != ps_no_value && ps_is_array(ps_dict_get(values, "ColorSpace"_n)))
-                if (rip_status status = pdf_put(ctx, image, "Decode"_n, ps_ref(decode)); failed(status))
-                    return status;
+                RETURN_IF_FAILED(ps_dict_give(ctx, image, "Decode"_n, ps_ref(decode)));
         }
         const ps_holder given(ctx, image_space(ctx, *state, image));
         if (given.get() == ps_no_value)
@@ -146,10 +139,8 @@ struct image_frame {
         const ps_holder space(ctx, pdf_colour_space_for(ctx, *state, given.get()));
         if (space.get().is_error())
             return space.get().status();
-        if (rip_status status = pdf_colour_space_install(ctx, *state, space.get(), colour); failed(status))
-            return status;
-        if (rip_status status = accepted(dev_control(ctx, control::image_colour_rewritable, &colour)); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), colour));
+        RETURN_IF_FAILED(accepted(dev_control(ctx, control::image_colour_rewritable, &colour)));
         gstate* gs = ctx->gs;
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
@@ -163,8 +154,7 @@ struct image_frame {
             return rip_status::ok;
         if (!intent.is_name())
             return rip_status::typecheck;
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_push(ctx));
         gsaved = true;
         const ps_value text = pdf_intent_program_new(ctx);
         if (text.is_error())
@@ -220,16 +210,14 @@ struct image_frame {
             {"ColorSpace"_n, ps_ref(managed ? plain : given.get())},
         };
         for (const auto& [key, value] : entries)
-            if (rip_status status = pdf_put(ctx, dict, key, value); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, value));
         return dict_held.release();
     }
 
     rip_status finish(rip_context* ctx) {
         next = begin;
         pdf_set(ctx, program, rip_status::ok);
-        if (rip_status status = pdf_put(ctx, image, "DataSource"_n, ps_null); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, ps_null));
         if (std::exchange(soft_mask, false))
             return pdf_tell_masked_image(ctx, tr_image_step::image);
         if (matte && matte_due) {
@@ -240,8 +228,7 @@ struct image_frame {
         next = done;
         if (state->flags & exec_jpx_mask) {
             state->flags &= ~exec_jpx_mask;
-            if (rip_status status = pdf_tell_masked_image(ctx, tr_image_step::end); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::end));
         }
         pdf_set(ctx, state->image_dict, rip_status::ok);
         return state->flags & exec_inline_image ? pdf_inline_image_skip(ctx, *state) : rip_status::ok;
@@ -290,8 +277,7 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
                 value = pdf_filter_name_expand(ctx, value);
             else if (name == "ColorSpace"_n)
                 value = pdf_colorspace_name_expand(ctx, value);
-            if (rip_status status = pdf_put(ctx, image, name, ps_ref(value)); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_dict_give(ctx, image, name, ps_ref(value)));
         }
     ps_pop(ctx, count + 1);
     state->flags |= exec_inline_image;
@@ -303,7 +289,7 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
         ps_unref(ctx, state->content_file);
         return data.status();
     }
-    RETURN_IF_FAILED(pdf_put(ctx, image, "DataSource"_n, data));
+    RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, data));
     return pdf_image_paint_push(ctx, *state, false);
 }
 

@@ -359,8 +359,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     page_request request;
-    if (rip_status status = read_request(*ctx->op, request); failed(status))
-        return status;
+    RETURN_IF_FAILED(read_request(*ctx->op, request));
     if (!ctx->op[-1].is_object(type_pdf_file))
         return rip_status::typecheck;
     auto* doc = static_cast<pdf_document*>(ctx->op[-1].object());

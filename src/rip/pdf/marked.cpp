@@ -104,8 +104,7 @@ private:
         if (groups.get() == ps_no_value || groups.get().is_null())
             return rip_status::ok;
         if (ps_is_dict(groups.get())) {
-            if (rip_status status = group(given, groups.get().as<ps_dict>(), result); failed(status))
-                return status;
+            RETURN_IF_FAILED(group(given, groups.get().as<ps_dict>(), result));
             const bool on = result != visibility::hidden;
             result = on != (all_off || any_off) ? visibility::visible : visibility::hidden;
             return rip_status::ok;
@@ -119,8 +118,7 @@ private:
             if (!ps_is_dict(object.get()))
                 return rip_status::typecheck;
             visibility one = visibility::visible;
-            if (rip_status status = group(v, object.get().as<ps_dict>(), one); failed(status))
-                return status;
+            RETURN_IF_FAILED(group(v, object.get().as<ps_dict>(), one));
             if (one == visibility::not_applicable)
                 continue;
             const bool on = one == visibility::visible;
@@ -146,8 +144,7 @@ private:
         if (!operation.is_name())
             return rip_status::typecheck;
         if (operation == "Not"_n) {
-            if (rip_status status = operand(array->items[1], result, depth); failed(status))
-                return status;
+            RETURN_IF_FAILED(operand(array->items[1], result, depth));
             if (result != visibility::not_applicable)
                 result = result == visibility::visible ? visibility::hidden : visibility::visible;
             return rip_status::ok;
@@ -157,8 +154,7 @@ private:
             return rip_status::rangecheck;
         for (uint32_t i = 1; i < array->length; ++i) {
             visibility one;
-            if (rip_status status = operand(array->items[i], one, depth); failed(status))
-                return status;
+            RETURN_IF_FAILED(operand(array->items[i], one, depth));
             if (one == visibility::not_applicable)
                 continue;
             result = one;
@@ -256,8 +252,7 @@ rip_status layers_marked(rip_context* ctx, layer_state& state, const marked_cont
                 : event.properties;
         bool visible = true;
         if (group != ps_no_value)
-            if (rip_status status = pdf_oc_visible(ctx, content->document, group, visible); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_oc_visible(ctx, content->document, group, visible));
         if (!visible)
             state.hidden = state.depth;
     }
@@ -269,8 +264,7 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
     switch (code) {
     case control::content_marked:
         if (state.settings.marked_content)
-            if (rip_status status = dev_control_next(ctx, code, data, argument, node->next); failed(status))
-                return status;
+            RETURN_IF_FAILED(dev_control_next(ctx, code, data, argument, node->next));
         return layers_marked(ctx, state, *static_cast<const marked_content*>(data));
     case control::content_operator:
         if (state.hidden && static_cast<const content_operator*>(data)->name == "Do"_n)
@@ -279,8 +273,7 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
                    ? dev_control_next(ctx, code, data, argument, node->next)
                    : rip_status::ok;
     case control::content_reports: {
-        if (rip_status status = accepted(dev_control_next(ctx, code, data, argument, node->next)); failed(status))
-            return status;
+        RETURN_IF_FAILED(accepted(dev_control_next(ctx, code, data, argument, node->next)));
         auto& reports = *static_cast<content_reports*>(data);
         state.settings = reports;
         reports.marked_content = reports.xobjects = true;

@@ -8,6 +8,7 @@
 #include "rip/pdf/resources.h"
 #include "rip/tables.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/config.h"
 
 namespace rip {
 
@@ -179,8 +180,6 @@ void pdf_say(rip_context* ctx, std::string_view text);
 rip_status pdf_refuse_in_text(rip_context* ctx, const pdf_exec_state& state, std::string_view what);
 // Sets the scanner's two user parameters that PDF must be read without.
 void pdf_set_syntax(rip_context* ctx, bool ignore_dos_chars, uint8_t object_format);
-// Takes over the reference, also when it fails. An error in place of the value is the answer.
-rip_status pdf_put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value);
 // The box lies in user space, and any two opposite corners will do.
 rip_status pdf_clip_to_box(rip_context* ctx, const float (&box)[4]);
 

@@ -130,8 +130,7 @@ rip_status op_paint(rip_context* ctx, ps_object* self) {
     RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "fill or stroke"));
     const int variant = operator_variant(self);
     if (variant & closes)
-        if (rip_status status = path_close(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(path_close(ctx));
     auto* frame = ps_push_frame<paint_op_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -224,16 +223,14 @@ private:
                 return status;
             saved = true;
             next = made;
-            if (rip_status status = gs_set_colour_space(ctx, "Pattern"_n, cspace_pattern); failed(status))
-                return status;
+            RETURN_IF_FAILED(gs_set_colour_space(ctx, "Pattern"_n, cspace_pattern));
             return pattern_make(ctx, pattern, ps_no_value, instance);
         }
         case made: {
             next = set;
             if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); status != rip_status::ok)
                 return status;
-            if (rip_status status = ps_push_ref(ctx, instance); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_push_ref(ctx, instance));
             return colour_push_setcolor(ctx, ctx->gs->colour, false, false);
         }
         case set: {
@@ -242,8 +239,7 @@ private:
             const pdf_gstate& own = *state->gs;
             if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
                 pdf_set_overprint(*gs, own.fill.overprint, own.overprint_mode);
-                if (rip_status status = dev_fwd_slot1_current(ctx, reason_setup); failed(status))
-                    return status;
+                RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
             }
             return pdf_transparency_state_flush(ctx, *state);
         }
@@ -277,8 +273,7 @@ rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shadin
     if (!pattern)
         return rip_status::VMerror;
     const ps_holder held(ctx, pattern);
-    if (rip_status status = ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)); failed(status))
-        return status;
+    RETURN_IF_FAILED(ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)));
     if (rip_status status = ps_dict_put(ctx, pattern, "Shading"_n, ps_ref(shading)); failed(status)) {
         ps_unref(ctx, shading);
         return status;
@@ -315,8 +310,7 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     if (!copy)
         return rip_status::VMerror;
     const ps_holder held(ctx, copy);
-    if (rip_status status = ps_dict_copy_into(ctx, source, copy); failed(status))
-        return status;
+    RETURN_IF_FAILED(ps_dict_copy_into(ctx, source, copy));
     ps_dict_remove(ctx, copy, "Background"_n);
     return push_shading(ctx, *state, copy);
 }

@@ -434,11 +434,9 @@ private:
             RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_procedure_begin)));
             bracketed = true;
         }
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
-        if (rip_status status = gs_newpath(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_newpath(ctx));
         gs_set_ctm(ctx, m);
         if (captured)
             RETURN_IF_FAILED(begin_capture(ctx, *captured));
@@ -468,8 +466,7 @@ rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
         text = state.replacement_text;
     }
     auto job = std::make_unique<text_job>(ctx, state, text);
-    if (rip_status status = job->lay_out(); failed(status))
-        return status;
+    RETURN_IF_FAILED(job->lay_out());
     auto* frame = ps_push_frame<show_op_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;

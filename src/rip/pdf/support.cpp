@@ -36,17 +36,6 @@ void pdf_set_syntax(rip_context* ctx, bool ignore_dos_chars, uint8_t object_form
     scanner_set_mode(ctx, ignore_dos_chars, object_format);
 }
 
-rip_status pdf_put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    if (value == ps_no_value)
-        return rip_status::undefined;
-    if (value.is_error())
-        return value.status();
-    const rip_status status = ps_dict_put(ctx, dict, key, value);
-    if (failed(status))
-        ps_unref(ctx, value);
-    return status;
-}
-
 rip_status pdf_clip_to_box(rip_context* ctx, const float (&box)[4]) {
     rip_path* path = nullptr;
     RETURN_IF_FAILED(path_make_rect(ctx, ctx->gs->ctm, std::min(box[0], box[2]), std::min(box[1], box[3]),

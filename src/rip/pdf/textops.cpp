@@ -31,7 +31,7 @@ void start_line(pdf_text_object& text, const rip_matrix& matrix) {
     text.position = {};
 }
 
-void next_line(pdf_text_object& text, float tx, float ty) {
+void start_line(pdf_text_object& text, float tx, float ty) {
     rip_matrix line;
     mtx_concat(line, {1, 0, 0, 1, tx, ty}, text.line_matrix);
     start_line(text, line);
@@ -61,8 +61,7 @@ rip_status op_end_text(rip_context* ctx, ps_object*) {
         return status;
     ps_ref(outlines);
     ps_unref(ctx, std::exchange(ctx->gs->path, outlines));
-    if (rip_status status = accepted(gs_clip(ctx, fill_rule::nonzero)); failed(status))
-        return status;
+    RETURN_IF_FAILED(accepted(gs_clip(ctx, fill_rule::nonzero)));
     return gs_newpath(ctx);
 }
 
@@ -73,8 +72,7 @@ rip_status op_number(rip_context* ctx, ps_object* self) {
     if (!state)
         return rip_status::invalidcontext;
     float value;
-    if (rip_status status = numbers(ctx, &value, 1); failed(status))
-        return status;
+    RETURN_IF_FAILED(numbers(ctx, &value, 1));
     pdf_text_state& text = state->gs->text;
     switch (operator_variant(self)) {
     case character_spacing:
@@ -119,11 +117,10 @@ rip_status op_move(rip_context* ctx, ps_object* self) {
     if (!state)
         return rip_status::invalidcontext;
     float v[2];
-    if (rip_status status = numbers(ctx, v, 2); failed(status))
-        return status;
+    RETURN_IF_FAILED(numbers(ctx, v, 2));
     if (operator_variant(self) == 1)
         state->gs->text.leading = v[1];
-    next_line(state->text_object, v[0], v[1]);
+    start_line(state->text_object, v[0], v[1]);
     return rip_status::ok;
 }
 
@@ -132,8 +129,7 @@ rip_status op_matrix(rip_context* ctx, ps_object*) {
     if (!state)
         return rip_status::invalidcontext;
     float v[6];
-    if (rip_status status = numbers(ctx, v, 6); failed(status))
-        return status;
+    RETURN_IF_FAILED(numbers(ctx, v, 6));
     start_line(state->text_object, {v[0], v[1], v[2], v[3], v[4], v[5]});
     return rip_status::ok;
 }
@@ -148,7 +144,7 @@ rip_status op_next_line(rip_context* ctx, ps_object*) {
 
 } // namespace
 
-void pdf_text_next_line(pdf_exec_state& state) { next_line(state.text_object, 0, state.gs->text.leading); }
+void pdf_text_next_line(pdf_exec_state& state) { start_line(state.text_object, 0, state.gs->text.leading); }
 
 rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
     ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));

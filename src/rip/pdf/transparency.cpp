@@ -126,8 +126,7 @@ struct group_begin_frame {
         switch (next) {
         case save:
             next = read;
-            if (rip_status status = gs_push(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(gs_push(ctx));
             if (!state->transparent())
                 skip_backdrop();
             return rip_status::ok;
@@ -138,8 +137,7 @@ struct group_begin_frame {
             next = enter;
             if (soft_mask && state->document->composited) // what is in force is for the marks that it masks
                 pdf_make_opaque(state->gs->transparency);
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
             state->sent_any = false;
             return accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
         case enter:
@@ -209,10 +207,8 @@ struct group_begin_frame {
         if (soft_mask || !ps_is_dict(group))
             params.flags |= tr_group_isolated;
         else {
-            if (rip_status status = flag(ctx, "I"_n, tr_group_isolated); failed(status))
-                return status;
-            if (rip_status status = flag(ctx, "K"_n, tr_group_knockout); failed(status))
-                return status;
+            RETURN_IF_FAILED(flag(ctx, "I"_n, tr_group_isolated));
+            RETURN_IF_FAILED(flag(ctx, "K"_n, tr_group_knockout));
         }
         return pdf_tolerate(ctx, read_space(ctx), loss_setting);
     }
@@ -249,12 +245,9 @@ struct group_begin_frame {
             colour_record colour{};
             colour.space = space;
             colour.flags = static_cast<uint32_t>(space_code);
-            if (rip_status status = accepted(dev_control(ctx, control::group_colour, &colour, sizeof colour));
-                failed(status))
-                return status;
+            RETURN_IF_FAILED(accepted(dev_control(ctx, control::group_colour, &colour, sizeof colour)));
         }
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_push(ctx));
         ctx->gs->saved->kind = saved_kind::replay;
         tr_params& own = state->gs->transparency;
         pdf_make_opaque(own);
@@ -272,21 +265,17 @@ struct group_begin_frame {
         if (function.is_error())
             return std::exchange(function, rip_status::ok).status();
         std::shared_ptr<const rip::function> compiled;
-        if (rip_status status = function_create(ctx, function, compiled); failed(status))
-            return status;
+        RETURN_IF_FAILED(function_create(ctx, function, compiled));
         if (compiled->inputs() != 1 || compiled->outputs != 1)
             return rip_status::rangecheck;
         std::array<uint16_t, 257> table;
         for (size_t i = 0; i < table.size(); ++i) {
             const float in = static_cast<float>(i) / 256;
             float out = 0;
-            if (rip_status status = (*compiled)(&in, &out); failed(status))
-                return status;
+            RETURN_IF_FAILED((*compiled)(&in, &out));
             table[i] = static_cast<uint16_t>(std::round(std::clamp(out, 0.0F, 1.0F) * 32768));
         }
-        if (rip_status status = accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table));
-            failed(status))
-            return status;
+        RETURN_IF_FAILED(accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table)));
         return accepted(dev_control(ctx, control::softmask_transfer_function, pdf_dict_of(function)->represents));
     }
 
@@ -294,13 +283,11 @@ struct group_begin_frame {
     rip_status set_backdrop(rip_context* ctx) {
         ps_value plain = space;
         static_cast<void>(pdf_icc_unwrap(plain));
-        if (rip_status status = gs_set_colour_space(ctx, plain, static_cast<uint32_t>(space_code)); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_set_colour_space(ctx, plain, static_cast<uint32_t>(space_code)));
         gstate* gs = ctx->gs;
         std::fill_n(gs->colour.levels, 4, level_unpainted);
         const auto* values = colours.as<ps_array>();
-        if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values->length)); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, static_cast<int>(values->length)));
         for (ps_value v : *values)
             *++ctx->op = pdf_resolve(ctx, state->document, v);
         return colour_push_setcolor(ctx, gs->colour, false, false);

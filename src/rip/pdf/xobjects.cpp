@@ -2,6 +2,7 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
@@ -71,10 +72,8 @@ struct form_frame {
         switch (next) {
         case save:
             next = clip;
-            if (rip_status status = begin_proxy(ctx); failed(status))
-                return status;
-            if (rip_status status = gs_push(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(begin_proxy(ctx));
+            RETURN_IF_FAILED(gs_push(ctx));
             ctx->gs->saved->kind = saved_kind::replay;
             return rip_status::ok;
         case clip:
@@ -107,8 +106,7 @@ struct form_frame {
             return rip_status::ok;
         case run_cached:
             next = end_cached;
-            if (rip_status status = begin_proxy(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(begin_proxy(ctx));
             state->gs->fill.colour.flags |= colour_marked;
             state->gs->stroke.colour.flags |= colour_marked;
             ps_ref(form);
@@ -139,8 +137,7 @@ struct form_frame {
     }
 
     rip_status set_clip(rip_context* ctx) {
-        if (rip_status status = gs_newpath(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_newpath(ctx));
         float box[4], m[6];
         if (!ps_get_float_array(ps_dict_get(form, "BBox"_n), box, 4) ||
             !ps_get_float_array(ps_dict_get(form, "Matrix"_n), m, 6))
@@ -291,7 +288,7 @@ private:
         const ps_value file = pdf_image_stream_open(ctx, doc, stream, dict);
         if (!ps_is_file(file))
             return file;
-        if (status = pdf_put(ctx, dict, "DataSource"_n, file); failed(status))
+        if (status = ps_dict_give(ctx, dict, "DataSource"_n, file); failed(status))
             return status;
         bool nothing = false;
         if (status = pdf_image_paints_nothing(ctx, state, dict, nothing); failed(status))
@@ -324,8 +321,7 @@ private:
         const rip_status answer = dev_control(ctx, control::softmask_handled);
         if (answer != rip_status::handled)
             return answer;
-        if (rip_status status = pdf_tell_masked_image(ctx, tr_image_step::mask); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::mask));
         state.flags |= exec_jpx_mask;
         taken = true;
         if (in_data)
@@ -334,7 +330,7 @@ private:
         if (pdf_dict_resolve_in_place(ctx, doc, mask_stream->dictionary, "ImageMask"_n).is_true())
             return rip_status::rangecheck;
         const ps_value file = pdf_image_stream_open(ctx, doc, mask_stream, mask_stream->dictionary);
-        return ps_is_file(file) ? pdf_put(ctx, mask_stream->dictionary, "DataSource"_n, file) : file.status();
+        return ps_is_file(file) ? ps_dict_give(ctx, mask_stream->dictionary, "DataSource"_n, file) : file.status();
     }
 
     // A mask with samples of its own becomes a dictionary with all its data.
@@ -352,10 +348,9 @@ private:
             pdf_stream_read_all(ctx, doc, mask_stream, known ? height * ((width + 7) / 8) : 0, ctx->vm_mode);
         if (!ps_is_string(data))
             return data.status();
-        if (rip_status status = pdf_put(ctx, own, "DataSource"_n, data); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_dict_give(ctx, own, "DataSource"_n, data));
         ps_ref(own);
-        return pdf_put(ctx, dict, "Mask"_n, own);
+        return ps_dict_give(ctx, dict, "Mask"_n, own);
     }
 
     rip_context* ctx;
