@@ -26,10 +26,27 @@ shared_ptr<IDOMBrush> getBrushUnlessGroup(const shared_ptr<IDOMNode>& operand) {
     return operand->getNodeType() == eNodeGroup ? nullptr : getOperandBrush(*operand);
 }
 
+template<size_t numComponents> bool isWhite(const uint8_t* row, size_t x) {
+    return (numComponents == 1 ? row[x] : row[3 * x] & row[3 * x + 1] & row[3 * x + 2]) == 255;
+}
+
+// The pattern is read only if it can be transparent.
+template<size_t numComponents>
+void findTransparentPixels(const CRopGroup& group, const uint8_t* pattern, const uint8_t* source, size_t count,
+                           uint8_t* mask) {
+    const uint8_t forWhiteSource = group.sourceTransparent ? transparentPixel : opaquePixel;
+    const bool paintTransparent = group.paintTransparent;
+    for (size_t x = 0; x < count; ++x) {
+        const uint8_t forPaint =
+            paintTransparent && isWhite<numComponents>(pattern, x) ? transparentPixel : opaquePixel;
+        mask[x] = isWhite<numComponents>(source, x) ? forWhiteSource : forPaint;
+    }
+}
+
 void copyWhereOpaque(const uint8_t* mask, const uint8_t* from, uint32_t numComponents, int32_t count, uint8_t* to) {
-    for (size_t i = 0; i < size_t(count); ++i)
-        if (mask[i] == opaquePixel)
-            copyPixel(from + i * numComponents, numComponents, to + i * numComponents);
+    for (size_t x = 0; x < size_t(count); ++x)
+        if (mask[x] == opaquePixel)
+            copyPixel(from + x * numComponents, numComponents, to + x * numComponents);
 }
 
 } // namespace
@@ -110,12 +127,9 @@ CRopOperation::CRun CRopOperation::getOperands(int32_t y, int32_t x0, int32_t x1
     return {m_pattern ? m_pattern->getRun(y, x0, x1) : nullptr, m_source ? m_source->getRun(y, x0, x1) : nullptr};
 }
 
-bool CRopOperation::isTransparent(const CRun& run, int32_t index) const {
-    const auto isWhite = [this, index](const uint8_t* pixels) {
-        pixels += size_t(index) * m_numComponents;
-        return (m_numComponents == 1 ? pixels[0] : pixels[0] & pixels[1] & pixels[2]) == 255;
-    };
-    return isWhite(run.source) ? m_group.sourceTransparent : m_group.paintTransparent && isWhite(run.pattern);
+void CRopOperation::makeMask(const CRun& run, int32_t count) {
+    const auto find = m_numComponents == 1 ? findTransparentPixels<1> : findTransparentPixels<3>;
+    find(m_group, run.pattern, run.source, size_t(count), m_mask.data());
 }
 
 void CRopOperation::combineRun(const CRopBuffer& destination, int32_t y, int32_t x0, int32_t x1) {
@@ -124,8 +138,7 @@ void CRopOperation::combineRun(const CRopBuffer& destination, int32_t y, int32_t
         destination.readRun(y, x0, x1, m_destination.data());
     m_rop.apply(uint32_t(x1 - x0) * m_numComponents, m_result.data(), run.pattern, run.source, m_destination.data());
     if (m_group.isMasked())
-        for (int32_t i = 0; i < x1 - x0; ++i)
-            m_mask[size_t(i)] = isTransparent(run, i) ? transparentPixel : opaquePixel;
+        makeMask(run, x1 - x0);
 }
 
 // ---- Solid operands
@@ -147,8 +160,11 @@ CRopBuffer::Pixel CRopOperation::getSolidResult(const CRopBuffer::Pixel& destina
 bool CRopOperation::changesNothing() {
     if (!hasSolidOperands())
         return false;
-    if (m_group.isMasked() && isTransparent(getSolidOperands(), 0))
-        return true;
+    if (m_group.isMasked()) {
+        makeMask(getSolidOperands(), 1);
+        if (m_mask[0] == transparentPixel)
+            return true;
+    }
     const CRopBuffer::Pixel black{}, white = CRopBuffer::getWhite(m_numComponents);
     return getSolidResult(black) == black && getSolidResult(white) == white;
 }

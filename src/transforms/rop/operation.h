@@ -67,7 +67,7 @@ private:
     bool hasSolidOperands() const;
     CRun getOperands(int32_t y, int32_t x0, int32_t x1);
     CRun getSolidOperands();
-    bool isTransparent(const CRun& run, int32_t index) const;
+    void makeMask(const CRun& run, int32_t count);
     CRopBuffer::Pixel getSolidResult(const CRopBuffer::Pixel& destination);
     // Leaves the result in m_result and, if the group is masked, its transparency in m_mask.
     void combineRun(const CRopBuffer& destination, int32_t y, int32_t x0, int32_t x1);

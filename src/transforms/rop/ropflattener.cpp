@@ -104,9 +104,9 @@ struct CRopScan {
 };
 
 // Walks one page in painting order, and gives each group the cheapest result that looks right: a masked image at its
-// own resolution, the source in a solid colour, or the source filled with an image of computed pixels. Once such images
-// hold as many pixels as the page, further operations are merged in the backdrop. So however many operations a page
-// has, it ends with no more than a few pages' worth of images.
+// own resolution, the source in a solid colour, or the source filled with an image of computed pixels. Such images may
+// hold as many pixels as the page; further operations are merged in the backdrop. So however many operations a page
+// has, its computed images stay within a few times its own size.
 class CPageFlattener {
 public:
     CPageFlattener(IDrunVexa& root, IAbort* abort, const shared_ptr<IDOMColorSpace>& space, const CRopScan& scan)
@@ -134,7 +134,7 @@ public:
 
 private:
     bool owesPicture() const { return !m_backdrop.getMergedArea()->isEmpty(); }
-    bool mergesAllImages() const { return m_imagePixelsLeft <= 0; }
+    bool mergesAllImages() const { return m_imagePixelsLeft < 0; }
     bool mayMergeMore() const { return mergesAllImages() ? m_groupsLeft > 0 : m_readersLeft > 0; }
 
     void insertPicture(IDOMNode& page, IDOMNode* before, const Matrix& toDevice) {
@@ -197,6 +197,8 @@ private:
         if (operation.getShape()->isEmpty())
             return nullptr;
         shared_ptr<IDOMNode> result = operation.findSolidResult(m_backdrop.getPixels());
+        if (!result)
+            m_imagePixelsLeft -= countPixelsInBounds(*operation.getImageArea());
         if (!result && mergesAllImages()) {
             m_backdrop.merge(operation, *operation.getShape());
             return nullptr;
@@ -205,7 +207,6 @@ private:
             dropResultsInside(*operation.getShape());
         if (!result) {
             result = operation.createImageResult(m_backdrop.getPixels());
-            m_imagePixelsLeft -= countPixelsInBounds(*operation.getImageArea());
             m_results.add(result, operation.getShape());
         }
         m_backdrop.paint(operation);

@@ -223,7 +223,7 @@ TEST_F(RopFlattener, anyNumberOfLargeOperationsEndsInAFewImages) {
         }
         flatten(resolution);
         EXPECT_EQ(countDeviations(), 0) << resolution;
-        EXPECT_LE(getImageWidths().size(), 3u) << resolution;
+        EXPECT_LE(getImageWidths().size(), 2u) << resolution;
     }
 }
 
