@@ -128,7 +128,11 @@ TEST_F(RendererTransform, eachSettingChoosesItsNodes) {
         {[](auto&) {}, "PPT"},
         {[](auto& r) { r.setFlattenBlendModes(true); }, "PRT"},
         {[](auto& r) { r.setAlwaysRenderBrushType(eSolidColorBrush, true); }, "RRR"},
-        {[](auto& r) { r.setAlwaysRenderBrushType(eSolidColorBrush, true), r.setWorkAreaRatio(0.001f); }, "R"},
+        {[](auto& r) {
+             r.setAlwaysRenderBrushType(eSolidColorBrush, true);
+             r.setWorkAreaRatio(0.001f);
+         },
+         "R"},
         {[](auto& r) { r.setFlattenBlendModes(true), r.setResolution(96), r.setMaxBandPixels(50); }, "PRRT"},
         {[](auto& r) { r.setFlattenTransparency(true), r.setProbingMode(true); }, "PPT"},
         {[](auto& r) {
