@@ -170,7 +170,7 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
     if (m_optionalContent) {
         m_layerFixer = IOptionalContentFixerTransform::create(m_root);
         m_layerFixer->setOptionalContent(m_optionalContent);
-        m_layerFixer->setEvent(int32_t(m_options.optionalContentEvent) - 1);
+        m_layerFixer->setEvent(IOptionalContentFixerTransform::eEvent(int32_t(m_options.optionalContentEvent) - 1));
     }
 }
 
