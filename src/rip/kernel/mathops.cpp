@@ -9,9 +9,6 @@
 
 namespace rip {
 
-static bool is_integer(ps_value v) { return v.is_int() || v.is_object(type_number); }
-static int64_t integer_of(ps_value v) { return v.is_int() ? v.integer() : v.as<ps_number>()->value; }
-
 static bool fits(const rip_context* ctx, int64_t value) {
     return !ctx->params.psll3_integer_compatibility || value == static_cast<int32_t>(value);
 }
@@ -53,10 +50,10 @@ template<bool subtract> static rip_status op_add(rip_context* ctx, ps_object*) {
     }
     if (rip_status error = two_numbers(ctx); failed(error))
         return error;
-    if (is_integer(a) && is_integer(b)) {
+    if (ps_is_integer(a) && ps_is_integer(b)) {
         int64_t result;
-        bool overflow = subtract ? __builtin_sub_overflow(integer_of(a), integer_of(b), &result)
-                                 : __builtin_add_overflow(integer_of(a), integer_of(b), &result);
+        bool overflow = subtract ? __builtin_sub_overflow(ps_integer_of(a), ps_integer_of(b), &result)
+                                 : __builtin_add_overflow(ps_integer_of(a), ps_integer_of(b), &result);
         if (!overflow && fits(ctx, result))
             return replace(ctx, 2, ps_make_int(ctx, result));
     }
@@ -69,7 +66,7 @@ static rip_status op_mul(rip_context* ctx, ps_object*) {
         return error;
     ps_value a = ctx->op[-1], b = ctx->op[0];
     int64_t result;
-    if (is_integer(a) && is_integer(b) && !__builtin_mul_overflow(integer_of(a), integer_of(b), &result) &&
+    if (ps_is_integer(a) && ps_is_integer(b) && !__builtin_mul_overflow(ps_integer_of(a), ps_integer_of(b), &result) &&
         fits(ctx, result))
         return replace(ctx, 2, ps_make_int(ctx, result));
     return replace_finite(ctx, 2, ps_number_to_float(a) * ps_number_to_float(b));
@@ -99,10 +96,10 @@ static rip_status op_mod(rip_context* ctx, ps_object*) {
     if (rip_status error = two_numbers(ctx); failed(error))
         return error;
     ps_value a = ctx->op[-1], b = ctx->op[0];
-    if (is_integer(a) && is_integer(b)) {
-        if (integer_of(b) == 0)
+    if (ps_is_integer(a) && ps_is_integer(b)) {
+        if (ps_integer_of(b) == 0)
             return rip_status::undefinedresult;
-        return replace(ctx, 2, ps_make_int(ctx, integer_of(b) == -1 ? 0 : integer_of(a) % integer_of(b)));
+        return replace(ctx, 2, ps_make_int(ctx, ps_integer_of(b) == -1 ? 0 : ps_integer_of(a) % ps_integer_of(b)));
     }
     if (ps_number_to_float(b) == 0)
         return rip_status::undefinedresult;
@@ -118,7 +115,7 @@ static rip_status op_neg(rip_context* ctx, ps_object* self) {
         return replace(ctx, 1, absolute ? std::fabs(a.real()) : -a.real());
     if (!a.is_number())
         return rip_status::typecheck;
-    int64_t value = integer_of(a);
+    int64_t value = ps_integer_of(a);
     if (absolute && value >= 0)
         return rip_status::ok;
     if (value == INT64_MIN || !fits(ctx, -value))
@@ -126,7 +123,7 @@ static rip_status op_neg(rip_context* ctx, ps_object* self) {
     return replace(ctx, 1, ps_make_int(ctx, -value));
 }
 
-enum { to_ceiling, to_truncated, to_floor, to_nearest };
+enum rounding_way { to_ceiling, to_truncated, to_floor, to_nearest };
 
 static rip_status op_round(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 1))
@@ -151,7 +148,7 @@ static rip_status op_round(rip_context* ctx, ps_object* self) {
     return rip_status::ok;
 }
 
-enum { fn_log, fn_ln, fn_sqrt, fn_sin, fn_cos };
+enum real_function { fn_log, fn_ln, fn_sqrt, fn_sin, fn_cos };
 
 static rip_status op_function(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 1))
@@ -229,7 +226,10 @@ static rip_status op_bitshift(rip_context* ctx, ps_object*) {
     bool narrow = ctx->params.psll3_integer_compatibility;
     int64_t width = narrow ? 32 : 64;
     uint64_t bits = narrow ? static_cast<uint32_t>(value) : static_cast<uint64_t>(value);
-    bits = shift >= width || shift <= -width ? 0 : shift >= 0 ? bits << shift : bits >> -shift;
+    if (shift >= width || shift <= -width)
+        bits = 0;
+    else
+        bits = shift >= 0 ? bits << shift : bits >> -shift;
     return replace(ctx, 2, ps_make_int(ctx, narrow ? static_cast<int32_t>(bits) : static_cast<int64_t>(bits)));
 }
 

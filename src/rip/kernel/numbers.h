@@ -18,6 +18,10 @@ bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out); // 32 bits while 
 bool ps_get_float(ps_value v, float* out);
 bool ps_get_unit_float(ps_value v, float* out); // clamped to 0 .. 1
 
+// These two also take an integer that is too large for a value and is boxed.
+inline bool ps_is_integer(ps_value v) { return v.is_int() || v.is_object(type_number); }
+inline int64_t ps_integer_of(ps_value v) { return v.is_int() ? v.integer() : v.as<ps_number>()->value; }
+
 // The caller knows that it is a number.
 int32_t ps_number_to_int(ps_value v);
 float ps_number_to_float(ps_value v);
@@ -44,16 +48,10 @@ constexpr int hex_digit(int c) {
 }
 
 int64_t float_to_fixed12(float x); // 12 fraction bits, halves away from zero; huge values: +-INT64_MAX
-uint32_t ps_gcd(uint32_t a, uint32_t b);
-uint32_t ps_lcm(uint32_t a, uint32_t b);
 int64_t round_down_to_multiple(int64_t a, int64_t b); // b = 0: a
 int64_t round_up_to_multiple(int64_t a, int64_t b);
 float fast_hypot(float a, float b);
 
-void vec_scaled_difference(float* out, const float* a, const float* b, float t, int n); // (a - b) * t
-void vec_lerp(float* out, const float* a, float t, const float* b, int n);              // a + (b - a) * t
-
-void bytes_invert(uint8_t* bytes, size_t n);
 void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n);
 
 // Writes scaled / 10^digits in decimal, without trailing zeros, and answers the end. It takes at most 24 characters.
