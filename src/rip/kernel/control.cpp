@@ -153,7 +153,7 @@ static rip_status op_for(rip_context* ctx, ps_object*) {
     ps_value* first = ctx->op - 3;
     if (!first[0].is_number() || !first[1].is_number() || !first[2].is_number())
         return rip_status::typecheck;
-    if (ps_is_integer(first[0]) && ps_is_integer(first[1]) && ps_is_integer(first[2])) {
+    if (is_integer(first[0]) && is_integer(first[1]) && is_integer(first[2])) {
         auto* loop = ps_push_frame<integer_for_frame>(ctx, frame_loop, "@for"_n);
         if (!loop)
             return rip_status::execstackoverflow;

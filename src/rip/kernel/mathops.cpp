@@ -50,10 +50,10 @@ template<bool subtract> static rip_status op_add(rip_context* ctx, ps_object*) {
     }
     if (rip_status error = two_numbers(ctx); failed(error))
         return error;
-    if (ps_is_integer(a) && ps_is_integer(b)) {
+    if (is_integer(a) && is_integer(b)) {
         int64_t result;
-        bool overflow = subtract ? __builtin_sub_overflow(ps_integer_of(a), ps_integer_of(b), &result)
-                                 : __builtin_add_overflow(ps_integer_of(a), ps_integer_of(b), &result);
+        bool overflow = subtract ? __builtin_sub_overflow(integer_of(a), integer_of(b), &result)
+                                 : __builtin_add_overflow(integer_of(a), integer_of(b), &result);
         if (!overflow && fits(ctx, result))
             return replace(ctx, 2, ps_make_int(ctx, result));
     }
@@ -66,7 +66,7 @@ static rip_status op_mul(rip_context* ctx, ps_object*) {
         return error;
     ps_value a = ctx->op[-1], b = ctx->op[0];
     int64_t result;
-    if (ps_is_integer(a) && ps_is_integer(b) && !__builtin_mul_overflow(ps_integer_of(a), ps_integer_of(b), &result) &&
+    if (is_integer(a) && is_integer(b) && !__builtin_mul_overflow(integer_of(a), integer_of(b), &result) &&
         fits(ctx, result))
         return replace(ctx, 2, ps_make_int(ctx, result));
     return replace_finite(ctx, 2, ps_number_to_float(a) * ps_number_to_float(b));
@@ -96,10 +96,10 @@ static rip_status op_mod(rip_context* ctx, ps_object*) {
     if (rip_status error = two_numbers(ctx); failed(error))
         return error;
     ps_value a = ctx->op[-1], b = ctx->op[0];
-    if (ps_is_integer(a) && ps_is_integer(b)) {
-        if (ps_integer_of(b) == 0)
+    if (is_integer(a) && is_integer(b)) {
+        if (integer_of(b) == 0)
             return rip_status::undefinedresult;
-        return replace(ctx, 2, ps_make_int(ctx, ps_integer_of(b) == -1 ? 0 : ps_integer_of(a) % ps_integer_of(b)));
+        return replace(ctx, 2, ps_make_int(ctx, integer_of(b) == -1 ? 0 : integer_of(a) % integer_of(b)));
     }
     if (ps_number_to_float(b) == 0)
         return rip_status::undefinedresult;
@@ -115,7 +115,7 @@ static rip_status op_neg(rip_context* ctx, ps_object* self) {
         return replace(ctx, 1, absolute ? std::fabs(a.real()) : -a.real());
     if (!a.is_number())
         return rip_status::typecheck;
-    int64_t value = ps_integer_of(a);
+    int64_t value = integer_of(a);
     if (absolute && value >= 0)
         return rip_status::ok;
     if (value == INT64_MIN || !fits(ctx, -value))

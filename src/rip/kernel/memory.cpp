@@ -335,8 +335,7 @@ void* mem_alloc(rip_context* ctx, size_t size) {
     if (!ctx || size > SIZE_MAX / 2)
         return nullptr;
     mem_state* m = ctx->mem;
-    void* block;
-    { block = try_alloc(m, size + guard_size); }
+    void* block = try_alloc(m, size + guard_size);
     if (!block)
         block = alloc_after_relief(ctx, size + guard_size);
     return block;

@@ -114,8 +114,8 @@ bool ps_name_equals_string(const rip_context* ctx, ps_value name, ps_value strin
 
 bool ps_objects_equal(const rip_context* ctx, ps_value a, ps_value b) {
     if (a.is_number() && b.is_number())
-        return ps_is_integer(a) && ps_is_integer(b) ? ps_integer_of(a) == ps_integer_of(b)
-                                                    : ps_number_to_float(a) == ps_number_to_float(b);
+        return is_integer(a) && is_integer(b) ? integer_of(a) == integer_of(b)
+                                              : ps_number_to_float(a) == ps_number_to_float(b);
     if (a == b)
         return true;
     if (a.is_immediate() && b.is_immediate())
@@ -186,8 +186,8 @@ static rip_status op_order(rip_context* ctx, ps_object* self) {
     }
     std::string_view s, t;
     if (a.is_number() && b.is_number())
-        result = ps_is_integer(a) && ps_is_integer(b) ? ordered(how, ps_integer_of(a), ps_integer_of(b))
-                                                      : ordered(how, ps_number_to_float(a), ps_number_to_float(b));
+        result = is_integer(a) && is_integer(b) ? ordered(how, integer_of(a), integer_of(b))
+                                                : ordered(how, ps_number_to_float(a), ps_number_to_float(b));
     else if (text_of(ctx, a, &s) && text_of(ctx, b, &t))
         result = ordered(how, s, t);
     else
@@ -240,9 +240,9 @@ static rip_status op_not(rip_context* ctx, ps_object*) {
         *ctx->op = ps_value::of_bool(!a.is_true());
         return rip_status::ok;
     }
-    if (!ps_is_integer(a))
+    if (!is_integer(a))
         return rip_status::typecheck;
-    ps_value result = ps_make_int(ctx, ~ps_integer_of(a));
+    ps_value result = ps_make_int(ctx, ~integer_of(a));
     if (result.is_error())
         return result.status();
     ps_unref(ctx, a);

@@ -85,7 +85,7 @@ static rip_status set_attributes(rip_context* ctx, uint32_t set, uint32_t clear)
 // ----- type
 
 ps_value ps_type_of(ps_value v) {
-    if (ps_is_integer(v))
+    if (is_integer(v))
         return "integertype"_n;
     if (v.is_real())
         return "realtype"_n;
