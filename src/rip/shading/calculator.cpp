@@ -360,7 +360,7 @@ rip_status calculator_function::rearrange(operation code, double* stack, size_t&
 
 // ----- compiling
 
-constexpr size_t most_steps = 1 << 20;
+constexpr size_t most_elements_read = 1 << 20;
 constexpr int deepest_procedure = 100;
 
 struct compiler {
@@ -370,7 +370,7 @@ struct compiler {
     std::vector<std::vector<double>>* arrays = nullptr;
     bool lasting = true, computes = true;
     // Procedures and arrays may hold each other many times over, so what is read is counted, not what is made.
-    size_t steps = 0;
+    size_t elements_read = 0;
 
     // False: too much. Procedures wait in two slots for the `if` or `ifelse` that runs them.
     bool add(const ps_array& program, int depth) {
@@ -378,7 +378,7 @@ struct compiler {
             return false;
         const ps_array* waiting[2] = {};
         for (ps_value v : program) {
-            if (++steps > most_steps)
+            if (++elements_read > most_elements_read)
                 return false;
             if (ctx && ps_is_operator(v))
                 v = v.as<ps_operator>()->name.executable();
@@ -435,7 +435,7 @@ struct compiler {
         std::vector<double> items;
         for (const ps_value item : array) {
             float number = 0;
-            if (++steps > most_steps) {
+            if (++elements_read > most_elements_read) {
                 computes = false;
                 break;
             }
