@@ -108,7 +108,8 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
 
 // Each job gives the permanent fonts a glyph under a name of its own, which takes the number of the last job's name.
 TEST(ProcedureGlyphs, thatAJobAddsToAnOlderFontGoWithTheJob) {
-    const std::string fonts = "true 0 startjob pop /Drawn base dup /FontType 3 put dup /Glyphs 1 dict put "
+    const std::string fonts = "true 0 startjob pop " + fontTools +
+                              "/Drawn base dup /FontType 3 put dup /Glyphs 1 dict put "
                               "dup /BuildGlyph { exch /Glyphs get exch get exec } put definefont pop "
                               "/Coded << /FontType 2 /Private << >> /CharStrings << /.notdef <0e> >> >> base copy "
                               "definefont pop";
