@@ -141,10 +141,10 @@ public:
             throwError(errBadArguments);
         if (m_first)
             return std::move(m_first);
-        shared_ptr<IEDLObject> copy;
-        if (!m_stream->clone(copy, m_factory))
+        const auto copy = cloneInputStream(m_stream, m_factory);
+        if (!copy)
             throwError(errImageDecode, "The image can be read only once");
-        return openFrom(dynamicCast<IInputStream>(copy));
+        return openFrom(copy);
     }
 
 private:

@@ -19,7 +19,7 @@ constexpr uint16_t shortType = 3, rationalType = 5;
 // Reads within the marker; a read beyond it gives 0 and leaves ok false.
 struct MarkerReader {
     std::span<const uint8_t> data;
-    int32_t order = dizBigEndian;
+    DizByteOrder order = dizBigEndian;
     bool ok = true;
 
     bool has(uint64_t offset, uint64_t count) {

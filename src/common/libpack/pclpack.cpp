@@ -140,10 +140,9 @@ private:
 } // namespace
 
 shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPCLImage::Data& image) {
-    shared_ptr<IEDLObject> copy;
-    if (!image.stream || !image.stream->clone(copy, factory))
+    const auto stream = cloneInputStream(image.stream, factory);
+    if (!stream)
         throwError(errImageDecode, "The image can't be read");
-    const auto stream = dynamicCast<IInputStream>(copy);
     switch (image.compression) {
     case IDOMPCLImage::eUncompressed:
         return new CRCObjectSingle<CPCLPlainFrame>(stream, image);

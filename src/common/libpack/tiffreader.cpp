@@ -47,10 +47,9 @@ public:
             m_fileRow.resize(uint32_t(fileRow));
         // Each plane is decoded from its own start to its own end.
         for (uint16_t plane = 1; m_planar && plane < m_samples; ++plane) {
-            shared_ptr<IEDLObject> copy;
-            if (!stream->clone(copy, factory))
+            const auto input = cloneInputStream(stream, factory);
+            if (!input)
                 throwError(errImageDecode, "The planes of the image can't be read side by side");
-            auto input = dynamicCast<IInputStream>(copy);
             input->open();
             openFile(input, directory);
         }

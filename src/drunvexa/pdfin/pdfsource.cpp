@@ -436,12 +436,7 @@ shared_ptr<IDOMCatalog> CPDFSource::getCatalog() {
 }
 
 shared_ptr<IInputStream> CPDFSource::getInputStream() {
-    if (!m_inputStream)
-        return nullptr;
-    shared_ptr<IEDLObject> copy;
-    if (!m_inputStream->clone(copy, m_root.get()))
-        throwError(errUndefined);
-    return dynamicCast<IInputStream>(copy);
+    return m_inputStream ? cloneInputStreamOrThrow(m_inputStream, m_root.get()) : nullptr;
 }
 
 } // namespace DrunVexa
