@@ -100,6 +100,8 @@ protected:
             throwError(errBadArguments);
         setting = value;
     }
+    // Sets a gray, RGB or CMYK space. The error texts are for a profile with other components and for other spaces.
+    void setProcessColorSpace(const shared_ptr<IDOMColorSpace>& space, const char* badProfile, const char* badSpace);
     // Once, with all that every format needs.
     void checkBegin() {
         if (m_begun)

@@ -72,7 +72,9 @@ bool parseExifResolution(std::span<const uint8_t> marker, double& x, double& y) 
         if (denominator == 0)
             tiff.ok = false;
         double value = numerator / std::max(denominator, 1.0);
-        return value < 1 ? 96 : unit == 3 ? value * 2.54 : value;
+        if (value < 1)
+            return 96;
+        return unit == 3 ? value * 2.54 : value;
     };
     double newX = resolution(xOffset), newY = resolution(yOffset);
     if (!tiff.ok)

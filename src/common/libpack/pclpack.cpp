@@ -124,9 +124,10 @@ private:
                 more = *next == 255;
             }
             place += offset;
-            if (place + count > m_rowBytes || end - next < count)
+            if (place >= m_rowBytes || end - next < count)
                 return false;
-            std::copy_n(next, count, m_seed.data() + place);
+            // Bytes beyond the end of the row are dropped.
+            std::copy_n(next, std::min(count, m_rowBytes - place), m_seed.data() + place);
             next += count;
             place += count;
         }
