@@ -96,8 +96,8 @@ bool TTMaxpTable::getTag(uint32_t& tag) const {
 }
 std::unique_ptr<TTTable> TTMaxpTable::clone() const { return std::make_unique<TTMaxpTable>(*this); }
 
-const uint8_t* TTBlobTable::pack(int32_t) { return m_bytes.data(); }
-bool TTBlobTable::unpack(int32_t, const uint8_t* data, uint32_t length) {
+const uint8_t* TTBlobTable::pack(DizByteOrder) { return m_bytes.data(); }
+bool TTBlobTable::unpack(DizByteOrder, const uint8_t* data, uint32_t length) {
     if (data && m_bytes.length())
         std::memcpy(m_bytes.data(), data, std::min(length, m_bytes.length()));
     return data;
