@@ -186,12 +186,12 @@ TEST_F(FontTest, cmapTables) {
 
     CEDLBuffer buffer;
     bool flag;
-    Font::TTCmapTable::buildFormat4Subtable({}, buffer, 0, flag);
+    Font::TTCmapTable::buildFormat4Subtable({}, buffer, dizBigEndian, flag);
     EXPECT_EQ(buffer.length(), 24u);
     std::map<uint32_t, uint16_t> scattered;
     for (uint16_t i = 1; i < 8200; ++i)
         scattered[i * 2u] = 5;
-    EXPECT_TRUE(Font::TTCmapTable::buildFormat4Subtable(scattered, buffer, 0, flag));
+    EXPECT_TRUE(Font::TTCmapTable::buildFormat4Subtable(scattered, buffer, dizBigEndian, flag));
     EXPECT_TRUE(flag && buffer.length() <= 0xffff);
 
     // Damaged tables are read within their bounds, and in no time.

@@ -431,7 +431,7 @@ TEST_F(ImageFilters, pcl) {
     EXPECT_EQ(row(frame), "abcd");
     EXPECT_EQ(row(frame), "abxd");
     EXPECT_EQ(row(frame), "abxd");
-    const std::string_view beyond("\x03\0\x23"
+    const std::string_view beyond("\x03\0\x24"
                                   "xy",
                                   5);
     EXPECT_EQ(errorOf([&] { row(image(beyond, 1, IDOMPCLImage::eDeltaRow)->getImageFrame(factory)); }), errImageDecode);

@@ -1,6 +1,7 @@
 #include "controller/messages/threadpool.h"
 
 #include "controller/edlerror.h"
+#include "platform/thread.h"
 
 #include <gtest/gtest.h>
 
