@@ -121,6 +121,7 @@ void xlat_font_writer::write_cid_type2() const {
         put_sfnts(font.outlines, out);
     }
     write_font_info();
+    write_vertical_metrics();
     put_glyph_directory(*this, numbers, may_grow());
     if (!is_addition())
         out << "/CIDMap " << 2 * cid_count() << " string ;\n";
