@@ -270,7 +270,7 @@ TEST(TranslatorFonts, verticalTextKeepsItsWritingModeAndMetrics) {
         /CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName /Down def /CMapType 1 def /WMode 1 def
         /CIDSystemInfo identity def 1 begincodespacerange <00> <ff> endcodespacerange 1 begincidrange <42> <43> 1 endcidrange
         endcmap CMapName currentdict /CMap defineresource pop end end
-        /Tall /SerifCID /CIDFont findresource dup length dict copy dup /FID undef
+        /Tall /SerifCID /CIDFont findresource dup length dict copy dup /FID undef dup /CDevProc undef
         dup /Metrics2 << 1 [0 -0.8 0.1 0.7] 2 [0 -1.2 0.6 1.1] >> put /CIDFont defineresource pop
         /Boxes << /CIDFontType 1 /CIDFontName /Boxes /CIDSystemInfo identity /FontMatrix [0.1 0 0 0.1 0 0] /FontBBox [0 0 9 9]
                   /BuildGlyph { exch pop 9 0 0 0 9 9 0 -10 4 9 setcachedevice2 0 0 3 -1 roll 4 mul 7 rectfill }
@@ -285,8 +285,8 @@ TEST(TranslatorFonts, verticalTextKeepsItsWritingModeAndMetrics) {
         const std::string program = translate(options, job);
         expectAlike(drawnByGhostscript(program), expected, options.c_str());
         expectAlike(drawnByUs(program), expected, options.c_str());
-        for (const char* part :
-             {"/WMode 1 def\n1 begincodespacerange", "<424342>T\n", "/Identity-V /Serif", "/CIDFontType 1 ;"})
+        for (const char* part : {"/WMode 1 def\n1 begincodespacerange", "<4242>T\n", "<424342>$ xyshow",
+                                 "/Identity-V /Serif", "/CIDFontType 1 ;"})
             EXPECT_EQ(has(program, part), options != "level2") << options << ": " << part;
     }
 }
@@ -310,7 +310,7 @@ TEST(TranslatorFonts, compositeFontsOfAPDFKeepTheirCMapsAndCollections) {
     const std::string program = translate("level3", jobOfPDF(pdf));
     expectAlike(drawnByGhostscript(program), expected, "Ghostscript");
     expectAlike(drawnByUs(program), expected, "our interpreter");
-    for (const char* part : {"/Ordering(Japan1);", "CMap (90ms-RKSJ-H)", "CMap (90ms-RKSJ-V)", "<414243>", "<4445>T"})
+    for (const char* part : {"/Ordering(Japan1);", "CMap (90ms-RKSJ-H)", "CMap (90ms-RKSJ-V)", "<414243>", "<4445>"})
         EXPECT_TRUE(has(program, part)) << part;
 }
 

@@ -39,7 +39,8 @@ std::string downloaded_font_name(xlat_fonts& fonts, std::string_view given, std:
         std::string name;
         for (const uint8_t byte : std::span(digest).first(6))
             name += static_cast<char>('A' + byte % 26);
-        if (fonts.names.insert(name += '+' + stem + std::string(suffix)).second)
+        name += '+' + stem + std::string(suffix);
+        if (fonts.names.insert(name).second)
             return name;
     }
 }
@@ -128,7 +129,8 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
 }
 
 // A streamed font gets its glyphs page by page, so it can't number them anew. False: the tables don't suit.
-bool copy_tables(const xlat_job& job, const glyph_program& program, bool by_cid, tt_build& build) {
+bool copy_tables(const xlat_job& job, const glyph_program& program, xlat_font& font) {
+    tt_build& build = font.outlines;
     if (!job.options.type42 || program.kind() != program_kind::truetype || !program.tables() ||
         !tt_copy_tables(*program.tables(), build))
         return false;
@@ -136,7 +138,7 @@ bool copy_tables(const xlat_job& job, const glyph_program& program, bool by_cid,
         constexpr size_t metrics_count = 34, glyph_count = 4;
         byte_buffer& metrics = build.tables[sfnt_tag("hmtx")];
         byte_buffer& header = build.tables[sfnt_tag("hhea")];
-        if (by_cid) { // The metrics stand with each glyph's data.
+        if (font.has_metrics_in_glyphs(job.options)) {
             metrics.resize(4);
             store_be_n(1, &header[metrics_count], 2, 0);
         } else {
@@ -191,7 +193,7 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
         return font;
     }
 
-    if (copy_tables(job, program, by_cid, font.outlines)) {
+    if (copy_tables(job, program, font)) {
         font.kind = xlat_font_kind::type42;
         if (!export_with_components(job.ctx, program, 0, font.outlines.glyphs))
             font.outlines.glyphs[0] = {};
@@ -345,14 +347,21 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
     xlat_glyph& glyph = add_glyph(job, *font, source, *code);
     if (!copy_outline(job.ctx, program, exported, glyph))
         return nullptr;
-    if (font->vertical) {
+    if (font->vertical)
         glyph.advance = in_thousandths(source.vertical->advance);
-        glyph.origin = in_thousandths(source.vertical->origin);
-    }
+    // Interpreters scale the vertical origin of a CIDFontType 0 glyph differently, so downloaded glyphs get none, and
+    // the text is placed by their horizontal origins. A resident font has its own.
+    if (font->vertical && resident)
+        glyph.origin = source.vertical->origin;
     return &glyph;
 }
 
 } // namespace
+
+// In vertical writing some interpreters pass over the side bearings that are given in this way.
+bool xlat_font::has_metrics_in_glyphs(const xlat_options& options) const {
+    return options.mode == xlat_mode::streamed && collection && !vertical;
+}
 
 std::string xlat_plain_font_name(std::string_view given) {
     constexpr size_t longest = 100; // Interpreters may limit names to 127 characters.

@@ -18,6 +18,7 @@ struct font_record;
 class pdf_font_data;
 struct ps_dict;
 struct xlat_job;
+struct xlat_options;
 
 enum class xlat_font_kind : uint8_t {
     resident, // The printer has it.
@@ -34,7 +35,7 @@ struct xlat_glyph {
     std::string bytes;    // that select it in a Type 0 font
     uint32_t number = 0;  // in the program
     device_point advance; // in ems; of a Type 3 glyph, in its own space
-    device_point origin;  // Vertical writing hangs the glyph from this point, in ems. It is zero in other fonts.
+    device_point origin;  // A resident vertical font hangs the glyph from this point, in ems.
     std::string unicode;  // UTF-16; empty: it is not known, or not wanted
 
     byte_buffer charstring; // Type 1, encrypted
@@ -82,6 +83,9 @@ struct xlat_font {
     std::deque<xlat_glyph> glyphs; // in the order of their first use
     std::set<uint16_t> codes;
     std::set<std::string, std::less<>> names;
+
+    // True if a TrueType font has each glyph's metrics in front of its data (MetricsCount) instead of in `hmtx`.
+    bool has_metrics_in_glyphs(const xlat_options& options) const;
 };
 
 // The metrics of vertical writing, in ems.

@@ -193,7 +193,7 @@ void xlat_font_writer::write_vertical_metrics() const {
     else
         out << "/CDevProc{pop}!\n/Metrics2 " << capacity() << " ^\n";
     for (const xlat_glyph& glyph : new_glyphs()) {
-        const float metrics[] = {glyph.advance.x * em, glyph.advance.y * em, glyph.origin.x * em, glyph.origin.y * em};
+        const float metrics[] = {glyph.advance.x * em, glyph.advance.y * em, 0, 0};
         out << glyph.code << ' ' << xlat_reals{metrics} << ";\n";
     }
     out << "end\n";

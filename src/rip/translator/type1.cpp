@@ -112,7 +112,8 @@ byte_buffer subroutine_section() {
 
 void put_cid_glyph(const xlat_font& font, uint16_t cid, uint8_t dict, font_bytes charstring, xlat_text& out) {
     std::string data(font.description.dicts.size() > 1 ? 1 : 0, static_cast<char>(dict));
-    out << cid << " <" << xlat_hex{data += as_text(charstring)} << ">;\n";
+    data += as_text(charstring);
+    out << cid << " <" << xlat_hex{data} << ">;\n";
 }
 
 } // namespace
