@@ -291,6 +291,13 @@ TEST(TranslatorFonts, verticalTextKeepsItsWritingModeAndMetrics) {
     }
 }
 
+TEST(TranslatorFonts, aMissingCIDFontIsAskedOfThePrinterByItsOwnName) {
+    const std::string job =
+        "/Mincho /NimbusSansFallback-Japan1 /CIDFont /Category findresource begin SubstituteMissingResource end "
+        "/C /90ms-RKSJ-V [/Mincho] composefont 30 scalefont setfont 50 90 moveto <93fa967b> show showpage";
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Japan1 /Adobe [/Mincho] composehfont", translate("level3", job));
+}
+
 TEST(TranslatorFonts, compositeFontsOfAPDFKeepTheirCMapsAndCollections) {
     const std::string pdf = runOn(R"(%PDF-1.4
         1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj

@@ -154,7 +154,6 @@ const xlat_glyph* xlat_glyph_by_code(xlat_job& job, const xlat_glyph& glyph, con
         added.font = &font;
         added.bytes = bytes;
         added.advance = glyph.advance;
-        added.origin = glyph.origin;
         known = &added;
     }
     return known;

@@ -183,7 +183,8 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
     font.number = fonts.all.size() - 1;
     if (by_cid)
         font.collection = collection_of(job.ctx, source);
-    font.vertical = by_cid && source.vertical;
+    // A resident font is shown horizontally, glyph by glyph, since its vertical metrics are not known.
+    font.vertical = by_cid && source.vertical_advance && !resident;
     if (resident) {
         constexpr int serif_flag = 2;
         font.kind = xlat_font_kind::resident;
@@ -348,11 +349,7 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
     if (!copy_outline(job.ctx, program, exported, glyph))
         return nullptr;
     if (font->vertical)
-        glyph.advance = in_thousandths(source.vertical->advance);
-    // Interpreters scale the vertical origin of a CIDFontType 0 glyph differently, so downloaded glyphs get none, and
-    // the text is placed by their horizontal origins. A resident font has its own.
-    if (font->vertical && resident)
-        glyph.origin = source.vertical->origin;
+        glyph.advance = in_thousandths(*source.vertical_advance);
     return &glyph;
 }
 
@@ -405,7 +402,7 @@ xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source,
         font->kind = xlat_font_kind::type3;
         font->name = downloaded_font_name(job.fonts, source.font_name, "");
         font->unit = unit;
-        font->vertical = by_cid && source.vertical;
+        font->vertical = by_cid && source.vertical_advance;
         if (by_cid)
             font->collection = collection_of(job.ctx, source);
     }

@@ -35,7 +35,6 @@ struct xlat_glyph {
     std::string bytes;    // that select it in a Type 0 font
     uint32_t number = 0;  // in the program
     device_point advance; // in ems; of a Type 3 glyph, in its own space
-    device_point origin;  // A resident vertical font hangs the glyph from this point, in ems.
     std::string unicode;  // UTF-16; empty: it is not known, or not wanted
 
     byte_buffer charstring; // Type 1, encrypted
@@ -88,11 +87,6 @@ struct xlat_font {
     bool has_metrics_in_glyphs(const xlat_options& options) const;
 };
 
-// The metrics of vertical writing, in ems.
-struct xlat_vertical_metrics {
-    device_point advance, origin;
-};
-
 // A glyph as the job shows it.
 struct xlat_glyph_source {
     font_record* record = nullptr;
@@ -103,12 +97,12 @@ struct xlat_glyph_source {
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
-    uint32_t unicode = 0;                          // of a PDF's glyph: one or two units of UTF-16
-    bool keeps_cid = false;                        // A CMap of the job leads to it.
-    std::optional<xlat_vertical_metrics> vertical; // It is set when a CID-keyed font is shown in writing mode 1.
+    uint32_t unicode = 0;                         // of a PDF's glyph: one or two units of UTF-16
+    bool keeps_cid = false;                       // A CMap of the job leads to it.
+    std::optional<device_point> vertical_advance; // It is set in writing mode 1, in ems.
 
     // Tells apart the ways of showing one glyph that need different fonts in the output.
-    uint64_t variant() const { return (keeps_cid ? 1 : 0) + (vertical ? 2 : 0); }
+    uint64_t variant() const { return (keeps_cid ? 1 : 0) + (vertical_advance ? 2 : 0); }
 };
 
 // A part of the job.

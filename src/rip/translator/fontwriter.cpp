@@ -183,7 +183,9 @@ void xlat_font_writer::write_cid_identity() const {
         << " ;\nend\n/CIDCount " << cid_count() << " ;\n";
 }
 
-// Within the font's dictionary, also for an addition. The CDevProc keeps an interpreter from applying one of its own.
+// Within the font's dictionary, also for an addition. Interpreters disagree about the unit of a vertical origin, so
+// every glyph has it at 0, and text is placed by the horizontal origins. The CDevProc replaces the one that they would
+// add.
 void xlat_font_writer::write_vertical_metrics() const {
     if (!font.vertical)
         return;

@@ -270,10 +270,8 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
     }
 
     const rip_matrix& to_space = run.device_to_space;
-    const rip_matrix& em = placed.em_to_device;
-    const device_point origin = placed.glyph->origin;
-    const double x = double{em.tx} - canvas.to_device.tx + origin.x * em.a + origin.y * em.c;
-    const double y = double{em.ty} - canvas.to_device.ty + origin.x * em.b + origin.y * em.d;
+    const double x = double{placed.em_to_device.tx} - canvas.to_device.tx;
+    const double y = double{placed.em_to_device.ty} - canvas.to_device.ty;
     const double wx = double{placed.glyph->advance.x} * font.unit, wy = double{placed.glyph->advance.y} * font.unit;
     const xlat_run::glyph glyph{placed.glyph, x * to_space.a + y * to_space.c, x * to_space.b + y * to_space.d,
                                 wx * m.a + wy * m.c, wx * m.b + wy * m.d};
@@ -388,8 +386,8 @@ xlat_glyph_source pdf_source_of(rip_context* ctx, const pdf_font_data& font, con
     source.embedded = font.embedded || font.codes || !font_is_base35(font.name);
     if (font.codes) {
         source.selector = ps_value::of_int(character.cid);
-        if (font.codes->vertical) // The em of a substitute is stretched to the width that the document expects.
-            source.vertical = {character.advance, {character.origin.x / character.glyph.stretch, character.origin.y}};
+        if (font.codes->vertical)
+            source.vertical_advance = character.advance;
         return source;
     }
     source.code = static_cast<int32_t>(character.code);
@@ -423,13 +421,12 @@ rip_status show_pdf_run(xlat_canvas& canvas, const pdf_text_run& run) {
     return show_program_glyphs(canvas, glyphs, cmap, run.invisible);
 }
 
-std::optional<xlat_vertical_metrics> vertical_metrics_of(const text_glyph& glyph) {
+std::optional<device_point> vertical_advance_of(const text_glyph& glyph) {
     const font_record& record = *glyph.record();
     if (!glyph.vertical || !record.by_cid() || !record.program)
         return std::nullopt;
     const float em = record.program->units_per_em() * record.unit;
-    return xlat_vertical_metrics{{glyph.vertical_advance.x / em, glyph.vertical_advance.y / em},
-                                 {glyph.vertical_origin.x / em, glyph.vertical_origin.y / em}};
+    return device_point{glyph.vertical_advance.x / em, glyph.vertical_advance.y / em};
 }
 
 rip_status show_postscript_run(xlat_canvas& canvas, const text_run& run) {
@@ -444,7 +441,7 @@ rip_status show_postscript_run(xlat_canvas& canvas, const text_run& run) {
         source.selector = glyph.selector;
         source.code = glyph.code;
         source.keeps_cid = cmap && glyph.record()->by_cid();
-        source.vertical = vertical_metrics_of(glyph);
+        source.vertical_advance = vertical_advance_of(glyph);
         glyphs.push_back({source, glyph.em_to_device(), static_cast<uint32_t>(glyph.code), glyph.nbytes});
     }
     return show_program_glyphs(canvas, glyphs, cmap, canvas.invisible_text);
@@ -460,6 +457,10 @@ xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
     source.selector = shown.selector;
     source.code = shown.code;
     source.font_name = font_text_entry(ctx, shown.font, source.record->by_cid() ? "CIDFontName"_n : "FontName"_n);
+    // A substitute stands in for the font that the job asked for, which the printer may well have.
+    if (const std::string_view asked = font_text_entry(ctx, shown.font, "NewSubstFontName"_n);
+        !asked.empty() && source.record->by_cid())
+        source.font_name = asked;
     source.embedded = font_is_embedded(shown.font);
     return source;
 }

@@ -30,12 +30,12 @@ struct xlat_fonts::glyph_capture {
 
 namespace {
 
-// The captured marks hang from the vertical origin already, so the output's glyph needs none.
+// In vertical writing the captured marks hang from another origin, so they make another glyph.
 xlat_glyph_source drawn_source(const xlat_job& job, const ps_dict* root, const text_code& shown) {
     xlat_glyph_source source = xlat_source_of(job.ctx, shown);
     source.keeps_cid = shown.record()->by_cid() && xlat_own_cmap(job, root);
     if (shown.vertical)
-        source.vertical = xlat_vertical_metrics{};
+        source.vertical_advance.emplace(); // The glyph's procedure tells the advance.
     return source;
 }
 
