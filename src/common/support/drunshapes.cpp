@@ -18,45 +18,6 @@ namespace {
 // Beyond this nothing is drawn: rows and columns stay numbers that can be added.
 constexpr int32_t farthest = 500000;
 
-// Takes bands from the top down and joins those that are equal.
-class ShapeBuilder {
-public:
-    ShapeBuilder() : m_shape(new CRCObjectSingle<DrunShape>) {}
-
-    // The spans hold from row y on.
-    void addBand(int32_t y, std::span<const int32_t> spans) {
-        std::vector<DrunShape::Band>& bands = m_shape->bands;
-        std::vector<int32_t>& xs = m_shape->xs;
-        if (bands.empty() ? spans.empty() : std::ranges::equal(std::span(xs).subspan(bands.back().first), spans))
-            return;
-        bands.push_back({y, uint32_t(xs.size())});
-        xs.insert(xs.end(), spans.begin(), spans.end());
-    }
-    DrunShapePtr finish(int32_t end) {
-        addBand(end, {});
-        DrunShape& shape = *m_shape;
-        if (shape.bands.empty())
-            return dizShapeEmpty();
-        shape.y0 = shape.bands.front().y;
-        shape.y1 = shape.bands.back().y;
-        shape.x0 = INT32_MAX;
-        shape.x1 = INT32_MIN;
-        for (size_t i = 0; i + 1 < shape.bands.size(); ++i) {
-            std::span<const int32_t> spans = shape.spans(i);
-            if (!spans.empty()) {
-                shape.x0 = std::min(shape.x0, spans.front());
-                shape.x1 = std::max(shape.x1, spans.back());
-            }
-        }
-        shape.bands.shrink_to_fit();
-        shape.xs.shrink_to_fit();
-        return m_shape;
-    }
-
-private:
-    shared_ptr<DrunShape> m_shape;
-};
-
 // The spans where inside(in a, in b) holds.
 template<class F>
 void combineSpans(std::span<const int32_t> a, std::span<const int32_t> b, F inside, std::vector<int32_t>& result) {
@@ -96,7 +57,7 @@ template<class F> int32_t forEachBand(const DrunShape& a, const DrunShape& b, F&
 }
 
 template<class F> DrunShapePtr combine(const DrunShape& a, const DrunShape& b, F inside) {
-    ShapeBuilder builder;
+    DrunShapeBuilder builder;
     std::vector<int32_t> spans;
     int32_t end = forEachBand(a, b, [&](int32_t y, auto inA, auto inB) {
         combineSpans(inA, inB, inside, spans);
@@ -114,6 +75,38 @@ int32_t toPixel(double value) { return int32_t(std::clamp(value, double(-farthes
 
 } // namespace
 
+DrunShapeBuilder::DrunShapeBuilder() : m_shape(new CRCObjectSingle<DrunShape>) {}
+
+void DrunShapeBuilder::addBand(int32_t y, std::span<const int32_t> spans) {
+    std::vector<DrunShape::Band>& bands = m_shape->bands;
+    std::vector<int32_t>& xs = m_shape->xs;
+    if (bands.empty() ? spans.empty() : std::ranges::equal(std::span(xs).subspan(bands.back().first), spans))
+        return;
+    bands.push_back({y, uint32_t(xs.size())});
+    xs.insert(xs.end(), spans.begin(), spans.end());
+}
+
+DrunShapePtr DrunShapeBuilder::finish(int32_t end) {
+    addBand(end, {});
+    DrunShape& shape = *m_shape;
+    if (shape.bands.empty())
+        return dizShapeEmpty();
+    shape.y0 = shape.bands.front().y;
+    shape.y1 = shape.bands.back().y;
+    shape.x0 = INT32_MAX;
+    shape.x1 = INT32_MIN;
+    for (size_t i = 0; i + 1 < shape.bands.size(); ++i) {
+        std::span<const int32_t> spans = shape.spans(i);
+        if (!spans.empty()) {
+            shape.x0 = std::min(shape.x0, spans.front());
+            shape.x1 = std::max(shape.x1, spans.back());
+        }
+    }
+    shape.bands.shrink_to_fit();
+    shape.xs.shrink_to_fit();
+    return m_shape;
+}
+
 DrunShapePtr dizShapeEmpty() {
     static const DrunShapePtr empty = new CRCObjectSingle<DrunShape>;
     return empty;
@@ -122,7 +115,7 @@ DrunShapePtr dizShapeEmpty() {
 DrunShapePtr dizShapeFromRect(int32_t x0, int32_t y0, int32_t x1, int32_t y1) {
     if (x0 >= x1 || y0 >= y1)
         return dizShapeEmpty();
-    ShapeBuilder builder;
+    DrunShapeBuilder builder;
     int32_t span[] = {x0, x1};
     builder.addBand(y0, span);
     return builder.finish(y1);
@@ -192,6 +185,11 @@ bool dizShapeIntersects(const DrunShape& a, const DrunShape& b) {
 
 // ---- Scan conversion
 
+void DrunScanConverter::limitRows(int32_t first, int32_t end) {
+    m_firstRow = first;
+    m_lastRow = end - 1;
+}
+
 void DrunScanConverter::moveTo(const Point& point) {
     close();
     m_start = m_current = point;
@@ -228,8 +226,8 @@ void DrunScanConverter::addLine(const Point& from, const Point& to) {
     bool down = from.y < to.y;
     Line line{down ? from : to, down ? to : from, from.y == to.y ? 0 : down ? 1 : -1, 0, 0};
     // A line that ends where a row begins doesn't reach into that row.
-    line.firstRow = toPixel(std::floor(line.top.y));
-    line.lastRow = toPixel(std::ceil(line.bottom.y)) - 1;
+    line.firstRow = std::max(toPixel(std::floor(line.top.y)), m_firstRow);
+    line.lastRow = std::min(toPixel(std::ceil(line.bottom.y)) - 1, m_lastRow);
     if (line.firstRow <= line.lastRow)
         m_lines.push_back(line);
 }
@@ -272,7 +270,7 @@ DrunShapePtr DrunScanConverter::makeShape(bool evenOdd, ePixelCoverage coverage)
     std::vector<int32_t> xs;
     std::vector<const Line*> active;
     std::sort(m_lines.begin(), m_lines.end(), [](const Line& a, const Line& b) { return a.firstRow < b.firstRow; });
-    ShapeBuilder builder;
+    DrunShapeBuilder builder;
     size_t next = 0;
     int32_t row = 0;
     while (next < m_lines.size() || !active.empty()) {
@@ -362,20 +360,34 @@ void scanElements(DrunScanConverter& scan, const CDOMPointsList& elements, const
     }
 }
 
+// Returns null for a geometry that can't be read.
+DrunShapePtr scanGeometry(DrunScanConverter& scan, const IDOMPathGeometry& geometry, const Matrix& elementsToPixels,
+                          ePixelCoverage coverage) {
+    try {
+        scanElements(scan, getSimpleElements(geometry, true), elementsToPixels);
+    } catch (const IEDLError& error) {
+        dizDebugMessage("DIZ::makeShapeFromGeometry", error.what());
+        return nullptr;
+    }
+    return scan.makeShape(geometry.getFillRule() != eFillNonZero, coverage);
+}
+
 } // namespace
 
 DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution,
                                    ePixelCoverage coverage) {
     double scale = resolution / 96.0;
     DrunScanConverter scan;
-    try {
-        scanElements(scan, getSimpleElements(geometry, true),
-                     concat(concat(geometry.getTransform(), transform), Matrix{scale, 0, 0, scale, 0, 0}));
-    } catch (const IEDLError& error) {
-        dizDebugMessage("DIZ::makeShapeFromGeometry", error.what());
-        return nullptr;
-    }
-    return scan.makeShape(geometry.getFillRule() != eFillNonZero, coverage);
+    return scanGeometry(scan, geometry,
+                        concat(concat(geometry.getTransform(), transform), Matrix{scale, 0, 0, scale, 0, 0}), coverage);
+}
+
+DrunShapePtr makeClippedShape(const IDOMPathGeometry& geometry, const Matrix& toPixels, const DrunShapePtr& clip,
+                              ePixelCoverage coverage) {
+    DrunScanConverter scan;
+    scan.limitRows(clip->y0, clip->y1);
+    const DrunShapePtr shape = scanGeometry(scan, geometry, concat(geometry.getTransform(), toPixels), coverage);
+    return shape ? dizShapeIntersect(shape, clip) : dizShapeEmpty();
 }
 
 DrunShapePtr makeShapeFromPath(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,

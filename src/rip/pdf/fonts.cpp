@@ -355,7 +355,8 @@ private:
             if (!found && ctx->params.block_font_fallback)
                 return rip_status::invalidfont;
             data.character_glyphs = face = found.known;
-            if ((drawn = found.drawn))
+            drawn = found.drawn;
+            if (drawn)
                 ++drawn->uses;
             if (composite && found.itself && face->truetype() && data.characters == source_kind::glyph_order) {
                 data.characters = source_kind::own_glyphs;
@@ -419,7 +420,9 @@ private:
     }
 
     static std::string kind_of(const face_program& program) {
-        return program.truetype() ? "TrueType" : program.is_sfnt() ? "OpenType" : "CFF";
+        if (program.truetype())
+            return "TrueType";
+        return program.is_sfnt() ? "OpenType" : "CFF";
     }
 
     // Under BlockFontFallback there is none, unless it is the font itself or one that is known to be as good.
@@ -544,7 +547,7 @@ private:
             const ps_holder which(ctx, get(details, "BaseEncoding"_n));
             standard(which.get());
         }
-        own_codes = !base && (embedded || flags & font_description::symbolic || is_symbol());
+        const bool own_codes = !base && (embedded || flags & font_description::symbolic || is_symbol());
         if (!base && !own_codes)
             base = encoding_named(ctx, "StandardEncoding"_n);
         if (base)
@@ -784,7 +787,7 @@ private:
     int32_t flags = 0;
     std::string_view name;
     face_program* face = nullptr; // tells the glyphs of names and codes; borrowed
-    bool embedded = false, damaged = false, own_codes = false;
+    bool embedded = false, damaged = false;
 };
 
 } // namespace

@@ -124,9 +124,6 @@ std::optional<rip_status> content_control(dist_content& content, control code, v
     case control::adapter_matrix: // the stream has no matrix in force but its first one
         *static_cast<rip_matrix*>(data) = content.to_device;
         return rip_status::handled;
-    case control::page_question_88:
-        *static_cast<uint8_t*>(data) = 0;
-        return rip_status::ok;
     default:
         return std::nullopt;
     }
