@@ -74,6 +74,8 @@ CPDFSource::~CPDFSource() {
         // Errors of pages were thrown when they came.
     }
     m_engine.reset();
+    if (m_serial)
+        m_root->evictSourceImages(m_serial);
     if (m_registered)
         unregisterOpenSourceFile(m_engineStream);
 }
