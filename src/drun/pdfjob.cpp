@@ -45,7 +45,6 @@ constexpr const char* jobSetUp = R"(<<
    /VexaOCMode true
    /FloatingPointPDFBBoxes true
    /DisablePSXObjects true
-   /PDFValidateCachedData true
 >> setuserparams
 <<
    /BeginPage { pop 1 setflat false setstrokeadjust }
@@ -154,7 +153,6 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     m_hostRecord->keepTags = settings.keepTags;
     m_hostRecord->remap_identity_fonts =
         settings.remapIdentityFonts && dizGetEnv("VEXA_DONT_REMAP_IDENTITY_TYPE11").empty();
-    m_hostRecord->transformed_form_capture = dizGetEnv("VEXA_TRANSFORMED_FORM_CAPTURE") == "enabled";
     m_hostRecord->fonts = &m_fonts.emplace(m_factory, settings.getFontMapPath, settings.base35Fonts);
     m_engine.startDrun({.hostRecord = m_hostRecord.get()});
     if (failed(DrunVexa::registerDOMDevices(m_context)))

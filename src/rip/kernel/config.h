@@ -13,7 +13,6 @@ struct rip_context;
 struct dev_class;    // rip/graphics/device.h
 struct output_type;  // rip/graphics/page.h
 struct param_device; // rip/kernel/filesystem.h
-struct pdf_document; // rip/pdf/document.h
 
 enum class job_state : uint8_t {
     started,      // nothing has run yet
@@ -87,8 +86,6 @@ struct rip_config {
     void (*destroyed)(rip_context*) = nullptr;
     uint64_t (*reserve_size)() = nullptr; // bytes of address space for the instance's memory
     uint64_t (*raster_memory)(rip_context*, uint64_t reserved) = nullptr;
-    // Is an optional-content group visible? ok leaves it to the reader, handled: *visible is the answer.
-    rip_status (*pdf_visibility)(rip_context*, pdf_document*, ps_value group, bool* visible) = nullptr;
     rip_status (*pdf_security_open)(rip_context*, void* record) = nullptr;
     rip_status (*pdf_security_decrypt)(rip_context*, void* request) = nullptr;
     void (*pdf_security_close)(rip_context*, void* record) = nullptr;

@@ -58,9 +58,8 @@ protected:
 
 // Of jobs that build SDK pages from marks (ctx->capture, null outside them). The host derives its own record from it.
 struct capture_globals {
-    bool transformed_form_capture = false; // forms are kept under the transformation that they are drawn with
-    bool remap_identity_fonts = true;      // substitutes of Identity CIDFonts find their glyphs through ToUnicode
-    host_fonts* fonts = nullptr;           // null: there are only the engine's own
+    bool remap_identity_fonts = true; // substitutes of Identity CIDFonts find their glyphs through ToUnicode
+    host_fonts* fonts = nullptr;      // null: there are only the engine's own
 };
 
 } // namespace rip
