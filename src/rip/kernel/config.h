@@ -13,6 +13,7 @@ struct rip_context;
 struct dev_class;    // rip/graphics/device.h
 struct output_type;  // rip/graphics/page.h
 struct param_device; // rip/kernel/filesystem.h
+struct pdf_document; // rip/pdf/document.h
 
 enum class job_state : uint8_t {
     started,      // nothing has run yet
