@@ -43,7 +43,7 @@ struct piece {
     bool continues;       // a curve: joined to the piece before it without a corner
     // The direction in which the whole segment sets out and arrives: of curves, their tangents.
     vec start, end;
-    // set when it is added
+    // set by find_pens
     vec unit{}; // direction in user space, of length 1
     rip::pen pen{};
 };
@@ -134,6 +134,8 @@ private:
 
     bool segment(const piece& p);
     bool add(const piece& p);
+    bool pieces_are_wanted() const;
+    void find_pens();
     bool finish(bool closed);
     bool dot_at(vec centre);
     void cap(side& s, vec end, const pen& outward);
@@ -262,15 +264,28 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
 
 bool stroker::add(const piece& p) {
-    if (p.from == p.to)
-        return true;
-    pieces.push_back(p);
-    piece& added = pieces.back();
-    const vec u = to_user(p.to - p.from);
-    const float n = length(u);
-    added.unit = n != 0 ? u * (1 / n) : u;
-    added.pen = pen_along(added.unit);
+    if (!(p.from == p.to))
+        pieces.push_back(p);
     return true;
+}
+
+// Long paths are stroked once for each strip of the page, and most of their subpaths and dashes lie in other ones.
+bool stroker::pieces_are_wanted() const {
+    float low = pieces.front().from.y, high = low;
+    for (const piece& p : pieces) {
+        low = std::min({low, p.from.y, p.to.y});
+        high = std::max({high, p.from.y, p.to.y});
+    }
+    return !(high < options.lowest_wanted || low > options.highest_wanted);
+}
+
+void stroker::find_pens() {
+    for (piece& p : pieces) {
+        const vec u = to_user(p.to - p.from);
+        const float n = length(u);
+        p.unit = n != 0 ? u * (1 / n) : u;
+        p.pen = pen_along(p.unit);
+    }
 }
 
 // ----- corners
@@ -488,6 +503,9 @@ bool stroker::finish(bool closed) {
         const bool draws = gs.cap() == line_cap::round;
         return !draws || dot_at(point);
     }
+    if (!pieces_are_wanted())
+        return true;
+    find_pens();
     left.steps.clear();
     right.steps.clear();
     const piece &first = pieces.front(), &last = pieces.back();
