@@ -29,12 +29,14 @@ pixel_box common(const pixel_box& a, const pixel_box& b) {
     const pixel_box c{std::max(a.x0, b.x0), std::min(a.x1, b.x1), std::max(a.y0, b.y0), std::min(a.y1, b.y1)};
     return c.x0 < c.x1 && c.y0 < c.y1 ? c : pixel_box{};
 }
-pixel_box around(const pixel_box& a, const pixel_box& b) { // the first may be empty
+pixel_box box_around(const pixel_box& a, const pixel_box& b) { // the first may be empty
     if (a.x0 >= a.x1)
         return b;
     return {std::min(a.x0, b.x0), std::max(a.x1, b.x1), std::min(a.y0, b.y0), std::max(a.y1, b.y1)};
 }
-pixel_box box_of(const region* r) { return r && !r->empty() ? pixel_box{r->x0, r->x1, r->y0, r->y1} : pixel_box{}; }
+pixel_box pixel_box_of(const region* r) {
+    return r && !r->empty() ? pixel_box{r->x0, r->x1, r->y0, r->y1} : pixel_box{};
+}
 
 // Levels that come from 8 bits have the same byte twice, and the C library fills those the fastest.
 void fill_levels(uint16_t* levels, int32_t count, uint16_t level) {
@@ -336,7 +338,7 @@ rip_status compositor::use_space(rip_context* ctx) {
 
 void compositor::push_layer(bool isolated, bool knockout, const channels& space) {
     layer* const outer = layers.empty() ? nullptr : top();
-    const pixel_box box = outer ? common(common(box_of(clip_now()), outer->box), band) : band;
+    const pixel_box box = outer ? common(common(pixel_box_of(clip_now()), outer->box), band) : band;
     tiled_layer* beneath = nullptr;
     if (!isolated && outer)
         beneath = outer->knockout ? outer->start : outer;
@@ -514,7 +516,7 @@ void compositor::keep_mask(layer& group, int32_t id) {
         while (from < to && values[to - 1] == outside)
             --to;
         if (from < to)
-            box = around(box, {x + from, x + to, y, y + 1});
+            box = box_around(box, {x + from, x + to, y, y + 1});
     }
     const auto width = static_cast<size_t>(box.x1 - box.x0);
     made->values.assign(width * static_cast<size_t>(box.y1 - box.y0), outside);
@@ -699,7 +701,7 @@ namespace {
 
 // Calls run(x0, x1, y) for the covered pixels, and clears them.
 template<class Run> void take_cover(band_writer& cover, const region& within, const pixel_box& box, Run&& run) {
-    const pixel_box area = common({cover.x0, cover.x1, cover.y0, cover.y1}, box_of(&within));
+    const pixel_box area = common({cover.x0, cover.x1, cover.y0, cover.y1}, pixel_box_of(&within));
     for (int32_t y = area.y1 - 1; y >= area.y0; --y) {
         uint8_t* line = cover.row(y) - cover.x0;
         for (int32_t x = area.x0; x < area.x1;) {
