@@ -294,6 +294,9 @@ TEST_F(BandPages, Shadings) {
          {{75, 99, 3}, {110, 99, 129}, {40, 99, 126}, {3, 3, none}}},
         {"/ShadingType 4 /DataSource [0 10 11 0 0 140 11 1 0 10 201 0 1 140 201 1]",
          {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
+        {"/ShadingType 4 /ColorSpace [/Indexed /DeviceGray 1 { 0 exch { 1 add } repeat }] "
+         "/DataSource [0 10 11 0 0 140 11 1 0 10 201 0 1 140 201 1]",
+         {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
         {"/ShadingType 5 /VerticesPerRow 2 /DataSource [10 11 0 140 11 1 10 201 0 140 201 1]",
          {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
         {"/ShadingType 6 /Function f /DataSource [0 10 11 10 81 10 141 10 201 60 201 100 201 140 201 140 141 140 81 "

@@ -16,8 +16,6 @@ DOM_RECORD_BODY(IDOMColorSpaceDeviceN::Data, Data);
 
 namespace {
 
-void hashText(std::string_view text, uint64_t& state) { hashBytes(text.data(), uint32_t(text.size()), state); }
-
 // 0 for none.
 template<class T> bool hashOrZero(const shared_ptr<T>& object, uint64_t& state) {
     if (object)

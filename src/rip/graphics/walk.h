@@ -72,4 +72,20 @@ template<class Visitor> bool path_walk(const rip_path* path, open_subpaths open,
     return path_walk_slots(path, 0, path->count, open, visitor);
 }
 
+// Calls `begin`, `line` and `close` of such a visitor for each of the rectangles that a region consists of.
+template<class Visitor> void region_walk(const region& shape, Visitor& visitor) {
+    for (int32_t band = 0; band < shape.band_count(); ++band) {
+        const auto y0 = static_cast<float>(shape.rows[band].y), y1 = static_cast<float>(shape.rows[band + 1].y);
+        const std::span<const int32_t> xs = shape.band(band);
+        for (size_t i = 0; i < xs.size(); i += 2) {
+            const auto x0 = static_cast<float>(xs[i]), x1 = static_cast<float>(xs[i + 1]);
+            visitor.begin({x0, y0});
+            visitor.line({x0, y0}, {x1, y0});
+            visitor.line({x1, y0}, {x1, y1});
+            visitor.line({x1, y1}, {x0, y1});
+            visitor.close({x0, y1}, {x0, y0});
+        }
+    }
+}
+
 } // namespace rip
