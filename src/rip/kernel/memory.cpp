@@ -27,7 +27,9 @@ namespace {
 
 constexpr size_t unit_size = 65536;
 constexpr size_t header_size = 64; // blocks of a run's first unit start behind it; keeps large blocks 64-byte aligned
-constexpr size_t commit_step = 1 << 20;
+constexpr size_t commit_step = platform::large_page_size;
+// The beginning of the range holds the stacks and a slab of each size, which are mostly untouched.
+constexpr size_t sparse_bytes = 6 << 20;
 constexpr uint64_t usual_reserve = uint64_t{2} << 30, least_reserve = uint64_t{512} << 20;
 
 constexpr uint32_t slab_magic = 0x51AB0001, large_magic = 0x1A46E001;
@@ -461,17 +463,20 @@ rip_status mem_init(rip_context* ctx, uint64_t reserve) {
     size = std::max<uint64_t>(size / unit_size, 32) * unit_size;
     void* range;
     // A limit that the host asked for is kept to; the usual one shrinks where addresses are scarce.
-    while (!(range = platform::reserve_memory(size + unit_size)) && !reserve && size > least_reserve)
+    while (!(range = platform::reserve_memory(size + commit_step)) && !reserve && size > least_reserve)
         size -= (usual_reserve - least_reserve) / 32;
     if (!range)
         return rip_status::VMerror;
-    auto* base = reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + unit_size - 1) & ~(unit_size - 1));
+    auto* base =
+        reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + commit_step - 1) & ~(commit_step - 1));
+    if (size > sparse_bytes)
+        platform::prefer_large_pages(base + sparse_bytes, size - sparse_bytes);
     // The range's own start is kept in the first page for mem_shutdown.
     uint32_t units = static_cast<uint32_t>(size / unit_size);
     size_t tables = sizeof(mem_state) + sizeof(void*) + units * (sizeof(run_tag) + sizeof(run_links));
     uint32_t first = static_cast<uint32_t>((tables + unit_size - 1) / unit_size);
     if (!platform::commit_memory(base, first * unit_size)) {
-        platform::release_memory(range, size + unit_size);
+        platform::release_memory(range, size + commit_step);
         return rip_status::VMerror;
     }
     auto* m = new (base) mem_state{};
@@ -497,7 +502,7 @@ void mem_shutdown(rip_context* ctx) {
     ctx->mem = nullptr;
     void* range;
     memcpy(&range, m->base + sizeof(mem_state), sizeof range);
-    size_t size = m->range_size + unit_size;
+    size_t size = m->range_size + commit_step;
     MEM_UNPOISON(m->base, m->committed);
     m->~mem_state();
     platform::release_memory(range, size);
