@@ -532,6 +532,16 @@ TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
     }
 }
 
+TEST_F(PdfPages, metadataMayBeLeftPlainInAnEncryptedFile) {
+    assembly = input->open(IInputStream::createFromFile(root.get(), "tests/pdf/plain-metadata.pdf"));
+    const shared_ptr<IInputStream> packet = assembly->getMetadataStream();
+    ASSERT_TRUE(packet);
+    std::string text(9, ' ');
+    packet->open();
+    packet->read(text.data(), int32_t(text.size()));
+    EXPECT_EQ(text, "<?xpacket");
+}
+
 TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     Objects objects = onePage("/P << /MCID", {drawnFont(7), square, stream("", "0 >> BDC BT /A 10 Tf [(a)"),
                                               stream("", "-1000 (a)] TJ ET EMC")});

@@ -173,8 +173,9 @@ TEST_F(ImageFilters, colorKey) {
     auto source = image(rgb, 8, {{10, 20, 30, 11, 20, 30}});
     EXPECT_EQ(through(source, IDOMImageColorKeyFilter::create(factory, {0, 10, 20, 20, 0, 255})),
               (Rows{{10, 20, 30, 0, 11, 20, 30, 255}}));
-    EXPECT_EQ(through(image(gray, 1, {{1, 0}}), IDOMImageColorKeyFilter::create(factory, {1, 1})),
-              (Rows{{1, 0, 0, 1}}));
+    EXPECT_EQ(through(image(gray, 1, {{1, 0}}), IDOMImageColorKeyFilter::create(factory, {1, 1, 0, 0})),
+              (Rows{{1, 0, 0, 1}}))
+        << "ranges beyond the components are ignored";
 }
 
 TEST_F(ImageFilters, dePremultiplier) {
@@ -412,6 +413,14 @@ TEST_F(ImageFilters, pcl) {
               }),
               0);
 
+    // Changes beyond the end of the row are dropped.
+    EXPECT_EQ(row(image({"\x06\0\x80"
+                         "vwxyz",
+                         8},
+                        1, IDOMPCLImage::eDeltaRow)
+                      ->getImageFrame(factory)),
+              "vwxy");
+
     // Each row changes the one above, also across the parts of a composite image.
     const std::string_view all("\x05\0\x60"
                                "abcd",
@@ -425,7 +434,7 @@ TEST_F(ImageFilters, pcl) {
     EXPECT_EQ(row(frame), "abcd");
     EXPECT_EQ(row(frame), "abxd");
     EXPECT_EQ(row(frame), "abxd");
-    const std::string_view beyond("\x03\0\x23"
+    const std::string_view beyond("\x03\0\x24"
                                   "xy",
                                   5);
     EXPECT_EQ(errorOf([&] { row(image(beyond, 1, IDOMPCLImage::eDeltaRow)->getImageFrame(factory)); }), errImageDecode);

@@ -53,7 +53,8 @@ public:
             switch (elements.kind(i)) {
             case eMoveTo:
                 finishSubpath(false);
-                m_line.assign(1, {start = point, false, false});
+                start = point;
+                m_line.assign(1, {start, false, false});
                 drawn = false;
                 break;
             case eLineTo:
@@ -175,12 +176,14 @@ private:
             }
             return outlinePiece(startCap, endCap);
         }
+        strokeInPieces(closed, dashed);
+    }
 
-        if (closed)
-            startCap = endCap = m_style.dashCap;
+    // Cuts the line at its gaps and dashes.
+    void strokeInPieces(bool closed, bool dashed) {
         m_first.clear();
         m_closes = closed && !m_line[1].gap;
-        m_cap = startCap;
+        m_cap = closed ? m_style.dashCap : m_style.startLineCap;
         beginRun(dashed);
         Point way;
         for (size_t i = 1; i < m_line.size(); ++i) {
@@ -214,8 +217,12 @@ private:
             if (!dashed || m_entry % 2 == 0)
                 extend(to);
         }
-        // The last piece goes on in the first one.
+        endLastPiece(closed ? m_style.dashCap : m_style.endLineCap, way);
+    }
+
+    void endLastPiece(int32_t endCap, const Point& way) {
         if (m_closes && !m_piece.empty() && !m_first.empty()) {
+            // The last piece goes on in the first one.
             m_piece.back().smooth = false;
             for (size_t i = 1; i < m_first.size(); ++i)
                 extend(m_first[i]);

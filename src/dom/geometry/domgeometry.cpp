@@ -16,8 +16,6 @@ DOM_RECORD_BODY(IDOMPathFigure::Data, Data);
 
 namespace {
 
-void hashText(const char* text, uint64_t& state) { hashBytes(text, uint32_t(std::strlen(text)), state); }
-
 template<class T> bool hashAll(const CEDLVector<shared_ptr<T>>& parts, uint64_t& state) {
     hashValue(parts.size(), state);
     return std::all_of(parts.begin(), parts.end(), [&](const auto& part) { return hashHashable(*part, state); });

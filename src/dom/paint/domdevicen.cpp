@@ -17,8 +17,6 @@ DOM_RECORD_BODY(IDOMColorSpaceDeviceN::Data, Data);
 
 namespace {
 
-void hashText(std::string_view text, uint64_t& state) { hashBytes(text.data(), uint32_t(text.size()), state); }
-
 // Whether the function leads from the inputs to the space.
 bool fits(const shared_ptr<IDOMFunction>& function, uint32_t inputs, const shared_ptr<IDOMColorSpace>& space) {
     return function->getNumInputs() == inputs && function->getNumOutputs() == space->getNumComponents();

@@ -40,19 +40,20 @@ public:
         int64_t directory = 0;
         uint8_t header[16];
         read(0, header, 12);
-        if (dizReadUInt32(header, 0) == tagOf(IDOMFontOpenType::Signature::eTTCF)) {
-            if (faceIndex >= dizReadUInt32(header + 8, 0))
+        if (dizReadUInt32(header, dizBigEndian) == tagOf(IDOMFontOpenType::Signature::eTTCF)) {
+            if (faceIndex >= dizReadUInt32(header + 8, dizBigEndian))
                 fail();
             read(12 + 4 * int64_t(faceIndex), header, 4);
-            directory = dizReadUInt32(header, 0);
+            directory = dizReadUInt32(header, dizBigEndian);
             read(directory, header, 12);
         } else if (faceIndex) {
             fail();
         }
-        for (uint32_t i = dizReadUInt16(header + 4, 0), at = 12; i; --i, at += 16) {
+        for (uint32_t i = dizReadUInt16(header + 4, dizBigEndian), at = 12; i; --i, at += 16) {
             uint8_t record[16];
             read(directory + at, record, 16);
-            m_tables.push_back({dizReadUInt32(record, 0), dizReadUInt32(record + 8, 0), dizReadUInt32(record + 12, 0)});
+            m_tables.push_back({dizReadUInt32(record, dizBigEndian), dizReadUInt32(record + 8, dizBigEndian),
+                                dizReadUInt32(record + 12, dizBigEndian)});
         }
     }
 
@@ -102,7 +103,7 @@ void IDOMFontOpenType::Signature::set(int32_t newKind) {
     } else if (newKind == eNone) {
         tag = 0;
     } else if (newKind > eTrueType && newKind < int32_t(std::size(signatures))) {
-        tag = dizReadUInt32(signatures[newKind], 0);
+        tag = dizReadUInt32(signatures[newKind], dizBigEndian);
     } else {
         dizDebugMessage("DIZ::IDOMFontOpenType::Signature::set",
                         "programming error: truetype signature entry not entered\n");
@@ -196,7 +197,7 @@ public:
         stream->open();
         stream->completeRead(bytes, 4);
         stream->close();
-        uint32_t tag = dizReadUInt32(bytes, 0);
+        uint32_t tag = dizReadUInt32(bytes, dizBigEndian);
         if (tag == tagOf(Signature::eTrueType))
             return eFileTrueType;
         if (tag == tagOf(Signature::eOTTO))
@@ -222,7 +223,7 @@ public:
     }
     uint16_t getFsType(uint32_t faceIndex) override {
         auto table = readTableBlob(getFontOpenTypeTableAccessor(faceIndex), tagOf(Signature::eOS2));
-        return table && table->getPackedSize() >= 10 ? dizReadUInt16(table->getStorage() + 8, 0) : 0;
+        return table && table->getPackedSize() >= 10 ? dizReadUInt16(table->getStorage() + 8, dizBigEndian) : 0;
     }
     bool isEmbeddingRestricted(uint32_t faceIndex) override {
         uint16_t rights = getFsType(faceIndex);
@@ -240,7 +241,7 @@ public:
         auto table = readTableBlob(getFontOpenTypeTableAccessor(faceIndex), tagOf(Signature::eMaxp));
         if (!table || table->getPackedSize() < 6)
             throwError(errBadFont, "Failed to read maxp table");
-        return dizReadUInt16(table->getStorage() + 4, 0);
+        return dizReadUInt16(table->getStorage() + 4, dizBigEndian);
     }
     CEDLVector<std::pair<uint32_t, uint16_t>> getCodeMap(uint32_t faceIndex) override {
         uint32_t count = getGlyphCount(faceIndex);

@@ -46,10 +46,10 @@ public:
     CEDLString getSourceName() const override { return m_data.name; }
     shared_ptr<IInputStream> getStream() override {
         CEDLLock lock(m_lock);
-        shared_ptr<IEDLObject> copy;
         if (!m_data.stream)
             throwError(errBadFont, "Font has no Font Source");
-        return m_data.stream->clone(copy, m_factory) ? dynamicCast<IInputStream>(copy) : m_data.stream;
+        const auto copy = cloneInputStream(m_data.stream, m_factory);
+        return copy ? copy : m_data.stream;
     }
     bool getNoHinting() const override { return m_data.noHinting; }
 

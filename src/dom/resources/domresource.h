@@ -60,10 +60,10 @@ public:
         CEDLLock lock(m_lock);
         if (!m_data.stream)
             return nullptr;
-        shared_ptr<IEDLObject> copy;
-        if (!m_data.stream->clone(copy, m_factory))
+        auto copy = cloneInputStream(m_data.stream, m_factory);
+        if (!copy)
             throwError(errGeneral, "Unable to clone resource stream");
-        return dynamicCast<IInputStream>(copy);
+        return copy;
     }
     void setStream(const shared_ptr<IInputStream>& stream) override {
         CEDLLock lock(m_lock);

@@ -46,10 +46,7 @@ class DOMAdapterTest : public DOMTest {
 protected:
     void SetUp() override {
         static std::once_flag once;
-        std::call_once(once, [] {
-            rip::rip_start_record record;
-            ASSERT_EQ(rip::rip_init(&record), rip::rip_status::ok);
-        });
+        std::call_once(once, [] { ASSERT_EQ(rip::rip_init(), rip::rip_status::ok); });
         m_context = rip::rip_instance_new(
             [](rip::rip_config& config, void* test) {
                 config.host = test;

@@ -177,7 +177,7 @@ private:
             downsampler.setDownsamplingMethod(own, IImageDownsamplerTransform::eMethod(method));
         });
     }
-    void setImageFormat(eKind kind, int32_t format) {
+    void setImageFormat(eKind kind, eImageFormat format) {
         changeContent([&] {
             m_options.imageEncoder->setImageFormat(IImageEncoderTransform::eImageKind(kind),
                                                    IImageEncoderTransform::eFormat(format));
@@ -196,7 +196,7 @@ private:
 // The key is what follows the kind. False when it is unknown.
 bool CXPSOutput::setImageParameter(eKind kind, std::string_view key, const CEDLString& value) {
     if (key == "imageformat") {
-        setImageFormat(kind, configStringToChoice(value, {"auto", "jpeg", "png", "tiff"}));
+        setImageFormat(kind, eImageFormat(configStringToChoice(value, {"auto", "jpeg", "png", "tiff"})));
     } else if (key == "imagedownsamplingresolution") {
         changeDownsampler(kind,
                           [&](auto& d, auto own) { d.setDownsamplingResolution(own, configStringToFloat(value)); });
