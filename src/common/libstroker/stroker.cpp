@@ -220,7 +220,7 @@ private:
         endLastPiece(closed ? m_style.dashCap : m_style.endLineCap, way);
     }
 
-    void endLastPiece(int32_t endCap, const Point& way) {
+    void endLastPiece(eLineCap endCap, const Point& way) {
         if (m_closes && !m_piece.empty() && !m_first.empty()) {
             // The last piece goes on in the first one.
             m_piece.back().smooth = false;

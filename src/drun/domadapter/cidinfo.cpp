@@ -78,10 +78,9 @@ std::optional<CCIDInfo> makeCIDSystemInfo(rip::rip_context* ctx, IDOMFontOpenTyp
 }
 
 std::optional<CCIDInfo> domMakeCIDInfoForFontImplicit(rip::rip_context* ctx, IDOMFontOpenType& font) {
-
+    constexpr int32_t trueTypeFile = 1;
     // What a PDF had under the ordering Identity stays there.
-    if (font.getFileKind() != IDOMFontOpenType::eFileTrueType ||
-        dynamicCast<IDOMFontSourceFromProgram>(font.getFontSource()))
+    if (font.getFileKind() != trueTypeFile || dynamicCast<IDOMFontSourceFromProgram>(font.getFontSource()))
         return std::nullopt;
     Font::TTOS2Table os2;
     if (!readTable(font, os2) || os2.version == 0 ||

@@ -436,7 +436,8 @@ private:
 
 } // namespace
 
-rip_status paint_mesh(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node, int bits) {
+rip_status paint_mesh(rip_context* ctx, pattern_record* pattern, const pixel_box& visible,
+                      dev_node* node, int bits) {
     return shading_start(ctx, std::make_unique<mesh_rows>(ctx, *pattern->shading, visible, node, bits, false));
 }
 

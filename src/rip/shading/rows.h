@@ -44,8 +44,7 @@ rip_status shading_colour(const shading_record& shading, const float* in, float*
 
 class shading_rows {
 public:
-    shading_rows(rip_context* ctx, const shading_record& shading, const pixel_box& visible, dev_node* node, int bits,
-                 bool whole);
+    shading_rows(rip_context* ctx, const shading_record& shading, const pixel_box& visible, dev_node* node, int bits, bool whole);
     virtual ~shading_rows();
     shading_rows(const shading_rows&) = delete;
     shading_rows& operator=(const shading_rows&) = delete;

@@ -30,7 +30,8 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* sha
 void shading_free(rip_context* ctx, shading_record* shading);
 
 // Paints a shading of one type into the `visible` pixels through `node`, in samples of 8 or 16 bits.
-using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& visible, dev_node* node, int bits);
+using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& visible,
+                                   dev_node* node, int bits);
 extern shading_painter* const shading_painters[8]; // The index is the ShadingType, 1 to 7.
 
 // Paints the cells of a tiling pattern that meet the current clip. `again`: frames were pushed.
