@@ -1,6 +1,7 @@
 // setdistillerparams and currentdistillerparams.
 #include "rip/distiller/job/params.h"
 
+#include "rip/distiller/colour/rendering.h"
 #include "rip/distiller/job/job.h"
 #include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/textstring.h"
@@ -417,7 +418,8 @@ rip_status dist_op_setdistillerparams(dist_content& content) {
     }
     RETURN_IF_FAILED(dist_set_params(content.state, params));
     ps_pop(ctx);
-    return publish(content.state);
+    RETURN_IF_FAILED(publish(content.state));
+    return content.state.writer ? dist_rendering_params_changed(content.state) : rip_status::ok;
 }
 
 rip_status dist_op_currentdistillerparams(dist_content& content) {
