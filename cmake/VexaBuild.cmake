@@ -96,6 +96,23 @@ function(vexa_folders)
   endforeach()
 endfunction()
 
+# A unity build compiles sources in batches, which spares parsing the same headers again and again. A batch never
+# leaves its folder, so file-local names need only be unique there.
+function(vexa_batch_sources target)
+  set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+  target_compile_options(${target} PRIVATE -Wno-subobject-linkage) # GCC takes the included sources for headers.
+  foreach(source ${ARGN})
+    get_filename_component(folder "${source}" DIRECTORY)
+    string(MAKE_C_IDENTIFIER "in_${folder}" folder)
+    if(NOT DEFINED count_${folder})
+      set(count_${folder} 0)
+    endif()
+    math(EXPR batch "${count_${folder}} / ${VEXA_UNITY}")
+    math(EXPR count_${folder} "${count_${folder}} + 1")
+    set_source_files_properties(${source} PROPERTIES UNITY_GROUP "${folder}_${batch}")
+  endforeach()
+endfunction()
+
 # vexa_module(name SOURCES ... TESTS ... LIBS ...): the sources of one folder, the one test program of its tests,
 # and the outside libraries that they call.
 function(vexa_module name)
@@ -106,6 +123,9 @@ function(vexa_module name)
       vexa_use_pch(vexa_${name} vexa_rip_pch)
     else()
       vexa_use_pch(vexa_${name} vexa_pch)
+    endif()
+    if(VEXA_UNITY)
+      vexa_batch_sources(vexa_${name} ${ARG_SOURCES})
     endif()
     set_property(GLOBAL APPEND PROPERTY VEXA_MODULES vexa_${name})
     if(ARG_LIBS)

@@ -10,7 +10,7 @@ using namespace DrunVexa;
 namespace {
 
 constexpr size_t mostWaitingPages = 60;
-constexpr uint64_t mostWaitingBytes = 256 << 20;
+constexpr uint64_t mostQueuedBytes = 256 << 20;
 constexpr const char* threadFailure = "Writer thread threw an exception";
 
 } // namespace
@@ -35,7 +35,7 @@ CAsyncPdfWriter::~CAsyncPdfWriter() {
 void CAsyncPdfWriter::addPage(const shared_ptr<IPage>& page, uint64_t bytes) {
     std::unique_lock lock(m_mutex);
     m_changed.wait(
-        lock, [this] { return m_failed || (m_queue.size() < mostWaitingPages && m_waitingBytes < mostWaitingBytes); });
+        lock, [this] { return m_failed || (m_queue.size() < mostWaitingPages && m_waitingBytes < mostQueuedBytes); });
     if (m_failed)
         throw std::runtime_error(threadFailure);
     m_queue.push_back({page, bytes});

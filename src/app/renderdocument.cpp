@@ -15,6 +15,7 @@
 #include "dom/nodes/dompage.h"
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/input.h"
+#include "platform/paths.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/scanners/spotinks.h"
 
@@ -85,7 +86,8 @@ private:
     }
 
     const CRenderOptions& m_options;
-    shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
+    // Our temporary files have no names, so they need no folder of their own, which a kill would leave behind.
+    shared_ptr<IDrunVexa> m_root = IDrunVexa::create(platform::temp_folder());
     CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through

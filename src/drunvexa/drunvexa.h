@@ -98,13 +98,14 @@ public:
 private:
     DIZ::CSession& session() const;
     DIZ::IEDLClassFactory& factory() const;
+    const CEDLString& makePrivateDirectory(const CEDLString& base);
     void chooseTempDirectory(const CEDLString& given);
     void chooseCacheDirectory(const CEDLString& given);
 
     // Set by initialise, then read-only.
     CTempStoreSettings m_tempStoreSettings;
     CEDLString m_tempDirectory;
-    bool m_tempDirectoryCreated = false;
+    CEDLString m_privateDirectory; // The folder that this object has made and will remove, if any.
     CEDLString m_cacheDirectory;
     std::unique_ptr<DIZ::IEDLMetaFactory> m_metaFactory;
     DIZ::IEDLClassFactory* m_classFactory = nullptr; // the meta factory's

@@ -1,6 +1,7 @@
 #include "common/support/uri.h"
 
 #include "controller/hostservices.h"
+#include "controller/text/ascii.h"
 
 #include <algorithm>
 
@@ -8,8 +9,6 @@ namespace DIZ {
 
 namespace {
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
-bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 bool isHexDigit(char c) { return isDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
 
 bool isOneOf(char c, std::string_view set) { return set.find(c) != set.npos; }

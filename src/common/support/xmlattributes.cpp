@@ -2,6 +2,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
+#include "controller/text/ascii.h"
 
 #include <algorithm>
 #include <charconv>
@@ -11,9 +12,6 @@ namespace DIZ {
 namespace {
 
 constexpr ptrdiff_t longestNumber = 99; // characters
-
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
-bool isLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
 // Whether there were any.
 bool skipDigits(const char*& cursor) {

@@ -19,7 +19,7 @@ namespace {
 void hashText(std::string_view text, uint64_t& state) { hashBytes(text.data(), uint32_t(text.size()), state); }
 
 // 0 for none.
-template<class T> bool hashOptional(const shared_ptr<T>& object, uint64_t& state) {
+template<class T> bool hashOrZero(const shared_ptr<T>& object, uint64_t& state) {
     if (object)
         return hashHashable(*object, state);
     hashValue(uint64_t(0), state);
@@ -53,8 +53,8 @@ public:
         uint64_t hash = m_hash;
         if (!hash) {
             hashText("DeviceNColorant", hash);
-            if (!hashOptional(m_data.alternateSpace, hash) || !hashOptional(m_data.tintTransform, hash) ||
-                !hashOptional(m_data.dotGain, hash))
+            if (!hashOrZero(m_data.alternateSpace, hash) || !hashOrZero(m_data.tintTransform, hash) ||
+                !hashOrZero(m_data.dotGain, hash))
                 return false;
             hashValue(uint8_t(m_data.hasSolidity), hash);
             if (m_data.hasSolidity)
@@ -105,7 +105,7 @@ public:
         if (!hash) {
             hashText("DeviceNColorSpace", hash);
             if (!m_data.alternateSpace || !hashHashable(*m_data.alternateSpace, hash) ||
-                !hashHashable(*m_data.tintTransform, hash) || !hashOptional(m_data.processSpace, hash))
+                !hashHashable(*m_data.tintTransform, hash) || !hashOrZero(m_data.processSpace, hash))
                 return false;
             for (const auto& colorant : m_data.colorants)
                 if (!hashHashable(*colorant, hash))

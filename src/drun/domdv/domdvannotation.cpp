@@ -16,7 +16,6 @@ using rip::operator""_n;
 
 namespace {
 
-constexpr double unitsPerPoint = 96.0 / 72;
 // Smaller boxes are enlarged while they are drawn, so that their paths keep their precision.
 constexpr double smallestExtent = 4;
 

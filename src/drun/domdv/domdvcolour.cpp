@@ -32,7 +32,7 @@ using rip::operator""_n;
 
 namespace {
 
-constexpr int deepest = 16; // spaces within spaces
+constexpr int deepestSpace = 16; // spaces within spaces
 
 // The components that a colour has in a DOM space.
 struct CValues {
@@ -78,7 +78,7 @@ CValues getColourValues(IDOMColorSpace& space, const rip::colour_record& colour)
 // A procedure in one canonical line, to be compared.
 void describe(const rip::rip_context* ctx, ps_value value, std::string& text, int depth = 0) {
     float number;
-    if (rip::ps_is_array(value) && depth < deepest) {
+    if (rip::ps_is_array(value) && depth < deepestSpace) {
         text += '{';
         for (ps_value item : *value.as<rip::ps_array>()) {
             if (text.back() != '{')
@@ -490,7 +490,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::getColourSpace(ps_value given) {
     if (const auto known = m_colourSpaces.find(key); known != m_colourSpaces.end()) {
         result = known->second;
     } else {
-        if (m_spaceDepth > deepest)
+        if (m_spaceDepth > deepestSpace)
             throwError(errUndefined);
         ++m_spaceDepth;
         try {

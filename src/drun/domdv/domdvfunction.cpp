@@ -23,7 +23,7 @@ using rip::operator""_xn;
 
 namespace {
 
-constexpr int deepest = 32;
+constexpr int deepestFunction = 32;
 
 class CFunctionReader {
 public:
@@ -35,7 +35,7 @@ public:
     }
 
     shared_ptr<IDOMFunction> read(int depth) {
-        if (depth > deepest)
+        if (depth > deepestFunction)
             throwError(errBadArguments);
         const ps_value type = rip::ps_dict_get(m_dictionary, "FunctionType"_n);
         switch (type.is_int() ? type.integer() : -1) {
@@ -179,7 +179,7 @@ private:
     }
 
     shared_ptr<IPDFArray> convertProgram(const rip::ps_array& program, int depth) const {
-        if (depth > deepest)
+        if (depth > deepestFunction)
             throwError(errUndefined);
         shared_ptr<IPDFArray> result = IPDFArray::create(program.length, true);
         for (uint32_t i = 0; i < program.length; ++i) {
@@ -220,7 +220,7 @@ private:
                 while (at < text.size() && text[at] != '\n' && text[at] != '\r')
                     ++at;
             } else if (c == '{') {
-                if (open.size() > deepest)
+                if (open.size() > deepestFunction)
                     throwError(errUndefined);
                 open.emplace_back();
                 ++at;

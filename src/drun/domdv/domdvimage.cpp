@@ -23,7 +23,6 @@ using namespace DIZ;
 
 namespace {
 
-constexpr Rect unitSquare{0, 0, 1, 1};
 constexpr uint64_t mostBytes = uint64_t(1) << 32;
 
 } // namespace

@@ -26,10 +26,6 @@ using rip::operator""_n;
 
 namespace {
 
-constexpr double unitsPerPoint = 96.0 / 72;
-
-Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
-
 template<class T> shared_ptr<T> cloneOf(T& object, IEDLClassFactory* factory) {
     shared_ptr<IEDLObject> copy;
     if (!object.clone(copy, factory) || !dynamicCast<T>(copy))

@@ -31,8 +31,6 @@ using rip::operator""_n;
 
 namespace {
 
-constexpr Rect unitSquare{0, 0, 1, 1};
-
 eDOMImageType getFilterKind(ps_value name) {
     static constexpr std::pair<ps_value, eDOMImageType> kinds[] = {
         {"DCTDecode"_n, eImageJPEG},

@@ -22,8 +22,6 @@ using rip::operator""_n;
 
 namespace {
 
-Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
-
 shared_ptr<IDOMTransformableBrush> copyOf(IDOMTransformableBrush& brush, IEDLClassFactory* factory) {
     shared_ptr<IEDLObject> copy;
     if (!brush.clone(copy, factory))

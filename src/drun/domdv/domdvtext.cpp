@@ -21,8 +21,6 @@ namespace {
 
 constexpr double perEm = 100; // of the units of advances
 
-Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
-
 // A sideways run hangs its glyphs from the middle of their tops. The offsets move one to the document's origin.
 void placeSideways(IEDLClassFactory* factory, const shared_ptr<IDOMFont>& font, const CDomDvFont::Character& character,
                    CIndicesGlyph& glyph) {

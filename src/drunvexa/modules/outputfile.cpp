@@ -21,19 +21,9 @@ namespace {
 COutputFile::COutputFile(IEDLClassFactory* factory, const CEDLString& path) : m_path(path) {
     if (isOpenSourceFile(path))
         throwError(errFileInUse, path);
-    if (!platform::is_special_file(path)) {
-        const size_t slash = path.rfind('/');
-        m_temporary =
-            platform::make_unique_file(slash == path.npos ? "." : path.substr(0, slash + 1), ".vexa", ".part", true);
-        if (m_temporary.empty())
-            throwCannotWrite(path);
-    }
+    if (!platform::is_special_file(path) && !m_pending.create(path))
+        throwCannotWrite(path);
     m_stream = IOutputStream::createToFile(factory, getTemporaryPath(), false);
-}
-
-COutputFile::~COutputFile() {
-    if (!m_temporary.empty())
-        platform::remove_file(m_temporary);
 }
 
 void COutputFile::commit() {
@@ -42,9 +32,8 @@ void COutputFile::commit() {
             throwError(errWrite);
         m_stream->close();
     }
-    if (!m_temporary.empty() && !platform::rename_file(m_temporary, m_path))
+    if (!m_pending.path().empty() && !m_pending.publish())
         throwCannotWrite(m_path);
-    m_temporary.clear();
 }
 
 } // namespace DrunVexa

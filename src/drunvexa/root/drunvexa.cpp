@@ -83,8 +83,8 @@ CDrunVexa::~CDrunVexa() {
     m_images.reset();
     m_session.reset();
     m_metaFactory.reset();
-    if (m_tempDirectoryCreated)
-        platform::remove_directory(m_tempDirectory);
+    if (!m_privateDirectory.empty())
+        platform::remove_directory(m_privateDirectory);
 }
 
 void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& cacheDirectory,
@@ -112,37 +112,37 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     m_renderPool = std::make_unique<CDrunPool<CRenderJob>>(m_session, CRenderJob::beginRenderJob);
 }
 
-void CDrunVexa::chooseTempDirectory(const CEDLString& given) {
-    if (!given.empty()) {
-        if (!platform::is_directory(given))
-            throwError(errDirectoryNotFound, given);
-        m_tempDirectory = given;
-        return;
-    }
-    const CEDLString base = platform::temp_folder();
-    if (!platform::is_directory(base))
-        throwError(errDirectoryNotFound, base);
-    // Each process has a folder of its own: the shared one may belong to another user, who could exchange files in it.
-    for (int attempt = 0; attempt < 100; ++attempt) {
+// The shared temporary folder may belong to another user, who could exchange the files that have a name in it.
+const CEDLString& CDrunVexa::makePrivateDirectory(const CEDLString& base) {
+    for (int attempt = 0; attempt < 100 && m_privateDirectory.empty(); ++attempt) {
         const CEDLString path = platform::join_path(base, "drunvexa-" + platform::make_uuid_text());
-        if (platform::make_directory(path)) {
-            m_tempDirectory = path;
-            m_tempDirectoryCreated = true;
-            return;
-        }
-        if (errno != EEXIST)
+        if (platform::make_directory(path))
+            m_privateDirectory = path;
+        else if (errno != EEXIST)
             break;
     }
-    throwError(errGeneral, "Could not create temporary directory inside " + base);
+    if (m_privateDirectory.empty())
+        throwError(errGeneral, "Could not create temporary directory inside " + base);
+    return m_privateDirectory;
+}
+
+void CDrunVexa::chooseTempDirectory(const CEDLString& given) {
+    const CEDLString base = given.empty() ? platform::temp_folder() : given;
+    if (!platform::is_directory(base))
+        throwError(errDirectoryNotFound, base);
+    m_tempDirectory = given.empty() ? makePrivateDirectory(base) : given;
 }
 
 void CDrunVexa::chooseCacheDirectory(const CEDLString& given) {
     m_cacheDirectory = given;
     if (given.empty()) {
+        // A read-only home costs speed, not the run.
         const CEDLString cache = platform::cache_folder();
-        m_cacheDirectory = cache.empty() ? m_tempDirectory : platform::join_path(cache, "vexa");
-        if (!platform::make_directories(m_cacheDirectory))
-            m_cacheDirectory = m_tempDirectory; // a read-only home costs speed, not the run
+        m_cacheDirectory = platform::join_path(cache, "vexa");
+        if (cache.empty() || !platform::make_directories(m_cacheDirectory))
+            m_cacheDirectory = platform::runtime_folder();
+        if (m_cacheDirectory.empty())
+            m_cacheDirectory = makePrivateDirectory(m_tempDirectory);
     } else if (!platform::is_directory(given)) {
         throwError(errDirectoryNotFound, given);
     }

@@ -466,7 +466,7 @@ private:
     const image_record before;
 };
 
-rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     colour_manager& manager = manager_of(node);
     manager.image.open = false;
     if (image->kind == image_kind::stencil || !image->colour)
@@ -480,7 +480,7 @@ rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
-rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     colour_manager& manager = manager_of(node);
     if (image->kind == image_kind::stencil)
         return in_converted_colour(ctx, node, [&] { return dev_fwd_slot12(ctx, image, node->next); });
@@ -495,7 +495,7 @@ rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
     return dev_fwd_slot12(ctx, image, node->next);
 }
 
-rip_status image_end(rip_context* ctx, dev_node* node) {
+rip_status manager_image_end(rip_context* ctx, dev_node* node) {
     manager_of(node).image.open = false;
     return dev_fwd_slot11(ctx, node->next);
 }
@@ -523,12 +523,12 @@ rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node*
     return forward(converted); // who needs the samples later copies them
 }
 
-rip_status open(rip_context*, dev_node* node) {
+rip_status manager_open(rip_context*, dev_node* node) {
     node->data = new colour_manager;
     return rip_status::ok;
 }
 
-rip_status close(rip_context*, dev_node* node) {
+rip_status manager_close(rip_context*, dev_node* node) {
     delete static_cast<colour_manager*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
@@ -708,11 +708,11 @@ const dev_class colour_manager_device = {
     .fill = fill,
     .stroke = stroke,
     .glyphs = glyphs,
-    .image_begin = image_begin,
-    .image_end = image_end,
-    .image_data = image_data,
-    .open = open,
-    .close = close,
+    .image_begin = manager_image_begin,
+    .image_end = manager_image_end,
+    .image_data = manager_image_data,
+    .open = manager_open,
+    .close = manager_close,
     .blend = [](rip_context* ctx, const blend_params& params,
                 dev_node* node) { return convert_blend(ctx, params, node, false); },
     .blend_shaped = [](rip_context* ctx, const blend_params& params,

@@ -18,7 +18,7 @@
 namespace rip {
 namespace {
 
-constexpr float full = level_full_light;
+constexpr float full_level = level_full_light;
 
 // ----- spaces
 
@@ -228,7 +228,7 @@ device_colour read_colour(rip_context* ctx, bool ask) {
     device_colour result{code == cspace_gray || code == cspace_rgb || code == cspace_cmyk ? code : 0, {}, false};
     result.from_levels = c.flags & (cspace_indexed | cspace_separation | cspace_devicen);
     for (uint32_t i = 0; i < result.family; ++i) {
-        const float light = std::min(static_cast<float>(c.levels[i]), full) / full;
+        const float light = std::min(static_cast<float>(c.levels[i]), full_level) / full_level;
         result.v[i] = !result.from_levels ? c.values[i] : result.family == cspace_cmyk ? 1 - light : light;
     }
     return result;

@@ -282,7 +282,7 @@ struct begin_frame {
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
-rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status converter_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     converter_state& state = state_of(node);
     state.next = *image;
     if (image->kind != image_kind::stencil && image->colour) {
@@ -316,7 +316,7 @@ rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     return status;
 }
 
-rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status converter_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     converter_state& state = state_of(node);
     image_record& next = state.next;
     next.width = image->width;
@@ -341,7 +341,7 @@ rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
     return status;
 }
 
-rip_status image_end(rip_context* ctx, dev_node* node) {
+rip_status converter_image_end(rip_context* ctx, dev_node* node) {
     const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
     return failed(status) ? status : freed;
 }
@@ -357,15 +357,15 @@ struct waiting_blend {
     bool shaped, done = false;
 };
 
-rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped);
+rip_status convert_blend_samples(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped);
 
-struct blend_frame {
+struct sample_blend_frame {
     waiting_blend* blend; // owned
 
     ps_value run(cont_frame& frame) const {
         if (std::exchange(blend->done, true))
             return rip_status::ok;
-        return convert_blend(frame.ctx, blend->params, blend->node, blend->shaped);
+        return convert_blend_samples(frame.ctx, blend->params, blend->node, blend->shaped);
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) const {
         if (reason == cleanup_reason::restore || !blend)
@@ -376,7 +376,7 @@ struct blend_frame {
     }
 };
 
-rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
+rip_status convert_blend_samples(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
     const auto forward = [&](const blend_params& blend) {
         const rip_status status =
             shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
@@ -385,11 +385,12 @@ rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node*
     sample_converter converter;
     rip_status status = converter.begin(ctx, *params.colour, nullptr, params.bits, true, false);
     if (status == rip_status::again) {
-        cont_frame* frame = ps_insert_continuation(ctx, frame_run_of<blend_frame>, frame_cleanup_of<blend_frame>, 0,
-                                                   "@blend"_n, sizeof(blend_frame));
+        cont_frame* frame =
+            ps_insert_continuation(ctx, frame_run_of<sample_blend_frame>, frame_cleanup_of<sample_blend_frame>, 0,
+                                   "@blend"_n, sizeof(sample_blend_frame));
         if (!frame)
             return rip_status::execstackoverflow;
-        auto* waiting = frame->as<blend_frame>().blend = new waiting_blend{params, {}, {}, node, shaped};
+        auto* waiting = frame->as<sample_blend_frame>().blend = new waiting_blend{params, {}, {}, node, shaped};
         const auto n = static_cast<size_t>(colour_ncomps(*params.colour));
         const size_t size = params.kind == blend_sampled ? static_cast<size_t>(params.steps * params.bits / 8) * n
                                                          : 2 * n * sizeof(float);
@@ -420,12 +421,12 @@ rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node*
     return failed(status) || status == rip_status::again ? status : freed;
 }
 
-rip_status open(rip_context*, dev_node* node) {
+rip_status converter_open(rip_context*, dev_node* node) {
     node->data = new converter_state{};
     return rip_status::ok;
 }
 
-rip_status close(rip_context*, dev_node* node) {
+rip_status converter_close(rip_context*, dev_node* node) {
     delete static_cast<converter_state*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
@@ -436,15 +437,15 @@ const dev_class sample_converter_device = {
     .name = "@samples",
     .flags = dev_filter,
     .state = dev_converts_colour,
-    .image_begin = image_begin,
-    .image_end = image_end,
-    .image_data = image_data,
-    .open = open,
-    .close = close,
+    .image_begin = converter_image_begin,
+    .image_end = converter_image_end,
+    .image_data = converter_image_data,
+    .open = converter_open,
+    .close = converter_close,
     .blend = [](rip_context* ctx, const blend_params& params,
-                dev_node* node) { return convert_blend(ctx, params, node, false); },
+                dev_node* node) { return convert_blend_samples(ctx, params, node, false); },
     .blend_shaped = [](rip_context* ctx, const blend_params& params,
-                       dev_node* node) { return convert_blend(ctx, params, node, true); },
+                       dev_node* node) { return convert_blend_samples(ctx, params, node, true); },
 };
 
 // Keeps the upper byte's worth of deeper samples, for devices that take no others.
@@ -452,11 +453,11 @@ const dev_class sample_reducer_device = {
     .name = "@reducecolourto8",
     .flags = dev_filter,
     .state = 0,
-    .image_begin = image_begin,
-    .image_end = image_end,
-    .image_data = image_data,
-    .open = open,
-    .close = close,
+    .image_begin = converter_image_begin,
+    .image_end = converter_image_end,
+    .image_data = converter_image_data,
+    .open = converter_open,
+    .close = converter_close,
 };
 
 } // namespace rip

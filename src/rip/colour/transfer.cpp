@@ -16,9 +16,9 @@
 namespace rip {
 namespace {
 
-constexpr int full = level_full_light;
-constexpr uint16_t level(int v) { return static_cast<uint16_t>(std::clamp(v, 0, full)); }
-float light_of(int v) { return static_cast<float>(v) / full; }
+constexpr int full_light = level_full_light;
+constexpr uint16_t level(int v) { return static_cast<uint16_t>(std::clamp(v, 0, full_light)); }
+float light_of(int v) { return static_cast<float>(v) / full_light; }
 
 ps_value procedure_or_none(ps_value v) { return ps_is_procedure(v) ? v : ps_no_value; }
 
@@ -34,7 +34,7 @@ rip_status pop_level(rip_context* ctx, int& value) {
     float v;
     const rip_status status = pop_number(ctx, v);
     if (status == rip_status::ok)
-        value = static_cast<int>(std::lround(std::clamp(v, 0.0F, 1.0F) * full));
+        value = static_cast<int>(std::lround(std::clamp(v, 0.0F, 1.0F) * full_light));
     return status;
 }
 
@@ -51,13 +51,13 @@ int derive(const gstate* gs, colour_record& c, uint32_t family, bool procedures)
         return 0;
     case cspace_rgb: {
         const int r = v[0], g = v[1], b = v[2], top = std::max({r, g, b});
-        const int removed = procedures ? 0 : full - top;
+        const int removed = procedures ? 0 : full_light - top;
         std::copy_n(v, 3, d);
         d[colorant_gray] = level(luminance(r, g, b));
         for (int i = 0; i < 3; ++i)
             d[colorant_cyan + i] = level(v[i] + removed);
-        d[colorant_black] = level(procedures ? full - top : top);
-        return full - top;
+        d[colorant_black] = level(procedures ? full_light - top : top);
+        return full_light - top;
     }
     default: {
         const int c0 = v[0], m = v[1], y = v[2], k = v[3], light = luminance(c0, m, y);
@@ -65,8 +65,10 @@ int derive(const gstate* gs, colour_record& c, uint32_t family, bool procedures)
         // Inks add up on displays; on paper each lets light through.
         const bool adds = gs->process_models & model_rgb;
         const auto mix = [adds, k](int ink) {
-            return level(adds ? ink + k - full
-                              : static_cast<int>((int64_t{std::min(ink, full)} * std::min(k, full) + full / 2) / full));
+            return level(adds ? ink + k - full_light
+                              : static_cast<int>(
+                                    (int64_t{std::min(ink, full_light)} * std::min(k, full_light) + full_light / 2) /
+                                    full_light));
         };
         d[colorant_red] = mix(c0);
         d[colorant_green] = mix(m);
@@ -123,7 +125,7 @@ ps_value transfer_frame::run(cont_frame& frame) {
                 float v;
                 if (rip_status status = pop_number(ctx, v); failed(status))
                     return status;
-                removed = static_cast<int>(std::lround(std::clamp(v, -1.0F, 1.0F) * full));
+                removed = static_cast<int>(std::lround(std::clamp(v, -1.0F, 1.0F) * full_light));
             }
             for (int i = 0; i < 3; ++i)
                 d[colorant_cyan + i] = level(d[colorant_cyan + i] + removed);
@@ -139,7 +141,7 @@ ps_value transfer_frame::run(cont_frame& frame) {
             if (procedure_or_none(gs->black_generation) != ps_no_value)
                 if (rip_status status = pop_level(ctx, black); failed(status))
                     return status;
-            d[colorant_black] = level(full - black);
+            d[colorant_black] = level(full_light - black);
             if (results) {
                 if (rip_status status = ps_ostack_reserve(ctx, 4); failed(status))
                     return status;
@@ -199,8 +201,8 @@ ps_value transfer_frame::run(cont_frame& frame) {
         case separation: {
             if (gs->process_models & model_rgb_as_cmyk)
                 for (int i = 0; i < 3; ++i)
-                    d[i] =
-                        level(static_cast<int>((int64_t{d[colorant_cyan + i]} * d[colorant_black] + full / 2) / full));
+                    d[i] = level(static_cast<int>((int64_t{d[colorant_cyan + i]} * d[colorant_black] + full_light / 2) /
+                                                  full_light));
             stage = announce;
             if (!(c.flags & cspace_separation) || c.colorant.is_null())
                 break;
@@ -286,15 +288,15 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kin
     if (status == rip_status::again && gs->process_models == model_gray && family != cspace_rgb) {
         const uint16_t* ink = c.derived + colorant_cyan;
         ctx->exec_top->as<transfer_frame>().skips_inks =
-            family == cspace_gray ||
-            (std::all_of(ink, ink + 3, [](uint16_t v) { return v >= full; }) && c.derived[colorant_black] < full);
+            family == cspace_gray || (std::all_of(ink, ink + 3, [](uint16_t v) { return v >= full_light; }) &&
+                                      c.derived[colorant_black] < full_light);
     }
     return status;
 }
 
 rip_status colour_push_separated(rip_context* ctx, colour_record& c) {
     std::copy_n(c.levels, 3, c.derived + colorant_cyan);
-    const int black = full - std::max({c.levels[0], c.levels[1], c.levels[2]});
+    const int black = full_light - std::max({c.levels[0], c.levels[1], c.levels[2]});
     const rip_status status = push_transfer(ctx, c, transfer_frame::remove_undercolour, black, false, false);
     if (status == rip_status::again)
         ctx->exec_top->as<transfer_frame>().results = true;
@@ -339,7 +341,7 @@ struct white_frame {
         }
         if (gs->process_models == model_gray)
             list->rows[0].name = "All"_n;
-        if (std::all_of(list->rows, list->rows + list->count, [](const auto& row) { return row.level == full; }))
+        if (std::all_of(list->rows, list->rows + list->count, [](const auto& row) { return row.level == full_light; }))
             ps_unref(ctx, std::exchange(gs->transfer_samples, nullptr));
         return dev_fwd_slot3_current(ctx, reason_setup);
     }

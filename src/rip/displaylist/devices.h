@@ -12,4 +12,9 @@ extern const rip_module display_list_module;
 extern const operator_row display_list_operators[];
 operator_fn op_makepattern;
 
+struct display_list;
+
+// The list that one of these devices records into.
+inline display_list* list_of(const dev_node* node) { return static_cast<display_list*>(node->data); }
+
 } // namespace rip

@@ -13,8 +13,6 @@
 namespace rip {
 namespace {
 
-display_list* list_of(const dev_node* node) { return static_cast<display_list*>(node->data); }
-
 // The cell takes the colour in force where it is painted.
 bool uncoloured(const dev_node* node) { return node->flags & dev_no_transfer; }
 

@@ -11,7 +11,6 @@
 namespace rip {
 namespace {
 
-display_list* list_of(const dev_node* node) { return static_cast<display_list*>(node->data); }
 bool records(const dev_node* node) { return node->data && !list_of(node)->store->playing; }
 
 // The state is compared when a mark needs it: most changes need no note.

@@ -96,10 +96,6 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     all = {std::min(all.x0, box.x0), std::max(all.x1, box.x1), std::min(all.y0, box.y0), std::max(all.y1, box.y1)};
 }
 
-device_box box_of(const region* r) {
-    return {static_cast<float>(r->x0), static_cast<float>(r->x1), static_cast<float>(r->y0), static_cast<float>(r->y1)};
-}
-
 // ----- items
 
 rip_status use_item(dl_store& s, dl_item item, dl_position at) {

@@ -8,8 +8,6 @@
 namespace rip {
 namespace {
 
-constexpr float quarter_circle = 0.5522847498666668F;
-
 float quantised(float angle, double steps) { return static_cast<float>(std::round(angle * steps) / steps); }
 
 device_point on_circle(float cx, float cy, float r, float angle) {

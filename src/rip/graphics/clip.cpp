@@ -20,10 +20,6 @@ bool is_rect(const rip_path* path, const region* shape, fill_rule rule) {
     return shape ? shape->single_rect : rule != fill_rule::stroke && path_is_rect(path);
 }
 
-device_box box_of(const region* r) {
-    return {static_cast<float>(r->x0), static_cast<float>(r->x1), static_cast<float>(r->y0), static_cast<float>(r->y1)};
-}
-
 void set_clip(rip_context* ctx, rip_path* path) { // takes over the reference
     gstate* gs = ctx->gs;
     rip_path* old = gs->clip;

@@ -93,7 +93,7 @@ void forget(rip_context* ctx, dev_node* node) {
     ps_unref(ctx, static_cast<region*>(std::exchange(node->data, nullptr)));
 }
 
-rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     if (image->kind == image_kind::image && image->outline) {
         region *clip = nullptr, *area = nullptr;
         RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
@@ -110,7 +110,7 @@ rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
-rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     if (image->kind == image_kind::stencil)
         return dev_fwd_slot12(ctx, image, node->next);
     RETURN_IF_FAILED(select_plane(ctx, images, node));
@@ -119,7 +119,7 @@ rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
     return status;
 }
 
-rip_status image_end(rip_context* ctx, dev_node* node) {
+rip_status dither_image_end(rip_context* ctx, dev_node* node) {
     if (const auto* area = static_cast<const region*>(node->data)) {
         page_output* output = nullptr;
         RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
@@ -134,7 +134,7 @@ rip_status image_end(rip_context* ctx, dev_node* node) {
     return dev_fwd_slot11(ctx, node->next);
 }
 
-rip_status open(rip_context*, dev_node* node) {
+rip_status dither_open(rip_context*, dev_node* node) {
     node->flags &= ~uint32_t{dev_culls};
     return rip_status::ok;
 }
@@ -168,10 +168,10 @@ const dev_class dither_device = {
     .name = "@dither",
     .flags = dev_data_object, // where the image is painted
     .state = 0,
-    .image_begin = image_begin,
-    .image_end = image_end,
-    .image_data = image_data,
-    .open = open,
+    .image_begin = dither_image_begin,
+    .image_end = dither_image_end,
+    .image_data = dither_image_data,
+    .open = dither_open,
 };
 
 const output_type dither_output_types[] = {

@@ -137,13 +137,13 @@ void fill_gaps(mask_state& state, const image_record& image) {
 
 rip_status remove(rip_context* ctx, dev_node* node) { return dev_node_free(ctx, node); }
 
-rip_status open(rip_context*, dev_node* node) {
+rip_status mask_open(rip_context*, dev_node* node) {
     node->dev.flags = (node->dev.flags & ~uint32_t{dev_filter}) | (node->next->dev.flags & dev_filter);
     node->data = new mask_state{};
     return rip_status::ok;
 }
 
-rip_status close(rip_context* ctx, dev_node* node) {
+rip_status mask_close(rip_context* ctx, dev_node* node) {
     const std::unique_ptr<mask_state> state(static_cast<mask_state*>(std::exchange(node->data, nullptr)));
     if (state) {
         ps_unref(ctx, state->image.outline);
@@ -152,7 +152,7 @@ rip_status close(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status image_begin(rip_context* ctx, image_record* given, dev_node* node) {
+rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* node) {
     auto& state = node->state<mask_state>();
     image_record& image = state.image = *given;
     if (image.outline)
@@ -267,7 +267,7 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
     return path_add_mask_row(ctx, given.mask_row_data, given.mask_width, given.mask_row, state.mask_matrix);
 }
 
-rip_status image_data(rip_context* ctx, image_record* given, dev_node* node) {
+rip_status mask_image_data(rip_context* ctx, image_record* given, dev_node* node) {
     auto& state = node->state<mask_state>();
     if (given->has_row) // devices in front convert the colour with the samples
         state.image.colour = given->colour;
@@ -281,7 +281,7 @@ rip_status image_data(rip_context* ctx, image_record* given, dev_node* node) {
     }
 }
 
-rip_status image_end(rip_context* ctx, dev_node* node) {
+rip_status mask_image_end(rip_context* ctx, dev_node* node) {
     auto& state = node->state<mask_state>();
     rip_status status = draw_waiting_row(ctx, state, node->next);
     const rip_status ended = end_piece(ctx, state, node->next);
@@ -302,11 +302,11 @@ const dev_class mask_device = {
     .name = "@mask",
     .flags = dev_filter,
     .state = 0,
-    .image_begin = image_begin,
-    .image_end = image_end,
-    .image_data = image_data,
-    .open = open,
-    .close = close,
+    .image_begin = mask_image_begin,
+    .image_end = mask_image_end,
+    .image_data = mask_image_data,
+    .open = mask_open,
+    .close = mask_close,
 };
 
 } // namespace rip

@@ -23,7 +23,7 @@ struct front_state {
     std::vector<uint8_t> row, plane;
 };
 
-front_state& state_of(const dev_node* node) { return *static_cast<front_state*>(node->data); }
+front_state& front_of(const dev_node* node) { return *static_cast<front_state*>(node->data); }
 
 colour_record over_plates(front_state& state) {
     colour_record c{};
@@ -73,18 +73,18 @@ private:
     colour_record before{};
 };
 
-rip_status fill(rip_context* ctx, dev_node* node) {
-    const opaque_colour guard(ctx, state_of(node));
+rip_status front_fill(rip_context* ctx, dev_node* node) {
+    const opaque_colour guard(ctx, front_of(node));
     return dev_fwd_slot6(ctx, node->next);
 }
 
-rip_status stroke(rip_context* ctx, dev_node* node) {
-    const opaque_colour guard(ctx, state_of(node));
+rip_status front_stroke(rip_context* ctx, dev_node* node) {
+    const opaque_colour guard(ctx, front_of(node));
     return dev_fwd_slot7(ctx, node->next);
 }
 
-rip_status glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    const opaque_colour guard(ctx, state_of(node));
+rip_status front_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
+    const opaque_colour guard(ctx, front_of(node));
     return dev_fwd_slot9(ctx, run, node->next);
 }
 
@@ -114,8 +114,8 @@ private:
     int32_t ncomps;
 };
 
-rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
-    front_state& state = state_of(node);
+rip_status front_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+    front_state& state = front_of(node);
     state.image_converted = image->kind != image_kind::stencil && image->colour && !keeps_colour(*image->colour);
     if (!state.image_converted) {
         const opaque_colour guard(ctx, state);
@@ -127,8 +127,8 @@ rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
-rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
-    front_state& state = state_of(node);
+rip_status front_image_data(rip_context* ctx, image_record* image, dev_node* node) {
+    front_state& state = front_of(node);
     if (image->kind == image_kind::stencil) {
         const opaque_colour guard(ctx, state);
         return dev_fwd_slot12(ctx, image, node->next);
@@ -159,14 +159,14 @@ rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
     return dev_fwd_slot12(ctx, image, node->next);
 }
 
-rip_status image_end(rip_context* ctx, dev_node* node) {
-    state_of(node).image_converted = false;
+rip_status front_image_end(rip_context* ctx, dev_node* node) {
+    front_of(node).image_converted = false;
     return dev_fwd_slot11(ctx, node->next);
 }
 
 // ----- life
 
-rip_status open(rip_context* ctx, dev_node* node) {
+rip_status front_open(rip_context* ctx, dev_node* node) {
     std::vector<ps_value> plates = ctx->gs->page_device->plate_order;
     const auto has = [&plates](std::initializer_list<ps_value> family) {
         return std::all_of(family.begin(), family.end(), [&plates](ps_value name) {
@@ -187,7 +187,7 @@ rip_status open(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status close(rip_context*, dev_node* node) {
+rip_status front_close(rip_context*, dev_node* node) {
     delete static_cast<front_state*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
@@ -198,14 +198,14 @@ const dev_class pagefront_device = {
     .name = "@pagefront",
     .flags = 0,
     .state = 0,
-    .fill = fill,
-    .stroke = stroke,
-    .glyphs = glyphs,
-    .image_begin = image_begin,
-    .image_end = image_end,
-    .image_data = image_data,
-    .open = open,
-    .close = close,
+    .fill = front_fill,
+    .stroke = front_stroke,
+    .glyphs = front_glyphs,
+    .image_begin = front_image_begin,
+    .image_end = front_image_end,
+    .image_data = front_image_data,
+    .open = front_open,
+    .close = front_close,
 };
 
 } // namespace rip

@@ -117,15 +117,6 @@ rip_status read_text(const ps_dict* dict, ps_value key, std::string& text) {
     return rip_status::ok;
 }
 
-rip_status put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    if (value.is_error())
-        return value.status();
-    const rip_status status = ps_dict_put(ctx, dict, key, value);
-    if (status != rip_status::ok)
-        ps_unref(ctx, value);
-    return status;
-}
-
 rip_status read_signature(const ps_dict* dict, page_params* page) {
     page->signature_matrices.clear();
     RETURN_IF_FAILED(read_flag(dict, "Signature"_n, page, PD_SIGNATURE, false));
@@ -238,7 +229,7 @@ rip_status put_names(rip_context* ctx, ps_dict* dict, ps_value key, const std::v
     if (!array)
         return rip_status::VMerror;
     std::copy(names.begin(), names.end(), array->items);
-    return put(ctx, dict, key, array);
+    return ps_dict_give(ctx, dict, key, array);
 }
 
 rip_status choose_model(rip_context* ctx, ps_dict* dict, page_params* page) {
@@ -257,7 +248,7 @@ rip_status choose_model(rip_context* ctx, ps_dict* dict, page_params* page) {
     if (page_key_absent(dict, "Separations"_n)) {
         separated = model ? page->sep_models & model || (model == model_cmyk && page->sep_models & model_rgb_as_cmyk)
                           : page->sep_models != 0;
-        RETURN_IF_FAILED(put(ctx, dict, "Separations"_n, ps_value::of_bool(separated)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Separations"_n, ps_value::of_bool(separated)));
     } else if (!separations.is_bool()) {
         return rip_status::typecheck;
     } else {
@@ -333,7 +324,7 @@ rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* pa
     for (const auto& [key, flag] : {std::pair{"MirrorPrint"_n, PD_MIRROR}, std::pair{"NegativePrint"_n, PD_NEGATIVE}}) {
         RETURN_IF_FAILED(read_flag(dict, key, page, flag, false));
         if (page_key_absent(dict, key))
-            RETURN_IF_FAILED(put(ctx, dict, key, ps_false));
+            RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, ps_false));
     }
     const bool duplex_capable = page->pd_flags & PD_DUPLEX_CAPABLE;
     bool duplex = false;
@@ -343,7 +334,7 @@ rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* pa
         page->pd_flags |= PD_FIRST_SIDE | (duplex_capable ? PD_DUPLEX : 0U);
     RETURN_IF_FAILED(read_flag(dict, "Tumble"_n, page, PD_TUMBLE, false));
     if (duplex_capable && page_key_absent(dict, "Tumble"_n))
-        RETURN_IF_FAILED(put(ctx, dict, "Tumble"_n, ps_false));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Tumble"_n, ps_false));
     RETURN_IF_FAILED(read_flag(dict, "UseCIEColor"_n, page, PD_USE_CIE_COLOR, false));
     RETURN_IF_FAILED(read_pair(dict, "Margins"_n, page->margins));
     RETURN_IF_FAILED(read_pair(dict, "PageOffset"_n, page->page_offset));
@@ -353,7 +344,7 @@ rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* pa
         if (!zeros)
             return rip_status::VMerror;
         zeros->items[0] = zeros->items[1] = ps_value::of_int(0);
-        RETURN_IF_FAILED(put(ctx, dict, "PageOffset"_n, zeros));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "PageOffset"_n, zeros));
     }
     RETURN_IF_FAILED(choose_model(ctx, dict, page));
     return choose_plates(ctx, dict, page);
@@ -396,24 +387,26 @@ rip_status pd_device_defaults(rip_context* ctx, ps_dict* dict, page_params* page
              {std::pair{"MediaColor"_n, &source.media_color}, std::pair{"MediaType"_n, &source.media_type},
               std::pair{"MediaClass"_n, &source.media_class}})
             if (!value->empty())
-                RETURN_IF_FAILED(put(ctx, into, key, text(*value)));
-        return source.media_weight != 0 ? put(ctx, into, "MediaWeight"_n, ps_value::of_real(source.media_weight))
-                                        : rip_status::ok;
+                RETURN_IF_FAILED(ps_dict_give(ctx, into, key, text(*value)));
+        return source.media_weight != 0
+                   ? ps_dict_give(ctx, into, "MediaWeight"_n, ps_value::of_real(source.media_weight))
+                   : rip_status::ok;
     };
     if (missing("InputAttributes"_n)) {
         const ps_value attributes = new_dict(static_cast<uint32_t>(page->sources.size()) + 2);
-        RETURN_IF_FAILED(put(ctx, dict, "InputAttributes"_n, attributes));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "InputAttributes"_n, attributes));
         std::vector<const media_source*> preferred;
         for (const media_source& source : page->sources) {
             const ps_value entry = new_dict(8);
-            RETURN_IF_FAILED(put(ctx, attributes.as<ps_dict>(), ps_value::of_int(source.position), entry));
+            RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), ps_value::of_int(source.position), entry));
             auto* medium = entry.as<ps_dict>();
-            RETURN_IF_FAILED(put(ctx, medium, "PageSize"_n, pair(points(source.size[0]), points(source.size[1]))));
+            RETURN_IF_FAILED(
+                ps_dict_give(ctx, medium, "PageSize"_n, pair(points(source.size[0]), points(source.size[1]))));
             RETURN_IF_FAILED(put_medium(medium, source));
             if (source.leading_edge >= 0 && !(page->pd_flags & PD_ROLL_FED))
-                RETURN_IF_FAILED(put(ctx, medium, "LeadingEdge"_n, ps_value::of_int(source.leading_edge)));
+                RETURN_IF_FAILED(ps_dict_give(ctx, medium, "LeadingEdge"_n, ps_value::of_int(source.leading_edge)));
             if (source.match_all)
-                RETURN_IF_FAILED(put(ctx, medium, "MatchAll"_n, ps_true));
+                RETURN_IF_FAILED(ps_dict_give(ctx, medium, "MatchAll"_n, ps_true));
             if (source.priority > 0)
                 preferred.insert(std::find_if(preferred.begin(), preferred.end(),
                                               [&](const media_source* s) { return s->priority >= source.priority; }),
@@ -425,35 +418,36 @@ rip_status pd_device_defaults(rip_context* ctx, ps_dict* dict, page_params* page
                 return rip_status::VMerror;
             for (size_t i = 0; i < preferred.size(); ++i)
                 order->items[i] = ps_value::of_int(preferred[i]->position);
-            RETURN_IF_FAILED(put(ctx, attributes.as<ps_dict>(), "Priority"_n, order));
+            RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), "Priority"_n, order));
         }
     }
     const media_source& first = page->sources.front();
     RETURN_IF_FAILED(put_medium(dict, first));
     if (missing("PageSize"_n))
-        RETURN_IF_FAILED(put(ctx, dict, "PageSize"_n, pair(points(first.size[0]), points(first.size[1]))));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "PageSize"_n, pair(points(first.size[0]), points(first.size[1]))));
     if (missing("Policies"_n))
-        RETURN_IF_FAILED(put(ctx, dict, "Policies"_n, new_dict(8)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Policies"_n, new_dict(8)));
     if (missing("OutputAttributes"_n)) {
         const ps_value attributes = new_dict(1);
-        RETURN_IF_FAILED(put(ctx, dict, "OutputAttributes"_n, attributes));
-        RETURN_IF_FAILED(put(ctx, attributes.as<ps_dict>(), ps_value::of_int(0), new_dict(1)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "OutputAttributes"_n, attributes));
+        RETURN_IF_FAILED(ps_dict_give(ctx, attributes.as<ps_dict>(), ps_value::of_int(0), new_dict(1)));
     }
     const auto put_missing = [&](ps_value key, ps_value value) {
-        return missing(key) ? put(ctx, dict, key, value) : rip_status::ok;
+        return missing(key) ? ps_dict_give(ctx, dict, key, value) : rip_status::ok;
     };
     if (page->pd_flags & PD_ROLL_FED) {
         RETURN_IF_FAILED(put_missing("RollFedMedia"_n, ps_true));
         RETURN_IF_FAILED(put_missing("Orientation"_n, ps_value::of_int(page->orientation)));
     }
     if (page->resolution[0] > 0 && missing("HWResolution"_n))
-        RETURN_IF_FAILED(put(ctx, dict, "HWResolution"_n,
-                             pair(ps_value::of_real(page->resolution[0]), ps_value::of_real(page->resolution[1]))));
+        RETURN_IF_FAILED(
+            ps_dict_give(ctx, dict, "HWResolution"_n,
+                         pair(ps_value::of_real(page->resolution[0]), ps_value::of_real(page->resolution[1]))));
     if (page->pd_flags & PD_DUPLEX_CAPABLE) {
         RETURN_IF_FAILED(put_missing("Duplex"_n, ps_value::of_bool(page->pd_flags & PD_DUPLEX)));
         RETURN_IF_FAILED(put_missing("Tumble"_n, ps_value::of_bool(page->pd_flags & PD_TUMBLE)));
     }
-    RETURN_IF_FAILED(put(ctx, dict, "MaxSeparations"_n, ps_value::of_int(page->max_separations)));
+    RETURN_IF_FAILED(ps_dict_give(ctx, dict, "MaxSeparations"_n, ps_value::of_int(page->max_separations)));
     for (int i = 0; i < 5; ++i)
         if (page->process_models == 1 << i)
             RETURN_IF_FAILED(put_missing("ProcessColorModel"_n, model_names[i]));

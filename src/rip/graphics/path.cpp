@@ -30,10 +30,6 @@ void box_join(device_box& box, const device_box& other) {
            std::max(box.y1, other.y1)};
 }
 
-device_box box_of(const region* r) {
-    return {static_cast<float>(r->x0), static_cast<float>(r->x1), static_cast<float>(r->y0), static_cast<float>(r->y1)};
-}
-
 bool box_allows(const device_box& box, float x, float y) {
     return x - box.x0 >= -box_tolerance && x - box.x1 <= box_tolerance && y - box.y0 >= -box_tolerance &&
            y - box.y1 <= box_tolerance;

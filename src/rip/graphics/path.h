@@ -156,4 +156,11 @@ rip_status upath_build(rip_context* ctx, ps_value userpath, bool append, rip_pat
 // The numbers of an array or an encoded number string; typecheck when it is neither.
 rip_status upath_numbers(ps_value source, std::vector<float>& numbers);
 
+// The length of the handles of a Bezier curve that stands for a quarter of the unit circle.
+inline constexpr float quarter_circle = 0.5522847498666668F;
+
+inline device_box box_of(const region* r) {
+    return {static_cast<float>(r->x0), static_cast<float>(r->x1), static_cast<float>(r->y0), static_cast<float>(r->y1)};
+}
+
 } // namespace rip

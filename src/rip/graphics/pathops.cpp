@@ -274,7 +274,7 @@ rip_status op_strokepath(rip_context* ctx, ps_object*) {
 
 bool failed_for_good(rip_status status) { return failed(status); }
 
-enum paint_kind { paint_fill, paint_eofill, paint_stroke };
+enum paint_kind { by_fill, by_eofill, by_stroke };
 
 struct paint_frame {
     rip_path* path; // counted
@@ -295,9 +295,8 @@ struct paint_frame {
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
             return status;
         const rip_status status =
-            kind == paint_stroke
-                ? dev_stroke_current(ctx, path, fill_rule::stroke)
-                : dev_fill_current(ctx, path, kind == paint_fill ? fill_rule::nonzero : fill_rule::evenodd);
+            kind == by_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke)
+                              : dev_fill_current(ctx, path, kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd);
         if (failed_for_good(status)) { // an error handler finds the path as it was
             ps_unref(ctx, ctx->gs->path);
             ctx->gs->path = std::exchange(path, nullptr);
@@ -575,9 +574,9 @@ const operator_row path_operators[] = {
 };
 
 const operator_row paint_operators[] = {
-    {"fill", op_paint, paint_fill},
-    {"eofill", op_paint, paint_eofill},
-    {"stroke", op_paint, paint_stroke},
+    {"fill", op_paint, by_fill},
+    {"eofill", op_paint, by_eofill},
+    {"stroke", op_paint, by_stroke},
     {"rectfill", op_rects, shape_frame::fill},
     {"rectclip", op_rects, shape_frame::clip},
     {"rectstroke", op_rects, shape_frame::stroke},

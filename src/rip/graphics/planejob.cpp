@@ -76,8 +76,6 @@ void plane_job::drop_page(rip_context* ctx) {
 
 namespace {
 
-constexpr uint32_t depth(int bits) { return static_cast<uint32_t>(bits) << 23; }
-
 // ----- screened by error diffusion
 
 class screened_job final : public plane_job {
@@ -96,10 +94,10 @@ protected:
         bits = components > 1 || (!sep_models && diffusion.levels() > 4) ? 0 : diffusion.levels() == 1 ? 1 : 4;
         for (const band_writer* w : output.writers) {
             const uint32_t format =
-                bits ? depth(bits) | bw_alloc | bw_band | bw_separation | model_gray : w->format | bw_alloc;
+                bits ? format_depth(bits) | bw_alloc | bw_band | bw_separation | model_gray : w->format | bw_alloc;
             band_writer* made = nullptr;
-            RETURN_IF_FAILED(bw_create(ctx, {format, w->colorant, nullptr, 0, 0, 0, area.x1 - area.x0, 0, w->y1 - w->y0},
-                                       made));
+            RETURN_IF_FAILED(
+                bw_create(ctx, {format, w->colorant, nullptr, 0, 0, 0, area.x1 - area.x0, 0, w->y1 - w->y0}, made));
             written.push_back(made);
         }
         return rip_status::ok;
@@ -141,7 +139,7 @@ uint32_t composite_format(const job_options& o, uint8_t& model) {
     const bool gray = o.bits == 1 || o.bits == 4 || o.bits == 8 || (o.bits == 16 && !o.palette);
     const bool rgb = o.bits == 24 || o.bits == 48;
     model = gray ? model_gray : rgb ? model_rgb : model_cmyk;
-    return depth(o.bits) | (o.bits == 1 ? 0x1422U : gray ? 0x1022U : rgb ? 0x1041U : 0x1484U);
+    return format_depth(o.bits) | (o.bits == 1 ? 0x1422U : gray ? 0x1022U : rgb ? 0x1041U : 0x1484U);
 }
 
 template<class Job>
@@ -163,9 +161,9 @@ rip_status open_band_separation(rip_context* ctx, const char* text) {
         if (o.palette || !o.bits)
             return rip_status::configurationerror;
     }
-    uint32_t format = depth(o.bits) | (o.bits == 1 ? 0x78142FU : 0x78102FU);
+    uint32_t format = format_depth(o.bits) | (o.bits == 1 ? 0x78142FU : 0x78102FU);
     if (o.palette && o.bits > 8)
-        format = depth(o.bits) | (o.bits == 24 ? 0x1041U : 0x1084U);
+        format = format_depth(o.bits) | (o.bits == 24 ? 0x1041U : 0x1084U);
     if (o.interleaved)
         format |= bw_interleaved;
     if (o.parallel)
@@ -187,7 +185,7 @@ rip_status open_page_separation(rip_context* ctx, const char* text) {
     job->composite_models = model_gray;
     job->process_model = model_cmyk;
     job->page_flags = PD_HONOUR_ORDER | PD_ANY_SEPARATION_NAMES | PD_FIXED_PLANES;
-    return install(ctx, text, std::move(job), depth(o.bits) | (o.bits == 1 ? 0x78942FU : 0x78902FU), true);
+    return install(ctx, text, std::move(job), format_depth(o.bits) | (o.bits == 1 ? 0x78942FU : 0x78902FU), true);
 }
 
 rip_status open_band(rip_context* ctx, const char* text) {
@@ -217,8 +215,8 @@ public:
 
 rip_status open_page(rip_context* ctx, const char* text) {
     job_options o;
-    if (!job_options_parse(ctx, text, "width= height= dpi= bits= granularity= writewhite= palette filename= format= cc ",
-                           true, o))
+    if (!job_options_parse(ctx, text,
+                           "width= height= dpi= bits= granularity= writewhite= palette filename= format= cc ", true, o))
         return rip_status::configurationerror;
     auto job = std::make_unique<page_job>(o, file_for_pages);
     const uint32_t format = composite_format(o, job->process_model);

@@ -1,6 +1,6 @@
 // The output type "newfiledn" and its device "@newfdn", which brings every colour to the page's plates. The first six
-// names of SeparationColorNames are black, cyan, magenta, yellow, light cyan and light magenta, whatever they are called;
-// process colours go there. The others are spots and take the colorants of their names.
+// names of SeparationColorNames are black, cyan, magenta, yellow, light cyan and light magenta, whatever they are
+// called; process colours go there. The others are spots and take the colorants of their names.
 #include "rip/colour/cms.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -110,9 +110,9 @@ bool plate_converter::find_route(const colour_record& c, plate_route& to) const 
     for (ps_value name : components) {
         const int i = colorant_process_index(name);
         const auto plate = std::find(to.plates.begin(), to.plates.end(), name);
-        to.place.push_back(is_process(name) ? (to.family == 3   ? i
-                                               : to.family == 4 ? i - colorant_cyan
-                                                                : 0)
+        to.place.push_back(is_process(name)           ? (to.family == 3   ? i
+                                                         : to.family == 4 ? i - colorant_cyan
+                                                                          : 0)
                            : plate != to.plates.end() ? ~static_cast<int>(plate - to.plates.begin())
                                                       : nowhere);
     }
@@ -192,7 +192,7 @@ void plate_converter::convert_colour(const rip_context* ctx, const colour_record
 
 void plate_converter::convert_row(const colour_record& c, const uint8_t* samples, int bits, int32_t count) {
     const size_t plates = image_route.plates.size(), bytes = image_bits == 16 ? 2 : 1;
-    const auto components = static_cast<size_t>(c.flags & cspace_devicen     ? int{c.dn_count}
+    const auto components = static_cast<size_t>(c.flags & cspace_devicen      ? int{c.dn_count}
                                                 : c.flags & cspace_separation ? 1
                                                                               : image_route.family);
     row.resize(static_cast<size_t>(count) * plates * bytes);
@@ -285,17 +285,17 @@ rip_status overprint(rip_context* ctx, int32_t reason, dev_node* node) {
     return dev_fwd_slot1(ctx, reason, node->next);
 }
 
-rip_status fill(rip_context* ctx, dev_node* node) {
+rip_status plates_fill(rip_context* ctx, dev_node* node) {
     const converted_colour guard(ctx, converter_of(node));
     return dev_fwd_slot6(ctx, node->next);
 }
 
-rip_status stroke(rip_context* ctx, dev_node* node) {
+rip_status plates_stroke(rip_context* ctx, dev_node* node) {
     const converted_colour guard(ctx, converter_of(node));
     return dev_fwd_slot7(ctx, node->next);
 }
 
-rip_status glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
+rip_status plates_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     const converted_colour guard(ctx, converter_of(node));
     return dev_fwd_slot9(ctx, run, node->next);
 }
@@ -323,7 +323,7 @@ private:
     int32_t bits, ncomps;
 };
 
-rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status plates_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     plate_converter& converter = converter_of(node);
     converter.image_ready = false;
     if (image->kind == image_kind::stencil) {
@@ -339,7 +339,7 @@ rip_status image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     return dev_fwd_slot10(ctx, image, node->next);
 }
 
-rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status plates_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     plate_converter& converter = converter_of(node);
     if (!converter.image_ready) {
         const converted_colour guard(ctx, converter);
@@ -355,17 +355,17 @@ rip_status image_data(rip_context* ctx, image_record* image, dev_node* node) {
     return status;
 }
 
-rip_status image_end(rip_context* ctx, dev_node* node) {
+rip_status plates_image_end(rip_context* ctx, dev_node* node) {
     converter_of(node).image_ready = false;
     return dev_fwd_slot11(ctx, node->next);
 }
 
-rip_status open(rip_context*, dev_node* node) {
+rip_status plates_open(rip_context*, dev_node* node) {
     node->data = new plate_converter;
     return rip_status::ok;
 }
 
-rip_status close(rip_context*, dev_node* node) {
+rip_status plates_close(rip_context*, dev_node* node) {
     delete static_cast<plate_converter*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
@@ -437,8 +437,8 @@ rip_status open_plates(rip_context* ctx, const char* text) {
     job->sep_models = job->process_model = model_devicen;
     job->page_flags = PD_HONOUR_ORDER | PD_ANY_SEPARATION_NAMES;
     RETURN_IF_FAILED(job->open(ctx, text));
-    const uint32_t format = static_cast<uint32_t>(o.bits) << 23 | (o.bits == 1 ? 0x78142FU : 0x78102FU) |
-                            (o.parallel ? uint32_t{bw_fixed_planes} : 0);
+    const uint32_t format =
+        format_depth(o.bits) | (o.bits == 1 ? 0x78142FU : 0x78102FU) | (o.parallel ? uint32_t{bw_fixed_planes} : 0);
     return raster_job_install(ctx, std::move(job), {{format, {}, nullptr, 0, 0}}, false, "@newfdn");
 }
 
@@ -450,14 +450,14 @@ const dev_class plates_device = {
     .state = dev_converts_colour,
     .colour = set_colour,
     .overprint = overprint,
-    .fill = fill,
-    .stroke = stroke,
-    .glyphs = glyphs,
-    .image_begin = image_begin,
-    .image_end = image_end,
-    .image_data = image_data,
-    .open = open,
-    .close = close,
+    .fill = plates_fill,
+    .stroke = plates_stroke,
+    .glyphs = plates_glyphs,
+    .image_begin = plates_image_begin,
+    .image_end = plates_image_end,
+    .image_data = plates_image_data,
+    .open = plates_open,
+    .close = plates_close,
     .control = control_request,
 };
 

@@ -90,4 +90,7 @@ private:
 rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job, std::vector<plane_format> planes,
                               bool whole_page, const char* filter = nullptr);
 
+// The field of a band format that holds the bits per pixel.
+constexpr uint32_t format_depth(int bits) { return static_cast<uint32_t>(bits) << 23; }
+
 } // namespace rip

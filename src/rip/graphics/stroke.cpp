@@ -28,8 +28,7 @@ float dot(vec a, vec b) { return a.x * b.x + a.y * b.y; }
 float cross(vec a, vec b) { return a.x * b.y - a.y * b.x; }
 float length(vec a) { return fast_hypot(a.x, a.y); }
 
-constexpr float quarter_circle = 0.5522847498666668F; // length of the handles of a quarter circle
-constexpr float thinnest = 0.0001F;                   // half width of lines of width 0
+constexpr float thinnest = 0.0001F; // half width of lines of width 0
 
 // The pen's two axes for a direction, in device space: along it, and across it to the right side.
 struct pen {

@@ -207,8 +207,6 @@ private:
     bool premultiplies = false;        // the fourth channel is the opacity of the others
 };
 
-constexpr uint32_t depth(int bits) { return static_cast<uint32_t>(bits) << 23; }
-
 rip_status open_averaged(rip_context* ctx, const char* text) {
     job_options o;
     if (!job_options_parse(ctx, text,
@@ -223,7 +221,7 @@ rip_status open_averaged(rip_context* ctx, const char* text) {
     job->process_model = o.devicen ? model_devicen : model_cmyk;
     job->page_flags = PD_HONOUR_ORDER | PD_ANY_SEPARATION_NAMES;
     RETURN_IF_FAILED(job->open(ctx, text));
-    const uint32_t format = depth(o.bits) | (o.parallel ? 0x78902FU : 0x78102FU);
+    const uint32_t format = format_depth(o.bits) | (o.parallel ? 0x78902FU : 0x78102FU);
     return raster_job_install(ctx, std::move(job), {{format, {}, nullptr, 0, 0}}, false);
 }
 
@@ -253,7 +251,7 @@ rip_status open_antialiased(rip_context* ctx, const char* text) {
     }
     job->page_flags = PD_HONOUR_ORDER;
     RETURN_IF_FAILED(job->open(ctx, text));
-    return raster_job_install(ctx, std::move(job), {{depth(o.bits) | format, {}, nullptr, 0, 0}}, false);
+    return raster_job_install(ctx, std::move(job), {{format_depth(o.bits) | format, {}, nullptr, 0, 0}}, false);
 }
 
 } // namespace

@@ -257,7 +257,7 @@ rip_status sequence_reader::read(size_t top) {
     return rip_status::ok;
 }
 
-static ps_value sequence(rip_context* ctx, const uint8_t* bytes, size_t length) {
+static ps_value read_sequence(rip_context* ctx, const uint8_t* bytes, size_t length) {
     field_reader header{bytes, (bytes[0] & 1) != 0};
     size_t start = bytes[1] ? 4 : 8;
     size_t top = bytes[1] ? bytes[1] : header.u16(2);
@@ -360,7 +360,7 @@ ps_value scan_binary_token(rip_context* ctx, scan_state& state) {
         bytes = reinterpret_cast<const uint8_t*>(text.data());
     }
     bool is_sequence = bytes[0] < 132;
-    ps_value token = is_sequence ? sequence(ctx, bytes, text.size()) : token_decode(ctx, bytes, text.size());
+    ps_value token = is_sequence ? read_sequence(ctx, bytes, text.size()) : token_decode(ctx, bytes, text.size());
     text.clear();
     if (!is_sequence || token.is_error() || state.depth || !state.executes)
         return scan_deliver(ctx, state, token);

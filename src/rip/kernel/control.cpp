@@ -154,8 +154,6 @@ struct real_for_frame : loop_frame {
     }
 };
 
-static bool is_integer(ps_value v) { return v.is_int() || v.is_object(type_number); }
-
 static rip_status op_for(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 4))
         return rip_status::stackunderflow;

@@ -363,4 +363,13 @@ rip_status ps_systemdict_init(rip_context* ctx) {
     return result;
 }
 
+rip_status ps_dict_give(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
+    if (value.is_error())
+        return value.status();
+    const rip_status status = ps_dict_put(ctx, dict, key, value);
+    if (failed(status))
+        ps_unref(ctx, value);
+    return status;
+}
+
 } // namespace rip

@@ -43,6 +43,8 @@ inline ps_value ps_dict_get(const ps_dict* dict, ps_value key) {
 // The store of the operators: converts the key, grows, sets the old content aside for `restore`. Takes over the
 // caller's reference to the value, adds one to a new key. On an error the caller keeps its reference.
 rip_status ps_dict_put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value);
+// The same for a value that was just made, and may be an error. Its reference is taken over in every case.
+rip_status ps_dict_give(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value);
 // For dictionaries in the making, and what `restore` shall not undo.
 rip_status ps_dict_put_raw(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value);
 

@@ -17,7 +17,7 @@ namespace rip {
 
 namespace {
 
-constexpr size_t longest_name = 1024;
+constexpr size_t longest_file_name = 1024;
 
 // Calls operation.run(ctx) now, and in a frame as often as it has to wait. The operation is plain data; its references
 // are released by release(ctx).
@@ -108,7 +108,7 @@ rip_status file_name(rip_context* ctx, const ps_value* operand, std::string_view
     name = operand->as<ps_string>()->text();
     if (ctx->config->restricted_paths && name.find("../") != std::string_view::npos)
         return rip_status::invalidfileaccess;
-    return name.size() > longest_name ? rip_status::undefinedfilename : rip_status::ok;
+    return name.size() > longest_file_name ? rip_status::undefinedfilename : rip_status::ok;
 }
 
 // ----- opening and closing
@@ -705,7 +705,7 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
         return rip_status::invalidaccess;
     try {
         auto names = std::make_unique<std::vector<std::string>>();
-        names_for_pattern(ctx, ctx->op[-2].as<ps_string>()->text().substr(0, longest_name), *names);
+        names_for_pattern(ctx, ctx->op[-2].as<ps_string>()->text().substr(0, longest_file_name), *names);
         auto* frame = ps_push_frame<filenameforall_frame>(ctx, frame_loop, "@filenameforall"_n);
         if (!frame)
             return rip_status::execstackoverflow;

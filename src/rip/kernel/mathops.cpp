@@ -9,9 +9,6 @@
 
 namespace rip {
 
-static bool is_integer(ps_value v) { return v.is_int() || v.is_object(type_number); }
-static int64_t integer_of(ps_value v) { return v.is_int() ? v.integer() : v.as<ps_number>()->value; }
-
 static bool fits(const rip_context* ctx, int64_t value) {
     return !ctx->params.psll3_integer_compatibility || value == static_cast<int32_t>(value);
 }

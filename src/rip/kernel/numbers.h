@@ -18,6 +18,10 @@ bool ps_get_int64(rip_context* ctx, ps_value v, int64_t* out); // 32 bits while 
 bool ps_get_float(ps_value v, float* out);
 bool ps_get_unit_float(ps_value v, float* out); // clamped to 0 .. 1
 
+// Integers too wide for a value are boxed; these two see through that.
+inline bool is_integer(ps_value v) { return v.is_int() || v.is_object(type_number); }
+inline int64_t integer_of(ps_value v) { return v.is_int() ? v.integer() : v.as<ps_number>()->value; }
+
 // The caller knows that it is a number.
 int32_t ps_number_to_int(ps_value v);
 float ps_number_to_float(ps_value v);

@@ -743,7 +743,7 @@ static ps_value comment_collect(rip_context* ctx, scan_state& state) {
 // ----- the start of a token
 
 // After `<`.
-static ps_value less(rip_context* ctx, scan_state& state) {
+static ps_value scan_less(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     if (f->avail <= 0) {
         state.step = scan_step::less;
@@ -764,7 +764,7 @@ static ps_value less(rip_context* ctx, scan_state& state) {
     return hex_collect(ctx, state);
 }
 
-static ps_value greater(rip_context* ctx, scan_state& state) {
+static ps_value scan_greater(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     if (f->avail <= 0 && !state.ended) {
         state.step = scan_step::greater;
@@ -831,10 +831,10 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         return string_collect(ctx, state);
     case '<':
         f->take(1);
-        return less(ctx, state);
+        return scan_less(ctx, state);
     case '>':
         f->take(1);
-        return greater(ctx, state);
+        return scan_greater(ctx, state);
     case '[':
         f->take(1);
         return state.pdf ? open_construct(ctx, state, ps_mark) : scan_deliver(ctx, state, "["_xn);
@@ -883,13 +883,13 @@ static ps_value scan(rip_context* ctx, scan_state& state) {
             token = hex_collect(ctx, state);
             break;
         case scan_step::less:
-            token = less(ctx, state);
+            token = scan_less(ctx, state);
             break;
         case scan_step::slash:
             token = slash(ctx, state);
             break;
         case scan_step::greater:
-            token = greater(ctx, state);
+            token = scan_greater(ctx, state);
             break;
         case scan_step::ascii85:
             token = ascii85_collect(ctx, state);

@@ -108,9 +108,6 @@ rip_status psop_mark(rip_context* ctx, ps_object*) { return ps_push(ctx, ps_mark
 
 // ----- comparing
 
-static bool is_integer(ps_value v) { return v.is_int() || v.is_object(type_number); }
-static int64_t integer_of(ps_value v) { return v.is_int() ? v.integer() : v.as<ps_number>()->value; }
-
 bool ps_name_equals_string(const rip_context* ctx, ps_value name, ps_value string) {
     return ps_is_string(string) && string.as<ps_string>()->text() == ps_name_chars(ctx, name);
 }

@@ -12,12 +12,12 @@ namespace rip {
 
 namespace {
 
-constexpr int64_t buffer_size = 16384;
+constexpr int64_t stdio_buffer_size = 16384;
 
 class standard_output final : public file_body {
 public:
     explicit standard_output(bool errors) : errors(errors) {
-        make_buffer(buffer_size);
+        make_buffer(stdio_buffer_size);
         this->file_name = errors ? "%stderr" : "%stdout";
         file_body::standard_output = !errors;
     }

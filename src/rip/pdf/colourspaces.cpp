@@ -53,12 +53,7 @@ ps_value make_procedure(rip_context* ctx, std::initializer_list<ps_value> items)
 
 // Takes over the reference to the value. False: no memory, or the value is itself an error.
 bool put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    if (value.is_error())
-        return false;
-    const bool stored = !failed(ps_dict_put(ctx, dict, key, value));
-    if (!stored)
-        ps_unref(ctx, value);
-    return stored;
+    return !failed(ps_dict_give(ctx, dict, key, value));
 }
 
 class translator {

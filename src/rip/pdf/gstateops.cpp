@@ -14,8 +14,6 @@
 namespace rip {
 namespace {
 
-void say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
-
 // The path is no part of what Q restores.
 struct grestore_frame {
     rip_path* path; // counted

@@ -16,15 +16,6 @@
 namespace rip {
 namespace {
 
-rip_status put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    if (value.is_error())
-        return value.status();
-    const rip_status status = ps_dict_put(ctx, dict, key, value);
-    if (failed(status))
-        ps_unref(ctx, value);
-    return status;
-}
-
 // The colour space of the image, or the one that came with its data. The caller's reference, or ps_no_value.
 ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
     const ps_value own = pdf_dict_resolve_in_place(ctx, state.document, image, "ColorSpace"_n);
@@ -152,11 +143,11 @@ private:
         if (ps_is_dict(decoded)) {
             const auto* values = decoded.as<ps_dict>();
             if (const ps_value bits = ps_dict_get(values, "BitsPerComponent"_n); bits != ps_no_value)
-                if (rip_status status = put(ctx, image, "BitsPerComponent"_n, ps_ref(bits)); failed(status))
+                if (rip_status status = ps_dict_give(ctx, image, "BitsPerComponent"_n, ps_ref(bits)); failed(status))
                     return status;
             if (const ps_value decode = ps_dict_get(values, "Decode"_n);
                 decode != ps_no_value && ps_is_array(ps_dict_get(values, "ColorSpace"_n)))
-                if (rip_status status = put(ctx, image, "Decode"_n, ps_ref(decode)); failed(status))
+                if (rip_status status = ps_dict_give(ctx, image, "Decode"_n, ps_ref(decode)); failed(status))
                     return status;
         }
         const ps_holder given(ctx, image_space(ctx, *state, image));
@@ -241,7 +232,7 @@ private:
             {"ColorSpace"_n, ps_ref(managed ? plain : given.get())},
         };
         for (const auto& [key, value] : entries)
-            if (rip_status status = put(ctx, dict, key, value); failed(status))
+            if (rip_status status = ps_dict_give(ctx, dict, key, value); failed(status))
                 return status;
         return dict_held.release();
     }
@@ -249,7 +240,7 @@ private:
     rip_status finish(rip_context* ctx) {
         next = begin;
         pdf_set(ctx, program, rip_status::ok);
-        if (rip_status status = put(ctx, image, "DataSource"_n, ps_null); failed(status))
+        if (rip_status status = ps_dict_give(ctx, image, "DataSource"_n, ps_null); failed(status))
             return status;
         if (std::exchange(soft_mask, false))
             return pdf_tell_masked_image(ctx, tr_image_step::image);
@@ -315,7 +306,7 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
                 value = pdf_filter_name_expand(ctx, value);
             else if (name == "ColorSpace"_n)
                 value = pdf_colorspace_name_expand(ctx, value);
-            if (rip_status status = put(ctx, image, name, ps_ref(value)); failed(status))
+            if (rip_status status = ps_dict_give(ctx, image, name, ps_ref(value)); failed(status))
                 return status;
         }
     ps_pop(ctx, count + 1);
@@ -332,7 +323,7 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
             ps_unref(ctx, state->content_file);
             return data.status();
         }
-        if (rip_status status = put(ctx, image, "DataSource"_n, data); failed(status))
+        if (rip_status status = ps_dict_give(ctx, image, "DataSource"_n, data); failed(status))
             return status;
     }
     return pdf_image_paint_push(ctx, *state, false, -1);

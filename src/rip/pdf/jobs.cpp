@@ -17,8 +17,6 @@
 namespace rip {
 namespace {
 
-void say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
-
 // ----- opening
 
 constexpr rip_loss loss_repaired{"The file is damaged; it was repaired, but parts of it may be missing", nullptr};

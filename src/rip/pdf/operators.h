@@ -7,6 +7,7 @@
 #include "rip/pdf/resources.h"
 #include "rip/tables.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/config.h"
 
 namespace rip {
 
@@ -184,5 +185,8 @@ inline void pdf_set_overprint(gstate& gs, bool overprint, bool mode) {
 
 // Answers of devices: `handled` is as good as ok.
 inline rip_status accepted(rip_status status) { return status == rip_status::handled ? rip_status::ok : status; }
+
+// Sends a message to the host.
+inline void say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
 
 } // namespace rip

@@ -31,7 +31,7 @@ void start_line(pdf_text_object& text, const rip_matrix& matrix) {
     text.position = {};
 }
 
-void next_line(pdf_text_object& text, float tx, float ty) {
+void start_line(pdf_text_object& text, float tx, float ty) {
     rip_matrix line;
     mtx_concat(line, {1, 0, 0, 1, tx, ty}, text.line_matrix);
     start_line(text, line);
@@ -161,7 +161,7 @@ rip_status op_move(rip_context* ctx, ps_object* self) {
         return status;
     if (operator_variant(self) == 1)
         state->gs->text.leading = v[1];
-    next_line(state->text_object, v[0], v[1]);
+    start_line(state->text_object, v[0], v[1]);
     return rip_status::ok;
 }
 
@@ -186,7 +186,7 @@ rip_status op_next_line(rip_context* ctx, ps_object*) {
 
 } // namespace
 
-void pdf_text_next_line(pdf_exec_state& state) { next_line(state.text_object, 0, state.gs->text.leading); }
+void pdf_text_next_line(pdf_exec_state& state) { start_line(state.text_object, 0, state.gs->text.leading); }
 
 rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
     ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));

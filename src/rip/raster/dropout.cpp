@@ -3,6 +3,7 @@
 
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
+#include "rip/raster/subpixel.h"
 
 #include <algorithm>
 #include <vector>
@@ -11,10 +12,7 @@
 namespace rip {
 namespace {
 
-constexpr int64_t unit = 1 << 12, half = unit / 2;
 constexpr int64_t hairline_width = 512; // thinner runs have no middle worth speaking of
-
-int64_t first_centre(int64_t v) { return (v + half - 1) >> 12; }
 
 // Calls run(from, to) for each part of a line that lies inside, in order.
 template<class Crossing, class Run>
@@ -70,8 +68,9 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
     }
     const double slope = a == b ? 0 : static_cast<double>(across_b - across_a) / static_cast<double>(b - a);
     for (int64_t line = first_centre(a), end = first_centre(b); line < end && !failed; ++line)
-        append(list, {static_cast<int32_t>(line), winding,
-                      across_a + static_cast<int64_t>(static_cast<double>(line * unit + half - a) * slope)});
+        append(list,
+               {static_cast<int32_t>(line), winding,
+                across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});
 }
 
 // Runs along columns that no row's middle meets get the pixel of their own middle.

@@ -3,6 +3,7 @@
 
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/memory.h"
+#include "rip/raster/subpixel.h"
 
 #include <algorithm>
 #include <climits>
@@ -20,18 +21,16 @@ struct active_edge {
 
 namespace {
 
-constexpr int64_t unit = 1 << 12, half = unit / 2;
 constexpr int fraction_bits = 28, more_bits = fraction_bits - 12;
 constexpr int64_t pixel = int64_t{1} << fraction_bits;
 
 int64_t to_fixed(float v) {
-    const double scaled = double{v} * unit;
+    const double scaled = double{v} * whole_pixel;
     return static_cast<int64_t>(scaled < 0 ? scaled - 0.5 : scaled + 0.5);
 }
 int64_t floor_pixel(int64_t v) { return v >> 12; }
-int64_t ceil_pixel(int64_t v) { return (v + unit - 1) >> 12; }
+int64_t ceil_pixel(int64_t v) { return (v + whole_pixel - 1) >> 12; }
 // The first column (or row) whose middle lies at v or beyond.
-int64_t first_centre(int64_t v) { return (v + half - 1) >> 12; }
 
 int32_t column(int64_t v) { return static_cast<int32_t>(std::clamp<int64_t>(v, INT32_MIN, INT32_MAX)); }
 
@@ -114,7 +113,7 @@ void scan_converter::add_edge(point a, point b) {
     if (!edge)
         return;
 
-    const int64_t offset = from * unit + half - bottom.y; // from the lower end to the first middle
+    const int64_t offset = from * whole_pixel + half_pixel - bottom.y; // from the lower end to the first middle
     const int64_t x =
         (bottom.x << more_bits) + static_cast<int64_t>(static_cast<double>(offset) * slope * (1 << more_bits));
     const int64_t dx = to - from > 1 ? static_cast<int64_t>(slope * static_cast<double>(pixel)) : 0;
@@ -157,9 +156,9 @@ void scan_converter::add_cover_ends(point bottom, point top, double slope, int64
         return;
     }
     if (low_row < from)
-        add(low_row, bottom.x, x_at((low_row + 1) * unit));
+        add(low_row, bottom.x, x_at((low_row + 1) * whole_pixel));
     if (high_row >= to)
-        add(high_row, x_at(high_row * unit), top.x);
+        add(high_row, x_at(high_row * whole_pixel), top.x);
 }
 
 // ----- contours
@@ -210,10 +209,10 @@ void scan_converter::close() {
 // Between two lines that rise or fall: a tip, or a step in a side. What it touches of a row whose middle the shape
 // doesn't reach there is painted too.
 void scan_converter::turn(int before, int after, const plateau& place) {
-    const int64_t row = floor_pixel(place.y), into = place.y - row * unit;
+    const int64_t row = floor_pixel(place.y), into = place.y - row * whole_pixel;
     if (into == 0 || (before == after && place.low == place.high))
         return;
-    const bool reaches_middle = before < after ? into <= half : before > after && into > half;
+    const bool reaches_middle = before < after ? into <= half_pixel : before > after && into > half_pixel;
     if (!reaches_middle)
         add_pixels(row, floor_pixel(place.low), std::max(ceil_pixel(place.high), floor_pixel(place.low) + 1));
 }

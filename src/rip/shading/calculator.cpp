@@ -345,7 +345,7 @@ rip_status calculator_function::run(operation code, double* stack, size_t& n) {
 // ----- compiling
 
 constexpr size_t most_code = 1 << 20;
-constexpr int deepest = 100;
+constexpr int deepest_procedure = 100;
 
 struct compiler {
     std::vector<instruction>& code;
@@ -356,7 +356,7 @@ struct compiler {
 
     // False: too much. Procedures wait in two slots for the `if` or `ifelse` that runs them.
     bool add(const ps_array& program, int depth) {
-        if (depth > deepest)
+        if (depth > deepest_procedure)
             return false;
         const ps_array* waiting[2] = {};
         for (ps_value v : program) {
@@ -417,7 +417,7 @@ struct compiler {
         std::vector<double> items;
         for (const ps_value item : array) {
             float number = 0;
-            if (ps_is_array(item) && !item.object()->executable() && depth < deepest)
+            if (ps_is_array(item) && !item.object()->executable() && depth < deepest_procedure)
                 items.push_back(add_array(*item.as<ps_array>(), depth + 1));
             else if (ps_get_float(item, &number))
                 items.push_back(number);

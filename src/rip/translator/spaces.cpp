@@ -20,7 +20,7 @@ namespace {
 
 using space_ptr = std::shared_ptr<const xlat_space>;
 
-rip_status capture(xlat_job& job, ps_value given, space_ptr& result);
+rip_status capture_space(xlat_job& job, ps_value given, space_ptr& result);
 
 space_ptr device_space(size_t components) { return {space_ptr(), &xlat_device_space(components)}; }
 
@@ -86,7 +86,7 @@ rip_status capture_duotone_inks(xlat_job& job, const ps_array& inks, ps_value sh
     if (colorants.get().is_error() || tint.get().is_error())
         return rip_status::VMerror;
     const ps_holder space(ctx, array_of(ctx, {"DeviceN"_n, colorants.get(), shown_space, tint.get()}));
-    return space.get().is_error() ? rip_status::VMerror : capture(job, space.get(), result);
+    return space.get().is_error() ? rip_status::VMerror : capture_space(job, space.get(), result);
 }
 
 // ----- the job's arrays
@@ -101,7 +101,7 @@ rip_status read_named(xlat_job& job, xlat_space& space) {
     space.family = ps_is_array(names) ? xlat_family::devicen : xlat_family::separation;
     space.ranges.assign(space.colorants.size(), {0, 1});
 
-    RETURN_UNLESS_OK(capture(job, space.item(2), space.base));
+    RETURN_UNLESS_OK(capture_space(job, space.item(2), space.base));
     const auto outputs = static_cast<int32_t>(space.base->components());
     space.is_duotone = ps_is_array(names) && duotone_has_inks(job.ctx, names);
     const ps_value tint = space.is_duotone
@@ -122,7 +122,7 @@ rip_status read_indexed(xlat_job& job, xlat_space& space) {
     const std::optional<duotone> tones = duotone_of(job.ctx, *space.array->get().as<ps_array>());
     RETURN_UNLESS_OK(tones ? capture_duotone_inks(job, *space.item(1).as<ps_array>()->items[1].as<ps_array>(),
                                                   tones->shown_space, space.base)
-                           : capture(job, space.item(1), space.base));
+                           : capture_space(job, space.item(1), space.base));
     const auto last = static_cast<int32_t>(space.item(2).integer());
     const size_t n = space.base->components();
     space.family = xlat_family::indexed;
@@ -158,7 +158,7 @@ rip_status read_cie(xlat_job& job, xlat_space& space) {
     return rip_status::ok;
 }
 
-rip_status capture(xlat_job& job, ps_value given, space_ptr& result) {
+rip_status capture_space(xlat_job& job, ps_value given, space_ptr& result) {
     constexpr size_t most_recent = 64;
     auto& recent = job.spaces.recent;
     if (const auto known = recent.find(given.bits); known != recent.end()) {
@@ -278,7 +278,7 @@ rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
         space_ptr captured;
         if (!owner)
             return rip_status::ok;
-        RETURN_UNLESS_OK(capture(*owner, space, captured));
+        RETURN_UNLESS_OK(capture_space(*owner, space, captured));
         // The colour rendering dictionary may have procedures too.
         for (const xlat_space* step = captured.get(); step; step = step->base.get())
             if (step->family == xlat_family::cie && step != captured.get())
@@ -293,7 +293,7 @@ rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared
         job.options.icc && colour.icc_index >= 1 && colour.icc_index <= std::ssize(job.spaces.profiles);
     if (code > cspace_cmyk) {
         const ps_value given = colour.is_pattern() ? beneath_pattern(colour.space) : colour.space;
-        RETURN_IF_FAILED(dist_without_waiting(job.ctx, capture(job, given, space)));
+        RETURN_IF_FAILED(dist_without_waiting(job.ctx, capture_space(job, given, space)));
         if (has_profile)
             space = with_profile(job, space, colour.icc_index);
         return rip_status::ok;
@@ -306,7 +306,7 @@ rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared
     const page_params* page = job.ctx->gs->page_device;
     const bool has_default = page && page->default_codes[code] & cspace_cie && job.options.level == 3 &&
                              job.options.cie && !job.options.separations;
-    if (!has_default || failed(dist_without_waiting(job.ctx, capture(job, page->default_spaces[code], space))))
+    if (!has_default || failed(dist_without_waiting(job.ctx, capture_space(job, page->default_spaces[code], space))))
         space = device_space(code);
     return code == 0 ? rip_status::typecheck : rip_status::ok;
 }

@@ -303,7 +303,7 @@ struct offered_glyph {
     const text_code* code = nullptr;
 };
 
-const xlat_glyph* capture(xlat_job& job, const offered_glyph& offered) {
+const xlat_glyph* capture_glyph(xlat_job& job, const offered_glyph& offered) {
     const xlat_glyph* glyph = xlat_capture_glyph(job, offered.source);
     return glyph && offered.source.keeps_cid ? xlat_glyph_by_code(job, *glyph, offered.root, *offered.code) : glyph;
 }
@@ -337,7 +337,7 @@ rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyp
     std::vector<placed_text> placed;
     placed.reserve(run.size());
     for (const offered_glyph& glyph : run) {
-        if (const xlat_glyph* captured = capture(canvas.job, glyph))
+        if (const xlat_glyph* captured = capture_glyph(canvas.job, glyph))
             placed.push_back({captured, glyph.em_to_device});
         else if (!glyph.source.record->program->metrics(canvas.ctx, glyph.source.number).box.empty())
             return rip_status::ok;

@@ -26,7 +26,9 @@ pixel_box common(const pixel_box& a, const pixel_box& b) {
     const pixel_box c{std::max(a.x0, b.x0), std::min(a.x1, b.x1), std::max(a.y0, b.y0), std::min(a.y1, b.y1)};
     return c.x0 < c.x1 && c.y0 < c.y1 ? c : pixel_box{};
 }
-pixel_box box_of(const region* r) { return r && !r->empty() ? pixel_box{r->x0, r->x1, r->y0, r->y1} : pixel_box{}; }
+pixel_box pixel_box_of(const region* r) {
+    return r && !r->empty() ? pixel_box{r->x0, r->x1, r->y0, r->y1} : pixel_box{};
+}
 
 // Levels that come from 8 bits have the same byte twice, and the C library fills those the fastest.
 void fill_levels(uint16_t* levels, int32_t count, uint16_t level) {
@@ -368,7 +370,7 @@ void compositor::push_layer(bool isolated, bool knockout, const channels& space)
     l.knockout = knockout;
     l.space = &space;
     layer* outer = layers.empty() ? nullptr : top();
-    l.box = outer ? common(common(box_of(clip_now()), outer->box), band) : band;
+    l.box = outer ? common(common(pixel_box_of(clip_now()), outer->box), band) : band;
     l.plane = static_cast<size_t>(l.box.x1 - l.box.x0) * static_cast<size_t>(l.box.y1 - l.box.y0);
     if (!isolated && outer)
         l.start = outer->knockout ? outer->start : outer;
@@ -805,7 +807,7 @@ namespace {
 
 // Calls run(x0, x1, y) for the covered pixels, and clears them.
 template<class Run> void take_cover(band_writer& cover, const region& within, const pixel_box& box, Run&& run) {
-    const pixel_box area = common({cover.x0, cover.x1, cover.y0, cover.y1}, box_of(&within));
+    const pixel_box area = common({cover.x0, cover.x1, cover.y0, cover.y1}, pixel_box_of(&within));
     for (int32_t y = area.y1 - 1; y >= area.y0; --y) {
         uint8_t* line = cover.row(y) - cover.x0;
         for (int32_t x = area.x0; x < area.x1;) {

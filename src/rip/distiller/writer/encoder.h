@@ -4,6 +4,8 @@
 #include "rip/distiller/writer/spool.h"
 #include "rip/distiller/writer/value.h"
 
+#include <memory>
+
 namespace rip {
 
 struct dist_filter {

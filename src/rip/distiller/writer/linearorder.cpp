@@ -10,7 +10,7 @@
 namespace rip {
 namespace {
 
-constexpr size_t object_stream_capacity = 100;
+constexpr size_t linear_stream_capacity = 100;
 
 struct usage {
     bool opens_document = false, in_outlines = false, on_first_page = false;
@@ -166,7 +166,7 @@ private:
                 use.stands_as = run.emplace_back(object);
                 continue;
             }
-            if (!stream || order.members[stream].size() == object_stream_capacity)
+            if (!stream || order.members[stream].size() == linear_stream_capacity)
                 stream = run.emplace_back(&dist_obj_new(state));
             order.members[stream].push_back(object);
             use.stands_as = stream;

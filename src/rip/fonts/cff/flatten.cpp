@@ -11,27 +11,27 @@ namespace {
 
 enum t2_operator : uint8_t {
     no_operator = 0,
-    hstem = 1,
-    vstem = 3,
-    vmoveto = 4,
-    rlineto = 5,
-    hlineto = 6,
-    vlineto = 7,
-    rrcurveto = 8,
-    escape = 12,
-    endchar = 14,
-    hstemhm = 18,
-    hintmask = 19,
-    cntrmask = 20,
-    rmoveto = 21,
-    hmoveto = 22,
-    vstemhm = 23,
-    vhcurveto = 30,
-    hvcurveto = 31,
+    t2_hstem = 1,
+    t2_vstem = 3,
+    t2_vmoveto = 4,
+    t2_rlineto = 5,
+    t2_hlineto = 6,
+    t2_vlineto = 7,
+    t2_rrcurveto = 8,
+    t2_escape = 12,
+    t2_endchar = 14,
+    t2_hstemhm = 18,
+    t2_hintmask = 19,
+    t2_cntrmask = 20,
+    t2_rmoveto = 21,
+    t2_hmoveto = 22,
+    t2_vstemhm = 23,
+    t2_vhcurveto = 30,
+    t2_hvcurveto = 31,
     escaped_flex = 35,
 };
 
-constexpr int most_operands = 47; // The format allows 48, and the width may need one of them.
+constexpr int most_pending_operands = 47; // The format allows 48, and the width may need one of them.
 
 int32_t difference(int32_t a, int32_t b) {
     return static_cast<int32_t>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
@@ -68,7 +68,7 @@ void t2_writer::mask(bool counter, font_bytes bits) {
         return;
     end_operator();
     masked = masked || !counter;
-    body.push_back(counter ? cntrmask : hintmask);
+    body.push_back(counter ? t2_cntrmask : t2_hintmask);
     body.insert(body.end(), own.begin(), own.end());
     if (counter)
         last_counter_mask = std::move(own);
@@ -90,7 +90,7 @@ void t2_writer::end_operator() {
 // Adds a segment to the open operator where that can take it, and begins a new operator otherwise.
 void t2_writer::add(int op, int continued_by, std::initializer_list<int32_t> values) {
     const int count = static_cast<int>(values.size());
-    if (op != next_op || operands + count > most_operands) {
+    if (op != next_op || operands + count > most_pending_operands) {
         end_operator();
         open_op = op;
     }
@@ -103,21 +103,21 @@ void t2_writer::add(int op, int continued_by, std::initializer_list<int32_t> val
 void t2_writer::move(t2_point to) {
     const t2_point d = step_to(to);
     if (d.y == 0)
-        add(hmoveto, no_operator, {d.x});
+        add(t2_hmoveto, no_operator, {d.x});
     else if (d.x == 0)
-        add(vmoveto, no_operator, {d.y});
+        add(t2_vmoveto, no_operator, {d.y});
     else
-        add(rmoveto, no_operator, {d.x, d.y});
+        add(t2_rmoveto, no_operator, {d.x, d.y});
 }
 
 void t2_writer::line(t2_point to) {
     const t2_point d = step_to(to);
     if (d.y == 0)
-        add(hlineto, vlineto, {d.x});
+        add(t2_hlineto, t2_vlineto, {d.x});
     else if (d.x == 0)
-        add(vlineto, hlineto, {d.y});
+        add(t2_vlineto, t2_hlineto, {d.y});
     else
-        add(rlineto, rlineto, {d.x, d.y});
+        add(t2_rlineto, t2_rlineto, {d.x, d.y});
 }
 
 void t2_writer::curve(t2_point first, t2_point second, t2_point to) {
@@ -125,11 +125,11 @@ void t2_writer::curve(t2_point first, t2_point second, t2_point to) {
     const t2_point b = step_to(second);
     const t2_point c = step_to(to);
     if (a.y == 0 && c.x == 0)
-        add(hvcurveto, vhcurveto, {a.x, b.x, b.y, c.y});
+        add(t2_hvcurveto, t2_vhcurveto, {a.x, b.x, b.y, c.y});
     else if (a.x == 0 && c.y == 0)
-        add(vhcurveto, hvcurveto, {a.y, b.x, b.y, c.x});
+        add(t2_vhcurveto, t2_hvcurveto, {a.y, b.x, b.y, c.x});
     else
-        add(rrcurveto, rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
+        add(t2_rrcurveto, t2_rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
 }
 
 void t2_writer::flex(std::span<const t2_point, 6> points, int32_t depth) {
@@ -140,13 +140,13 @@ void t2_writer::flex(std::span<const t2_point, 6> points, int32_t depth) {
         cff_put_fixed(body, d.y);
     }
     cff_put_fixed(body, depth);
-    body.insert(body.end(), {escape, escaped_flex});
+    body.insert(body.end(), {t2_escape, escaped_flex});
 }
 
 // Each operator counts its edges from 0 again.
 void t2_writer::write_stems(byte_buffer& out, bool vertical) const {
-    constexpr t2_operator operators[2][2] = {{hstem, vstem}, {hstemhm, vstemhm}};
-    constexpr size_t per_operator = most_operands / 2;
+    constexpr t2_operator operators[2][2] = {{t2_hstem, t2_vstem}, {t2_hstemhm, t2_vstemhm}};
+    constexpr size_t per_operator = most_pending_operands / 2;
     const std::vector<hint>& all = stems[vertical];
     for (size_t first = 0; first < all.size(); first += per_operator) {
         int32_t edge = 0;
@@ -169,7 +169,7 @@ byte_buffer t2_writer::finish(float width, const cff_private& values) {
     write_stems(out, false);
     write_stems(out, true);
     out.insert(out.end(), body.begin(), body.end());
-    out.push_back(endchar);
+    out.push_back(t2_endchar);
     return out;
 }
 

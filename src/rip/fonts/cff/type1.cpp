@@ -8,7 +8,7 @@ namespace rip {
 
 namespace {
 
-constexpr int most_calls = 10, most_steps = 400'000;
+constexpr int most_type1_calls = 10, most_type1_steps = 400'000;
 constexpr size_t deepest_stack = 48; // the format's limit is 24, which some fonts exceed
 
 enum : int {
@@ -38,7 +38,7 @@ enum : int {
 
 constexpr int horizontal = 0, vertical = 1;
 
-int32_t fixed(double v) {
+int32_t type1_fixed(double v) {
     return static_cast<int32_t>(std::clamp(std::round(v * 65536), double{INT32_MIN}, double{INT32_MAX}));
 }
 
@@ -73,7 +73,7 @@ byte_buffer t1_encrypt(font_bytes plain, uint16_t key) {
 
 // ----- runs of like operators
 
-void t1_converter::put(double v) { cff_put_fixed(body, fixed(v)); }
+void t1_converter::put(double v) { cff_put_fixed(body, type1_fixed(v)); }
 
 void t1_converter::end_run() {
     if (open_op)
@@ -350,7 +350,7 @@ void t1_converter::finish() {
     end_run();
     out.clear();
     if (width_x != default_width)
-        cff_put_fixed(out, fixed(width_x - nominal_width));
+        cff_put_fixed(out, type1_fixed(width_x - nominal_width));
 
     // The baseline holds letters without a stem near it.
     std::vector<stem>& rows = stems[horizontal];
@@ -409,8 +409,8 @@ void t1_converter::finish() {
                 last = n = 0;
             }
             s->order = order++;
-            cff_put_fixed(out, fixed(s->low - last));
-            cff_put_fixed(out, fixed(s->high - s->low));
+            cff_put_fixed(out, type1_fixed(s->low - last));
+            cff_put_fixed(out, type1_fixed(s->high - s->low));
             last = s->high;
             ++n;
         }
@@ -635,7 +635,7 @@ bool t1_converter::escape(int op, int depth) {
 }
 
 bool t1_converter::execute(font_bytes code, int depth) {
-    if (depth > most_calls)
+    if (depth > most_type1_calls)
         return false;
     const uint8_t *p = code.data(), *const end = p + code.size();
     while (p < end) {
@@ -656,7 +656,7 @@ bool t1_converter::execute(font_bytes code, int depth) {
             }
             continue;
         }
-        if (++steps > most_steps)
+        if (++steps > most_type1_steps)
             return false;
         const size_t n = stack.size();
         const auto s = [&](size_t i) { return i < n ? stack[i] : 0; };

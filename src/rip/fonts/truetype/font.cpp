@@ -4,12 +4,7 @@
 
 namespace rip {
 
-namespace {
-
-constexpr size_t most_points = 0x10000, most_parts = 1024;
-constexpr int most_levels = 8;
-
-} // namespace
+namespace {} // namespace
 
 std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font, tt_glyph_source* source) {
     auto made = std::make_unique<tt_font>();
@@ -90,7 +85,7 @@ bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes*
     if (instructions)
         *instructions = part_of(glyph, at, program);
     at += program;
-    if (first + count > most_points || at + count / 256 > glyph.size())
+    if (first + count > tt_most_points || at + count / 256 > glyph.size())
         return false;
     points.resize(first + count, {});
     tt_point* const begin = points.data() + first;
@@ -159,7 +154,7 @@ bool tt_read_components(font_bytes glyph, std::vector<tt_component>& parts, font
     size_t at = 10;
     uint32_t flags;
     do {
-        if (at + 6 > glyph.size() || parts.size() >= most_parts)
+        if (at + 6 > glyph.size() || parts.size() >= tt_most_parts)
             return false;
         flags = be16_at(glyph, at);
         tt_component c{flags, be16_at(glyph, at + 2), 0, 0};
@@ -210,7 +205,7 @@ bool assemble(const tt_font& font, uint32_t glyph, std::vector<tt_point>& points
     if (sbe16_at(data, 0) >= 0)
         return tt_read_points(data, points);
     std::vector<tt_component> parts;
-    if (level >= most_levels || !tt_read_components(data, parts))
+    if (level >= tt_most_levels || !tt_read_components(data, parts))
         return false;
     const size_t begin = points.size();
     for (const tt_component& c : parts) {
@@ -278,7 +273,7 @@ void tt_points_to_shape(std::span<const tt_point> points, float scale, glyph_sha
 }
 
 int32_t tt_font::origin(uint32_t glyph) const {
-    for (int level = 0; level < most_levels; ++level) {
+    for (int level = 0; level < tt_most_levels; ++level) {
         const font_bytes data = glyph_data(glyph);
         std::vector<tt_component> parts;
         if (data.size() >= 10 && sbe16_at(data, 0) < 0 && tt_read_components(data, parts)) {
@@ -295,7 +290,7 @@ int32_t tt_font::origin(uint32_t glyph) const {
 
 bool tt_font::draw(uint32_t glyph, glyph_shape& out) {
     points.clear();
-    int left = static_cast<int>(most_parts);
+    int left = static_cast<int>(tt_most_parts);
     if (glyph >= glyphs || !assemble(*this, glyph, points, 0, left))
         return false;
     if (const int32_t shift = metrics.count ? origin(glyph) : 0)

@@ -9,6 +9,10 @@
 
 namespace rip {
 
+// The limits of one glyph: its points, its components, and how deep components nest.
+inline constexpr size_t tt_most_points = 0x10000;
+inline constexpr int tt_most_parts = 1024, tt_most_levels = 8;
+
 struct tt_point {
     int32_t x, y;
     bool on_curve, last; // last of its contour

@@ -9,8 +9,7 @@ namespace rip {
 
 namespace {
 
-constexpr int most_calls = 32, most_steps = 300'000, most_levels = 8, most_parts = 1024;
-constexpr size_t most_points = 0x10000;
+constexpr int most_calls = 32, most_steps = 300'000;
 constexpr int32_t unit = 0x4000; // of directions
 // What fonts are told when they ask who runs them.
 constexpr int32_t engine_version = 35;
@@ -1097,7 +1096,7 @@ bool tt_hinter::instruct(font_bytes program, bool composite) {
 bool tt_hinter::load_parts(font_bytes data, int level) {
     std::vector<tt_component> parts;
     font_bytes program;
-    if (level >= most_levels || !tt_read_components(data, parts, &program))
+    if (level >= tt_most_levels || !tt_read_components(data, parts, &program))
         return false;
     zone whole;
     tt_vector own[4];
@@ -1131,7 +1130,7 @@ bool tt_hinter::load_parts(font_bytes data, int level) {
                 return false;
             by = whole[parent].now - glyph[child].now;
         }
-        if (whole.size() + glyph.size() > most_points)
+        if (whole.size() + glyph.size() > tt_most_points)
             return false;
         for (point& p : glyph) {
             p.now = p.now + by;
@@ -1183,7 +1182,7 @@ bool tt_hinter::load(uint32_t number, int level) {
 }
 
 bool tt_hinter::draw(uint32_t number, glyph_shape& out) {
-    parts_left = most_parts;
+    parts_left = tt_most_parts;
     if (!works || number >= font.glyph_count() || !load(number, 0))
         return false;
     raw.clear();

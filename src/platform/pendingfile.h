@@ -1,0 +1,29 @@
+// A file that appears under its name only when it is whole.
+#pragma once
+
+#include <string>
+
+namespace platform {
+
+// Until it is published the file has no name, so nothing stays behind however the process ends. Where the file system
+// has no nameless files it has a hidden name, which the destructor removes.
+class pending_file {
+public:
+    pending_file() = default;
+    pending_file(const pending_file&) = delete;
+    pending_file& operator=(const pending_file&) = delete;
+    ~pending_file();
+
+    // Makes an empty file in the folder of `name`. On failure errno has the reason.
+    bool create(const std::string& name);
+    // The path by which this process opens the file meanwhile; empty before `create` and after `publish`.
+    const std::string& path() const { return m_path; }
+    // Gives the file its name, and replaces a file of that name in one step.
+    bool publish();
+
+private:
+    std::string m_name, m_path;
+    int m_nameless = -1; // The descriptor that keeps a nameless file alive.
+};
+
+} // namespace platform
