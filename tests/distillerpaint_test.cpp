@@ -77,7 +77,7 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
 TEST(DistillerPaint, proceduresMeanWhatTheyDidWhenTheyWereSet) {
     const std::string names = R"(
         /run { 20 string cvs cvr } def /cell { 0 0 1 1 rectfill 1 0 translate } def
-        /spot { /red exch def [/Separation 4 -1 roll /DeviceRGB /tint load] setcolorspace } def
+        /spot { /red exch def [/Separation 3 -1 roll /DeviceRGB /tint load] setcolorspace } def
         /others { 20 { [/Separation /Other /DeviceGray {}] setcolorspace } repeat } def )";
     const std::string spots = "/A 1 spot cell gsave /B 0 spot cell others grestore 1 0 translate cell "
                               "/A 0 spot cell";
@@ -93,6 +93,10 @@ TEST(DistillerPaint, proceduresMeanWhatTheyDidWhenTheyWereSet) {
         {apply,
          names + "/curve { run k mul } def 1 setgray /k 0 def /curve load settransfer cell gsave /k 1 def "
                  "{ k mul } settransfer cell grestore 1 0 translate cell /curve load settransfer cell",
+         "#.#."},
+        {apply,
+         names + "/curve { k mul } def 1 setgray [0 1] { /k exch def /curve load settransfer cell } forall "
+                 "0 setgray cell",
          "#.#."},
         {apply,
          "{ 1 exch sub } settransfer 40 10 { add 2 div } setscreen "

@@ -384,6 +384,7 @@ uint64_t CDomDevice::hashGStateForForm() {
     hashValue(m_blendMode, state);
     hashValue(m_softMask.signature, state);
     hashValue(gs.rendering_intent.bits, state);
+    hashValue(m_blackPointCompensation, state);
     hashValue(m_alphaIsShape, state);
     m_deviceFunctions.hash(*this, state);
     return state ? state : 1;

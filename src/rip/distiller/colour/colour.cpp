@@ -86,12 +86,7 @@ bool covers_clip(rip_context* ctx, rip_path* path) {
 
 rip_status rendering_changed(rip_context*, int32_t reason, dev_node* node) {
     dist_state& state = dist_content_of(node).state;
-    if (!state.writer)
-        return rip_status::ok;
-    if (reason == reason_setup)
-        return dist_rendering_prepare(state);
-    dist_rendering_restored(state);
-    return rip_status::ok;
+    return reason == reason_setup && state.writer ? dist_rendering_prepare(state) : rip_status::ok;
 }
 
 void fill_slots(dev_class& device) {

@@ -1,6 +1,7 @@
 #include "rip/distiller/colour/rendering.h"
 
 #include "rip/colour/halftone.h"
+#include "rip/colour/screens.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/device/content.h"
 #include "rip/graphics/gstate.h"
@@ -69,9 +70,8 @@ public:
     rendering_store(const rendering_store&) = delete;
     rendering_store& operator=(const rendering_store&) = delete;
 
-    // All of these make `current` the result of the graphics state. `recall` is false when there is none yet.
-    bool recall();
-    rip_status update() { return recall() ? rip_status::ok : capture(); }
+    // These three make `current` the result of the graphics state.
+    rip_status update();
     // For a state that the job has just made: even if there was one like it before, its procedures run anew.
     rip_status renew();
     // For marks. Procedures that need the interpreter and have never run stay out.
@@ -84,6 +84,7 @@ private:
     dist_state& state;
     std::deque<rendering_result> results; // the one that was used last comes first
     std::deque<dist_dict> all_entries;
+    uint64_t transfers_seen = 0;
 
     rip_status capture();
     void remember(rendering_result result);
@@ -170,19 +171,21 @@ rip_status rendering_store::capture() {
     return rip_status::ok;
 }
 
-bool rendering_store::recall() {
+rip_status rendering_store::update() {
     const rendering_source source(*state.ctx->gs, state.params);
     const auto known = std::ranges::find(results, source, &rendering_result::source);
     if (known == results.end())
-        return false;
+        return capture();
     std::rotate(results.begin(), known, known + 1);
-    return true;
+    return rip_status::ok;
 }
 
 rip_status rendering_store::renew() {
     // The engine also tells of a state that hasn't changed. The functions of a page model mean the same each time.
-    const bool is_unchanged = !results.empty() && current().source == rendering_source(*state.ctx->gs, state.params);
-    return is_unchanged || state.ctx->dom ? update() : capture();
+    const uint64_t transfers_set = state.ctx->colour->transfers_set;
+    RETURN_UNLESS_OK(transfers_set == transfers_seen || state.ctx->dom ? update() : capture());
+    transfers_seen = transfers_set;
+    return rip_status::ok;
 }
 
 rip_status rendering_store::update_at_once() {
@@ -232,8 +235,6 @@ rip_status dist_transfer_value(dist_state& state, const dist_sampled_function& t
 rip_status dist_rendering_prepare(dist_state& state) {
     return dist_prepare(state, ps_null, [&state] { return state.part<rendering_store>().renew(); });
 }
-
-void dist_rendering_restored(dist_state& state) { state.part<rendering_store>().recall(); }
 
 // Capturing writes objects, which fixes the parameters of the file. So it is left to the next mark wherever it can be.
 rip_status dist_rendering_params_changed(dist_state& state) {

@@ -155,11 +155,11 @@ path_use stroke_use(const gstate& gs) {
 }
 
 // The operators that paint a path as it stands, and that close it first.
-struct paint_operators {
+struct painting_words {
     std::string_view open, closing;
 };
 
-void paint_path(dist_content& content, const rip_path* path, path_use use, paint_operators paint) {
+void paint_path(dist_content& content, const rip_path* path, path_use use, painting_words paint) {
     // The file of a PostScript job is mostly made to be rendered at once, and is quicker to read as it is.
     dist_repeats* repeats = content.ctx->dom ? &content.part<dist_repeats>() : nullptr;
     const bool closes = path_writer(content, use, repeats ? repeats->begin_path(*path) : std::nullopt).write(path);
@@ -246,9 +246,9 @@ rip_status dist_stroke(dist_content& content, rip_path* path) {
     }
     const rip_status as_text = fills ? rip_status::ok : dist_stroke_glyph_path(content, path);
     if (as_text == rip_status::ok) {
-        paint_operators paint{"S\n", "s\n"};
+        painting_words paint{"S\n", "s\n"};
         if (fills)
-            paint = content.pending_evenodd ? paint_operators{"B*\n", "b*\n"} : paint_operators{"B\n", "b\n"};
+            paint = content.pending_evenodd ? painting_words{"B*\n", "b*\n"} : painting_words{"B\n", "b\n"};
         paint_path(content, path, stroke_use(gs), paint);
     }
     if (shaped) {
