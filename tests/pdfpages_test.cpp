@@ -248,6 +248,16 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "/A gs /Pattern cs /B scn" + cells(0, 8),
          {"<< /ca 0.5 >>", tiles("1 0 0 rg" + cells(0) + "0 g" + cells(1))},
          "rkrkrkrk"},
+        {"opacity in a tile without colours",
+         "/Tinted cs 0 /A scn" + cells(0, 4),
+         {tiles("/B gs" + cells(0), 2), "<< /ca 0.5 >>"},
+         "r.r....."},
+        {"resources that only a glyph has",
+         "BT /A 10 Tf (a) Tj ET",
+         {"<< /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths [1] "
+          "/Encoding << /Differences [97 /a] >> /CharProcs << /a 7 0 R >> >>",
+          stream("/Resources << /ExtGState << /Own << /ca 0.5 >> >> >>", "1 0 d0 /Own gs 0 0 1 1 re f")},
+         "k......."},
         {"tiles in an Indexed colour", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles(cells(0), 2)}, "B.B....."},
         {"a Lab image in a tile",
          "/Pattern cs /A scn" + cells(0, 4),
@@ -303,12 +313,28 @@ TEST_F(PdfPages, featuresWorkTogether) {
     });
 }
 
-TEST_F(PdfPages, aGlyphSetsItsOwnOpacityUnderAMask) {
-    checkBothRoads({{"at its first use and its second",
-                     "/A gs BT /C 10 Tf (aa) Tj ET",
-                     {maskOf(7), group("1 g" + cells(0, 8)), drawnFont(9), stream("", "1 0 d0 /E gs 0 0 1 1 re f"),
-                      "<< /ca 0.5 >>"},
-                     "kk......"}});
+TEST_F(PdfPages, aGlyphAndItsTextHaveEachTheirOwnTransparency) {
+    // "a" sets what /D says, and "b" nothing.
+    const auto font = [](const std::string& setting) -> Objects {
+        return {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
+                "/Widths [1 1] /Encoding << /Differences [97 /a /b] >> /Resources 5 0 R "
+                "/CharProcs << /a 7 0 R /b 8 0 R >> >>",
+                stream("", "1 0 0 0 1 1 d1 /D gs 0 0 1 1 re f"), square, "<< " + setting + " >>", "<< /ca 0.5 >>"};
+    };
+    checkBothRoads({
+        {"opacity", "1 0 0 rg BT /A 10 Tf (b) Tj (ab) Tj [(a) (b)] TJ (b) Tj ET" + cells(6), font("/ca 0.5"),
+         "RrRrRRR."},
+        {"in place of the text's", "/E gs BT /A 10 Tf (abab) Tj ET" + cells(4), font("/ca 0"), ".k.kk..."},
+        {"a blend mode", "1 1 0 rg" + cells(0, 4) + "0 1 1 rg BT /A 10 Tf (aba) Tj (b) Tj ET", font("/BM /Multiply"),
+         "GCGC...."},
+        {"under a mask",
+         "/A gs BT /C 10 Tf (aa) Tj ET",
+         {maskOf(7), group("1 g" + cells(0, 8)), drawnFont(9), stream("", "1 0 d0 /E gs 0 0 1 1 re f"),
+          "<< /ca 0.5 >>"},
+         "kk......"},
+        {"transparent text over opaque text over transparent text",
+         "BT /A 10 Tf /E gs (b) Tj /D gs 1 g (b) Tj /E gs 10 0 Td 1 0 0 rg (b) Tj ET", font("/ca 1"), "kr......"},
+    });
 }
 
 TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
@@ -341,6 +367,10 @@ TEST_F(PdfPages, transferFunctionsReachEveryMark) {
          {inverting, gradient("/Coords [0 0 20 0] /Function " + ramp("1 0 0", "1 0 0"))},
          "CC......"},
         {"text", "/A gs 1 0 0 rg BT /B 10 Tf (a) Tj ET", {inverting, drawnFont(8), square}, "C......."},
+        {"text that goes on",
+         "1 0 0 rg BT /B 10 Tf (a) Tj /A gs (a) Tj ET",
+         {inverting, drawnFont(8), square},
+         "RC......"},
         {"but no mask",
          "/A gs /B gs 1 0 0 rg" + cells(0, 8),
          {inverting, maskOf(8), group("1 g" + cells(0, 2))},
@@ -415,6 +445,8 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "BT /A 90 Tf 7 Tr 2 -20 Td (I) Tj 0 Tr ET" + cells(0, 8),
          {helvetica},
          ".K......"},
+        {"a glyph's metrics outside a glyph", "1 0 0 0 1 1 d1 1 0 0 rg" + cells(0), {}, "R......."},
+        {"PostScript, which isn't run", "({} loop) PS" + cells(0), {}, "K......."},
         {"a form without a box", "/A Do", {stream("/Subtype /Form", cells(3))}, "...K...."},
         {"a pattern without TilingType",
          "/Pattern cs /A scn" + cells(0, 4),
@@ -498,6 +530,16 @@ TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
         render(*document->getPage(page));
         EXPECT_EQ(told, "1 image or form is damaged or missing and was left out\n") << page;
     }
+}
+
+TEST_F(PdfPages, metadataMayBeLeftPlainInAnEncryptedFile) {
+    assembly = input->open(IInputStream::createFromFile(root.get(), "tests/pdf/plain-metadata.pdf"));
+    const shared_ptr<IInputStream> packet = assembly->getMetadataStream();
+    ASSERT_TRUE(packet);
+    std::string text(9, ' ');
+    packet->open();
+    packet->read(text.data(), int32_t(text.size()));
+    EXPECT_EQ(text, "<?xpacket");
 }
 
 TEST_F(PdfPages, theStreamsOfAPageAreOne) {

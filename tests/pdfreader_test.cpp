@@ -147,6 +147,9 @@ TEST_F(PdfReader, opensEncryptedFiles) {
             password = given;
             EXPECT_EQ(draw(text), squarePicture) << name << given;
         }
+        if (std::string shorter = text; name == std::string("aes-128")) { // the length of its key goes without saying
+            EXPECT_EQ(draw(shorter.replace(text.find("/Length 128"), 11, 11, ' ')), squarePicture);
+        }
         password = "/wrong ";
         EXPECT_EQ(draw(text).substr(0, 50), "%%[ Error: invalidaccess; OffendingCommand: PDFfil") << name;
     }
@@ -260,12 +263,15 @@ TEST_F(PdfReader, drawsAnnotationsThatPrint) {
         auto objects = onePage("n", "", "/Annots [5 0 R]");
         objects.push_back(std::string("<< /Subtype /Stamp /F ") + flags +
                           " /Rect [2 0 6 4] /AP << /N << /On 6 0 R >> >> /AS /On >>");
-        objects.push_back(stream("/Subtype /Form /BBox [10 10 12 12]", "10 10 1 1 re f"));
+        objects.push_back(stream("/Subtype /Form /BBox [10 10 12 12]", "9 9 2 2 re f"));
         EXPECT_EQ(draw(PdfText(objects).withTable(), "<< /PageNumber 1 >>"),
                   flags[0] == '4' ? "........\n........\n..##....\n..##....\n"
                                   : "........\n........\n........\n........\n")
             << flags;
     }
+    auto objects = onePage("n", "", "/UserUnit 2 /Annots [<< /F 4 /Rect [1 0 2 1] /AP << /N 5 0 R >> >>]");
+    objects.push_back(stream("/Subtype /Form /BBox [0 0 1 1]", "0 0 1 1 re f"));
+    EXPECT_EQ(draw(PdfText(objects).withTable(), "<< /PageNumber 1 >>"), "........\n........\n..##....\n..##....\n");
 }
 
 TEST_F(PdfReader, operatorsKnowThatContentRuns) {

@@ -5,6 +5,8 @@
 #include "controller/losses.h"
 #include "drunvexa/output.h"
 
+#include <algorithm>
+#include <cstring>
 #include <stdexcept>
 
 using namespace DrunVexa;
@@ -16,6 +18,25 @@ int32_t outputFormatForPath(const std::string& path) {
     if (format != eFormatPDF && format != eFormatXPS && format != eFormatOpenXPS && format != eFormatPostScript)
         throw std::invalid_argument("The output must be a .pdf, .xps, .oxps or .ps file: " + path);
     return format;
+}
+
+// The SDK's defaults are made for a known workflow: PostScript is separated into CMYK for a press, and XPS keeps ICC
+// profiles, which many readers ignore. A caller who says nothing about colour gets what looks most like the source.
+void chooseColours(IOutput& output, int32_t format, const std::vector<std::string>& settings) {
+    const auto isAboutColour = [](const std::string& setting) {
+        const char* const keys[] = {
+            "preset=", "targetcolorspace=", "targetprofile=", "convertallobjectstotargetcolorspace="};
+        return std::ranges::any_of(
+            keys, [&](const char* key) { return strncasecmp(setting.c_str(), key, std::strlen(key)) == 0; });
+    };
+    if (format == eFormatPDF || std::ranges::any_of(settings, isAboutColour))
+        return;
+    if (format == eFormatPostScript) {
+        output.setParameter("convertallobjectstotargetcolorspace", "false");
+        output.setParameter("targetcolorspace", "DeviceRGB"); // for what has to be flattened
+    } else {
+        output.setParameter("targetcolorspace", "sRGB");
+    }
 }
 
 // In the order given, so that a parameter can change what a preset before it has set.
@@ -51,7 +72,9 @@ int main(int argc, char** argv) {
         // An output that asks for no permission refuses every encrypted source. XPS is for printing, as PostScript is.
         if (format == eFormatXPS || format == eFormatOpenXPS)
             output->setAllowedPermissions(ePermissionPrintWell);
-        configure(*output, {argv + 3, argv + argc});
+        const std::vector<std::string> settings(argv + 3, argv + argc);
+        chooseColours(*output, format, settings);
+        configure(*output, settings);
         output->writeAssembly(assembly, target);
         printLosses("", losses);
         assembly->throwInputError();

@@ -190,6 +190,26 @@ TEST(Translator, duotonesKeepTheirInksAndShowTheirOwnColours) {
     }
 }
 
+TEST(Translator, patternsOutliveTheDeviceThatTheyWereMadeOn) {
+    const std::string make = R"(
+        /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 25 /YStep 25
+                   /PaintProc { pop 0 0 20 10 rectfill } >> [1 0 0 1 3 3] makepattern } def
+        /coloured 1 cell def /plain 2 cell def )";
+    const std::string use = "coloured setpattern 0 0 50 100 rectfill /DeviceRGB setcolorspace "
+                            "1 0 0 plain setpattern 50 0 50 100 rectfill showpage";
+    const auto device = [](const std::string& name) {
+        return "<< /OutputDevice (" + name + ") /PageSize [100 100] >> setpagedevice ";
+    };
+    const Pages expected = drawnByUs(make + use);
+    const std::string first = "xlat;dpi=300;filename=%diz%first.ps";
+    for (const std::string& job :
+         {make + device("xlat;level2;dpi=600;filename=%diz%out.ps") + use,
+          device("xlat;filename=%diz%out.ps") + "gsave nulldevice " + make + "grestore " + use})
+        expectAlike(drawnByUs(Translation(first, job).text()), expected, job.c_str());
+    const std::string raster = "fileband;dpi=72;width=100p;height=100p;bits=24;format=vexaraw;filename=%%diz%%%d";
+    expectAlike(drawnByUs(device(first) + make + device(raster) + use), expected, "on a raster");
+}
+
 // ----- fonts
 
 TEST(TranslatorFonts, textCanBeFoundAndFontsGrowWithThePages) {
@@ -241,6 +261,64 @@ TEST(TranslatorFonts, keepTheCodesOfTheJobsCMap) {
     }
     expectAlike(drawnByGhostscript(Translation("xlat;level3;multiple;filename=%diz%page%d.ps", job).text("page1.ps")),
                 {expected[1]}, "a page alone");
+}
+
+TEST(TranslatorFonts, verticalTextKeepsItsWritingModeAndMetrics) {
+    // The two glyphs hang from different origins, and the second page adds one of them. Boxes draws by procedure.
+    const std::string job = trueTypeFont() + R"(
+        /identity << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> def
+        /CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName /Down def /CMapType 1 def /WMode 1 def
+        /CIDSystemInfo identity def 1 begincodespacerange <00> <ff> endcodespacerange 1 begincidrange <42> <43> 1 endcidrange
+        endcmap CMapName currentdict /CMap defineresource pop end end
+        /Tall /SerifCID /CIDFont findresource dup length dict copy dup /FID undef dup /CDevProc undef
+        dup /Metrics2 << 1 [0 -0.8 0.1 0.7] 2 [0 -1.2 0.6 1.1] >> put /CIDFont defineresource pop
+        /Boxes << /CIDFontType 1 /CIDFontName /Boxes /CIDSystemInfo identity /FontMatrix [0.1 0 0 0.1 0 0] /FontBBox [0 0 9 9]
+                  /BuildGlyph { exch pop 9 0 0 0 9 9 0 -10 4 9 setcachedevice2 0 0 3 -1 roll 4 mul 7 rectfill }
+               >> /CIDFont defineresource pop
+        /column { /C 3 1 roll 1 array astore composefont 25 scalefont setfont 95 moveto show } def
+        (BB) 20 /Down /Tall column (B) 50 /Down /Boxes column showpage
+        (BCB) 15 /Down /Tall column (CBC) 40 /Down /Boxes column <00020001> 65 /Identity-V /Tall column
+        <00010002> 88 /Identity-V /Boxes column <00020001> 5 0 -85 translate /Identity-H /Boxes column showpage)";
+    const Pages expected = drawnByUs(job);
+    for (const std::string options :
+         {"level3", "level3;streamable", "level3;type42", "level3;type42;streamable", "level2"}) {
+        const std::string program = translate(options, job);
+        expectAlike(drawnByGhostscript(program), expected, options.c_str());
+        expectAlike(drawnByUs(program), expected, options.c_str());
+        for (const char* part : {"/WMode 1 def\n1 begincodespacerange", "<4242>T\n", "<424342>$ xyshow",
+                                 "/Identity-V /Serif", "/CIDFontType 1 ;"})
+            EXPECT_EQ(has(program, part), options != "level2") << options << ": " << part;
+    }
+}
+
+TEST(TranslatorFonts, aMissingCIDFontIsAskedOfThePrinterByItsOwnName) {
+    const std::string job =
+        "/Mincho /NimbusSansFallback-Japan1 /CIDFont /Category findresource begin SubstituteMissingResource end "
+        "/C /90ms-RKSJ-V [/Mincho] composefont 30 scalefont setfont 50 90 moveto <93fa967b> show showpage";
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Japan1 /Adobe [/Mincho] composehfont", translate("level3", job));
+}
+
+TEST(TranslatorFonts, compositeFontsOfAPDFKeepTheirCMapsAndCollections) {
+    const std::string pdf = runOn(R"(%PDF-1.4
+        1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+        2 0 obj << /Type /Pages /Count 1 /Kids [3 0 R] >> endobj
+        3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] /Contents 5 0 R /Resources << /Font <<
+            /H << /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encoding /90ms-RKSJ-H /DescendantFonts [4 0 R] >>
+            /V << /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encoding /90ms-RKSJ-V /DescendantFonts [4 0 R] >>
+        >> >> >> endobj
+        4 0 obj << /Type /Font /Subtype /CIDFontType0 /BaseFont /Mincho /W [231 389 500]
+                   /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 2 >> >> endobj
+        5 0 obj << /Length 0 >> stream
+        BT /H 30 Tf 2 5 Td (ABC) Tj /V 30 Tf 70 90 Td (DE) Tj ET
+        endstream endobj
+        trailer << /Root 1 0 R /Size 6 >>)",
+                                  "qpdf --no-warn $F -");
+    const Pages expected = drawnByUs(jobOfPDF(pdf));
+    const std::string program = translate("level3", jobOfPDF(pdf));
+    expectAlike(drawnByGhostscript(program), expected, "Ghostscript");
+    expectAlike(drawnByUs(program), expected, "our interpreter");
+    for (const char* part : {"/Ordering(Japan1);", "CMap (90ms-RKSJ-H)", "CMap (90ms-RKSJ-V)", "<414243>", "<4445>"})
+        EXPECT_TRUE(has(program, part)) << part;
 }
 
 // Injected text may call what no mark does.

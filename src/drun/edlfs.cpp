@@ -49,13 +49,13 @@ public:
         return m_output && guarded(m_failure, false, [&] {
                    for (; n > 0; from += INT32_MAX, n -= INT32_MAX) {
                        if (!m_output->completeWrite(from, int32_t(std::min<int64_t>(n, INT32_MAX))))
-                           return false;
+                           return writeFailed();
                    }
                    return true;
                });
     }
     bool flush(rip_context*) override {
-        return !m_output || guarded(m_failure, false, [&] { return m_output->flush(); });
+        return !m_output || guarded(m_failure, false, [&] { return m_output->flush() || writeFailed(); });
     }
     bool can_seek() const override { return m_random; }
     bool seek(rip_context*, int64_t position) override {
@@ -67,6 +67,11 @@ public:
     const char* failure_text() const override { return m_failure.empty() ? nullptr : m_failure.c_str(); }
 
 private:
+    bool writeFailed() {
+        m_failure = "The data could not be written; the disk may be full";
+        return false;
+    }
+
     shared_ptr<IInputStream> m_input;
     shared_ptr<IOutputStream> m_output;
     IRAStream* m_random; // a face of one of the two, or null

@@ -27,10 +27,10 @@ public:
     COptionalContentFixerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
         : CTransform(root, abort, {.images = true, .type3Fonts = true}) {}
 
-    void setEvent(int32_t event) override {
-        if (event < 0 || event > 2)
+    void setEvent(eEvent event) override {
+        if (event < eView || event > eExport)
             throwError(errBadArguments);
-        m_event = eOptionalContentView + event;
+        m_event = eOptionalContentView + int32_t(event);
         settingsChanged();
     }
     void setOptionalContent(Ref<IOptionalContent> content) override {

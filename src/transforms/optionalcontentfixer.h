@@ -9,11 +9,13 @@ class IOptionalContent;
 
 class IOptionalContentFixerTransform : public ITransform {
 public:
+    enum eEvent : int32_t { eView = 0, ePrint, eExport };
+
     static shared_ptr<IOptionalContentFixerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                              const shared_ptr<IAbort>& abort = nullptr);
 
-    // 0 view, 1 print, 2 export.
-    virtual void setEvent(int32_t event) = 0;
+    // Says what the page is prepared for, since a layer may show only on screen or only in print. The default is eView.
+    virtual void setEvent(eEvent event) = 0;
     // Null: each piece of content decides as its document had it.
     virtual void setOptionalContent(const shared_ptr<IOptionalContent>& content) = 0;
     // An image with alternates stays if it is visible, else the first visible alternate takes its place; no alternates

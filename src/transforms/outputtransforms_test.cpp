@@ -74,7 +74,10 @@ TEST_F(OutputTransforms, imagesShrinkByKindAndDirection) {
     downsampler->setColorImageDownsamplingThreshold(200);
     run(*downsampler, page, 1);
     EXPECT_EQ(describeImages(page), "25x50 25x50 50x50 80x80 ");
-    EXPECT_EQ(errorOf([&] { downsampler->setDownsamplingMethod(downsampler->eGray, 3); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] {
+                  downsampler->setDownsamplingMethod(downsampler->eGray, IImageDownsamplerTransform::eMethod(3));
+              }),
+              errBadArguments);
 }
 
 TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
@@ -147,7 +150,7 @@ TEST_F(OutputTransforms, missingRowsOfAnImageStayUnpainted) {
                 ->getPage(0);
         };
         const CPicture expected = render(twoRowsOf("2", "72 0 0 36 0 36")->getContent());
-        for (const int32_t format : {encoder->ePNG, encoder->eJPEG, encoder->eTIFF}) {
+        for (const auto format : {encoder->ePNG, encoder->eJPEG, encoder->eTIFF}) {
             encoder->setImageFormat(format);
             const shared_ptr<IPage> page = twoRowsOf("4", "72 0 0 72 0 0");
             encoder->transformPage(page);

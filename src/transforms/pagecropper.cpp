@@ -20,10 +20,10 @@ class CPageCropperTransform : public CTransform<IPageCropperTransform> {
 public:
     using CTransform::CTransform;
 
-    void setCropBoxType(int32_t type) override {
+    void setCropBoxType(eBoxType type) override {
         if (type < eCropBox || type > eBleedBox)
             throwError(errUndefined);
-        m_boxType = eBoxType(type);
+        m_boxType = type;
     }
     void setClip(bool clip) override { m_clip = clip; }
 

@@ -15,7 +15,7 @@ public:
                                                     const shared_ptr<IAbort>& abort = nullptr);
 
     // The crop box at first, and for pages that lack the chosen one. An unknown type is errUndefined.
-    virtual void setCropBoxType(int32_t type) = 0;
+    virtual void setCropBoxType(eBoxType type) = 0;
     // Whether the content is clipped to the box. True at first.
     virtual void setClip(bool clip) = 0;
 };

@@ -12,7 +12,7 @@ using PageCropper = TransformTest;
 TEST_F(PageCropper, theBoxBecomesThePage) {
     const struct {
         const char* boxes;
-        int32_t type;
+        IPageCropperTransform::eBoxType type;
         double size, corner; // of the page and the red square afterwards
     } cases[] = {
         {"/CropBox[18 18 54 54]", IPageCropperTransform::eCropBox, 48, 12},

@@ -5,6 +5,12 @@
 
 namespace DrunVexa {
 
+// These codes amount to plain painting for some marks.
+inline constexpr uint8_t ropPaintAndDestination = 0xA0;
+inline constexpr uint8_t ropCopySource = 0xCC;
+inline constexpr uint8_t ropCopyPaint = 0xF0;
+inline constexpr uint8_t ropSourceOrPaint = 0xFC; // the default of both printer languages
+
 // For one bit each of pattern, source and destination the result is bit 4p + 2s + d of the code. So the code is what
 // the operation makes of the pattern 0xF0, the source 0xCC and the destination 0xAA.
 class IRop {

@@ -37,6 +37,20 @@ public:
 
 using DrunShapePtr = shared_ptr<const DrunShape>;
 
+// Takes bands from the top down and joins those that are equal.
+class DrunShapeBuilder {
+public:
+    DrunShapeBuilder();
+
+    // The spans hold from row y on.
+    void addBand(int32_t y, std::span<const int32_t> spans);
+    // The last band ends above the row `end`.
+    DrunShapePtr finish(int32_t end);
+
+private:
+    shared_ptr<DrunShape> m_shape;
+};
+
 DrunShapePtr dizShapeEmpty();
 DrunShapePtr dizShapeFromRect(int32_t x0, int32_t y0, int32_t x1, int32_t y1);
 
@@ -56,6 +70,8 @@ enum ePixelCoverage {
 // Coordinates are pixels.
 class DrunScanConverter {
 public:
+    // The shape will be right only in the rows from `first` up to `end`; the others cost no time. Call this first.
+    void limitRows(int32_t first, int32_t end);
     void moveTo(const Point& point);
     void lineTo(const Point& point);
     void curveTo(const Point& control1, const Point& control2, const Point& end);
@@ -75,6 +91,7 @@ private:
     std::vector<Line> m_lines;
     std::vector<Point> m_points; // of the first subpath, while there are few: to recognise a rectangle
     Point m_start, m_current;
+    int32_t m_firstRow = INT32_MIN, m_lastRow = INT32_MAX;
     uint32_t m_subpaths = 0;
     bool m_finite = true;
 };
@@ -83,6 +100,10 @@ private:
 // Null for a geometry that can't be read.
 DrunShapePtr makeShapeFromGeometry(const IDOMPathGeometry& geometry, const Matrix& transform, float resolution,
                                    ePixelCoverage coverage = eTouchedPixels);
+// The part of the filled area that lies inside the clip, under a matrix that leads to pixels. Its cost doesn't grow
+// with the rows outside the clip. A geometry that can't be read gives the empty shape.
+DrunShapePtr makeClippedShape(const IDOMPathGeometry& geometry, const Matrix& toPixels, const DrunShapePtr& clip,
+                              ePixelCoverage coverage = eTouchedPixels);
 // What the node paints: fill and stroke within its clip. Null as above.
 DrunShapePtr makeShapeFromPath(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
                                float resolution);

@@ -115,6 +115,19 @@ TEST(DrunShapes, ScanConversionCoversWhatIsTouched) {
     }
 }
 
+TEST(DrunShapes, LimitedRowsAreThoseOfTheWholeShape) {
+    const auto scanTriangle = [](int32_t firstRow, int32_t endRow) {
+        DrunScanConverter scan;
+        scan.limitRows(firstRow, endRow);
+        scan.moveTo({3.5, -900});
+        scan.lineTo({400, 20.25});
+        scan.lineTo({-70, 1000});
+        return scan.makeShape(false);
+    };
+    const DrunShapePtr whole = scanTriangle(-2000, 2000), window = dizShapeFromRect(-100, 10, 500, 30);
+    EXPECT_TRUE(dizShapeEquals(*scanTriangle(10, 30), *dizShapeIntersect(whole, window)));
+}
+
 TEST(DrunShapes, ThinAndDistantAreas) {
     auto shapeOf = [](std::initializer_list<Point> points) {
         DrunScanConverter scan;

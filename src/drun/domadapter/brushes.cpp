@@ -68,14 +68,14 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         use = eBrushUse::nothing;
         co_return;
     }
-    if (m_keepsColor)
-        co_return;
-    if (isDegenerate(brush)) {
+    if (!m_keepsColor && isDegenerate(brush)) {
         use = eBrushUse::nothing;
         co_return;
     }
     m_page.transparency.fill_alpha *= brush.getOpacity();
     m_page.transparency.stroke_alpha *= brush.getOpacity();
+    if (m_keepsColor)
+        co_return;
     switch (brush.getBrushType()) {
     case eSolidColorBrush: {
         const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();

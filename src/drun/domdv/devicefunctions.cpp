@@ -36,6 +36,7 @@ void CDeviceFunctions::update(CDomDevice& device) {
             continue;
         rip::ps_unref(m_context, std::exchange(slot.procedure, rip::ps_ref(procedures[i])));
         slot.function = nullptr;
+        ++m_version;
         if (i > 0 && procedures[i] == procedures[i - 1]) {
             slot.function = m_slots[i - 1].function;
             continue;
@@ -75,6 +76,11 @@ void CDeviceFunctions::applyTo(IDOMNode& node, CDomDevice& device) {
         if (function)
             node.setProperty(nodekey::deviceFunctions[i], PValue(shared_ptr<IEDLObject>(function)));
     }
+}
+
+uint32_t CDeviceFunctions::getVersion(CDomDevice& device) {
+    update(device);
+    return m_version;
 }
 
 void CDeviceFunctions::hash(CDomDevice& device, uint64_t& state) {

@@ -25,6 +25,8 @@ public:
 
     void applyTo(DIZ::IDOMNode& node, CDomDevice& device);
     void hash(CDomDevice& device, uint64_t& state);
+    // The answer changes whenever one of the functions does.
+    uint32_t getVersion(CDomDevice& device);
 
 private:
     void update(CDomDevice& device);
@@ -37,6 +39,7 @@ private:
     rip::rip_context* const m_context;
     std::array<CSlot, 6> m_slots; // in the order of nodekey::deviceFunctions
     DIZ::shared_ptr<DIZ::IDOMFunction> m_identity;
+    uint32_t m_version = 0;
 };
 
 } // namespace DrunVexa

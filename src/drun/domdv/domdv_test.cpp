@@ -169,7 +169,7 @@ TEST_F(DOMDeviceTest, showsText) {
         "0.5>>/H<</CA 0.5>>>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
-        "stream \n1 beginbfchar <41> <00660069> endbfchar 1 beginbfrange <42> <44> <0058> endbfrange",
+        "stream \n1 beginbfchar <41> <00660069> endbfchar 2 beginbfrange <30> <31> <d800> <42> <44> <0058> endbfrange",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
         "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 10]/Resources<<>>>>",
         "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f",
@@ -195,9 +195,12 @@ TEST_F(DOMDeviceTest, showsText) {
         {"BT /D 10 Tf 3 Tr (ab) Tj ET", "hidden text [10 0 0 -10 0 0] 'ab'"},
         {"/G gs BT /D 10 Tf (a) Tj ET", "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a'"},
         // Text that is stroked, or clips
-        {"1 0 0 RG BT /F 10 Tf 2 Tr [(a) -100 (b)] TJ ET 0 0 5 5 re S",
-         "text Gray(0) [10 0 0 -10 0 0] 'ab' stroke RGB(1 0 0) {outlines [10 0 0 -10 0 0] 'ab'} "
-         "stroke RGB(1 0 0) R0,0 5,5"},
+        {"BT /F 10 Tf 2 Tr [(a) -100 (b)] TJ ET 0 0 5 5 re S",
+         "text Gray(0) [10 0 0 -10 0 0] 'ab' stroke Gray(0) {outlines [10 0 0 -10 0 0] 'ab'} "
+         "stroke Gray(0) R0,0 5,5"},
+        {"1 0 0 RG BT /F 10 Tf 2 Tr (ab) Tj ET", // in two colours it matters which glyph covers which
+         "text Gray(0) [10 0 0 -10 0 0] 'a' stroke RGB(1 0 0) {outlines [10 0 0 -10 0 0] 'a'} "
+         "text Gray(0) [10 0 0 -10 6 0] 'b' stroke RGB(1 0 0) {outlines [10 0 0 -10 6 0] 'b'}"},
         {"q BT /F 10 Tf 7 Tr (a) Tj 0 9 Td (b) Tj ET 0 0 5 5 re f Q 0 0 6 6 re f",
          "clip {outlines [10 0 0 -10 0 0] 'a' outlines [10 0 0 -10 0 9] 'b'} {fill Gray(0) R0,0 5,5} "
          "fill Gray(0) R0,0 6,6"},

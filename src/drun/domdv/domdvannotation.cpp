@@ -8,6 +8,7 @@
 #include "rip/kernel/dict.h"
 #include "rip/pdf/appearance.h"
 #include "rip/pdf/document.h"
+#include "drunvexa/pagelevelmetadata.h"
 
 namespace DrunVexa {
 
@@ -45,8 +46,8 @@ public:
         openLayer();
         openGroup();
         const IDOMFixedPage& page = *instance.getPage();
-        const Matrix placement =
-            placeOnPage(m_form->getBounds(false, false), std::min(page.getWidth(), page.getHeight()) / unitsPerPoint);
+        const Matrix placement = placeOnPage(m_form->getBounds(false, false),
+                                             std::min(page.getWidth(), page.getHeight()) / pointsToPageUnits);
         request.placement = {float(placement.a), 0, 0, float(placement.d), float(placement.e), float(placement.f)};
         if (Matrix back; placement != Matrix() && invertMatrix(placement, back))
             open(IDOMGroup::create(m_device.getClassFactory(), back));
@@ -57,10 +58,10 @@ public:
     // The form's matrix gets the step into the page model's space, in which its bounds begin at the origin.
     void popState() override {
         const Rect bounds = m_form->getBounds(true, false);
-        Matrix toUnits{unitsPerPoint, 0, 0, -unitsPerPoint, 0, 0};
+        Matrix toUnits{pointsToPageUnits, 0, 0, -pointsToPageUnits, 0, 0};
         if (!bounds.isEmpty()) {
-            toUnits.e = -bounds.x * unitsPerPoint;
-            toUnits.f = (bounds.y + bounds.height) * unitsPerPoint;
+            toUnits.e = -bounds.x * pointsToPageUnits;
+            toUnits.f = (bounds.y + bounds.height) * pointsToPageUnits;
         }
         m_form->setMatrix(concat(m_form->getMatrix(), toUnits));
         m_instance.getPage()->appendChild(m_form);

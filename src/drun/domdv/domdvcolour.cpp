@@ -108,6 +108,11 @@ shared_ptr<IDOMColorSpace> replaceBase(IEDLClassFactory* factory, const IDOMColo
 
 } // namespace
 
+std::pair<float, float> getRange(IDOMColorSpace& space, uint32_t component) {
+    float min = 0, max = 1;
+    return space.getComponentRange(component, min, max) ? std::pair(min, max) : std::pair(0.0F, 1.0F);
+}
+
 // Converts one array. Its parts go through the device again, which knows spaces it has met.
 class CDomDevice::CColourSpaceReader {
 public:
@@ -125,9 +130,9 @@ public:
         if (family == "DeviceN"_n)
             return readDeviceN();
         if (family == "CalGray"_n)
-            return readCalGray(getDictionary());
+            return readCalGray();
         if (family == "CalRGB"_n)
-            return readCalRGB(getDictionary(), getEntry("Gamma"_n), getEntry("Matrix"_n));
+            return readCalRGB();
         if (family == "Lab"_n)
             return readLab();
         if (family == "CIEBasedA"_n)
@@ -174,9 +179,7 @@ private:
         data.size = {uint32_t(last) + 1};
         data.bitsPerSample = 8;
         for (uint32_t i = 0; i < n; ++i) {
-            float min = 0, max = 1;
-            if (!base->getComponentRange(i, min, max))
-                min = 0, max = 1;
+            const auto [min, max] = getRange(*base, i);
             data.range.push_back(min);
             data.range.push_back(max);
         }
@@ -214,65 +217,65 @@ private:
                                                       m_device.getDomFunction(array.items[3]));
     }
 
+    // Null when there is no dictionary, too.
+    ps_value getEntryOf(ps_value dictionary, ps_value key) const {
+        return rip::ps_is_dict(dictionary) ? m_device.getEntry(dictionary.as<rip::ps_dict>(), key) : rip::ps_null;
+    }
+
+    // A colorant's own entry in a table of mixing hints, or else the table's default.
+    ps_value getHint(ps_value hints, ps_value table, ps_value colorant) const {
+        const ps_holder entries(m_context, getEntryOf(hints, table));
+        const ps_value own = getEntryOf(entries.get(), colorant);
+        return own.is_null() ? getEntryOf(entries.get(), "Default"_n) : own;
+    }
+
+    shared_ptr<IDOMDeviceNColorant> readColorant(ps_value name, ps_value colorants, ps_value hints) {
+        IDOMDeviceNColorant::Data data;
+        data.name = getName(name);
+        if (data.name != "None") {
+            if (const ps_holder own(m_context, getEntryOf(colorants, name)); rip::ps_is_array(own.get())) {
+                const shared_ptr<IDOMColorSpaceDeviceN> space = readSeparation(*own.get().as<rip::ps_array>());
+                data.alternateSpace = space->getAlternateSpace();
+                data.tintTransform = space->getTintTransform();
+            }
+            const ps_holder solidity(m_context, getHint(hints, "Solidities"_n, name));
+            data.hasSolidity = rip::ps_get_float(solidity.get(), &data.solidity);
+            if (const ps_holder gain(m_context, getHint(hints, "DotGain"_n, name)); !gain.get().is_null()) {
+                try {
+                    data.dotGain = m_device.getDomFunction(gain.get());
+                } catch (const IEDLError&) { // only a hint
+                }
+            }
+        }
+        return createFromRecord<IDOMDeviceNColorant>(m_factory, classid::CDOMDeviceNColorant, data);
+    }
+
     shared_ptr<IDOMColorSpace> readDeviceN() {
         requireLength(4);
         const shared_ptr<IDOMColorSpace> alternate = m_device.getColourSpace(m_array.items[2]);
-        shared_ptr<IDOMColorSpace> process;
-        CEDLVector<CEDLString> processNames, printingOrder;
-        bool nChannel = false;
-        ps_value solidities = rip::ps_null, dotGains = rip::ps_null, colorants = rip::ps_null;
-        const ps_holder attributes(m_context, m_array.length > 4 ? getItem(4) : rip::ps_null);
-        const auto entry = [this](ps_value dictionary, ps_value key) {
-            return rip::ps_is_dict(dictionary) ? m_device.getEntry(dictionary.as<rip::ps_dict>(), key) : rip::ps_null;
-        };
-        const ps_holder hints(m_context, entry(attributes.get(), "MixingHints"_n));
-        const ps_holder heldColorants(m_context, colorants = entry(attributes.get(), "Colorants"_n));
-        const ps_holder heldSolidities(m_context, solidities = entry(hints.get(), "Solidities"_n));
-        const ps_holder heldDotGains(m_context, dotGains = entry(hints.get(), "DotGain"_n));
-        const ps_holder subtype(m_context, entry(attributes.get(), "Subtype"_n));
-        nChannel = subtype.get() == "NChannel"_n;
-        if (const ps_holder given(m_context, entry(attributes.get(), "Process"_n)); rip::ps_is_dict(given.get())) {
-            const ps_holder space(m_context, entry(given.get(), "ColorSpace"_n));
-            const ps_holder components(m_context, entry(given.get(), "Components"_n));
-            if (!space.get().is_null())
-                process = m_device.getColourSpace(space.get());
-            if (!components.get().is_null())
-                processNames = getNames(components.get());
-        }
-        if (const ps_holder order(m_context, entry(hints.get(), "PrintingOrder"_n)); !order.get().is_null())
-            printingOrder = getNames(order.get());
-
         const ps_holder names(m_context, getItem(1));
         if (!rip::ps_is_array(names.get()))
             throwError(errUndefined);
+        const ps_holder attributes(m_context, m_array.length > 4 ? getItem(4) : rip::ps_null);
+        const ps_holder hints(m_context, getEntryOf(attributes.get(), "MixingHints"_n));
+        const ps_holder colorants(m_context, getEntryOf(attributes.get(), "Colorants"_n));
         IDOMColorSpaceDeviceN::Colorants list;
-        for (ps_value item : *names.get().as<rip::ps_array>()) {
-            const ps_holder name(m_context, m_device.resolve(item));
-            IDOMDeviceNColorant::Data data;
-            data.name = getName(name.get());
-            if (data.name != "None") {
-                if (const ps_holder own(m_context, entry(colorants, name.get())); rip::ps_is_array(own.get())) {
-                    const shared_ptr<IDOMColorSpaceDeviceN> space = readSeparation(*own.get().as<rip::ps_array>());
-                    data.alternateSpace = space->getAlternateSpace();
-                    data.tintTransform = space->getTintTransform();
-                }
-                for (ps_value key : {name.get(), ps_value("Default"_n)})
-                    if (const ps_holder solidity(m_context, entry(solidities, key));
-                        !data.hasSolidity && rip::ps_get_float(solidity.get(), &data.solidity))
-                        data.hasSolidity = true;
-                for (ps_value key : {name.get(), ps_value("Default"_n)})
-                    if (const ps_holder gain(m_context, entry(dotGains, key)); !data.dotGain && !gain.get().is_null()) {
-                        try {
-                            data.dotGain = m_device.getDomFunction(gain.get());
-                        } catch (const IEDLError&) { // only a hint
-                        }
-                        break;
-                    }
-            }
-            list.push_back(createFromRecord<IDOMDeviceNColorant>(m_factory, classid::CDOMDeviceNColorant, data));
-        }
+        for (ps_value item : *names.get().as<rip::ps_array>())
+            list.push_back(
+                readColorant(ps_holder(m_context, m_device.resolve(item)).get(), colorants.get(), hints.get()));
+
+        const auto namesIn = [this](ps_value dictionary, ps_value key) {
+            const ps_holder given(m_context, getEntryOf(dictionary, key));
+            return given.get().is_null() ? CEDLVector<CEDLString>() : getNames(given.get());
+        };
+        const ps_holder subtype(m_context, getEntryOf(attributes.get(), "Subtype"_n));
+        const ps_holder process(m_context, getEntryOf(attributes.get(), "Process"_n));
+        const ps_holder processSpace(m_context, getEntryOf(process.get(), "ColorSpace"_n));
         return IDOMColorSpaceDeviceN::create(m_factory, list, alternate, m_device.getDomFunction(m_array.items[3]),
-                                             process, processNames, printingOrder, nChannel);
+                                             processSpace.get().is_null() ? nullptr
+                                                                          : m_device.getColourSpace(processSpace.get()),
+                                             namesIn(process.get(), "Components"_n),
+                                             namesIn(hints.get(), "PrintingOrder"_n), subtype.get() == "NChannel"_n);
     }
 
     // ----- profiles
@@ -313,32 +316,34 @@ private:
         return !value.get().is_null();
     }
 
-    // `count` numbers, or none when the entry is absent. Takes over the reference.
-    Numbers getNumbers(ps_value given, uint32_t count) const {
-        const ps_holder value(m_context, given);
+    // `count` numbers, or none when the entry is absent. A complaint makes another count an errBadColorSpace.
+    Numbers getNumbers(ps_value key, uint32_t count, const char* complaint = nullptr) {
+        const ps_holder value(m_context, getEntry(key));
         Numbers numbers;
         if (value.get().is_null())
             return numbers;
         for (float number : m_device.getFloatArray(value.get()))
             numbers.push_back(number);
+        if (numbers.size() != count && complaint)
+            throwError(errBadColorSpace, complaint);
         if (numbers.size() != count)
             throwError(errUndefined);
         return numbers;
     }
-    Numbers getWhitePoint() {
-        Numbers white = getNumbers(getEntry("WhitePoint"_n), 3);
+    Numbers getWhitePoint(const char* complaint = nullptr) {
+        Numbers white = getNumbers("WhitePoint"_n, 3, complaint);
         if (white.empty())
             throwError(errBadArguments);
         return white;
     }
-    Numbers getBlackPoint() { return getNumbers(getEntry("BlackPoint"_n), 3); }
+    Numbers getBlackPoint() { return getNumbers("BlackPoint"_n, 3); }
 
     shared_ptr<IDOMColorSpace> makeCalGray(double gamma) {
         return IDOMColorSpaceICCBased::create(
             m_factory, IColorManager::create(m_factory)->createCalGrayProfile(getWhitePoint(), gamma, getBlackPoint()));
     }
 
-    shared_ptr<IDOMColorSpace> readCalGray(const rip::ps_dict&) {
+    shared_ptr<IDOMColorSpace> readCalGray() {
         const ps_holder given(m_context, getEntry("Gamma"_n));
         float gamma = 1;
         if (!given.get().is_null() && !rip::ps_get_float(given.get(), &gamma))
@@ -346,16 +351,15 @@ private:
         return makeCalGray(gamma);
     }
 
-    // Takes over the references.
-    shared_ptr<IDOMColorSpace> readCalRGB(const rip::ps_dict&, ps_value gamma, ps_value matrix) {
-        const Numbers gammas = getNumbers(gamma, 3), numbers = getNumbers(matrix, 9);
+    shared_ptr<IDOMColorSpace> readCalRGB() {
+        const Numbers gammas = getNumbers("Gamma"_n, 3), numbers = getNumbers("Matrix"_n, 9);
         return IDOMColorSpaceICCBased::create(m_factory, IColorManager::create(m_factory)->createCalRGBProfile(
                                                              getWhitePoint(), gammas, numbers, getBlackPoint()));
     }
 
     shared_ptr<IDOMColorSpace> makeLab(const Numbers& range) {
-        const Numbers white = getWhitePoint();
-        Numbers black = getBlackPoint();
+        const Numbers white = getWhitePoint("Invalid size of Lab WhitePoint array");
+        Numbers black = getNumbers("BlackPoint"_n, 3, "Invalid size of Lab BlackPoint array");
         if (black.empty())
             black = {0, 0, 0};
         return IDOMColorSpaceLAB::create(m_factory, float(white[0]), float(white[1]), float(white[2]), float(black[0]),
@@ -364,7 +368,7 @@ private:
     }
 
     shared_ptr<IDOMColorSpace> readLab() {
-        Numbers range = getNumbers(getEntry("Range"_n), 4);
+        Numbers range = getNumbers("Range"_n, 4, "Invalid size of Lab range array");
         return makeLab(range.empty() ? Numbers{-100, 100, -100, 100} : range);
     }
 
@@ -388,7 +392,7 @@ private:
     }
 
     shared_ptr<IDOMColorSpace> readCIEBasedA() {
-        if (getNumbers(getEntry("MatrixA"_n), 3) != getWhitePoint() || has("RangeA"_n) || has("RangeLMN"_n) ||
+        if (getNumbers("MatrixA"_n, 3) != getWhitePoint() || has("RangeA"_n) || has("RangeLMN"_n) ||
             has("DecodeLMN"_n) || has("MatrixLMN"_n))
             return nullptr;
         const ps_holder decode(m_context, getEntry("DecodeA"_n));
@@ -412,26 +416,26 @@ private:
         }
         return IDOMColorSpaceICCBased::create(
             m_factory, IColorManager::create(m_factory)->createCalRGBProfile(
-                           getWhitePoint(), gammas, getNumbers(getEntry("MatrixLMN"_n), 9), getBlackPoint()));
+                           getWhitePoint(), gammas, getNumbers("MatrixLMN"_n, 9), getBlackPoint()));
     }
 
     // The usual way to write Lab as a CIE-based space.
     shared_ptr<IDOMColorSpace> readCIELab() {
-        const Numbers limits = getNumbers(getEntry("RangeABC"_n), 6);
+        const Numbers limits = getNumbers("RangeABC"_n, 6);
         Numbers range = {-100, 100, -100, 100};
         if (!limits.empty()) {
             if (limits[0] != 0 || limits[1] != 100)
                 return nullptr;
             range = {limits[2], limits[3], limits[4], limits[5]};
         }
-        const Numbers white = getWhitePoint();
+        const Numbers white = getWhitePoint("Invalid WhitePoint in Lab dictionary");
         if (getText(getEntry("DecodeABC"_n)) != "{{16 add 116 div} {500 div} {200 div}}" ||
-            getNumbers(getEntry("MatrixABC"_n), 9) != Numbers{1, 1, 1, 1, 0, 0, 0, 0, -1})
+            getNumbers("MatrixABC"_n, 9, "Invalid CIE Matrix") != Numbers{1, 1, 1, 1, 0, 0, 0, 0, -1})
             return nullptr;
         constexpr double base = 4.0 / 29;
         const double expected[] = {range[0] / 500 + base, range[1] / 500 + 1, base, 1,
                                    base - range[3] / 200, 1 - range[2] / 200};
-        const Numbers outer = getNumbers(getEntry("RangeLMN"_n), 6);
+        const Numbers outer = getNumbers("RangeLMN"_n, 6, "Invalid RangeLMN array");
         for (uint32_t i = 0; i < 6; ++i)
             if (outer.empty() || std::abs(outer[i] - expected[i]) > 0.0001)
                 return nullptr;
@@ -457,13 +461,26 @@ private:
 // ----- spaces
 
 shared_ptr<IDOMColorSpace> CDomDevice::getDeviceColourSpace(ps_value space) const {
-    if (!space.is_name())
+    switch (space.is_name() ? space.literal() : space) {
+    case "DeviceGray"_n:
+    case "G"_n:
+        return m_gray;
+    case "DeviceRGB"_n:
+    case "RGB"_n:
+        return m_rgb;
+    case "DeviceCMYK"_n:
+    case "CMYK"_n:
+        return m_cmyk;
+    default:
         return nullptr;
-    space = space.literal();
-    return space == "DeviceGray"_n || space == "G"_n      ? m_gray
-           : space == "DeviceRGB"_n || space == "RGB"_n   ? m_rgb
-           : space == "DeviceCMYK"_n || space == "CMYK"_n ? m_cmyk
-                                                          : nullptr;
+    }
+}
+
+shared_ptr<IDOMColorSpace> CDomDevice::getSpaceOfComponents(int32_t count) const {
+    for (const shared_ptr<IDOMColorSpace>& space : {m_gray, m_rgb, m_cmyk})
+        if (int32_t(space->getNumComponents()) == count)
+            return space;
+    return nullptr;
 }
 
 shared_ptr<IDOMColorSpace> CDomDevice::getColourSpace(ps_value given) {
@@ -587,7 +604,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::applyDefaultColourSpaces(const shared_ptr
     if (!content)
         return space;
     if (space == m_gray || space == m_rgb || space == m_cmyk) {
-        const ps_value given = content->default_spaces[space == m_gray ? 0 : space == m_rgb ? 1 : 2];
+        const ps_value given = content->default_spaces[space->getNumComponents() / 2];
         return rip::ps_is_array(given) ? getColourSpace(given) : space;
     }
     if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {

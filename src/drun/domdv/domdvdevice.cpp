@@ -1,7 +1,6 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "drun/domdv/domdvfont.h"
-#include "drun/domdv/domdvform.h"
 #include "drun/domdv/formcomparison.h"
 #include "drun/domdv/parenttreereader.h"
 
@@ -108,8 +107,8 @@ float CDomDevice::getPdfVersion() const {
 
 // ----- transparency
 
-void CDomDevice::resetTransparency() {
-    m_suspended.reset();
+void CDomDevice::resetForPage() {
+    m_blackPointCompensation = eBPCDefault;
     m_alphaIsShape = false;
     m_textKnockout = true;
     m_blendMode = eBlendNormal;
@@ -118,44 +117,16 @@ void CDomDevice::resetTransparency() {
     m_softMask = {};
 }
 
-void CDomDevice::suspendTransparency() {
-    if (hasTransparency())
-        m_suspended = {std::exchange(m_blendMode, eBlendNormal), std::exchange(m_fillAlpha, 1.0F),
-                       std::exchange(m_strokeAlpha, 1.0F), std::exchange(m_softMask, {})};
-}
-
-void CDomDevice::resumeTransparency() {
-    if (m_suspended)
-        std::tie(m_blendMode, m_fillAlpha, m_strokeAlpha, m_softMask) = *std::exchange(m_suspended, std::nullopt);
-    else
-        m_softMask = {}; // A mask that the glyph has set is on its marks already, and would hide the glyphs beside it.
-}
-
 bool CDomDevice::hasTransparency() const {
     return m_blendMode != eBlendNormal || m_fillAlpha != 1 || m_strokeAlpha != 1 || m_softMask.brush;
 }
 
 void CDomDevice::setTransparencyState(const rip::tr_params& state) {
-    static constexpr uint8_t modes[] = {
-        eBlendNormal,
-        eBlendMultiply,
-        eBlendScreen,
-        eBlendDifference,
-        eBlendDarken,
-        eBlendLighten,
-        eBlendColorDodge,
-        eBlendColorBurn,
-        eBlendExclusion,
-        eBlendHardLight,
-        eBlendOverlay,
-        eBlendSoftLight,
-        eBlendLuminosity,
-        eBlendHue,
-        eBlendSaturation,
-        eBlendColor,
-        0,
-        0,
-        eBlendNormal,
+    static constexpr std::optional<eBlendMode> modes[] = {
+        eBlendNormal,  eBlendMultiply,   eBlendScreen,     eBlendDifference, eBlendDarken,
+        eBlendLighten, eBlendColorDodge, eBlendColorBurn,  eBlendExclusion,  eBlendHardLight,
+        eBlendOverlay, eBlendSoftLight,  eBlendLuminosity, eBlendHue,        eBlendSaturation,
+        eBlendColor,   std::nullopt,     std::nullopt,     eBlendNormal,
     };
     const auto mode = size_t(state.mode);
     if (mode >= std::size(modes) || !modes[mode])
@@ -167,13 +138,10 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
             throwError(errUndefined);
         mask = known->second;
     }
-    const std::tuple given{int32_t(modes[mode]), std::clamp(state.fill_alpha, 0.0F, 1.0F),
-                           std::clamp(state.stroke_alpha, 0.0F, 1.0F), mask};
-    // The engine tells of a change only once, so what it says during a glyph's capture must hold afterwards.
-    if (m_suspended)
-        m_suspended = given;
-    else
-        std::tie(m_blendMode, m_fillAlpha, m_strokeAlpha, m_softMask) = given;
+    m_softMask = mask;
+    m_blendMode = *modes[mode];
+    m_fillAlpha = std::clamp(state.fill_alpha, 0.0F, 1.0F);
+    m_strokeAlpha = std::clamp(state.stroke_alpha, 0.0F, 1.0F);
     m_textKnockout = state.text_knockout;
     m_alphaIsShape = state.alpha_is_shape;
 }
@@ -185,12 +153,12 @@ void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Ma
 }
 
 void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {
-    if (mode == "Default"_n)
-        m_blackPointCompensation = eBPCDefault;
-    else if (mode == "ON"_n)
+    if (mode == "ON"_n)
         m_blackPointCompensation = eBPCOn;
     else if (mode == "OFF"_n)
         m_blackPointCompensation = eBPCOff;
+    else
+        m_blackPointCompensation = eBPCDefault;
 }
 
 // ----- layers
@@ -198,6 +166,19 @@ void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {
 namespace {
 
 constexpr int deepestExpression = 32;
+
+int32_t membershipOf(rip::ps_value policy) {
+    switch (policy) {
+    case "AllOn"_n:
+        return eMembershipAllOn;
+    case "AnyOff"_n:
+        return eMembershipAnyOff;
+    case "AllOff"_n:
+        return eMembershipAllOff;
+    default:
+        return eMembershipAnyOn;
+    }
+}
 
 class CLayerReader {
 public:
@@ -230,12 +211,14 @@ public:
             return IOptionalContentVisibilityExpression::create(readGroup(value));
         const auto* list = held.get().as<rip::ps_array>();
         const rip::ps_value name = list->length ? list->items[0] : rip::ps_null;
-        const auto type = name == "Not"_n   ? IOptionalContentVisibilityExpression::eNot
-                          : name == "And"_n ? IOptionalContentVisibilityExpression::eAnd
-                          : name == "Or"_n  ? IOptionalContentVisibilityExpression::eOr
-                                            : IOptionalContentVisibilityExpression::eGroup;
-        if (type == IOptionalContentVisibilityExpression::eGroup || depth > deepestExpression ||
-            (type == IOptionalContentVisibilityExpression::eNot && list->length != 2))
+        auto type = IOptionalContentVisibilityExpression::eOr;
+        if (name == "Not"_n && list->length == 2)
+            type = IOptionalContentVisibilityExpression::eNot;
+        else if (name == "And"_n)
+            type = IOptionalContentVisibilityExpression::eAnd;
+        else if (name != "Or"_n)
+            throwError(errUndefined);
+        if (depth > deepestExpression)
             throwError(errUndefined);
         IOptionalContentVisibilityExpression::Operands operands;
         for (uint32_t i = 1; i < list->length; ++i)
@@ -261,15 +244,11 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
             return IOptionalContentDetails::create({reader.readGroup(content)}, eMembershipAnyOn, nullptr,
                                                    getHost().optionalContent);
         const rip::ps_holder policy(m_context, getEntry(dictionary, "P"_n));
-        const int32_t membership = policy.get() == "AllOn"_n    ? eMembershipAllOn
-                                   : policy.get() == "AnyOff"_n ? eMembershipAnyOff
-                                   : policy.get() == "AllOff"_n ? eMembershipAllOff
-                                                                : eMembershipAnyOn;
         const rip::ps_value expression = rip::ps_dict_get(dictionary, "VE"_n);
         const bool hasExpression = !(expression == rip::ps_no_value) && !expression.is_null();
-        return IOptionalContentDetails::create(reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membership,
-                                               hasExpression ? reader.readExpression(expression, 0) : nullptr,
-                                               getHost().optionalContent);
+        return IOptionalContentDetails::create(
+            reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membershipOf(policy.get()),
+            hasExpression ? reader.readExpression(expression, 0) : nullptr, getHost().optionalContent);
     } catch (const IEDLError&) { // layers that the document doesn't list hide nothing
         return nullptr;
     }
@@ -386,6 +365,8 @@ uint64_t CDomDevice::hashGStateForForm() {
     hashValue(gs.rendering_intent.bits, state);
     hashValue(m_blackPointCompensation, state);
     hashValue(m_alphaIsShape, state);
+    hashValue(m_textKnockout, state);
+    hashValue(m_blackPointCompensation, state);
     m_deviceFunctions.hash(*this, state);
     return state ? state : 1;
 }
@@ -425,14 +406,6 @@ shared_ptr<IDOMForm> CDomDevice::addCachedForm(int32_t object, int32_t generatio
     }
     m_forms->m_forms.insert(key, form);
     return form;
-}
-
-CDomFormDvInstance* CDomDevice::exchangeFormCaptureContext(CDomFormDvInstance* context) {
-    return std::exchange(m_formCapture, context);
-}
-
-Matrix CDomDevice::mapMatrixByFormCapture(const Matrix& matrix) const {
-    return m_formCapture ? m_formCapture->mapMatrix(matrix) : matrix;
 }
 
 } // namespace DrunVexa

@@ -13,7 +13,6 @@
 #include "drun/domdv/devicefunctions.h"
 
 #include <map>
-#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -39,12 +38,14 @@ using DIZ::Matrix;
 
 class CDomDvFont;
 class CDomDvToUnicode;
-class CDomFormDvInstance;
 class CParentTreeReader;
 class CPdfObjectAccessor;
 class IPDFDictionary;
 struct CPDFFarReference;
 struct CPDFReference;
+
+// It is 0 to 1 unless the space has one of its own.
+std::pair<float, float> getRange(DIZ::IDOMColorSpace& space, uint32_t component);
 
 // Used by the engine's thread alone, but for the form cache.
 class CDomDevice : public DIZ::IRCObject {
@@ -61,7 +62,7 @@ public:
     float getPdfVersion() const;
 
     // ----- transparency, as the next marks have it
-    void resetTransparency(); // for a new page
+    void resetForPage();
     void setTransparencyState(const rip::tr_params& state);
     // A finished mask, which transparency states name by its signature from now on.
     void addSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature);
@@ -69,10 +70,10 @@ public:
     bool hasTransparency() const;
     float getFillAlpha() const { return m_fillAlpha; }
     float getStrokeAlpha() const { return m_strokeAlpha; }
-    int32_t getBlendMode() const { return m_blendMode; }
+    DIZ::eBlendMode getBlendMode() const { return m_blendMode; }
     bool getAlphaIsShape() const { return m_alphaIsShape; }
     bool getTextKnockout() const { return m_textKnockout; }
-    int32_t getBlackPointCompensation() const { return m_blackPointCompensation; }
+    DIZ::eBlackPointCompensation getBlackPointCompensation() const { return m_blackPointCompensation; }
     const shared_ptr<DIZ::IDOMSoftMaskBrush>& getSoftMask() const { return m_softMask.brush; } // or null
     const Matrix& getSoftMaskToDevice() const { return m_softMask.toDevice; }
 
@@ -83,9 +84,7 @@ public:
     // Null for other names and for what is no name.
     shared_ptr<DIZ::IDOMColorSpace> getDeviceColourSpace(rip::ps_value space) const;
     // The device space of 1, 3 or 4 components; null for other numbers.
-    shared_ptr<DIZ::IDOMColorSpace> getSpaceOfComponents(int32_t count) const {
-        return count == 1 ? m_gray : count == 3 ? m_rgb : count == 4 ? m_cmyk : nullptr;
-    }
+    shared_ptr<DIZ::IDOMColorSpace> getSpaceOfComponents(int32_t count) const;
     // With the page's default spaces in place of device spaces.
     shared_ptr<DIZ::IDOMColorSpace> applyDefaultColourSpaces(const shared_ptr<DIZ::IDOMColorSpace>& space);
     const shared_ptr<DIZ::IDOMBrush>& getBlack(); // shared: never change it
@@ -107,10 +106,6 @@ public:
     // ----- images: by object and colour space, with the part that shows
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
     const shared_ptr<DIZ::IDOMPathGeometry>& getUnitSquare(); // shared: never change it
-
-    // Around the capture of a glyph, whose marks don't depend on the transparency of its text.
-    void suspendTransparency();
-    void resumeTransparency();
 
     // ----- fonts
     // dictionary: the document's.
@@ -161,10 +156,6 @@ public:
                                             const shared_ptr<DIZ::IDOMForm>& form, bool shareable);
     // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
     bool formsDependOnPlace() const;
-    // The innermost form that is being captured; null on a page. Installs the new one and answers the one before.
-    CDomFormDvInstance* exchangeFormCaptureContext(CDomFormDvInstance* context);
-    // Maps a matrix given in a form that is being captured to the space of the page's marks.
-    Matrix mapMatrixByFormCapture(const Matrix& matrix) const;
 
 private:
     class CCachedFormCache;
@@ -179,18 +170,17 @@ private:
 
     bool m_alphaIsShape = false;
     bool m_textKnockout = true;
-    int32_t m_blendMode = DIZ::eBlendNormal;
+    DIZ::eBlendMode m_blendMode = DIZ::eBlendNormal;
     float m_fillAlpha = 1;
     float m_strokeAlpha = 1;
-    int32_t m_blackPointCompensation = DIZ::eBPCDefault;
+    DIZ::eBlackPointCompensation m_blackPointCompensation = DIZ::eBPCDefault;
     struct CSoftMask {
         shared_ptr<DIZ::IDOMSoftMaskBrush> brush;
         int32_t signature = 0;
         Matrix toDevice; // from the space of the marks among which it was made
     };
     CSoftMask m_softMask;
-    std::optional<std::tuple<int32_t, float, float, CSoftMask>> m_suspended; // blend mode, both alphas and mask
-    std::map<int32_t, CSoftMask> m_softMasks;                                // by signature
+    std::map<int32_t, CSoftMask> m_softMasks; // by signature
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
     std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces; // by digest of the array
@@ -220,7 +210,6 @@ private:
 
     CDeviceFunctions m_deviceFunctions{m_context};
     std::unique_ptr<CCachedFormCache> m_forms;
-    CDomFormDvInstance* m_formCapture = nullptr;
 };
 
 } // namespace DrunVexa

@@ -1,5 +1,6 @@
 #include "drun/domdv/domdvfont.h"
 
+#include "drun/domadapter/transparencycheck.h"
 #include "drun/domdv/domdvdevice.h"
 
 #include "common/libfont/fontlibrary.h"
@@ -20,6 +21,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
+#include "drun/domdv/domdvpath.h"
 
 #include <algorithm>
 #include <numeric>
@@ -297,7 +299,7 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
 
 void CDomDvFont::makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary) {
     const rip::rip_matrix& m = font.matrix;
-    m_matrix = {m.a, m.b, m.c, m.d, m.tx, m.ty};
+    m_matrix = toMatrix(m);
     const auto arrayOf = [](std::initializer_list<float> numbers) {
         CEDLVector<shared_ptr<IPDFObject>> items;
         for (const float number : numbers)
@@ -335,7 +337,7 @@ void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<
     data.characters = getUnicode(code, code);
     if (!m_glyphNames[code].empty())
         data.glyphName = IFontLibrary::create(m_factory)->getGlyphName(m_glyphNames[code]);
-    m_coloured[code] = data.colored;
+    m_drawnInPlace[code] = data.colored || (content && hasTransparency(m_factory, *content));
     const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(m_factory, data);
     if (content)
         glyph->appendChild(content);

@@ -40,7 +40,9 @@ public:
     void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content);
     // Whether the page model has the character.
     bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
-    bool isColouredGlyph(uint8_t code) const { return m_coloured[code]; }
+    // Colours and transparency that a glyph sets take the place of the text's from there on. A run can't say that, so
+    // the engine draws such a glyph where it stands.
+    bool isDrawnInPlace(uint8_t code) const { return m_drawnInPlace[code]; }
 
 private:
     struct CFace {
@@ -70,8 +72,8 @@ private:
 
     shared_ptr<DIZ::IDOMType3Font> m_type3; // the DOM font, or null
     DIZ::Matrix m_matrix;
-    std::vector<DIZ::CEDLString> m_glyphNames;        // by code
-    std::bitset<256> m_captured, m_known, m_coloured; // codes: their glyph was asked for; the font has it; its kind
+    std::vector<DIZ::CEDLString> m_glyphNames;            // by code
+    std::bitset<256> m_captured, m_known, m_drawnInPlace; // by code: the glyph was asked for, or is in the font
 };
 
 } // namespace DrunVexa

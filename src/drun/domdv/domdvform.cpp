@@ -78,14 +78,6 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     const rip::gstate& gs = *device->getEngineContext()->gs;
     if (gs.ctm_inv_det != 0)
         instance->setDefaultMatrix(gs.ctm);
-    // From the form's space to that of the marks around it.
-    const Matrix placement =
-        enclosing ? concat(instance->m_defaultMatrix, enclosing->getDeviceToPageMatrix()) : Matrix();
-    if (!device->getHost().transformed_form_capture) {
-        instance->m_parent = device->exchangeFormCaptureContext(instance.get());
-        instance->m_chained = true;
-        instance->m_chainMatrix = placement;
-    }
     instance->m_form = IDOMForm::create(instance->m_factory, Matrix(), emptyRect);
     instance->m_root = instance->m_form;
     instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
@@ -105,19 +97,8 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     return instance;
 }
 
-CDomFormDvInstance::~CDomFormDvInstance() {
-    if (m_chained)
-        m_device->exchangeFormCaptureContext(m_parent);
-}
-
-Matrix CDomFormDvInstance::mapMatrix(const Matrix& matrix) const {
-    const Matrix mapped = concat(matrix, m_chainMatrix);
-    return m_parent ? m_parent->mapMatrix(mapped) : mapped;
-}
-
 void CDomFormDvInstance::setFormDetails(const rip::form_record& form) {
-    const rip::rip_matrix& m = form.matrix;
-    m_form->setMatrix({m.a, m.b, m.c, m.d, m.tx, m.ty});
+    m_form->setMatrix(toMatrix(form.matrix));
     const float(&box)[4] = form.bbox;
     m_form->setBoundingBox({box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]});
     if (const rip::pdf_stream* stream = getFormStream(form)) {
@@ -148,14 +129,6 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
     return makeRecording(isCached ? m_device->addCachedForm(m_object, m_generation, m_hash, m_form, m_shareable)
                                   : m_form,
                          placeRecordedForm, list);
-}
-
-void CDomFormDvInstance::finish() {
-    flushText();
-    while (!m_states.empty())
-        popState();
-    if (std::exchange(m_chained, false))
-        m_device->exchangeFormCaptureContext(m_parent);
 }
 
 } // namespace DrunVexa

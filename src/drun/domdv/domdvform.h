@@ -10,15 +10,9 @@ public:
     // The engine's state is that in which the form is recorded; the enclosing instance is the one that will place it.
     static shared_ptr<CDomFormDvInstance> create(const shared_ptr<CDomDevice>& device, CDomDvInstance* enclosing);
     explicit CDomFormDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
-    ~CDomFormDvInstance() override;
 
-    eKind getInstanceKind() const override { return eForm; }
     void setFormDetails(const rip::form_record& form);
     rip::rip_status takeRecording(rip::display_list*& list) override;
-    void finish() override;
-
-    // A matrix given in this form, as the page's marks see it.
-    Matrix mapMatrix(const Matrix& matrix) const;
 
 private:
     shared_ptr<DIZ::IDOMForm> m_form;
@@ -27,9 +21,6 @@ private:
     bool m_shareable = false;
     bool m_hasGroup = false;
     uint64_t m_lossesBefore = 0;
-    bool m_chained = false;                 // it is in the device's chain of captures
-    CDomFormDvInstance* m_parent = nullptr; // the capture around this one
-    Matrix m_chainMatrix;
 };
 
 } // namespace DrunVexa

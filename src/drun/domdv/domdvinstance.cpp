@@ -4,10 +4,10 @@
 #include "drun/domdv/domdvtext.h"
 
 #include "controller/edlerror.h"
+#include "dom/domclone.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/paint/dombrush.h"
-#include "dom/nodes/domcharpathgroup.h"
 #include "dom/paint/domcolor.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/resources/domimage.h"
@@ -18,22 +18,12 @@
 #include "dom/domproperties.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
+#include "drunvexa/pagelevelmetadata.h"
 
 namespace DrunVexa {
 
 using namespace DIZ;
 using rip::operator""_n;
-
-namespace {
-
-template<class T> shared_ptr<T> cloneOf(T& object, IEDLClassFactory* factory) {
-    shared_ptr<IEDLObject> copy;
-    if (!object.clone(copy, factory) || !dynamicCast<T>(copy))
-        throwError(errUndefined);
-    return dynamicCast<T>(copy);
-}
-
-} // namespace
 
 CDomDvInstance::CDomDvInstance(const shared_ptr<CDomDevice>& device)
     : m_device(device), m_context(device->getEngineContext()), m_factory(device->getClassFactory()) {}
@@ -56,27 +46,32 @@ shared_ptr<CDomDvInstance> CDomDvInstance::createPageInstance(const shared_ptr<C
     if (!gs->page_device)
         throwError(errUndefined);
     shared_ptr<CDomDvInstance> instance = new CRCObjectSingle<CDomDvInstance>(device);
-    device->resetTransparency();
+    device->resetForPage();
     instance->setDefaultMatrix(gs->page_device->default_matrix);
-    const double width = gs->page_device->requested_size[0] * unitsPerPoint;
-    const double height = gs->page_device->requested_size[1] * unitsPerPoint;
+    const double width = gs->page_device->requested_size[0] * pointsToPageUnits;
+    const double height = gs->page_device->requested_size[1] * pointsToPageUnits;
     instance->m_page = IDOMFixedPage::create(instance->m_factory, width, height);
-    instance->m_root = IDOMGroup::create(instance->m_factory, Matrix{unitsPerPoint, 0, 0, -unitsPerPoint, 0, height});
+    instance->m_root =
+        IDOMGroup::create(instance->m_factory, Matrix{pointsToPageUnits, 0, 0, -pointsToPageUnits, 0, height});
     instance->m_page->appendChild(instance->m_root);
     instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, *gs));
     instance->setBlack();
     return instance;
 }
 
-void CDomDvInstance::finish() {
+void CDomDvInstance::closeAllStates() {
     flushText();
-    // Clips may last to the end of the page, and so does a text object that isn't closed. Groups must have been.
-    while (!m_states.empty()) {
-        const eDomDvState kind = m_states.back()->getStateKind();
-        if (kind != eStateGState && kind != eStateClip && kind != eStateText)
-            throwError(errUndefined);
+    while (!m_states.empty())
         popState();
-    }
+}
+
+void CDomDvInstance::finish() {
+    // Clips may last to the end of the page, and so does a text object that isn't closed. Groups must have been.
+    for (const std::unique_ptr<IDomDvState>& state : m_states)
+        if (const eDomDvState kind = state->getStateKind();
+            kind != eStateGState && kind != eStateClip && kind != eStateText)
+            throwError(errUndefined);
+    closeAllStates();
     if (const int32_t key = m_marks.getPageStructParents(); key >= 0 && m_page)
         m_page->setProperty("StructParents", PValue(key));
 }
@@ -91,7 +86,7 @@ void CDomDvInstance::setColour(const rip::colour_record& colour) {
 shared_ptr<IDOMBrush> CDomDvInstance::withOpacity(const shared_ptr<IDOMBrush>& brush, float opacity) const {
     if (brush->getOpacity() == opacity)
         return brush;
-    shared_ptr<IDOMBrush> copy = cloneOf(*brush, m_factory);
+    shared_ptr<IDOMBrush> copy = cloneObject(*brush, m_factory);
     copy->setOpacity(opacity);
     return copy;
 }
@@ -108,6 +103,25 @@ shared_ptr<IDOMBrush> CDomDvInstance::getAdjustedSoftMask(const Matrix& nodeMatr
 }
 
 // ----- what the graphics state says about a mark
+
+namespace {
+
+eRenderingIntent intentNamed(rip::ps_value name) {
+    switch (name) {
+    case "AbsoluteColorimetric"_n:
+        return eIntentAbsoluteColorimetric;
+    case "RelativeColorimetric"_n:
+        return eIntentRelativeColorimetric;
+    case "Perceptual"_n:
+        return eIntentPerceptual;
+    case "Saturation"_n:
+        return eIntentSaturation;
+    default:
+        return eIntentNone;
+    }
+}
+
+} // namespace
 
 Matrix CDomDvInstance::getCurrentMatrix() const { return concat(toMatrix(m_context->gs->ctm), m_inverseDefaultMatrix); }
 
@@ -126,6 +140,11 @@ void CDomDvInstance::applyPathTransparency(IDOMPathNode& node) {
         node.setOpacityMask(mask);
 }
 
+shared_ptr<IDOMTransparencyGroup> CDomDvInstance::createPlainGroup(bool knockout) const {
+    return IDOMTransparencyGroup::create(m_factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, false,
+                                         knockout);
+}
+
 void CDomDvInstance::applyOverprint(IDOMPathNode& node) {
     const rip::gstate& gs = *m_context->gs;
     if (!gs.overprint())
@@ -137,19 +156,10 @@ void CDomDvInstance::applyOverprint(IDOMPathNode& node) {
 
 template<class Node> void CDomDvInstance::applyGraphicsStateParameters(Node& node, rip::ps_value intent) {
     const rip::gstate& gs = *m_context->gs;
-    const rip::ps_value name = intent                ? intent
-                               : gs.rendering_intent ? gs.rendering_intent
-                                                     : m_context->params.default_rendering_intent;
-    if (!(name == m_intentName)) {
-        m_intentName = name;
-        m_intent = name == "AbsoluteColorimetric"_n   ? eIntentAbsoluteColorimetric
-                   : name == "RelativeColorimetric"_n ? eIntentRelativeColorimetric
-                   : name == "Perceptual"_n           ? eIntentPerceptual
-                   : name == "Saturation"_n           ? eIntentSaturation
-                                                      : eIntentNone;
-    }
-    if (m_intent != eIntentNone)
-        node.setRenderingIntent(m_intent);
+    if (!intent)
+        intent = gs.rendering_intent ? gs.rendering_intent : m_context->params.default_rendering_intent;
+    if (const eRenderingIntent known = intentNamed(intent); known != eIntentNone)
+        node.setRenderingIntent(known);
     if (m_device->getPdfVersion() >= 2)
         node.setBlackPointCompensation(m_device->getBlackPointCompensation());
     m_device->getDeviceFunctions().applyTo(node, *m_device);
@@ -197,19 +207,18 @@ void CDomDvInstance::paintPath() {
     // Fill and stroke of one path are composited together.
     IDOMNode* target = &getTarget();
     if (lastFill && lastFill == target->lastChild() && m_device->hasTransparency()) {
-        shared_ptr<IDOMNode> group =
-            IDOMTransparencyGroup::create(m_factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, false, true);
+        shared_ptr<IDOMNode> group = createPlainGroup(true);
         group->appendChild(target->extractChild(target->getLastChild()));
         target->appendChild(group);
         target = group.get();
     }
 
     const CPath path = m_path.convert(m_factory, concat(m_inverseDefaultMatrix, inverse));
-    static constexpr int32_t joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
-    static constexpr int32_t caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
+    static constexpr eLineJoin joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
+    static constexpr eLineCap caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
     const rip::gstate& gs = *m_context->gs;
     const double thickness = 2 * double(gs.half_line_width);
-    const int32_t cap = caps[int(gs.cap()) & 3];
+    const eLineCap cap = caps[int(gs.cap()) & 3];
     CEDLVector<double> dashes;
     double dashOffset = 0;
     if (gs.dash) { // measured in thicknesses

@@ -33,16 +33,17 @@ struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
-    enum eKind { ePage = 0, ePattern = 1, eForm = 2, eType3Glyph = 3 };
-
     // Of the size that the page device has. Throws errUndefined when its matrix can't be inverted.
     static shared_ptr<CDomDvInstance> createPageInstance(const shared_ptr<CDomDevice>& device);
     explicit CDomDvInstance(const shared_ptr<CDomDevice>& device);
     ~CDomDvInstance() override;
 
-    virtual eKind getInstanceKind() const { return ePage; }
+    // Pattern cells and glyphs are paint, not content.
+    virtual bool isPaint() const { return false; }
     // All marks have arrived.
     virtual void finish();
+    // Ends whatever is open, as an error may have left it.
+    void closeAllStates();
     const shared_ptr<DIZ::IDOMFixedPage>& getPage() const { return m_page; }
     const shared_ptr<CDomDevice>& getDevice() const { return m_device; }
 
@@ -57,8 +58,8 @@ public:
 
     // ----- the engine's stack of graphics states
     void gsave();
-    // Closes what was opened since the state that is current again. full: for good; else marked content goes on.
-    void grestore(bool full);
+    // Closes what was opened since the state that is current again.
+    void grestore();
 
     // ----- text
     void beginText();
@@ -124,6 +125,8 @@ public:
     DIZ::IDOMNode& getRoot() const { return *m_root; }
     // Where the next mark goes: within the marked content that is open.
     DIZ::IDOMNode& getTarget();
+    // Makes a group that only keeps its marks together.
+    shared_ptr<DIZ::IDOMTransparencyGroup> createPlainGroup(bool knockout) const;
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
 protected:
@@ -183,8 +186,6 @@ protected:
 
 private:
     uint64_t m_stateOfNextForm = 0;
-    rip::ps_value m_intentName = rip::rip_status::ok; // for which m_intent was found
-    int32_t m_intent = DIZ::eIntentNone;
 };
 
 } // namespace DrunVexa

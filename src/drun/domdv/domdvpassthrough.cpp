@@ -52,6 +52,22 @@ eDOMImageType getFilterKind(ps_value name) {
     return eImageNone;
 }
 
+// Leaves the image null unless the file has the space and the size, in pixels, that the viewbox comes with.
+void takeAsJPEG(IEDLClassFactory* factory, const shared_ptr<IInputStream>& data,
+                const shared_ptr<IDOMColorSpace>& space, shared_ptr<IDOMImage>& image, Rect& viewbox) {
+    try {
+        const shared_ptr<IDOMJPEGImage> jpeg = IDOMJPEGImage::create(factory, data);
+        const shared_ptr<IImageFrame> frame = jpeg->getImageFrame(factory);
+        if (!colorSpacesEqual(frame->getColorSpace(), space) || frame->getWidth() != viewbox.width ||
+            frame->getHeight() != viewbox.height)
+            return;
+        image = jpeg;
+        viewbox.width = viewbox.width * 96 / frame->getXResolution();
+        viewbox.height = viewbox.height * 96 / frame->getYResolution();
+    } catch (const IEDLError&) { // not one that can be read so
+    }
+}
+
 } // namespace
 
 struct CPassthroughImage::CFilters {
@@ -70,6 +86,51 @@ int32_t CPassthroughImage::getInt(const rip::ps_dict* dictionary, ps_value key, 
     if (!value.get().is_null() && !rip::ps_get_int(value.get(), &number))
         throwError(errUndefined);
     return number;
+}
+
+bool CPassthroughImage::getBool(const rip::ps_dict* dictionary, ps_value key, bool otherwise) const {
+    const ps_holder value(m_device.getEngineContext(), dictionary ? m_device.getEntry(dictionary, key) : rip::ps_null);
+    return value.get().is_bool() ? value.get().is_true() : otherwise;
+}
+
+CPassthroughImage::Params CPassthroughImage::readParams(eDOMImageType kind, const rip::ps_dict* params,
+                                                        const shared_ptr<IDOMColorSpace>& space) const {
+    switch (kind) {
+    case eImageJPEG:
+        return new CRCObjectSingle<IDOMPDFImage::DCTParams>(
+            uint32_t(getInt(params, "ColorTransform"_n, space && space->getNumComponents() == 3)));
+    case eImageJBIG2: {
+        const ps_holder globals(m_device.getEngineContext(),
+                                params ? m_device.getEntry(params, "JBIG2Globals"_n) : rip::ps_null);
+        return new CRCObjectSingle<IDOMPDFImage::JBIG2Params>(
+            rip::pdf_is_stream(globals.get())
+                ? m_device.getPdfObjectAccessor().getDecodedStream(globals.get().as<rip::pdf_stream>())
+                : nullptr);
+    }
+    case eImageCCITT: {
+        const shared_ptr<IDOMPDFImage::CCITTFaxParams> fax = new CRCObjectSingle<IDOMPDFImage::CCITTFaxParams>;
+        fax->k = getInt(params, "K"_n, 0);
+        fax->endOfLine = getBool(params, "EndOfLine"_n);
+        fax->encodedByteAlign = getBool(params, "EncodedByteAlign"_n);
+        fax->columns = getInt(params, "Columns"_n, 1728);
+        fax->rows = getInt(params, "Rows"_n, 0);
+        fax->endOfBlock = getBool(params, "EndOfBlock"_n, true);
+        fax->blackIs1 = getBool(params, "BlackIs1"_n);
+        return fax;
+    }
+    case eImageFlate:
+    case eImageLZW: {
+        const shared_ptr<IDOMPDFImage::FlateLZWParams> predictor = new CRCObjectSingle<IDOMPDFImage::FlateLZWParams>;
+        predictor->predictor = getInt(params, "Predictor"_n, 1);
+        predictor->colors = getInt(params, "Colors"_n, 1);
+        predictor->bitsPerComponent = getInt(params, "BitsPerComponent"_n, 8);
+        predictor->columns = getInt(params, "Columns"_n, 1);
+        predictor->earlyChange = getInt(params, "EarlyChange"_n, 1);
+        return predictor;
+    }
+    default:
+        return nullptr;
+    }
 }
 
 // The filters at the end of the chain that images know themselves stay; the engine applies the others.
@@ -91,56 +152,15 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
     const ps_value inFull = m_device.getEntry(stream.dictionary, "DecodeParms"_n);
     const ps_holder list(ctx, inFull.is_null() ? m_device.getEntry(stream.dictionary, "DP"_n) : inFull);
     for (size_t i = first; i < names.size(); ++i) {
-        const ps_holder given(ctx, !rip::ps_is_array(list.get()) ? (i == 0 ? rip::ps_ref(list.get()) : rip::ps_null)
-                                   : i < list.get().as<rip::ps_array>()->length
-                                       ? m_device.resolve(list.get().as<rip::ps_array>()->items[i])
-                                       : rip::ps_null);
-        const rip::ps_dict* params = rip::ps_is_dict(given.get()) ? given.get().as<rip::ps_dict>() : nullptr;
-        const auto isTrue = [&](ps_value key, bool otherwise) {
-            const ps_holder value(ctx, params ? m_device.getEntry(params, key) : rip::ps_null);
-            return value.get().is_bool() ? value.get().is_true() : otherwise;
-        };
+        const auto* each = rip::ps_is_array(list.get()) ? list.get().as<rip::ps_array>() : nullptr;
+        rip::ps_value own = i == 0 ? list.get() : rip::ps_null;
+        if (each)
+            own = i < each->length ? each->items[i] : rip::ps_null;
+        const ps_holder given(ctx, m_device.resolve(own));
         const eDOMImageType kind = getFilterKind(names[i]);
         result.kinds.push_back(kind);
-        switch (kind) {
-        case eImageJPEG:
-            result.params.push_back(new CRCObjectSingle<IDOMPDFImage::DCTParams>(
-                uint32_t(getInt(params, "ColorTransform"_n, space && space->getNumComponents() == 3))));
-            break;
-        case eImageJBIG2: {
-            const ps_holder globals(ctx, params ? m_device.getEntry(params, "JBIG2Globals"_n) : rip::ps_null);
-            result.params.push_back(new CRCObjectSingle<IDOMPDFImage::JBIG2Params>(
-                rip::pdf_is_stream(globals.get()) ? accessor.getDecodedStream(globals.get().as<rip::pdf_stream>())
-                                                  : nullptr));
-            break;
-        }
-        case eImageCCITT: {
-            shared_ptr<IDOMPDFImage::CCITTFaxParams> fax = new CRCObjectSingle<IDOMPDFImage::CCITTFaxParams>;
-            fax->k = getInt(params, "K"_n, 0);
-            fax->endOfLine = isTrue("EndOfLine"_n, false);
-            fax->encodedByteAlign = isTrue("EncodedByteAlign"_n, false);
-            fax->columns = getInt(params, "Columns"_n, 1728);
-            fax->rows = getInt(params, "Rows"_n, 0);
-            fax->endOfBlock = isTrue("EndOfBlock"_n, true);
-            fax->blackIs1 = isTrue("BlackIs1"_n, false);
-            result.params.push_back(fax);
-            break;
-        }
-        case eImageFlate:
-        case eImageLZW: {
-            shared_ptr<IDOMPDFImage::FlateLZWParams> predictor = new CRCObjectSingle<IDOMPDFImage::FlateLZWParams>;
-            predictor->predictor = getInt(params, "Predictor"_n, 1);
-            predictor->colors = getInt(params, "Colors"_n, 1);
-            predictor->bitsPerComponent = getInt(params, "BitsPerComponent"_n, 8);
-            predictor->columns = getInt(params, "Columns"_n, 1);
-            predictor->earlyChange = getInt(params, "EarlyChange"_n, 1);
-            result.params.push_back(predictor);
-            break;
-        }
-        default:
-            result.params.push_back(nullptr);
-            break;
-        }
+        result.params.push_back(
+            readParams(kind, rip::ps_is_dict(given.get()) ? given.get().as<rip::ps_dict>() : nullptr, space));
     }
     result.data = first < names.size() ? accessor.getDecodedStream(mutableStream, names[first])
                                        : accessor.getDecodedStream(mutableStream);
@@ -150,8 +170,7 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
 // Logos come on every page: their images are shared.
 CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& stream, bool inverted, bool softMask) {
     const rip::ps_dict* dictionary = stream.dictionary;
-    const ps_holder isMask(m_device.getEngineContext(), m_device.getEntry(dictionary, "ImageMask"_n));
-    const bool stencil = isMask.get().is_true();
+    const bool stencil = getBool(dictionary, "ImageMask"_n);
     shared_ptr<IDOMColorSpace> space;
     if (stencil) {
         space = m_device.getSpaceOfComponents(1);
@@ -177,6 +196,20 @@ CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& str
         known.insert(key, image);
     }
     return {image.first, image.second};
+}
+
+IDOMPDFImage::ColorKeys CPassthroughImage::getColourKeys(const rip::ps_dict& dictionary, uint32_t components) const {
+    IDOMPDFImage::ColorKeys keys;
+    const ps_holder mask(m_device.getEngineContext(), m_device.getEntry(&dictionary, "Mask"_n));
+    if (!rip::ps_is_array(mask.get()))
+        return keys;
+    const CEDLVector<float> values = m_device.getFloatArray(mask.get());
+    if (values.size() != components && values.size() != 2 * components)
+        throwError(errUndefined);
+    for (float value : values)
+        for (uint32_t copies = values.size() == components ? 2 : 1; copies > 0; --copies)
+            keys.push_back(uint16_t(std::clamp(value, 0.0F, 65535.0F)));
+    return keys;
 }
 
 CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& stream,
@@ -213,31 +246,18 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
                 std::swap(decode[i], decode[i + 1]);
         } else {
             for (uint32_t i = 0; i < n; ++i) {
-                float min = 0, max = 1;
-                if (!space->getComponentRange(i, min, max))
-                    min = 0, max = 1;
+                const auto [min, max] = getRange(*space, i);
                 decode.push_back(max);
                 decode.push_back(min);
             }
         }
     }
 
-    IDOMPDFImage::ColorKeys keys;
-    if (space) {
-        const ps_holder mask(ctx, m_device.getEntry(dictionary, "Mask"_n));
-        if (rip::ps_is_array(mask.get())) {
-            const CEDLVector<float> values = m_device.getFloatArray(mask.get());
-            if (values.size() != n && values.size() != 2 * n)
-                throwError(errUndefined);
-            for (float value : values)
-                for (uint32_t copies = values.size() == n ? 2 : 1; copies > 0; --copies)
-                    keys.push_back(uint16_t(std::clamp(value, 0.0F, 65535.0F)));
-        }
-    }
+    const IDOMPDFImage::ColorKeys keys = space ? getColourKeys(*dictionary, n) : IDOMPDFImage::ColorKeys();
     // Some filters know it themselves, and documents rely on that.
-    const int32_t usualBits = stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2) ? 1
-                              : filters.has(eImageJPEG)                                       ? 8
-                                                                                              : 0;
+    int32_t usualBits = filters.has(eImageJPEG) ? 8 : 0;
+    if (stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2))
+        usualBits = 1;
     const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, usualBits);
     const int32_t width = getInt(dictionary, "Width"_n, 0), height = getInt(dictionary, "Height"_n, 0);
     const int32_t inData = getInt(dictionary, "SMaskInData"_n, 0);
@@ -250,19 +270,8 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
         decode.empty() || decode == CEDLVector<float>{0, 1} || decode == CEDLVector<float>{0, 1, 0, 1, 0, 1};
     if (filters.kinds.size() == 1 && filters.kinds[0] == eImageJPEG && n != 4 && plainDecode && keys.empty() &&
         !invertsLater &&
-        static_cast<const IDOMPDFImage::DCTParams&>(*filters.params[0]).colorTransform == uint32_t(n == 3)) {
-        try {
-            const shared_ptr<IDOMJPEGImage> jpeg = IDOMJPEGImage::create(factory, filters.data);
-            const shared_ptr<IImageFrame> frame = jpeg->getImageFrame(factory);
-            if (colorSpacesEqual(frame->getColorSpace(), space) && int32_t(frame->getWidth()) == width &&
-                int32_t(frame->getHeight()) == height) {
-                result.image = jpeg;
-                result.viewbox.width = width * 96 / frame->getXResolution();
-                result.viewbox.height = height * 96 / frame->getYResolution();
-            }
-        } catch (const IEDLError&) { // not one that can be read so
-        }
-    }
+        static_cast<const IDOMPDFImage::DCTParams&>(*filters.params[0]).colorTransform == uint32_t(n == 3))
+        takeAsJPEG(factory, filters.data, space, result.image, result.viewbox);
     if (!result.image)
         result.image = IDOMPDFImage::create(factory, filters.data, filters.kinds, filters.params, space, width, height,
                                             uint8_t(bits), decode, keys, inData, false,
@@ -321,6 +330,39 @@ IDOMImageBrush::Alternates CPassthroughImage::getAlternates(const rip::ps_dict& 
     return alternates;
 }
 
+shared_ptr<IDOMImage> CPassthroughImage::removeMatte(const shared_ptr<IDOMImage>& image,
+                                                     const shared_ptr<IDOMImage>& mask,
+                                                     const rip::ps_dict& maskDictionary) const {
+    const ps_holder matte(m_device.getEngineContext(), m_device.getEntry(&maskDictionary, "Matte"_n));
+    if (matte.get().is_null())
+        return image;
+    IEDLClassFactory* factory = m_device.getClassFactory();
+    const shared_ptr<IDOMColorSpace> space = image->getColorSpace(factory);
+    const CEDLVector<float> values = m_device.getFloatArray(matte.get());
+    if (values.size() != space->getNumComponents())
+        throwError(errUndefined);
+    return IDOMFilteredImage::create(
+        factory, image,
+        IDOMImageMatteRemoverFilter::create(factory, IDOMColor::createFromVector(factory, space, 1, values), mask));
+}
+
+shared_ptr<IDOMImageBrush> CPassthroughImage::makePlainBrush(const CImage& image, const rip::ps_dict& dictionary) {
+    const shared_ptr<IDOMImageBrush> brush =
+        IDOMImageBrush::create(m_device.getClassFactory(), image.image, image.viewbox, unitSquare, Matrix(), 1,
+                               eTileNone, {}, nullptr, getExtraKeys(dictionary));
+    brush->setInterpolate(getBool(&dictionary, "Interpolate"_n));
+    return brush;
+}
+
+shared_ptr<IDOMImageBrush> CPassthroughImage::makeMaskedBrush(const CImage& mask, const rip::ps_dict& dictionary,
+                                                              const shared_ptr<IDOMBrush>& paint) {
+    const shared_ptr<IDOMImageBrush> brush =
+        IDOMMaskedBrush::create(m_device.getClassFactory(), mask.image, paint, mask.viewbox, unitSquare, Matrix(), 1,
+                                {}, nullptr, getExtraKeys(dictionary));
+    brush->setInterpolate(getBool(&dictionary, "Interpolate"_n));
+    return brush;
+}
+
 shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& stream, const Matrix& matrix) {
     return makeBrush(stream, matrix, false);
 }
@@ -328,15 +370,12 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
 shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& stream, const Matrix& matrix,
                                                         bool isAlternate) {
     rip::rip_context* ctx = m_device.getEngineContext();
-    IEDLClassFactory* factory = m_device.getClassFactory();
     const rip::ps_dict& dictionary = *stream.dictionary;
-    const auto getStream = [&](ps_value key) { return ps_value(m_device.getEntry(&dictionary, key)); };
-    const ps_holder isMask(ctx, getStream("ImageMask"_n)), mask(ctx, getStream("Mask"_n)),
-        softMask(ctx, getStream("SMask"_n));
-    const bool stencil = isMask.get().is_true();
+    const ps_holder mask(ctx, m_device.getEntry(&dictionary, "Mask"_n));
+    const ps_holder softMask(ctx, m_device.getEntry(&dictionary, "SMask"_n));
+    const bool stencil = getBool(&dictionary, "ImageMask"_n);
     // Masks show what is painted where they aren't 0; stencils and explicit masks of PDF paint where they are.
     CImage base = getImage(stream, stencil, false);
-    const shared_ptr<IPDFObject> baseExtra = getExtraKeys(dictionary);
     const auto* pdfImage = dynamic_cast<const IDOMPDFImage*>(base.image.get());
     const bool hasSoftMask =
         !stencil && rip::pdf_is_stream(softMask.get()) && !(pdfImage && pdfImage->getSMaskInData() != 0);
@@ -347,51 +386,21 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     if (stencil) {
         if (!m_currentBrush)
             throwError(errUndefined);
-        brush =
-            IDOMMaskedBrush::create(factory, base.image, m_currentBrush->getInverseTransformedBrush(factory, matrix),
-                                    base.viewbox, unitSquare, Matrix(), 1, {}, nullptr, baseExtra);
+        brush = makeMaskedBrush(base, dictionary,
+                                m_currentBrush->getInverseTransformedBrush(m_device.getClassFactory(), matrix));
     } else if (hasSoftMask) {
         const auto& maskStream = *softMask.get().as<rip::pdf_stream>();
         const CImage image = getImage(maskStream, false, true);
-        const ps_holder matte(ctx, m_device.getEntry(maskStream.dictionary, "Matte"_n));
-        if (!matte.get().is_null()) {
-            const shared_ptr<IDOMColorSpace> space = base.image->getColorSpace(factory);
-            const CEDLVector<float> values = m_device.getFloatArray(matte.get());
-            if (values.size() != space->getNumComponents())
-                throwError(errUndefined);
-            base.image = IDOMFilteredImage::create(
-                factory, base.image,
-                IDOMImageMatteRemoverFilter::create(factory, IDOMColor::createFromVector(factory, space, 1, values),
-                                                    image.image));
-        }
-        brush = IDOMMaskedBrush::create(factory, image.image,
-                                        IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(),
-                                                               1, eTileNone, {}, nullptr, baseExtra),
-                                        image.viewbox, unitSquare, Matrix(), 1, {}, nullptr,
-                                        getExtraKeys(*maskStream.dictionary));
+        base.image = removeMatte(base.image, image.image, *maskStream.dictionary);
+        brush = makeMaskedBrush(image, *maskStream.dictionary, makePlainBrush(base, dictionary));
     } else if (rip::pdf_is_stream(mask.get())) {
         const auto& maskStream = *mask.get().as<rip::pdf_stream>();
         // A grey image in the place of a mask lets the picture through where it is white.
-        const ps_holder isStencil(ctx, m_device.getEntry(maskStream.dictionary, "ImageMask"_n));
-        const CImage image = getImage(maskStream, isStencil.get().is_true(), !isStencil.get().is_true());
-        brush = IDOMMaskedBrush::create(factory, image.image,
-                                        IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(),
-                                                               1, eTileNone, {}, nullptr, baseExtra),
-                                        image.viewbox, unitSquare, Matrix(), 1, {}, nullptr,
-                                        getExtraKeys(*maskStream.dictionary));
+        const bool isStencil = getBool(maskStream.dictionary, "ImageMask"_n);
+        brush = makeMaskedBrush(getImage(maskStream, isStencil, !isStencil), *maskStream.dictionary,
+                                makePlainBrush(base, dictionary));
     } else {
-        brush = IDOMImageBrush::create(factory, base.image, base.viewbox, unitSquare, Matrix(), 1, eTileNone, {},
-                                       nullptr, baseExtra);
-    }
-    const auto interpolates = [&](const rip::pdf_stream& image) {
-        return ps_holder(ctx, m_device.getEntry(image.dictionary, "Interpolate"_n)).get().is_true();
-    };
-    if (!stencil && brush->getBrushType() == eMaskedBrush) {
-        brush->setInterpolate(interpolates(*(hasSoftMask ? softMask : mask).get().as<rip::pdf_stream>()));
-        dynamicCast<IDOMImageBrush>(static_cast<IDOMMaskedBrush&>(*brush).getSubBrush())
-            ->setInterpolate(interpolates(stream));
-    } else {
-        brush->setInterpolate(interpolates(stream));
+        brush = makePlainBrush(base, dictionary);
     }
     if (!isAlternate) {
         if (const auto layers = m_device.makeOptionalContentDetails(rip::ps_dict_get(&dictionary, "OC"_n)))

@@ -4,6 +4,7 @@
 #include "drun/domdv/domdvinstance.h"
 
 #include "dom/paint/domimagebrush.h"
+#include "dom/resources/domimage.h"
 
 namespace rip {
 struct pdf_stream;
@@ -35,7 +36,19 @@ private:
     CFilters getFilters(const rip::pdf_stream& stream, const shared_ptr<DIZ::IDOMColorSpace>& space);
     shared_ptr<IPDFObject> getExtraKeys(const rip::ps_dict& dictionary);
     DIZ::IDOMImageBrush::Alternates getAlternates(const rip::ps_dict& dictionary);
+    using Params = DIZ::IDOMPDFImage::DecodeParams::value_type;
+
     int32_t getInt(const rip::ps_dict* dictionary, rip::ps_value key, int32_t otherwise) const;
+    bool getBool(const rip::ps_dict* dictionary, rip::ps_value key, bool otherwise = false) const;
+    Params readParams(DIZ::eDOMImageType kind, const rip::ps_dict* params,
+                      const shared_ptr<DIZ::IDOMColorSpace>& space) const;
+    DIZ::IDOMPDFImage::ColorKeys getColourKeys(const rip::ps_dict& dictionary, uint32_t components) const;
+    shared_ptr<DIZ::IDOMImage> removeMatte(const shared_ptr<DIZ::IDOMImage>& image,
+                                           const shared_ptr<DIZ::IDOMImage>& mask,
+                                           const rip::ps_dict& maskDictionary) const;
+    shared_ptr<DIZ::IDOMImageBrush> makePlainBrush(const CImage& image, const rip::ps_dict& dictionary);
+    shared_ptr<DIZ::IDOMImageBrush> makeMaskedBrush(const CImage& mask, const rip::ps_dict& dictionary,
+                                                    const shared_ptr<DIZ::IDOMBrush>& paint);
 
     CDomDevice& m_device;
     const shared_ptr<DIZ::IDOMBrush> m_currentBrush;

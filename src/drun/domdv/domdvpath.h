@@ -11,7 +11,6 @@ namespace DrunVexa {
 
 using DIZ::shared_ptr;
 
-inline constexpr double unitsPerPoint = 96.0 / 72;
 inline constexpr DIZ::Rect unitSquare{0, 0, 1, 1};
 
 inline DIZ::Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }

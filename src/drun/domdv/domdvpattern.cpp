@@ -3,6 +3,7 @@
 
 #include "controller/edlerror.h"
 #include "dom/domclassid.h"
+#include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommeshshading.h"
@@ -19,17 +20,6 @@ namespace DrunVexa {
 using namespace DIZ;
 using rip::ps_holder;
 using rip::operator""_n;
-
-namespace {
-
-shared_ptr<IDOMTransformableBrush> copyOf(IDOMTransformableBrush& brush, IEDLClassFactory* factory) {
-    shared_ptr<IEDLObject> copy;
-    if (!brush.clone(copy, factory))
-        throwError(errUndefined);
-    return dynamicCast<IDOMTransformableBrush>(copy);
-}
-
-} // namespace
 
 // ----- painting with one
 
@@ -59,7 +49,7 @@ void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
         m_paintsNothing = true;
         return;
     }
-    brush = copyOf(*brush, m_factory);
+    brush = cloneObject(*brush, m_factory);
     brush->setTransform(transform);
     if (pattern->pattern_type == 1 && pattern->tiling->paint_type == 2) {
         rip::colour_record plain = m_context->gs->colour; // borrowed
@@ -96,8 +86,9 @@ void CDomPatternDvInstance::beginCell(const rip::pattern_record& pattern) {
         transform = concat(concat(toMatrix(tiling.matrix), toMatrix(outer->saved->ctm)), base);
     const float(&box)[4] = pattern.bbox;
     m_cell = IDOMTilingPatternBrush::create(
-        m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]}, tiling.paint_type,
-        nullptr, tiling.x_step, tiling.y_step, tiling.tiling_type, transform);
+        m_factory, m_root, {box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]},
+        IDOMTilingPatternBrush::ePaintType(tiling.paint_type), nullptr, tiling.x_step, tiling.y_step,
+        IDOMTilingPatternBrush::eTilingType(tiling.tiling_type), transform);
     m_uncoloured = tiling.paint_type == IDOMTilingPatternBrush::eUncolored;
     if (m_uncoloured)
         m_brush = IDOMNullBrush::create(m_factory);
@@ -119,12 +110,6 @@ rip::rip_status CDomPatternDvInstance::takeRecording(rip::display_list*& list) {
         [](rip::rip_context*, rip::display_list*, const rip::line_state*, rip::line_state*,
            decltype(rip::dev_class::paint_object), rip::dev_node*) { return rip::rip_status::handled; },
         list);
-}
-
-void CDomPatternDvInstance::finish() {
-    flushText();
-    while (!m_states.empty())
-        popState();
 }
 
 // ----- shadings

@@ -13,13 +13,12 @@ public:
     static shared_ptr<CDomPatternDvInstance> create(const shared_ptr<CDomDevice>& device);
     explicit CDomPatternDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
 
-    eKind getInstanceKind() const override { return ePattern; }
+    bool isPaint() const override { return true; }
     void beginCell(const rip::pattern_record& pattern);
     // Ignored in uncoloured cells: they get their colour where they are painted.
     void setColour(const rip::colour_record& colour) override;
     void setPattern(const rip::pattern_record* pattern) override;
     rip::rip_status takeRecording(rip::display_list*& list) override;
-    void finish() override;
 
 private:
     bool m_uncoloured = false;

@@ -54,7 +54,7 @@ void CDomDvInstance::popState() {
     m_states.pop_back();
 }
 
-void CDomDvInstance::grestore(bool /*full*/) {
+void CDomDvInstance::grestore() {
     const rip::gstate& gs = *m_context->gs;
     size_t i = m_states.size();
     while (i > 0 &&
@@ -63,8 +63,6 @@ void CDomDvInstance::grestore(bool /*full*/) {
     if (i == 0)
         throwError(errUndefined);
     --i;
-    // A saved state that stays on the engine's stack comes back as a copy with a new serial.
-    static_cast<CDomDvGState&>(*m_states[i]).saveLevel = gs.serial;
     while (m_states[i]->getStateKind() != eStateGState &&
            !(m_states[i]->getStateKind() == eStateClip &&
              static_cast<CDomDvClipState&>(*m_states[i]).getEngineClip() == gs.clip))

@@ -25,7 +25,7 @@ IDOMNode& IDomDvState::getTargetBelow() const { return m_below ? m_below->getMar
 IDOMNode& IDomDvState::getTarget() { return getTargetBelow(); }
 
 CDomDvGState::CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs, eDomDvState kind)
-    : IDomDvState(instance, kind), saveLevel(gs.serial), identifier(gs.save_counts) {}
+    : IDomDvState(instance, kind), identifier(gs.save_counts) {}
 
 CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path,
                                  const shared_ptr<IDOMNode>& clipped)

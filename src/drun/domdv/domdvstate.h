@@ -58,8 +58,7 @@ class CDomDvGState : public IDomDvState {
 public:
     CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs) : CDomDvGState(instance, gs, eStateGState) {}
 
-    // The engine's serial of the state, and its number in the order of nesting.
-    int32_t saveLevel;
+    // The engine numbers its states in the order of their nesting.
     const uint32_t identifier;
 
 protected:

@@ -64,7 +64,7 @@ protected:
         run("<< /OutputDevice (domdv) >> setpagedevice\n"
             "<< /BeginPage { pop 1 setflat false setstrokeadjust } >> setpagedevice\n"
             "<< /PreserveImageSamples true /DisablePDFFormCache false /PDFClipBoxName /MediaBox /VexaOCMode true "
-            "/FloatingPointPDFBBoxes true /PDFValidateCachedData true /DisablePSXObjects true /Transparency true >> "
+            "/FloatingPointPDFBBoxes true /DisablePSXObjects true /Transparency true >> "
             "setuserparams\n");
     }
     void TearDown() override {

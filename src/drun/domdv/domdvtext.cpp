@@ -39,7 +39,8 @@ bool CTextRun::extend(const CTextRun& run) {
     const Matrix &m = matrix, &n = run.matrix;
     if (run.font != font || run.face != face || run.brush != brush || run.invisible != invisible ||
         run.sideways != sideways || run.overprint != overprint || run.overprintMode != overprintMode ||
-        !(run.intent == intent) || n.a != m.a || n.b != m.b || n.c != m.c || n.d != m.d)
+        !(run.intent == intent) || run.deviceFunctions != deviceFunctions || n.a != m.a || n.b != m.b || n.c != m.c ||
+        n.d != m.d)
         return false;
     Matrix inverse;
     if (!invertMatrix(m, inverse))
@@ -66,9 +67,10 @@ IDOMNode& CDomDvTextState::getTarget() {
     const CDomDevice& device = *m_instance.getDevice();
     if (m_closed || !device.hasTransparency() || !device.getTextKnockout())
         return getTargetBelow();
+    if (m_group && m_group->nextSibling()) // an opaque mark has come since, and the next one must lie over it
+        interrupt();
     if (!m_group) {
-        m_group = IDOMTransparencyGroup::create(device.getClassFactory(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
-                                                nullptr, false, true);
+        m_group = m_instance.createPlainGroup(true);
         getTargetBelow().appendChild(m_group);
     }
     return *m_group;
@@ -112,14 +114,10 @@ void CDomDvInstance::endText() {
 
 // ----- glyphs that are drawn where they stand
 
-CDomDvBuildcharType3GlyphState::CDomDvBuildcharType3GlyphState(CDomDvInstance& instance)
-    : IDomDvState(instance, eStateType3Glyph),
-      m_needsGroup(instance.getDevice()->hasTransparency() && instance.getDevice()->getTextKnockout()) {}
-
 IDOMNode& CDomDvBuildcharType3GlyphState::getTarget() {
-    if (m_needsGroup && !m_group) {
-        m_group = IDOMTransparencyGroup::create(m_instance.getDevice()->getClassFactory(), Matrix(), nullptr, 1,
-                                                nullptr, eBlendNormal, nullptr, false, false);
+    const CDomDevice& device = *m_instance.getDevice();
+    if (!m_group && device.hasTransparency() && device.getTextKnockout()) {
+        m_group = m_instance.createPlainGroup(false);
         getTargetBelow().appendChild(m_group);
     }
     return m_group ? *m_group : getTargetBelow();
@@ -171,6 +169,7 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
                 .overprint = gs.overprint(),
                 .overprintMode = gs.overprint_mode(),
                 .intent = gs.rendering_intent,
+                .deviceFunctions = m_device->getDeviceFunctions().getVersion(*m_device),
                 .matrix =
                     concat(vertical ? Matrix{0, -1, stretch, 0, 0, -at} : Matrix{stretch, 0, 0, 1, at, 0}, matrix),
                 .glyphs = IGlyphsClusters::create(),
@@ -231,9 +230,8 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     for (size_t i = 0; data.type3 && i < run.text.size(); ++i) {
         if (!font->hasGlyph(data, run.text[i]))
             return false;
-        // A glyph with colours of its own may use those of the text as well, so the engine draws it where it stands.
-        // An invisible run keeps the characters.
-        shown.invisible |= font->isColouredGlyph(run.text[i]);
+        // An invisible run keeps the characters of what the engine draws.
+        shown.invisible |= font->isDrawnInPlace(run.text[i]);
     }
     layOutText(shown, font, [this](CTextRun& next) { addRun(next); });
     return shown.invisible == run.invisible;
@@ -277,21 +275,17 @@ void CDomDvInstance::placeStrokedText(const shared_ptr<IDOMCharPathGroup>& text)
         target->appendChild(text);
         return;
     }
-    const auto makeGroup = [this](bool knockout) {
-        return IDOMTransparencyGroup::create(m_factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, false,
-                                             knockout);
-    };
     // Fill and stroke of one string are composited together, unless the whole text object is.
     const auto* filled = dynamic_cast<const IDOMGlyphs*>(target->lastChild());
     const auto& stroked = static_cast<const IDOMGlyphs&>(*text->firstChild());
     if (filled && !m_device->getTextKnockout() && filled->getRenderTransform() == stroked.getRenderTransform() &&
         filled->getIndices() == stroked.getIndices()) {
-        const shared_ptr<IDOMNode> both = makeGroup(true);
+        const shared_ptr<IDOMNode> both = createPlainGroup(true);
         both->appendChild(target->extractChild(target->getLastChild()));
         target->appendChild(both);
         target = both.get();
     }
-    const shared_ptr<IDOMTransparencyGroup> group = makeGroup(false);
+    const shared_ptr<IDOMTransparencyGroup> group = createPlainGroup(false);
     applyGroupTransparency(*group, false);
     group->appendChild(text);
     target->appendChild(group);

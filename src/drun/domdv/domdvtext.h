@@ -18,6 +18,7 @@ struct CTextRun {
     bool invisible = false, sideways = false;
     bool overprint = false, overprintMode = false;
     rip::ps_value intent = rip::rip_status::ok;
+    uint32_t deviceFunctions = 0; // their version
     DIZ::Matrix matrix; // from the em, y up, to the space of the marks; its origin is where the first glyph starts
     double end = 0;     // of the last glyph, along the baseline in ems
     shared_ptr<DIZ::IGlyphsClusters> glyphs;
@@ -44,12 +45,11 @@ private:
 // A glyph of a Type 3 font that is drawn where it stands. It knocks out the glyphs before it as a whole.
 class CDomDvBuildcharType3GlyphState : public IDomDvState {
 public:
-    explicit CDomDvBuildcharType3GlyphState(CDomDvInstance& instance);
+    explicit CDomDvBuildcharType3GlyphState(CDomDvInstance& instance) : IDomDvState(instance, eStateType3Glyph) {}
 
     DIZ::IDOMNode& getTarget() override;
 
 private:
-    const bool m_needsGroup;
     shared_ptr<DIZ::IDOMNode> m_group;
 };
 

@@ -8,6 +8,8 @@
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 
+#include <charconv>
+
 namespace DrunVexa {
 
 using namespace DIZ;
@@ -18,10 +20,9 @@ namespace {
 bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\f' || c == '\r'; }
 
 int hexValue(char c) {
-    return c >= '0' && c <= '9'   ? c - '0'
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                  : -1;
+    int value = -1;
+    std::from_chars(&c, &c + 1, value, 16);
+    return value;
 }
 
 } // namespace
@@ -95,6 +96,7 @@ CDomDvToUnicode::CCode CDomDvToUnicode::parseCode(std::string_view token) {
     return code;
 }
 
+// Empty for half a surrogate pair, which ranges over all codes often begin with.
 CEDLU32String CDomDvToUnicode::parseDestination(std::string_view token) {
     if (token.size() < 2 || token[0] != '<' || token.back() != '>')
         throwError(errBadToUnicode);
@@ -111,9 +113,9 @@ CEDLU32String CDomDvToUnicode::parseDestination(std::string_view token) {
             units += std::exchange(unit, 0);
     }
     CEDLU32String text;
-    if (digits % 4 || !dizWideToUtf32(units, text))
+    if (digits % 4)
         throwError(errBadToUnicode);
-    return text;
+    return dizWideToUtf32(units, text) ? text : CEDLU32String();
 }
 
 bool CDomDvToUnicode::accepts(const CCode& code) {
@@ -161,7 +163,7 @@ void CDomDvToUnicode::handleBfRange() {
         } else if (accepted) {
             CEDLU32String text = parseDestination(destination);
             if (text.empty())
-                throwError(errBadToUnicode);
+                continue;
             for (uint32_t code = start.value; code <= end.value; ++code, ++text.back())
                 addMapping(code, text);
         }
@@ -175,19 +177,18 @@ shared_ptr<CDomDvToUnicode> CDomDevice::makeToUnicode(rip::ps_value given, bool 
         return new CRCObjectSingle<CDomDvToUnicode>;
     if (!given.is_object(rip::type_pdf_stream))
         return nullptr;
-    // Many fonts of a document come with the same CMap.
-    const rip::ps_holder data(m_context, readStream(given));
-    const std::string_view text = data.get().as<rip::ps_string>()->text();
-    uint64_t key = 0;
-    hashBytes(text.data(), uint32_t(text.size()), key);
-    shared_ptr<CDomDvToUnicode>& known = m_toUnicodes[key];
-    if (known && known->isForEveryFont())
-        return known;
     try {
-        known = new CRCObjectSingle<CDomDvToUnicode>(text, simpleFont);
+        // Many fonts of a document come with the same CMap.
+        const rip::ps_holder data(m_context, readStream(given));
+        const std::string_view text = data.get().as<rip::ps_string>()->text();
+        uint64_t key = 0;
+        hashBytes(text.data(), uint32_t(text.size()), key);
+        shared_ptr<CDomDvToUnicode>& known = m_toUnicodes[key];
+        if (!known || !known->isForEveryFont())
+            known = new CRCObjectSingle<CDomDvToUnicode>(text, simpleFont);
         return known;
     } catch (const IEDLError& error) { // the font goes without one
-        if (error.getErrorCode() != errBadToUnicode)
+        if (error.getErrorCode() == errAborted)
             throw;
         return nullptr;
     }

@@ -14,25 +14,21 @@ namespace DrunVexa {
 
 using namespace DIZ;
 
-namespace {
-
-enum group_flags : int32_t { knockout = 0x1, isolated = 0x2, of_page = 0x4, soft_mask = 0x8, undeclared = 0x80 };
-
-} // namespace
-
 CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip::tr_group_params& params)
-    : IDomDvState(instance, params.flags & of_page ? eStatePageGroup : eStateTransGroup),
-      m_ofPage(params.flags & of_page), m_softMask(params.flags & soft_mask),
+    : IDomDvState(instance, params.flags & rip::tr_group_of_page ? eStatePageGroup : eStateTransGroup),
+      m_ofPage(params.flags & rip::tr_group_of_page), m_softMask(params.flags & rip::tr_group_softmask),
       // A mask by alpha says that it has no components.
       m_byLuminosity(m_softMask && params.space != 0) {
-    if (params.flags & undeclared)
+    if (params.flags & rip::tr_group_undeclared)
         return;
     CDomDevice& device = *instance.getDevice();
-    shared_ptr<IDOMColorSpace> space = device.getSpaceOfComponents(params.space > 0 ? params.space & 31 : 0);
+    shared_ptr<IDOMColorSpace> space =
+        device.getSpaceOfComponents(params.space > 0 ? params.space & rip::cspace_ncomps : 0);
     if (space && params.profile > 0)
         space = device.applyICCProfile(space, params.profile);
-    m_group = IDOMTransparencyGroup::create(device.getClassFactory(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
-                                            space, params.flags & isolated, params.flags & knockout);
+    m_group =
+        IDOMTransparencyGroup::create(device.getClassFactory(), Matrix(), nullptr, 1, nullptr, eBlendNormal, space,
+                                      params.flags & rip::tr_group_isolated, params.flags & rip::tr_group_knockout);
     if (!m_ofPage && !m_softMask)
         instance.applyGroupTransparency(*m_group, true);
 }

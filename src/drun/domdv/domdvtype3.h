@@ -17,7 +17,7 @@ public:
                                                        const shared_ptr<CDomDvFont>& font, uint32_t code);
     explicit CDomType3GlyphDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
 
-    eKind getInstanceKind() const override { return eType3Glyph; }
+    bool isPaint() const override { return true; }
     // What the glyph begins with: its advance, and when it takes the text's colour, its box, too.
     void setMetrics(std::span<const float> numbers);
     // Ignored in glyphs that take the text's colour.

@@ -211,10 +211,9 @@ IDOMNode& CDomDvMarks::enterGroups(size_t level, IDOMNode& target) {
 
 // ----- the instance's part
 
-// Pattern cells, glyphs and soft masks are paint, not content: no reader looks for tags there.
+// No reader looks for tags in paint or in soft masks.
 bool CDomDvInstance::keepsTags() const {
-    return (getInstanceKind() == ePage || getInstanceKind() == eForm) && m_device->getPdfDocument() &&
-           m_device->getHost().keepTags && !isInSoftMask();
+    return !isPaint() && m_device->getPdfDocument() && m_device->getHost().keepTags && !isInSoftMask();
 }
 
 void CDomDvInstance::beginMarkedContent(rip::ps_value tag, rip::ps_value properties) {

@@ -76,7 +76,7 @@ shared_ptr<IImageDownsamplerTransform> createDownsampler(const shared_ptr<IDrunV
             continue;
         if (!downsampler)
             downsampler = Downsampler::create(root);
-        downsampler->setDownsamplingMethod(kind, uint32_t(images.method));
+        downsampler->setDownsamplingMethod(kind, Downsampler::eMethod(images.method));
         downsampler->setDownsamplingResolution(kind, images.resolution);
         downsampler->setDownsamplingThreshold(kind, std::max(images.threshold, images.resolution));
     }

@@ -102,7 +102,7 @@ public:
     }
 
     int32_t getValue() const override { return m_row.value; }
-    int32_t getType() const override { return m_row.type; }
+    eSymbolSetType getType() const override { return eSymbolSetType(m_row.type); }
     bool supportsMSL() const override { return m_row.supportsMSL; }
     uint64_t getUnicodeRequirements() const override { return m_row.unicodeRequirements; }
     uint64_t getMSLRequirements() const override {
@@ -130,7 +130,7 @@ private:
 class CIdentitySymbolSet : public IBuiltInSymbolSet {
 public:
     int32_t getValue() const override { return 0; }
-    int32_t getType() const override { return 3; }
+    eSymbolSetType getType() const override { return eSymbolSetType::everyCode; }
     bool supportsMSL() const override { return true; }
     uint64_t getUnicodeRequirements() const override { return 0; }
     uint64_t getMSLRequirements() const override { return 0; }

@@ -18,6 +18,9 @@ inline constexpr int32_t symbolSetSymbol = symbolSetValue(19, 'M');
 // What a code maps to that lies in a set's range but has no character. Codes outside the range map to 0.
 inline constexpr uint16_t undefinedCharacter = 0xFFFF;
 
+// The type of a symbol set says which of its codes are characters. The numbers are those of downloads.
+enum class eSymbolSetType : uint8_t { sevenBit = 0, eightBit, pc8, everyCode };
+
 // Never changes. MSL is the master symbol list, the numbering of characters that older fonts use.
 class IBuiltInSymbolSet : public DIZ::IRCObject {
 public:
@@ -25,7 +28,7 @@ public:
     static shared_ptr<IBuiltInSymbolSet> find(int32_t value);   // null for an unknown one
 
     virtual int32_t getValue() const = 0; // 0 for 18N
-    virtual int32_t getType() const = 0;  // 0: 7 bits, 1: 8 bits, 2: PC-8, 3: 16 bits
+    virtual eSymbolSetType getType() const = 0;
     // Without it the two operations for MSL throw.
     virtual bool supportsMSL() const = 0;
     virtual uint64_t getUnicodeRequirements() const = 0;

@@ -138,9 +138,10 @@ Point addArc(CPxlGraphicsState& state, const CShapeBox& box, double startAngle, 
     const int parts = int(std::ceil(sweep / (fullTurn / 4)));
     const Point start = box.getPointOnEllipse(startAngle);
     state.path.moveTo(start, state.ctm);
+    const double turn = clockwise ? sweep : -sweep;
     Point from = start;
     for (int part = 1; part <= parts; ++part) {
-        const double angle = part == parts ? endAngle : startAngle + (clockwise ? sweep : -sweep) * part / parts;
+        const double angle = part == parts ? endAngle : startAngle + turn * part / parts;
         const Point to = box.getPointOnEllipse(angle);
         state.path.arcTo(from, to, box.getRadii(), clockwise, state.ctm);
         from = to;

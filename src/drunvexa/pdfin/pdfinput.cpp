@@ -94,6 +94,8 @@ private:
 
 shared_ptr<IPDFInput> IPDFInput::create(const shared_ptr<CDrunVexa>& root,
                                         const shared_ptr<IProgressMonitor>& monitor) {
+    if (!root)
+        throwError(errBadArguments);
     return new CRCObjectSingle<CPDFInput>(root, monitor);
 }
 

@@ -27,7 +27,6 @@ constexpr uint64_t keptBytes = 256 << 20;
 constexpr uint64_t bytesPerNode = 500;
 // Each open assembly has an engine instance.
 constexpr uint64_t keptAssemblies = 4;
-constexpr int32_t printEvent = 1;
 
 // Records lie a multiple of 8 bytes apart, and the cache picks its buckets by the low bits of a key.
 uint64_t keyOf(const void* record) { return reinterpret_cast<uintptr_t>(record) / 8; }
@@ -183,7 +182,7 @@ void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpene
     if (const shared_ptr<IOptionalContent> layers = document->getOptionalContent()) {
         const auto fixer = IOptionalContentFixerTransform::create(m_root, m_abort);
         fixer->setOptionalContent(layers);
-        fixer->setEvent(printEvent);
+        fixer->setEvent(IOptionalContentFixerTransform::ePrint);
         bool changed = false;
         content = dynamicCast<IDOMFixedPage>(fixer->transform(content, changed));
     }

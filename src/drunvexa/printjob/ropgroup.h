@@ -2,6 +2,7 @@
 // The flattener turns such groups into pixels.
 #pragma once
 
+#include "common/roprender/rop.h"
 #include "controller/ircobject.h"
 
 namespace DIZ {
@@ -18,12 +19,6 @@ using DIZ::shared_ptr;
 class CDrunVexa;
 class IProgressMonitor;
 struct CPrintJobSettings;
-
-// The codes that amount to plain painting for some marks.
-inline constexpr uint8_t ropPaintAndDestination = 0xA0;
-inline constexpr uint8_t ropCopySource = 0xCC;
-inline constexpr uint8_t ropCopyPaint = 0xF0;
-inline constexpr uint8_t ropSourceOrPaint = 0xFC; // the default
 
 struct CRopMode {
     uint8_t code = ropSourceOrPaint;

@@ -170,8 +170,7 @@ CPSOutputWriter::CPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared
                                  const CPSOutputOptions& options, const shared_ptr<IOutputStream>& stream)
     : m_root(root), m_monitor(monitor), m_options(options), m_stream(stream),
       m_layerFixer(IOptionalContentFixerTransform::create(root)), m_chain(ITransformChain::create(root, monitor)) {
-    constexpr int32_t printing = 1;
-    m_layerFixer->setEvent(printing);
+    m_layerFixer->setEvent(IOptionalContentFixerTransform::ePrint);
     m_chain->append(m_layerFixer);
     m_chain->append(IPageCropperTransform::create(root));
     if (const auto downsampler = createDownsampler(root, options.colorImages, options.grayImages, options.monoImages))

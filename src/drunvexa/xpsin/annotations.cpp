@@ -51,8 +51,8 @@ std::vector<double> toNumbers(const char* text) {
     std::vector<double> numbers;
     for (const char* next = *text ? text : nullptr; next;) {
         numbers.push_back(toNumber(next));
-        if ((next = std::strchr(next, ',')))
-            ++next;
+        const char* comma = std::strchr(next, ',');
+        next = comma ? comma + 1 : nullptr;
     }
     return numbers;
 }
@@ -146,7 +146,8 @@ public:
     CFieldContext(CHolderContext& holder, CAttributeReader& attributes)
         : CHolderContext(fieldsOnly(), holder.reading, nullptr), m_holder(holder), m_name(textOf(attributes, "name")),
           m_type(textOf(attributes, "type")), m_text(textOf(attributes, "value")) {
-        if ((depth = holder.depth + 1) > deepestField)
+        depth = holder.depth + 1;
+        if (depth > deepestField)
             throwError(errGeneral, "Fields are nested too deeply");
         if (m_type == "dictionary" || m_type == "b64stream")
             object = IPDFDictionary::create(reading.factory);

@@ -36,7 +36,7 @@ shared_ptr<IColorConverterTransform> createColorConverter(const shared_ptr<IDrun
     converter->setSkipRenderedNodes(true);
     converter->setKeepEquivalentIndexedBase(true);
     for (int32_t kind = eColorSpaceDeviceRGB; kind <= eColorSpaceICCBased; ++kind)
-        converter->setConvertColorSpaceKind(kind, false);
+        converter->setConvertColorSpaceKind(eColorSpaceType(kind), false);
     converter->setConvertICCComponents(1, true);
     converter->setConvertICCComponents(2, true);
     return converter;

@@ -104,7 +104,7 @@ public:
             m_options.renderer->setTargetColorSpace(required(space));
             m_options.colorConverter->setTargetColorSpace(space);
             for (int32_t kind = eColorSpaceDeviceRGB; kind <= eColorSpaceLAB; ++kind)
-                m_options.colorConverter->setConvertColorSpaceKind(kind, true);
+                m_options.colorConverter->setConvertColorSpaceKind(eColorSpaceType(kind), true);
         });
     }
     void setTargetProfile(const shared_ptr<IDOMICCProfile>& profile) override {
@@ -113,7 +113,7 @@ public:
             m_options.colorConverter->setTargetProfile(profile);
             for (int32_t kind = eColorSpaceDeviceRGB; kind <= eColorSpaceICCBased; ++kind)
                 if (kind != eColorSpaceDeviceCMYK)
-                    m_options.colorConverter->setConvertColorSpaceKind(kind, true);
+                    m_options.colorConverter->setConvertColorSpaceKind(eColorSpaceType(kind), true);
         });
     }
     void setColorConverter(const shared_ptr<IColorConverterTransform>& converter) override {
@@ -174,12 +174,14 @@ private:
         changeDownsampler(kind, [&](IImageDownsamplerTransform& downsampler, auto own) {
             downsampler.setDownsamplingResolution(own, resolution);
             downsampler.setDownsamplingThreshold(own, threshold);
-            downsampler.setDownsamplingMethod(own, uint32_t(method));
+            downsampler.setDownsamplingMethod(own, IImageDownsamplerTransform::eMethod(method));
         });
     }
-    void setImageFormat(eKind kind, int32_t format) {
-        changeContent(
-            [&] { m_options.imageEncoder->setImageFormat(IImageEncoderTransform::eImageKind(kind), format); });
+    void setImageFormat(eKind kind, eImageFormat format) {
+        changeContent([&] {
+            m_options.imageEncoder->setImageFormat(IImageEncoderTransform::eImageKind(kind),
+                                                   IImageEncoderTransform::eFormat(format));
+        });
     }
     bool setImageParameter(eKind kind, std::string_view key, const CEDLString& value);
 
@@ -194,7 +196,7 @@ private:
 // The key is what follows the kind. False when it is unknown.
 bool CXPSOutput::setImageParameter(eKind kind, std::string_view key, const CEDLString& value) {
     if (key == "imageformat") {
-        setImageFormat(kind, configStringToChoice(value, {"auto", "jpeg", "png", "tiff"}));
+        setImageFormat(kind, eImageFormat(configStringToChoice(value, {"auto", "jpeg", "png", "tiff"})));
     } else if (key == "imagedownsamplingresolution") {
         changeDownsampler(kind,
                           [&](auto& d, auto own) { d.setDownsamplingResolution(own, configStringToFloat(value)); });
@@ -202,7 +204,7 @@ bool CXPSOutput::setImageParameter(eKind kind, std::string_view key, const CEDLS
         changeDownsampler(kind,
                           [&](auto& d, auto own) { d.setDownsamplingThreshold(own, configStringToFloat(value)); });
     } else if (key == "imagedownsamplingmethod") {
-        const auto method = uint32_t(configStringToDownsampleMethod(value));
+        const auto method = IImageDownsamplerTransform::eMethod(configStringToDownsampleMethod(value));
         changeDownsampler(kind, [&](auto& d, auto own) { d.setDownsamplingMethod(own, method); });
     } else {
         return false;

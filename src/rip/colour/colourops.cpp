@@ -134,13 +134,15 @@ rip_status set_colour(rip_context* ctx) {
     return colour_push_setcolor(ctx, ctx->gs->colour, gs->overprint(), gs->overprint_mode());
 }
 
-rip_status op_setcolor(rip_context* ctx, ps_object*) {
+rip_status op_setcolor(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     if (const int* operands = text_fixed_colour(ctx)) {
         ps_pop(ctx, std::min(*operands, ps_operand_count(ctx)));
         return rip_status::ok;
     }
+    if (ctx->gs->colour.is_pattern() && pattern_has_expired(ctx, *ctx->op))
+        return pattern_renew(ctx, self);
     if (!ps_is_array(*ctx->op))
         return set_colour(ctx);
     // An illustration program hands over arrays to a procedure of its own.

@@ -29,6 +29,7 @@ struct tiling_data {
     line_state cell_state; // at makepattern, under the cell's device matrix
     float x_step, y_step;
     rip_matrix matrix;  // given to makepattern
+    rip_matrix to_page; // from pattern space to the default user space of the device that it was made on
     display_list* cell; // counted
 };
 
@@ -81,6 +82,16 @@ inline void pattern_unref(rip_context* ctx, pattern_record* pattern) {
 // The pattern of a dictionary and a matrix (ps_no_value: none), as the instance dictionary that stands for it: counted,
 // and written to `instance`, which has to stay in place. `again`: it is complete when the frames pushed have ended.
 rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance);
+
+// A device that writes a page description keeps cells in a form of its own, which no other device or job can use. It
+// calls this function when it opens, when it closes and between its jobs.
+void pattern_expire_cells(rip_context* ctx);
+// True if the value is the instance of a tiling pattern whose cell has expired.
+bool pattern_has_expired(const rip_context* ctx, ps_value instance);
+// Replaces the expired instance on top of the operand stack by one that is made anew, in the same place on the page,
+// and then executes `next`. Answers `again`, unless it fails.
+rip_status pattern_renew(rip_context* ctx, ps_value next);
+
 bool pattern_record_release(rip_context* ctx, ps_object* object);
 bool form_record_release(rip_context* ctx, ps_object* object);
 

@@ -138,6 +138,10 @@ void snap_steps(float& x, float& y, float step) {
             *v = whole / step;
 }
 
+rip_matrix default_user_space(const gstate& gs) {
+    return gs.page_device ? gs.page_device->default_matrix : identity_matrix;
+}
+
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
@@ -183,6 +187,7 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     t->x_step = x_step;
     t->y_step = y_step;
     t->matrix = given;
+    mtx_concat_inverse(t->to_page, default_user_space(*gs), m);
     std::copy_n(box, 4, pattern->bbox);
     rip_status status = path_make_rect(ctx, m, box[0], box[1], box[2], box[3], pattern->box_path);
     if (status == rip_status::ok)
@@ -214,6 +219,54 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     }
     return rip_status::again;
 }
+
+const pattern_record& record_of(ps_value instance) {
+    return *static_cast<const pattern_record*>(instance.as<ps_dict>()->represents);
+}
+
+// Runs the PaintProc of an expired pattern once more, in black and with the page's default matrix.
+struct renewal_frame {
+    enum class step : uint8_t { prepare, record, deliver, finished };
+    ps_value expired, instance, next; // counted
+    step at;
+    bool restore_due;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (at == step::prepare) {
+            RETURN_IF_FAILED(gs_push(ctx));
+            restore_due = true;
+            at = step::record;
+            gs_set_ctm(ctx, default_user_space(*ctx->gs));
+            float black = 0;
+            if (const rip_status status = colour_set_device(ctx, {&black, 1}); status != rip_status::ok)
+                return status;
+        }
+        if (at == step::record) {
+            at = step::deliver;
+            return tiling_new(ctx, expired.as<ps_dict>(), record_of(expired).tiling->to_page, instance);
+        }
+        if (at == step::deliver) {
+            at = step::finished;
+            restore_due = false;
+            RETURN_IF_FAILED(gs_pop(ctx));
+            RETURN_IF_FAILED(ps_push(ctx, std::exchange(instance, rip_status::ok)));
+            return ps_ref(next);
+        }
+        return rip_status::ok;
+    }
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        rip_context* ctx = frame.ctx;
+        if (reason == cleanup_reason::restore)
+            return vm_object_survives_restore(ctx, expired);
+        if (reason == cleanup_reason::popped && restore_due)
+            static_cast<void>(gs_pop(ctx));
+        for (const ps_value held : {expired, instance, next})
+            ps_unref(ctx, held);
+        return true;
+    }
+};
 
 // ----- shadings
 
@@ -358,6 +411,26 @@ rip_status op_makepattern(rip_context* ctx, ps_object*) {
         return rip_status::execstackoverflow;
     frame->matrix = *ctx->op--;
     frame->dictionary = *ctx->op--;
+    return rip_status::again;
+}
+
+void pattern_expire_cells(rip_context* ctx) {
+    if (ctx->lists)
+        ctx->lists->first_usable_cell = ctx->lists->last_pattern_id + 1;
+}
+
+bool pattern_has_expired(const rip_context* ctx, ps_value instance) {
+    const ps_object* record = ps_is_dict(instance) ? instance.as<ps_dict>()->represents : nullptr;
+    return record && record->type == type_pattern && record_of(instance).tiling &&
+           record_of(instance).id < ctx->lists->first_usable_cell;
+}
+
+rip_status pattern_renew(rip_context* ctx, ps_value next) {
+    auto* frame = ps_push_frame<renewal_frame>(ctx, 0, "makepattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->expired = *ctx->op--;
+    frame->next = ps_ref(next);
     return rip_status::again;
 }
 

@@ -28,6 +28,7 @@ struct display_list_globals {
     };
     std::vector<cache_entry> forms, patterns; // most recently used first
     uint32_t last_form_id = 0, last_pattern_id = 0;
+    uint32_t first_usable_cell = 0; // Patterns with a lower id were recorded for another output device or job.
 };
 
 struct dl_store {

@@ -1,5 +1,6 @@
 #include "rip/distiller/state.h"
 
+#include "rip/displaylist/pattern.h"
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/kernel/domjob.h"
@@ -49,6 +50,7 @@ void dist_job_reset(dist_state& state) {
         static_cast<void>(dist_output_close(state, false));
     state.page.reset();
     state.clear_parts();
+    pattern_expire_cells(state.ctx);
     state.writer = std::make_unique<dist_writer>();
     state.update.reset();
     state.host = nullptr;

@@ -56,7 +56,6 @@ enum class control : int32_t {
     group_colour = 64,          // {8 bytes} > DOM
     group_backdrop_done = 65,   // {} > DOM
     shading_new = 66,           // {shading_record} > DOM
-    content_stream = 67,        // {int32 object, generation} > DOM
 
     // Recorded lists
     form_list_begin = 0x10001,       // {form_record} > recorders, @transparency, colour management, DOM, translator
@@ -140,19 +139,13 @@ enum class control : int32_t {
     image_encoded = 0x10808,           // {dist_encoded_image} in place of an image > distiller
 
     // PDF content, for devices that rebuild documents (> DOM)
-    content_marked = 0x10902,     // {operator, tag, properties}
-    content_operator = 0x10903,   // {operator, stream, count, value} handled = skip it
-    content_resource = 0x10904,   // {name, dictionary}
-    content_page_begin = 0x10905, // {}
-    content_page_end = 0x10906,   // {}
-    content_reports = 0x10981,    // {^3 words} which operators to report
-    page_question_87 = 0x10987,   // {^}
-    page_question_88 = 0x10988,   // {^}
-    page_question_89 = 0x10989,   // {^}
-    font_to_unicode = 0x1098A,    // {record}
-    font_encoding = 0x1098B,      // {record}
-    marked_colour = 0x1098C,      // {int32 index}
-    content_109CF = 0x109CF,      // listed among the codes that lists forward; nobody sends it
+    content_marked = 0x10902,   // {operator, tag, properties}
+    content_operator = 0x10903, // {content_operator} handled = skip it
+    content_reports = 0x10981,  // {^content_reports} which operators to report
+    font_to_unicode = 0x1098A,  // {record}
+    font_encoding = 0x1098B,    // {record}
+    marked_colour = 0x1098C,    // {int32 index}
+    content_109CF = 0x109CF,    // listed among the codes that lists forward; nobody sends it
     content_109D2 = 0x109D2,
 
     // Profiles (> colour management; @transparency completes the first two)
@@ -194,14 +187,12 @@ enum class control : int32_t {
     // Transparency (> @transparency, DOM, distiller)
     cell_needs_rasters = 0x14000,
     transparency_params = 0x14001, // {tr_params} blend mode, opacities, flags
-    transparency_flush = 0x14002,  // {^int32} flush the page; another pass?
     group_begin = 0x14003,         // {group_params: space, profile, flags}
     group_end = 0x14004,           // {int32 mask id}
     softmasked_image = 0x14006,    // {int32 mode}
     image_matte = 0x14007,         // {} a matte follows: all rows
     softmask_transfer = 0x14008,   // {257 x uint16}
     text_begin = 0x14009,          // {}
-    text_colour_changed = 0x1400A, // {}
     softmask_handled = 0x1400B,    // {} handled = yes
     text_end = 0x1400C,            // {}
     pattern_stroke = 0x1400D,      // {}

@@ -31,7 +31,6 @@ struct dom_globals {
     uint32_t job_flags = dom_render;
     bool target_is_rgb = false, target_is_gray = false; // their process colorants keep their names
     bool allow_restricted_fonts = true;                 // when writing PDF: to embed them
-    bool keep_type1_hints = true;                       // even doubtful ones
     bool incremental_update = false;                    // the PDF is appended to an existing file
     bool retain_clipped_content = false;                // marks that lie wholly outside the clip are written too
     const char* compliance_note = nullptr;              // static text; the last thing that the PDF writer objected to
@@ -59,9 +58,8 @@ protected:
 
 // Of jobs that build SDK pages from marks (ctx->capture, null outside them). The host derives its own record from it.
 struct capture_globals {
-    bool transformed_form_capture = false; // forms are kept under the transformation that they are drawn with
-    bool remap_identity_fonts = true;      // substitutes of Identity CIDFonts find their glyphs through ToUnicode
-    host_fonts* fonts = nullptr;           // null: there are only the engine's own
+    bool remap_identity_fonts = true; // substitutes of Identity CIDFonts find their glyphs through ToUnicode
+    host_fonts* fonts = nullptr;      // null: there are only the engine's own
 };
 
 } // namespace rip

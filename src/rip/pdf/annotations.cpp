@@ -78,8 +78,7 @@ public:
                 return status;
         }
         float rect[4];
-        const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Rect"_n));
-        const bool placed = read_numbers(given.get(), rect, 4);
+        const bool placed = pdf_get_numbers(ctx, doc, ps_dict_get(dict, "Rect"_n), rect);
         const ps_value stream = find_appearance();
         ps_holder held(ctx, stream);
         if (stream.is_error() || !pdf_is_stream(stream))
@@ -149,51 +148,28 @@ private:
         state.quadding = static_cast<int32_t>(number(dict, "Q"_n, 0));
     }
 
-    // Makes the appearance's box fill the rectangle.
+    // Makes the appearance's box fill the rectangle, and clips to it.
     rip_status place(const ps_dict* form, const float (&rect)[4]) {
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
-        gstate* gs = ctx->gs;
-        gs->saved->kind = saved_kind::replay;
+        RETURN_IF_FAILED(gs_push(ctx));
+        ctx->gs->saved->kind = saved_kind::replay;
         gs_set_ctm(ctx, state.base_ctm);
-        float m[6] = {1, 0, 0, 1, 0, 0}, box[4];
-        const ps_holder matrix(ctx, get(form, "Matrix"_n)), bbox(ctx, get(form, "BBox"_n));
-        static_cast<void>(read_numbers(matrix.get(), m, 6));
-        rip_matrix to_page;
-        const float unit = state.user_unit;
-        mtx_concat(to_page, {m[0], m[1], m[2], m[3], m[4], m[5]}, {unit, 0, 0, unit, 0, 0});
-        if (read_numbers(bbox.get(), box, 4)) {
-            float corners[4] = {box[0], box[1], box[2], box[3]};
-            if (mtx_transform_rect(to_page, corners[0], corners[1], corners[2], corners[3])) {
-                const float x0 = std::min(corners[0], corners[2]), y0 = std::min(corners[1], corners[3]);
-                const float w = std::fabs(corners[2] - corners[0]), h = std::fabs(corners[3] - corners[1]);
-                if (w > 0 && h > 0) {
-                    const float left = std::min(rect[0], rect[2]), bottom = std::min(rect[1], rect[3]);
-                    const float sx = std::fabs(rect[2] - rect[0]) / w, sy = std::fabs(rect[3] - rect[1]) / h;
-                    rip_matrix ctm;
-                    mtx_concat(ctm, to_page, {sx, 0, 0, sy, left - x0 * sx, bottom - y0 * sy});
-                    mtx_concat(ctm, ctm, state.base_ctm);
-                    gs_set_ctm(ctx, ctm);
-                }
-            }
-        }
-        gs->miter_limit = 10;
-        gs->paint_flags &= ~uint32_t{paint_line_cap | paint_line_join};
-        pdf_plain_lines(ctx);
-        return rip_status::ok;
-    }
-
-    bool read_numbers(ps_value array, float* out, uint32_t n) {
-        if (!ps_is_array(array) || array.as<ps_array>()->length != n)
-            return false;
-        float values[6];
-        for (uint32_t i = 0; i < n; ++i) {
-            const ps_holder v(ctx, pdf_resolve(ctx, doc, array.as<ps_array>()->items[i]));
-            if (!ps_get_float(v.get(), &values[i]))
-                return false;
-        }
-        std::copy_n(values, n, out);
-        return true;
+        gs_scale_ctm(ctx, state.user_unit, state.user_unit);
+        rip_matrix ctm = identity_matrix;
+        if (float m[6]; pdf_get_numbers(ctx, doc, ps_dict_get(form, "Matrix"_n), m))
+            ctm = {m[0], m[1], m[2], m[3], m[4], m[5]};
+        float box[4];
+        if (!pdf_get_numbers(ctx, doc, ps_dict_get(form, "BBox"_n), box))
+            return rip_status::ok;
+        auto [x0, y0, x1, y1] = box;
+        if (!mtx_transform_rect(ctm, x0, y0, x1, y1) || x0 == x1 || y0 == y1)
+            return rip_status::ok;
+        const float sx = std::fabs((rect[2] - rect[0]) / (x1 - x0)), sy = std::fabs((rect[3] - rect[1]) / (y1 - y0));
+        mtx_concat(ctm, ctm,
+                   {sx, 0, 0, sy, std::min(rect[0], rect[2]) - std::min(x0, x1) * sx,
+                    std::min(rect[1], rect[3]) - std::min(y0, y1) * sy});
+        mtx_concat(ctm, ctm, ctx->gs->ctm);
+        gs_set_ctm(ctx, ctm);
+        return pdf_clip_to_box(ctx, box);
     }
 
     rip_context* ctx;
@@ -217,13 +193,11 @@ rip_status take_resources(rip_context* ctx, pdf_exec_state& state, const ps_dict
 // The stream becomes the next one to run, unless the device doesn't want it.
 rip_status offer_appearance(rip_context* ctx, pdf_exec_state& state, ps_value stream) {
     appearance_request request{stream.as<pdf_stream>(), {1, 0, 0, 1, 0, 0}};
-    if (rip_status status = take_resources(ctx, state, request.stream->dictionary); failed(status))
-        return status;
+    RETURN_IF_FAILED(take_resources(ctx, state, request.stream->dictionary));
     if (rip_status status = dev_control(ctx, control::annotation_begin, &request, sizeof request);
         status != rip_status::ok)
         return accepted(status);
-    if (rip_status status = gs_push(ctx); failed(status))
-        return status;
+    RETURN_IF_FAILED(gs_push(ctx));
     ctx->gs->saved->kind = saved_kind::replay;
     rip_matrix ctm;
     mtx_concat(ctm, request.placement, state.base_ctm);
@@ -259,7 +233,6 @@ rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
         ps_pop_frame(ctx);
         return status;
     }
-    state->flags |= page.flags & exec_question_88;
     if (all)
         state->flags |= exec_appearance_list | exec_all_annotations;
     state->user_unit = all ? 1 : page.user_unit;

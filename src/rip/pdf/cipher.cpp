@@ -128,7 +128,8 @@ bytes harden(bytes hash, byte_view password, byte_view user_data) {
         if (e.size() < 16)
             return {};
         const int sum = std::accumulate(e.begin(), e.begin() + 16, 0);
-        hash = digest(sum % 3 == 0 ? EVP_sha256() : sum % 3 == 1 ? EVP_sha384() : EVP_sha512(), {e});
+        const EVP_MD* const digests[] = {EVP_sha256(), EVP_sha384(), EVP_sha512()};
+        hash = digest(digests[sum % 3], {e});
         if (hash.size() < 32 || (round >= 63 && e.back() <= round - 31))
             break;
     }

@@ -17,7 +17,7 @@ namespace rip {
 
 // ----- into the graphics state
 
-static bool colours_differ(const colour_record& a, const colour_record& b) {
+bool pdf_colours_differ(const colour_record& a, const colour_record& b) {
     constexpr uint32_t passing = colour_transient | colour_announced | colour_force_update | colour_marked;
     if ((a.flags ^ b.flags) & ~passing || !(a.space == b.space) || a.pattern != b.pattern ||
         a.icc_index != b.icc_index || !(a.colorant == b.colorant) || a.tint_level != b.tint_level ||
@@ -56,8 +56,7 @@ struct install_frame {
             [[fallthrough]];
         case copy: {
             next = announce;
-            if (rip_status status = colour_copy(ctx, gs->colour, true, paint.colour); failed(status))
-                return status;
+            RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, paint.colour));
             gs->colour.flags &= ~uint32_t{colour_announced};
             if (!same_overprint(*gs, *state->gs, paint)) {
                 pdf_set_overprint(*gs, paint.overprint, state->gs->overprint_mode);
@@ -70,17 +69,14 @@ struct install_frame {
             next = done;
             if (pattern_record* pattern = gs->colour.pattern) {
                 if (pattern->pattern_type == 2)
-                    if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); failed(status))
-                        return status;
+                    RETURN_IF_FAILED(accepted(dev_control(ctx, control::shading_space_set)));
                 if (rip_status status = accepted(dev_fwd_slot19_current(ctx, reason_setup, pattern));
                     status != rip_status::ok)
                     return status;
             }
             if (gs->colour.flags & colour_marked) {
                 int32_t index = stroke;
-                if (rip_status status = accepted(dev_control(ctx, control::marked_colour, &index, sizeof index));
-                    failed(status))
-                    return status;
+                RETURN_IF_FAILED(accepted(dev_control(ctx, control::marked_colour, &index, sizeof index)));
             }
             return accepted(dev_pagedevice_chain(ctx, reason_setup));
         }
@@ -98,11 +94,8 @@ rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int strok
     const pdf_colour& paint = state.gs->paint(stroke);
     const colour_record& current = ctx->gs->colour;
     if (!(paint.colour.flags & colour_marked) && same_overprint(*ctx->gs, *state.gs, paint) &&
-        !colours_differ(paint.colour, current))
+        !pdf_colours_differ(paint.colour, current))
         return rip_status::ok;
-    if (state.in_text() && state.transparent())
-        if (rip_status status = accepted(dev_control(ctx, control::text_colour_changed)); failed(status))
-            return status;
     auto* frame = ps_push_frame<install_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -113,6 +106,14 @@ rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int strok
 
 // ----- into the content's own colours
 
+ps_value pdf_intent_program_new(rip_context* ctx) {
+    ps_string* text = ps_string_from(ctx, "findcolorrendering pop /ColorRendering findresource setcolorrendering", 0);
+    if (!text)
+        return rip_status::VMerror;
+    text->attributes |= attr_exec;
+    return text;
+}
+
 rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value space, colour_record& colour) {
     const int32_t profile = pdf_icc_unwrap(space);
     if (space == colour.space && !(colour.flags & cspace_pattern)) {
@@ -122,8 +123,7 @@ rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value 
     const int code = cspace_classify(ctx, space);
     if (code < 0)
         return rip_status::typecheck;
-    if (rip_status status = cspace_validate(ctx, space, code); failed(status))
-        return status;
+    RETURN_IF_FAILED(cspace_validate(ctx, space, code));
     ps_ref(space);
     colour_release(ctx, colour);
     colour = {};
@@ -131,8 +131,7 @@ rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value 
     colour.flags = static_cast<uint32_t>(code);
     colour.icc_index = profile;
     std::fill_n(colour.levels, 4, level_unpainted); // so that the first values count as new
-    if (rip_status status = colour_separation_setup(ctx, colour); failed(status))
-        return status;
+    RETURN_IF_FAILED(colour_separation_setup(ctx, colour));
     return colour_devicen_setup(ctx, colour);
 }
 
@@ -145,8 +144,7 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
     const int32_t profile = colour.icc_index;
     if (profile > 0 && !colour.is_pattern()) {
         const int n = colour_ncomps(colour);
-        if (rip_status status = ps_ostack_reserve(ctx, n); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, n));
         const float first = colour.flags & (cspace_separation | cspace_devicen) ? 1 : 0;
         for (int i = 0; i < n; ++i)
             *++ctx->op = colour.flags & cspace_indexed ? ps_value::of_int(0) : ps_value::of_real(first);
@@ -183,8 +181,7 @@ rip_status op_set_space(rip_context* ctx, ps_object* self) {
     const ps_holder space(ctx, pdf_colour_space_resolve(ctx, *state, *ctx->op));
     if (space.get().is_error())
         return space.get().status();
-    if (rip_status status = pdf_colour_space_install(ctx, *state, space.get(), paint.colour); failed(status))
-        return status;
+    RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), paint.colour));
     ps_pop(ctx);
     return set_first_colour(ctx, *state, paint);
 }
@@ -202,10 +199,8 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     static constexpr int counts[] = {1, 3, 4};
     if (!ps_has_operands(ctx, counts[variant >> 1]))
         return rip_status::stackunderflow;
-    if (rip_status status = pdf_colour_space_install(
-            ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour);
-        failed(status))
-        return status;
+    RETURN_IF_FAILED(
+        pdf_colour_space_install(ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour));
     return colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
 }
 
@@ -297,11 +292,9 @@ rip_status op_intent(rip_context* ctx, ps_object*) {
         ps_pop(ctx);
         return rip_status::ok;
     }
-    ps_string* program =
-        ps_string_from(ctx, "findcolorrendering\npop\n/ColorRendering findresource\nsetcolorrendering\n", 0);
-    if (!program)
-        return rip_status::VMerror;
-    program->attributes |= attr_exec;
+    const ps_value program = pdf_intent_program_new(ctx);
+    if (program.is_error())
+        return program.status();
     auto* frame = ps_push_frame<intent_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame) {
         ps_unref(ctx, program);

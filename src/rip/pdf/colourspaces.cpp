@@ -51,7 +51,6 @@ ps_value make_procedure(rip_context* ctx, std::initializer_list<ps_value> items)
     return make_array(ctx, items, attr_exec | attr_procedure);
 }
 
-// Takes over the reference to the value. False: no memory, or the value is itself an error.
 bool put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
     return !failed(ps_dict_give(ctx, dict, key, value));
 }
@@ -174,11 +173,10 @@ private:
     // ----- CIE-based
 
     // A dictionary for the space, with white and black point. Null with the error in `status`.
-    ps_dict* cie_dict(const ps_array* array, ps_holder& parameters, rip_status& status) {
+    ps_dict* cie_dict(const ps_holder& parameters, rip_status& status) {
         status = rip_status::typecheck;
         if (!ps_is_dict(parameters.get()))
             return nullptr;
-        static_cast<void>(array);
         const auto* given = parameters.get().as<ps_dict>();
         const ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
         const ps_holder black(ctx, pdf_dict_get_resolved(ctx, doc, given, "BlackPoint"_n));
@@ -201,7 +199,7 @@ private:
     ps_value cal_gray(const ps_array* array) {
         ps_holder given(ctx, item(array, 1));
         rip_status status;
-        ps_dict* dict = cie_dict(array, given, status);
+        ps_dict* dict = cie_dict(given, status);
         if (!dict)
             return status;
         ps_holder held(ctx, dict);
@@ -217,7 +215,7 @@ private:
     ps_value cal_rgb(const ps_array* array) {
         ps_holder given(ctx, item(array, 1));
         rip_status status;
-        ps_dict* dict = cie_dict(array, given, status);
+        ps_dict* dict = cie_dict(given, status);
         if (!dict)
             return status;
         ps_holder held(ctx, dict);
@@ -249,7 +247,7 @@ private:
     ps_value lab(const ps_array* array) {
         ps_holder given(ctx, item(array, 1));
         rip_status status;
-        ps_dict* dict = cie_dict(array, given, status);
+        ps_dict* dict = cie_dict(given, status);
         if (!dict)
             return status;
         ps_holder held(ctx, dict);
@@ -298,14 +296,13 @@ private:
         if (!pdf_get_int(count.get(), &n) || (n != 1 && n != 3 && n != 4))
             return rip_status::typecheck;
         if (state.flags & exec_device_takes_icc && known < 0)
-            if (rip_status status = register_profile(given.get(), n); failed(status))
-                return status;
+            RETURN_IF_FAILED(register_profile(given.get(), n));
         const ps_holder alternate(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Alternate"_n));
         if (alternate.get().is_name())
             return alternate.get();
         if (ps_is_array(alternate.get()))
             return translate(alternate.get());
-        return device_spaces[n == 1 ? 0 : n == 3 ? 1 : 2];
+        return device_spaces[static_cast<size_t>(n / 2)];
     }
 
     rip_status register_profile(ps_value given, int64_t n) {
@@ -351,7 +348,9 @@ private:
         if (family == "DeviceN"_n && array->length > 4 && !ctx->dom) {
             ps_holder attributes(ctx, item(array, 4));
             if (ps_is_dict(attributes.get())) {
+                const int32_t own_profile = profile; // that of a colorant must not become the whole space's
                 translate_colorants(attributes.get().as<ps_dict>());
+                profile = own_profile;
                 return make_array(ctx, {family, names, alternate, transform, attributes.release()});
             }
         }
@@ -400,9 +399,11 @@ ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space,
         return space.is_error() ? space : ps_value(rip_status::typecheck);
     const auto* array = space.as<ps_array>();
     const ps_value family = family_of(space);
-    const uint32_t inner = family == "Indexed"_n || family == "Pattern"_n      ? 1
-                           : family == "Separation"_n || family == "DeviceN"_n ? 2
-                                                                               : 0;
+    uint32_t inner = 0;
+    if (family == "Indexed"_n || family == "Pattern"_n)
+        inner = 1;
+    else if (family == "Separation"_n || family == "DeviceN"_n)
+        inner = 2;
     if (!inner || inner >= array->length)
         return ps_ref(space);
     const ps_holder item(ctx, pdf_resolve(ctx, state.document, array->items[inner]));

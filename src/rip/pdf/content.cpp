@@ -27,8 +27,7 @@ rip_status pdf_gstate_copy(rip_context* ctx, const pdf_gstate& source, pdf_gstat
     pdf_gstate copy = source;
     copy.saved = saved;
     copy.fill.colour = copy.stroke.colour = {};
-    if (rip_status status = colour_copy(ctx, copy.fill.colour, false, source.fill.colour); failed(status))
-        return status;
+    RETURN_IF_FAILED(colour_copy(ctx, copy.fill.colour, false, source.fill.colour));
     if (rip_status status = colour_copy(ctx, copy.stroke.colour, false, source.stroke.colour); failed(status)) {
         colour_release(ctx, copy.fill.colour);
         return status;
@@ -50,11 +49,10 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs) {
     fresh.saved = gs.saved;
     fresh.rendering_intent = gs.rendering_intent;
     fresh.black_point_compensation = gs.black_point_compensation;
-    fresh.group_colour_kind = gs.group_colour_kind;
+    fresh.group_components = gs.group_components;
     pdf_gstate_release(ctx, gs);
     gs = fresh;
-    if (rip_status status = colour_set_initial_gray(ctx, gs.fill.colour, false, false); failed(status))
-        return status;
+    RETURN_IF_FAILED(colour_set_initial_gray(ctx, gs.fill.colour, false, false));
     return colour_set_initial_gray(ctx, gs.stroke.colour, false, false);
 }
 
@@ -84,11 +82,8 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
     if (ctx->pdf->current == &state)
         ctx->pdf->current = state.parent;
     ctx->in_pdf_job = ctx->pdf->current != nullptr;
-    if (state.kind == content_kind::page || state.kind == content_kind::annotation) {
-        ctx->params.ignore_dos_chars = state.saved_ignore_dos_chars;
-        ctx->object_format = state.saved_object_format;
-        scanner_set_mode(ctx, ctx->params.ignore_dos_chars, ctx->object_format);
-    }
+    if (state.kind == content_kind::page || state.kind == content_kind::annotation)
+        pdf_set_syntax(ctx, state.saved_ignore_dos_chars, state.saved_object_format);
     ps_unref(ctx, std::exchange(state.document, nullptr));
 }
 
@@ -122,11 +117,8 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage
     state->flags = lenient || ctx->params.repair_broken_pdf ? 0U : uint32_t{exec_strict_text};
     state->saved_ignore_dos_chars = ctx->params.ignore_dos_chars;
     state->saved_object_format = ctx->object_format;
-    if (kind == content_kind::page || kind == content_kind::annotation) {
-        ctx->params.ignore_dos_chars = false;
-        ctx->object_format = 0;
-        scanner_set_mode(ctx, false, 0);
-    }
+    if (kind == content_kind::page || kind == content_kind::annotation)
+        pdf_set_syntax(ctx, false, 0);
     ctx->pdf->current = state;
     ctx->in_pdf_job = true;
     return state;
@@ -134,7 +126,6 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage
 
 rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent) {
     state.flags |= parent.flags & exec_to_children;
-    state.device_value = parent.device_value;
     state.reports = parent.reports;
     state.sent = parent.sent;
     state.sent_any = parent.sent_any;
@@ -151,47 +142,36 @@ rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state) {
     return accepted(dev_control(ctx, control::content_reports, &state.reports, sizeof state.reports));
 }
 
-rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state, bool query) {
+rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state) {
     const pdf_document& doc = *state.document;
     if (ps_is_dict(doc.optional_content) && ctx->params.optional_content &&
         (doc.version >= 1.499F || ctx->params.optional_content_in_old_pdf)) {
         const dev_class& device = dev_find_class(ctx, "@pdf_optional_content");
         if (!device.is("@null")) {
-            if (rip_status status = dev_push(ctx, device); failed(status))
-                return status;
+            RETURN_IF_FAILED(dev_push(ctx, device));
             // The devices behind it stay, and must hear of what grestore puts back when it takes this one away.
             ctx->gs->device_flags |= dev_compares_all;
         }
     }
-    return query ? pdf_ask_reports(ctx, state) : rip_status::ok;
+    return pdf_ask_reports(ctx, state);
 }
 
-namespace {
-
-struct content_operator_report {
-    int32_t name, stream, count;
-    ps_value value;
-};
-
-int32_t report_bit(ps_value name) {
-    if (name == "ID"_n || name == "BI"_n || name == "EI"_n)
-        return 8;
-    if (name == "sh"_n)
-        return 16;
-    if (name == "BT"_n || name == "ET"_n)
-        return 2;
-    return name == "Do"_n ? 4 : 1;
-}
-
-} // namespace
-
-rip_status pdf_op_notify(rip_context* ctx, ps_value name, ps_value operand) {
-    pdf_exec_state* state = pdf_current_exec(ctx);
-    if (!state || !state->reports.notify_mask || !(state->reports.notify_mask & report_bit(name)))
+rip_status pdf_op_notify(rip_context* ctx, const pdf_exec_state& state, ps_value name, ps_value operand) {
+    if (!(name == "Do"_n ? state.reports.xobjects : state.reports.text_objects))
         return rip_status::ok;
-    content_operator_report report{static_cast<int32_t>(ps_name_index(name)), state->stream_object,
-                                   ++state->operator_count, operand};
+    content_operator report{name, operand};
     return dev_control(ctx, control::content_operator, &report, sizeof report);
+}
+
+rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked_content event) {
+    return state.reports.marked_content ? accepted(dev_control(ctx, control::content_marked, &event, sizeof event))
+                                        : rip_status::ok;
+}
+
+rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode) {
+    if (std::exchange(gs.black_point_compensation, mode) == mode)
+        return rip_status::ok;
+    return accepted(dev_control(ctx, control::black_point_mode, &mode, sizeof mode));
 }
 
 // ----- tokens
@@ -299,8 +279,13 @@ static inline ps_value quick_token(file_body* f, const char_class* classes, cons
     return name == ps_no_value ? name : name.executable();
 }
 
-static constexpr rip_loss loss_token{"drawing command is damaged and was ignored",
-                                     "drawing commands are damaged and were ignored"};
+static rip_status skip_damage(rip_context* ctx, const pdf_exec_state& state, rip_status error, bool goes_on) {
+    RETURN_IF_FAILED(pdf_tolerate(ctx, error, goes_on ? loss_command : loss_content));
+    pdf_say(ctx, goes_on ? "%%[ Warning: damaged PDF content left out ]%%\n"
+                         : "%%[ Warning: PDF content ends in damaged data ]%%\n");
+    ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
+    return rip_status::ok;
+}
 
 // Runs the stream to its end (ok), until an operator has pushed a frame (again), or to an error.
 static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
@@ -323,15 +308,8 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
                 return rip_status::ok;
             if (token.is_error()) {
                 const bool goes_on = token != rip_status::ioerror && damaged_tokens-- > 0;
-                if (rip_status status = pdf_tolerate(ctx, token.status(), goes_on ? loss_token : loss_content);
-                    failed(status))
+                if (rip_status status = skip_damage(ctx, state, token.status(), goes_on); failed(status) || !goes_on)
                     return status;
-                if (!goes_on) {
-                    rip_printf(ctx, "%%%%[ Warning: PDF content ends in damaged data ]%%%%\n");
-                    return rip_status::ok;
-                }
-                rip_printf(ctx, "%%%%[ Warning: damaged PDF content left out ]%%%%\n");
-                ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
                 continue;
             }
         }
@@ -371,17 +349,6 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
 }
 
 // ----- stages
-
-void pdf_plain_lines(rip_context* ctx) {
-    gstate* gs = ctx->gs;
-    gs->half_line_width = 0.5F;
-    gs->miter_limit = 10;
-    gs->paint_flags &= ~uint32_t{paint_line_cap | paint_line_join};
-    if (gs->dash)
-        gs_dash_release(ctx, std::exchange(gs->dash, nullptr));
-    gs->dash_serial = 0;
-    gs_stroke_margin(gs);
-}
 
 namespace {
 
@@ -435,19 +402,15 @@ private:
             next(stage::group_fill);
             return accepted(dev_fwd_slot19_current(ctx, reason_setup, nullptr));
         case stage::group_fill:
-            next(stage::begin_form);
-            if (rip_status status = pdf_transparency_state_flush(ctx, state); failed(status))
-                return status;
-            return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
-        case stage::begin_form:
             next(stage::save_form);
-            return tell_stream();
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state));
+            return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
         case stage::save_form:
             next(stage::form_optional_content);
             return gs_push(ctx);
         case stage::form_optional_content:
             next(stage::clip_form);
-            return pdf_optional_content_begin(ctx, state, true);
+            return pdf_optional_content_begin(ctx, state);
         case stage::clip_form:
             return clip_form();
         case stage::filter_form:
@@ -476,10 +439,8 @@ private:
         case stage::annotations:
             return annotations();
         case stage::pop_page:
-            next(stage::another_pass);
+            next(stage::finish);
             return is_page() ? gs_pop(ctx) : rip_status::ok;
-        case stage::another_pass:
-            return another_pass();
         case stage::finish:
             return finish();
         case stage::finished:
@@ -494,8 +455,7 @@ private:
         next(stage::ask_colour);
         doc.flags &= ~uint32_t{pdf_transparent};
         int32_t answer = 0;
-        if (rip_status status = ask(control::raster_page, answer); failed(status))
-            return status;
+        RETURN_IF_FAILED(ask(control::raster_page, answer));
         doc.composited = doc.may_be_transparent && answer;
         if (!doc.composited && !doc.transparency_devices[2])
             return rip_status::ok;
@@ -514,10 +474,8 @@ private:
         next(is_annotation() ? stage::next_annotation : stage::set_up_chain);
         if (!doc.transparent() || is_annotation()) {
             int32_t icc = 0, cie = 0;
-            if (rip_status status = ask(control::colour_capability, icc); failed(status))
-                return status;
-            if (rip_status status = ask(control::icc_for_cie, cie); failed(status))
-                return status;
+            RETURN_IF_FAILED(ask(control::colour_capability, icc));
+            RETURN_IF_FAILED(ask(control::icc_for_cie, cie));
             state.flags &= ~(exec_device_takes_icc | exec_device_takes_cie);
             if (icc)
                 state.flags |= exec_device_takes_icc;
@@ -580,24 +538,21 @@ private:
     }
 
     rip_status set_up_chain() {
-        next(is_page() ? stage::save_page : state.kind == content_kind::group ? stage::begin_group : stage::begin_form);
-        if (rip_status status = pdf_ask_reports(ctx, state); failed(status))
-            return status;
+        if (is_page())
+            next(stage::save_page);
+        else
+            next(state.kind == content_kind::group ? stage::begin_group : stage::save_form);
+        RETURN_IF_FAILED(pdf_ask_reports(ctx, state));
         if (is_page() && doc.transparency_devices[2]) {
             const dev_class& transparency = *doc.transparency_devices[2];
             if (dev_node* boundary = find_device(ctx, dev_list_boundary); !boundary) {
-                state.flags |= exec_transparency_pushed;
                 if (dev_node* primary = find_device(ctx, dev_primary))
-                    if (rip_status status = dev_node_free(ctx, primary); failed(status))
-                        return status;
-                if (rip_status status = dev_push(ctx, transparency); failed(status))
-                    return status;
+                    RETURN_IF_FAILED(dev_node_free(ctx, primary));
+                RETURN_IF_FAILED(dev_push(ctx, transparency));
             } else {
                 if (boundary->next && boundary->next->flags & dev_primary)
-                    if (rip_status status = dev_node_free(ctx, boundary->next); failed(status))
-                        return status;
-                if (rip_status status = dev_push_colour_chain(ctx, transparency, boundary->next); failed(status))
-                    return status;
+                    RETURN_IF_FAILED(dev_node_free(ctx, boundary->next));
+                RETURN_IF_FAILED(dev_push_colour_chain(ctx, transparency, boundary->next));
             }
         }
         return prepare_resources();
@@ -613,40 +568,25 @@ private:
             return status;
         }
         state.started = true;
-        state.setup_passes = 0;
         if (doc.transparency_devices[2]) {
-            if (rip_status status = dev_push(ctx, *doc.transparency_devices[0]); failed(status))
-                return status;
+            RETURN_IF_FAILED(dev_push(ctx, *doc.transparency_devices[0]));
             if (dev_node* boundary = find_device(ctx, dev_list_boundary))
-                if (rip_status status = dev_push_colour_chain(ctx, *doc.transparency_devices[1], boundary);
-                    failed(status))
-                    return status;
+                RETURN_IF_FAILED(dev_push_colour_chain(ctx, *doc.transparency_devices[1], boundary));
         }
-        if (rip_status status = pdf_optional_content_begin(ctx, state, true); failed(status))
-            return status;
-        return state.reports.page_requests & 1 ? accepted(dev_control(ctx, control::content_page_begin))
-                                               : rip_status::ok;
+        return pdf_optional_content_begin(ctx, state);
     }
 
     rip_status set_up_page() {
         next(stage::open_stream);
-        ++state.setup_passes;
         if (state.flags & exec_page_dictionary)
-            if (rip_status status = gs_push(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
         gs_scale_ctm(ctx, state.user_unit, state.user_unit);
-        if (rip_status status = accepted(pdf_page_clip(ctx, &doc, state.page_number)); failed(status))
-            return status;
+        RETURN_IF_FAILED(accepted(pdf_page_clip(ctx, &doc, state.page_number)));
         return pdf_group_begin_push(ctx, state, state.page_group);
     }
 
     // ----- forms
-
-    rip_status tell_stream() {
-        int32_t stream[2] = {state.stream_object, state.stream_generation};
-        return accepted(dev_control(ctx, control::content_stream, stream, sizeof stream));
-    }
 
     rip_status clip_form() {
         next(stage::filter_form);
@@ -660,14 +600,7 @@ private:
             return rip_status::ok;
         if (!ps_get_float_array(state.form_bbox, box, 4))
             return pdf_tolerate(ctx, rip_status::typecheck, loss_setting);
-        rip_path* path = nullptr;
-        if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path); failed(status))
-            return status;
-        const ps_holder held(ctx, path);
-        const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
-        if (status == rip_status::handled && ctx->gs->list_phase != 2)
-            return rip_status::ok;
-        return failed(status) ? status : accepted(dev_fwd_shape_current(ctx, path, fill_rule::nonzero));
+        return pdf_clip_to_box(ctx, box);
     }
 
     rip_status filter_form() {
@@ -700,15 +633,13 @@ private:
         } else if (pdf_is_stream(content)) {
             auto* stream = content.as<pdf_stream>();
             state.stream_object = stream->number;
-            state.stream_generation = stream->generation;
             file = pdf_stream_open_decoded(ctx, &doc, stream);
         }
         if (!ps_is_file(file))
             return without_stream(file.is_error() ? file.status() : rip_status::ioerror);
-        state.operator_count = 0;
         next(stage::begin_tokens);
         pdf_set(ctx, state.content_file, file);
-        return tell_stream();
+        return rip_status::ok;
     }
 
     // While the frames of an operator run, this one catches their errors.
@@ -717,10 +648,7 @@ private:
         const bool caught = last && !(frame.flags & frame_catches) && ctx->params.repair_broken_pdf;
         frame.flags &= ~uint32_t{frame_catches};
         if (caught)
-            if (rip_status status =
-                    pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok));
-                failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok)));
         const rip_status status = run_tokens(ctx, state);
         if (status == rip_status::ok)
             next(stage::end_stream);
@@ -731,15 +659,17 @@ private:
 
     // What the stream has left open ends with it.
     rip_status end_stream() {
-        if (rip_status status = pdf_text_end(ctx, state); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_text_end(ctx, state));
         if (rip_status status = pdf_unwind_to(ctx, state.at_start); status != rip_status::ok)
             return status;
+        const ps_value black_point = state.parent ? state.parent->gs->black_point_compensation : "Default"_n;
+        RETURN_IF_FAILED(pdf_black_point_set(ctx, *state.gs, black_point));
         while (pdf_gstate* saved = state.gs->saved) {
             pdf_gstate_release(ctx, *state.gs);
             *state.gs = *saved;
             mem_delete(ctx, saved);
         }
+        state.gs->black_point_compensation = black_point;
         state.text_object = {};
         pdf_set(ctx, state.content_file, rip_status::ok);
         pdf_set(ctx, state.patterns, rip_status::ok);
@@ -750,8 +680,7 @@ private:
         const bool told = state.flags & exec_appearance_list;
         next(stage::next_annotation);
         ++state.content_index;
-        if (rip_status status = gs_restore_to(ctx, nullptr, saved_kind::replay); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_restore_to(ctx, nullptr, saved_kind::replay));
         return told ? accepted(dev_control(ctx, control::annotation_end)) : rip_status::ok;
     }
 
@@ -787,26 +716,8 @@ private:
         next(stage::pop_page);
         if (!is_page() || !(state.flags & exec_page_dictionary))
             return rip_status::ok;
-        if (rip_status status = gs_pop(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_pop(ctx));
         return pdf_annotations_push(ctx, state);
-    }
-
-    rip_status another_pass() {
-        next(stage::finish);
-        if (!is_page() || !(state.flags & exec_transparency_pushed))
-            return rip_status::ok;
-        int32_t again = 0;
-        if (rip_status status = dev_control(ctx, control::transparency_flush, &again, sizeof again);
-            status != rip_status::ok) {
-            next(stage::another_pass);
-            const rip_status erased = dev_control(ctx, control::page_start);
-            return failed(status) ? status : erased == rip_status::ok ? status : erased;
-        }
-        if (!again)
-            return rip_status::ok;
-        next(stage::set_up_page);
-        return pdf_gstate_reset(ctx, *state.gs);
     }
 
     rip_status finish() {
@@ -814,15 +725,7 @@ private:
         if (!is_page() || !state.started)
             return rip_status::ok;
         state.started = false;
-        if (doc.transparency_devices[1])
-            if (dev_node* front = find_device(ctx, 0x8000000))
-                if (rip_status status = dev_node_free(ctx, front); failed(status))
-                    return status;
-        if (state.reports.page_requests & 2)
-            if (rip_status status = accepted(dev_control(ctx, control::content_page_end)); failed(status))
-                return status;
-        if (rip_status status = pdf_gstate_reset(ctx, *state.gs); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         pdf_font_cache_purge(ctx, state);
         while (ps_has_operands(ctx, 1) && !ctx->op->is_object(type_save))
             ps_pop(ctx);

@@ -133,22 +133,6 @@ rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t numb
     return rip_status::ok;
 }
 
-rip_status pdf_xref_entry_info(rip_context* ctx, pdf_document* doc, int32_t number, pdf_entry_info& info) {
-    if (!doc || doc->xref.empty())
-        return rip_status::VMerror;
-    info = {pdf_entry_kind::out_of_range, 0, 0};
-    if (number < 0 || static_cast<size_t>(number) >= doc->xref.size())
-        return rip_status::ok;
-    const xref_entry& entry = doc->xref[static_cast<size_t>(number)];
-    if (entry.offset >= 0 && entry.generation == -1)
-        if (rip_status status = pdf_xref_load_block(ctx, doc, number); failed(status))
-            return status;
-    info.kind = entry.type == xref_type::unknown ? pdf_entry_kind::other : static_cast<pdf_entry_kind>(entry.type);
-    info.offset = entry.offset;
-    info.generation = entry.generation;
-    return rip_status::ok;
-}
-
 // ----- object streams
 
 // "number offset" pairs at the start of the data tell where its objects lie.

@@ -130,14 +130,6 @@ inline int32_t pdf_ref_number(ps_value reference) { return reference.as<pdf_refe
 inline bool pdf_is_ref(ps_value v) { return v.is_object(type_pdf_reference); }
 inline bool pdf_is_stream(ps_value v) { return v.is_object(type_pdf_stream); }
 
-enum class pdf_entry_kind : int32_t { free, in_use, compressed, other, out_of_range };
-struct pdf_entry_info {
-    pdf_entry_kind kind;
-    int64_t offset; // or the number of the object stream
-    int32_t generation;
-};
-rip_status pdf_xref_entry_info(rip_context* ctx, pdf_document* doc, int32_t number, pdf_entry_info& info);
-
 bool pdf_get_int(ps_value v, int64_t* out); // integers only
 // Switches allocation between global and local VM; the answer puts it back.
 uint32_t pdf_vm_mode_set(rip_context* ctx, uint32_t mode);
@@ -197,8 +189,7 @@ ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_
 ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_dict* image);
 // Takes over the reference to the file, unless it fails.
 ps_value pdf_filters_apply(rip_context* ctx, pdf_document* doc, ps_value file, ps_value filter, ps_value params);
-// Strings: the data as it is stored, and decoded. `expected`: bytes, 0 when not known.
-ps_value pdf_stream_read_string(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
+// The decoded data as a string. `expected`: bytes, 0 when not known.
 ps_value pdf_stream_read_all(rip_context* ctx, pdf_document* doc, pdf_stream* stream, int64_t expected,
                              uint32_t global);
 ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, uint32_t global);

@@ -28,21 +28,17 @@ enum exec_flags : uint32_t {
     exec_in_text = 0x1,
     exec_device_takes_icc = 0x2, // answers to control::colour_capability and control::icc_for_cie
     exec_device_takes_cie = 0x4,
-    exec_question_88 = 0x8,
     exec_page_dictionary = 0x10, // PDFpage was given a dictionary
     exec_takes_matrix = 0x20,    // the next PDFexec takes its /Matrix and /BBox
     exec_softmask_setup = 0x40,  // also: colorants are judged by the document, not the page
     exec_jpx_mask = 0x80,        // the device composites the soft mask itself
-    exec_matte_due = 0x100,
-    exec_transparency_pushed = 0x200,
     exec_inline_image = 0x400,
-    exec_question_89 = 0x800,
     exec_skip_content = 0x2000,
     exec_all_annotations = 0x4000,
     exec_appearance_list = 0x8000,
     exec_strict_text = 0x10000,    // graphics operators inside a text object are errors
     exec_captures_glyph = 0x20000, // a glyph without colours of its own: operators that set any do nothing
-    exec_to_children = exec_device_takes_icc | exec_device_takes_cie | exec_question_89 | exec_captures_glyph,
+    exec_to_children = exec_device_takes_icc | exec_device_takes_cie | exec_captures_glyph,
 };
 
 // What q and Q keep beside the engine's own graphics state.
@@ -70,8 +66,8 @@ struct pdf_colour {
 struct pdf_gstate {
     pdf_colour fill, stroke;
     bool overprint_mode = false;
-    tr_params transparency;        // mark_flags: transparent_bits
-    int32_t group_colour_kind = 0; // of the innermost group's blending space
+    tr_params transparency;       // mark_flags: transparent_bits
+    int32_t group_components = 0; // of the innermost group's blending space
     pdf_text_state text;
     ps_value rendering_intent{rip_status::ok}, black_point_compensation{rip_status::ok}; // names
     pdf_gstate* saved = nullptr;                                                         // by q: the next older one
@@ -87,6 +83,22 @@ rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs);
 
 enum class content_stage : uint8_t;
 
+// The answer to control::content_reports: what the chain wants to be told.
+struct content_reports {
+    bool marked_content = false; // control::content_marked
+    bool text_objects = false;   // control::content_operator for BT and ET
+    bool xobjects = false;       // control::content_operator for Do
+};
+
+// What control::content_operator tells.
+struct content_operator {
+    ps_value name;
+    ps_value operand; // of Do: the stream
+};
+
+// Places in pdf_exec_state::initial_rendering, behind the four transfer functions.
+enum initial_rendering_place { initial_black_generation = 4, initial_undercolour_removal, initial_halftone };
+
 // The local area of an "@PDFfileexec" frame. The innermost one is in the PDF globals.
 struct pdf_exec_state {
     pdf_exec_state* parent = nullptr;
@@ -99,7 +111,6 @@ struct pdf_exec_state {
     uint32_t flags = 0;                // exec_flags
     uint8_t compat_depth = 0;          // BX inside BX
     int32_t compat_operand_depth = -1; // -1: none
-    int32_t device_value = 0;          // answer to control::page_question_87
 
     pdf_gstate* gs = nullptr; // owned; copied from the parent
     tr_params sent;           // as the device knows it
@@ -121,22 +132,18 @@ struct pdf_exec_state {
     ps_value group{}, contents{}, annotation_list{}, content_file{}, page_group{};
     ps_value filter{}, decode_parms{}, image_dict{}, form_matrix{}, form_bbox{}, appearance{}, fdf{},
         replacement_text{};
-    // As the page found them, for /Default in ExtGState: transfer (4), black generation, undercolour removal, halftone.
+    // As the page found them, for /Default in ExtGState.
     std::array<ps_value, 7> initial_rendering{};
 
     int32_t page_number = 0;
     float user_unit = 1;
     int32_t content_index = 0;
-    int32_t stream_object = 0, stream_generation = 0;
-    rip_matrix form_ctm, base_ctm;
+    int32_t stream_object = 0;
+    rip_matrix base_ctm;
     int32_t quadding = 0;
-    struct {
-        int32_t device_options = 0, page_requests = 0, notify_mask = 0;
-    } reports; // answers to control::content_reports
-    int32_t operator_count = 0;
+    content_reports reports;
     uint8_t saved_object_format = 0;
     bool saved_ignore_dos_chars = false;
-    int32_t setup_passes = 0;
 
     bool in_text() const { return flags & exec_in_text; }
     bool transparent() const { return document->transparent(); }
@@ -146,7 +153,7 @@ struct pdf_operator_index;
 
 // What control::content_marked tells: an operator, or the same for a form that belongs to a layer.
 struct marked_content {
-    int32_t name; // BMC, BDC, MP, DP or EMC
+    ps_value name; // BMC, BDC, MP, DP or EMC; Do when the content of a form has ended
     ps_value tag, properties;
 };
 

@@ -287,6 +287,8 @@ public:
         if (!record)
             return rip_status::VMerror;
         auto data = std::make_unique<pdf_font_data>(ctx, record);
+        if (composite)
+            read_collection(*data, described);
         if (!procedures)
             RETURN_IF_FAILED(choose_program(*data, described, composite));
         rip_status status = rip_status::ok;
@@ -348,12 +350,13 @@ private:
             if (damaged && (!ctx->params.repair_broken_pdf || ctx->params.block_font_fallback))
                 return rip_status::invalidfont;
             if (composite)
-                find_characters(data, described);
-            const substitute_faces found = find_substitute(data, described);
+                find_characters(data);
+            const substitute_faces found = find_substitute(data);
             if (!found && ctx->params.block_font_fallback)
                 return rip_status::invalidfont;
             data.character_glyphs = face = found.known;
-            if ((drawn = found.drawn))
+            drawn = found.drawn;
+            if (drawn)
                 ++drawn->uses;
             if (composite && found.itself && face->truetype() && data.characters == source_kind::glyph_order) {
                 data.characters = source_kind::own_glyphs;
@@ -417,11 +420,13 @@ private:
     }
 
     static std::string kind_of(const face_program& program) {
-        return program.truetype() ? "TrueType" : program.is_sfnt() ? "OpenType" : "CFF";
+        if (program.truetype())
+            return "TrueType";
+        return program.is_sfnt() ? "OpenType" : "CFF";
     }
 
     // Under BlockFontFallback there is none, unless it is the font itself or one that is known to be as good.
-    substitute_faces find_substitute(const pdf_font_data& data, ps_dict* described) {
+    substitute_faces find_substitute(const pdf_font_data& data) {
         font_description wanted{name, flags};
         if (descriptor) {
             wanted.stem_v = number_of(descriptor, "StemV"_n, 0);
@@ -444,7 +449,7 @@ private:
         if (data.characters == source_kind::collection) {
             // Columns look best in one font, and only the wide one is sure to have their punctuation.
             if (!name_of(font, "Encoding"_n).ends_with('V'))
-                if (const substitute_faces found = font_for_collection(ctx, ordering_of(described), wanted))
+                if (const substitute_faces found = font_for_collection(ctx, data.ordering, wanted))
                     return found;
             if (face_program* wide = wide_font(ctx))
                 return {wide, wide};
@@ -542,7 +547,7 @@ private:
             const ps_holder which(ctx, get(details, "BaseEncoding"_n));
             standard(which.get());
         }
-        own_codes = !base && (embedded || flags & font_description::symbolic || is_symbol());
+        const bool own_codes = !base && (embedded || flags & font_description::symbolic || is_symbol());
         if (!base && !own_codes)
             base = encoding_named(ctx, "StandardEncoding"_n);
         if (base)
@@ -631,6 +636,7 @@ private:
         const ps_holder map(ctx, get(font, "Encoding"_n));
         if (map.get().is_name()) {
             data.codes = code_map_named(ctx, ps_name_chars(ctx, map.get()));
+            data.cmap_name = data.codes ? ps_name_chars(ctx, map.get()) : "";
         } else if (pdf_is_stream(map.get())) {
             const std::vector<uint8_t> text = stream_bytes(map.get());
             auto read = code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
@@ -644,6 +650,7 @@ private:
                 }
             }
             data.codes = read;
+            data.cmap_name = read ? text_of(map.get().as<pdf_stream>()->dictionary, "CMapName"_n) : "";
         }
         if (!data.codes)
             data.codes = code_map_named(ctx, "Identity-H");
@@ -705,16 +712,27 @@ private:
                               [](std::string_view) { return nullptr; });
     }
 
-    std::string ordering_of(ps_dict* descendant) {
+    // The characters of a string or a name; empty for any other entry.
+    std::string text_of(ps_dict* dict, ps_value key) {
+        const ps_holder entry(ctx, get(dict, key));
+        if (ps_is_string(entry.get()))
+            return std::string(entry.get().as<ps_string>()->text());
+        return entry.get().is_name() ? std::string(ps_name_chars(ctx, entry.get())) : "";
+    }
+
+    void read_collection(pdf_font_data& data, ps_dict* descendant) {
         const ps_holder info(ctx, get(descendant, "CIDSystemInfo"_n));
-        const ps_holder ordering(ctx,
-                                 ps_is_dict(info.get()) ? get(info.get().as<ps_dict>(), "Ordering"_n) : ps_no_value);
-        return ps_is_string(ordering.get()) ? std::string(ordering.get().as<ps_string>()->text()) : "";
+        if (!ps_is_dict(info.get()))
+            return;
+        auto* entries = info.get().as<ps_dict>();
+        data.registry = text_of(entries, "Registry"_n);
+        data.ordering = text_of(entries, "Ordering"_n);
+        data.supplement = static_cast<int32_t>(std::clamp(number_of(entries, "Supplement"_n, 0), 0.0F, 65535.0F));
     }
 
     // Decides how a substitute learns which characters the codes stand for.
-    void find_characters(pdf_font_data& data, ps_dict* descendant) {
-        data.unicode = code_map_of_collection(ctx, ordering_of(descendant));
+    void find_characters(pdf_font_data& data) {
+        data.unicode = code_map_of_collection(ctx, data.ordering);
         if (data.unicode) {
             data.characters = source_kind::collection;
             return;
@@ -769,7 +787,7 @@ private:
     int32_t flags = 0;
     std::string_view name;
     face_program* face = nullptr; // tells the glyphs of names and codes; borrowed
-    bool embedded = false, damaged = false, own_codes = false;
+    bool embedded = false, damaged = false;
 };
 
 } // namespace

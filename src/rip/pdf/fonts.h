@@ -69,7 +69,10 @@ public:
 
     // Type 0
     std::shared_ptr<const code_map> codes; // null: a simple font
-    std::vector<uint8_t> cid_to_gid;       // 2 bytes for each CID; empty: they are equal
+    std::string cmap_name;                 // empty if the CMap has none
+    std::string registry, ordering;        // of the character collection; empty if the font names none
+    int32_t supplement = 0;
+    std::vector<uint8_t> cid_to_gid; // 2 bytes for each CID; empty: they are equal
     pdf_cid_widths widths, vertical;
     float default_width = 1, default_vertical[2] = {0.88F, -1};
 

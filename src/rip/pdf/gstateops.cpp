@@ -8,6 +8,7 @@
 #include "rip/pdf/operators.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -52,7 +53,7 @@ rip_status pdf_gsave_ext(rip_context* ctx, pdf_exec_state& state) {
     saved->saved = state.gs->saved;
     state.gs->saved = saved;
     if (state.in_text())
-        say(ctx, "%%%%[ Warning: Job contains a gsave inside a text object. Continuing. ]%%%%\n");
+        pdf_say(ctx, "%%%%[ Warning: Job contains a gsave inside a text object. Continuing. ]%%%%\n");
     return gs_push(ctx);
 }
 
@@ -61,18 +62,13 @@ rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
     pdf_gstate* saved = gs.saved;
     if (!saved)
         return rip_status::ok;
+    RETURN_IF_FAILED(pdf_black_point_set(ctx, gs, saved->black_point_compensation));
     // The record stays where it is: frames may refer to its colours.
-    const bool mode_differs = !(saved->black_point_compensation == gs.black_point_compensation);
     pdf_gstate_release(ctx, gs);
     gs = *saved;
     mem_delete(ctx, saved);
-    if (mode_differs)
-        if (rip_status status = accepted(dev_control(ctx, control::black_point_mode, &gs.black_point_compensation,
-                                                     sizeof gs.black_point_compensation));
-            failed(status))
-            return status;
     if (state.in_text())
-        say(ctx, "%%%%[ Warning: Job contains a grestore inside a text object. Continuing. ]%%%%\n");
+        pdf_say(ctx, "%%%%[ Warning: Job contains a grestore inside a text object. Continuing. ]%%%%\n");
     auto* frame = ps_push_frame<grestore_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -110,10 +106,6 @@ rip_status op_i(rip_context* ctx, ps_object*) {
 
 // ----- gs
 
-struct resource_report {
-    ps_value name, dictionary;
-};
-
 struct extgstate_frame {
     enum step : uint8_t { entries, after_procedure, fill_colour, stroke_colour, soft_mask, done };
     pdf_exec_state* state;
@@ -122,15 +114,9 @@ struct extgstate_frame {
     ps_value mask;    // counted: the soft mask's dictionary
     uint32_t slot;
     step next;
-    bool colours_changed, font_follows;
+    bool colours_changed;
 
-    ps_value run(cont_frame& frame) {
-        for (;;) {
-            const ps_value result = advance(frame.ctx);
-            if (result != rip_status::ok || next == done)
-                return result;
-        }
-    }
+    ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore) {
             ps_unref(frame.ctx, std::exchange(dict, nullptr));
@@ -140,7 +126,6 @@ struct extgstate_frame {
         return true;
     }
 
-private:
     ps_value advance(rip_context* ctx) {
         switch (next) {
         case entries:
@@ -188,132 +173,157 @@ private:
     // ----- entries that set a value
 
     ps_value apply(rip_context* ctx, ps_value key, ps_value value, ps_value given) {
-        gstate* gs = ctx->gs;
-        pdf_gstate& own = *state->gs;
-        float number = 0;
-        const bool is_number = ps_get_float(value, &number);
-        const auto set_number = [&](float& slot_of, float factor) {
-            if (is_number)
-                slot_of = number * factor;
-            return is_number ? rip_status::ok : rip_status::typecheck;
-        };
-        const auto set_choice = [&](uint32_t mask_bits, int shift) {
-            if (!value.is_int())
-                return rip_status::typecheck;
-            if (value.integer() < 0 || value.integer() > 2)
-                return rip_status::rangecheck;
-            gs->paint_flags = (gs->paint_flags & ~mask_bits) | static_cast<uint32_t>(value.integer()) << shift;
-            gs_stroke_margin(gs);
-            return rip_status::ok;
-        };
+        const auto is_replaced_by = [this](ps_value newer) { return ps_dict_get(dict, newer) != ps_no_value; };
         switch (key.literal()) {
-        case "LW"_n: {
-            const rip_status status = set_number(gs->half_line_width, 0.5F);
-            gs->half_line_width = std::fabs(gs->half_line_width);
-            gs_stroke_margin(gs);
-            return status;
-        }
-        case "LC"_n:
-            return set_choice(paint_line_cap, 4);
-        case "LJ"_n:
-            return set_choice(paint_line_join, 6);
+        case "LW"_n:
         case "ML"_n:
-            if (is_number)
-                number = std::max(number, 1.0F);
-            if (rip_status status = set_number(gs->miter_limit, 1); failed(status))
-                return status;
-            gs_stroke_margin(gs);
-            return rip_status::ok;
+        case "FL"_n:
+        case "SM"_n:
+        case "CA"_n:
+        case "ca"_n:
+            return set_number(ctx, key.literal(), value);
+        case "SA"_n:
+        case "OP"_n:
+        case "op"_n:
+        case "AIS"_n:
+        case "TK"_n:
+            return value.is_bool() ? set_flag(ctx, key.literal(), value.is_true()) : rip_status::typecheck;
+        case "LC"_n:
+            return set_line_style(ctx->gs, paint_line_cap, value);
+        case "LJ"_n:
+            return set_line_style(ctx->gs, paint_line_join, value);
         case "D"_n:
             return set_dash(ctx, value);
         case "RI"_n:
             return run_operator(ctx, value, "ri"_n);
-        case "OP"_n:
-        case "op"_n:
-            if (!value.is_bool())
-                return rip_status::typecheck;
-            if (key == "op"_n || ps_dict_get(dict, "op"_n) == ps_no_value)
-                if (rip_status status = set_overprint(ctx, own.fill, value.is_true()); failed(status))
-                    return status;
-            return key == "OP"_n ? set_overprint(ctx, own.stroke, value.is_true()) : rip_status::ok;
         case "OPM"_n:
-            if (!value.is_int())
-                return rip_status::typecheck;
-            if (value.integer() != 0 && value.integer() != 1)
-                return rip_status::rangecheck;
-            if (std::exchange(own.overprint_mode, value.integer() == 1) == own.overprint_mode)
-                return rip_status::ok;
-            if (rip_status status = derive_again(ctx, own.fill); status != rip_status::ok)
-                return status;
-            return derive_again(ctx, own.stroke);
-        case "FL"_n:
-            if (is_number && number >= 1)
-                return rip_status::ok;
-            return set_number(gs->flatness, 1);
-        case "SM"_n:
-            return set_number(gs->smoothness, 1);
-        case "SA"_n:
-            if (!value.is_bool())
-                return rip_status::typecheck;
-            gs->paint_flags = value.is_true() ? gs->paint_flags | paint_stroke_adjust
-                                              : gs->paint_flags & ~uint32_t{paint_stroke_adjust};
-            return rip_status::ok;
+            return set_overprint_mode(ctx, value);
         case "BG"_n:
+            return is_replaced_by("BG2"_n) ? ps_value(rip_status::ok) : apply(ctx, "BG2"_n, value, given);
         case "BG2"_n:
-            if (key == "BG"_n && ps_dict_get(dict, "BG2"_n) != ps_no_value)
-                return rip_status::ok;
-            return run_setter(ctx, value, 4, "setblackgeneration"_xn);
+            return run_setter(ctx, value, initial_black_generation, "setblackgeneration"_xn);
         case "UCR"_n:
+            return is_replaced_by("UCR2"_n) ? ps_value(rip_status::ok) : apply(ctx, "UCR2"_n, value, given);
         case "UCR2"_n:
-            if (key == "UCR"_n && ps_dict_get(dict, "UCR2"_n) != ps_no_value)
-                return rip_status::ok;
-            return run_setter(ctx, value, 5, "setundercolorremoval"_xn);
+            return run_setter(ctx, value, initial_undercolour_removal, "setundercolorremoval"_xn);
         case "TR"_n:
+            return is_replaced_by("TR2"_n) ? ps_value(rip_status::ok) : set_transfer(ctx, value);
         case "TR2"_n:
-            if (key == "TR"_n && ps_dict_get(dict, "TR2"_n) != ps_no_value)
-                return rip_status::ok;
             return set_transfer(ctx, value);
         case "HT"_n:
             return set_halftone(ctx, value, given);
-        case "Font"_n: {
-            const auto* pair = ps_is_array(value) ? value.as<ps_array>() : nullptr;
-            if (!pair || pair->length != 2 || !ps_get_float(pair->items[1], &number))
-                return rip_status::typecheck;
-            return pdf_font_choose(ctx, *state, pair->items[0], number);
-        }
+        case "Font"_n:
+            return set_font(ctx, value);
         case "BM"_n:
             return pdf_blend_mode_from_object(ctx, *state, value);
         case "SMask"_n:
-            if (!state->transparent())
-                return rip_status::ok;
-            if (value.is_null() || value == "None"_n) {
-                own.transparency.soft_mask = 0;
-                return rip_status::ok;
-            }
-            if (!ps_is_dict(value))
-                return rip_status::typecheck;
-            pdf_set(ctx, mask, ps_ref(value));
-            return rip_status::ok;
-        case "CA"_n:
-            number = std::clamp(number, 0.0F, 1.0F);
-            return set_number(own.transparency.stroke_alpha, 1);
-        case "ca"_n:
-            number = std::clamp(number, 0.0F, 1.0F);
-            return set_number(own.transparency.fill_alpha, 1);
-        case "AIS"_n:
-        case "TK"_n:
-            if (!value.is_bool())
-                return rip_status::typecheck;
-            (key == "TK"_n ? own.transparency.text_knockout : own.transparency.alpha_is_shape) = value.is_true();
-            return rip_status::ok;
+            return set_soft_mask(ctx, value);
         case "UseBlackPtComp"_n:
-            if (!value.is_name())
-                return rip_status::typecheck;
-            own.black_point_compensation = value;
-            return accepted(dev_control(ctx, control::black_point_mode, &value, sizeof value));
+            return value.is_name() ? pdf_black_point_set(ctx, *state->gs, value) : rip_status::typecheck;
         default:
             return rip_status::ok;
         }
+    }
+
+    rip_status set_number(rip_context* ctx, ps_value key, ps_value value) const {
+        gstate* gs = ctx->gs;
+        float number;
+        if (!ps_get_float(value, &number))
+            return rip_status::typecheck;
+        switch (key) {
+        case "LW"_n:
+            gs->half_line_width = std::fabs(number) / 2;
+            gs_stroke_margin(gs);
+            break;
+        case "ML"_n:
+            gs->miter_limit = std::max(number, 1.0F);
+            gs_stroke_margin(gs);
+            break;
+        case "FL"_n:
+            if (number < 1)
+                gs->flatness = number;
+            break;
+        case "SM"_n:
+            gs->smoothness = number;
+            break;
+        case "CA"_n:
+            state->gs->transparency.stroke_alpha = std::clamp(number, 0.0F, 1.0F);
+            break;
+        default:
+            state->gs->transparency.fill_alpha = std::clamp(number, 0.0F, 1.0F);
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    rip_status set_flag(rip_context* ctx, ps_value key, bool on) const {
+        pdf_gstate& own = *state->gs;
+        switch (key) {
+        case "OP"_n:
+            if (ps_dict_get(dict, "op"_n) == ps_no_value)
+                RETURN_IF_FAILED(set_overprint(ctx, own.fill, on));
+            return set_overprint(ctx, own.stroke, on);
+        case "op"_n:
+            return set_overprint(ctx, own.fill, on);
+        case "SA"_n:
+            ctx->gs->paint_flags &= ~uint32_t{paint_stroke_adjust};
+            if (on)
+                ctx->gs->paint_flags |= paint_stroke_adjust;
+            break;
+        case "TK"_n:
+            own.transparency.text_knockout = on;
+            break;
+        default:
+            own.transparency.alpha_is_shape = on;
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    static rip_status set_line_style(gstate* gs, uint32_t field, ps_value value) {
+        if (!value.is_int())
+            return rip_status::typecheck;
+        if (value.integer() < 0 || value.integer() > 2)
+            return rip_status::rangecheck;
+        gs->paint_flags = (gs->paint_flags & ~field) | static_cast<uint32_t>(value.integer())
+                                                           << std::countr_zero(field);
+        gs_stroke_margin(gs);
+        return rip_status::ok;
+    }
+
+    rip_status set_font(rip_context* ctx, ps_value value) const {
+        const auto* pair = ps_is_array(value) ? value.as<ps_array>() : nullptr;
+        float size;
+        if (!pair || pair->length != 2 || !ps_get_float(pair->items[1], &size))
+            return rip_status::typecheck;
+        return pdf_font_choose(ctx, *state, pair->items[0], size);
+    }
+
+    // A mask is drawn when all other entries are in force.
+    rip_status set_soft_mask(rip_context* ctx, ps_value value) {
+        if (!state->transparent())
+            return rip_status::ok;
+        if (value.is_null() || value == "None"_n)
+            state->gs->transparency.soft_mask = 0;
+        else if (ps_is_dict(value))
+            pdf_set(ctx, mask, ps_ref(value));
+        else
+            return rip_status::typecheck;
+        return rip_status::ok;
+    }
+
+    rip_status set_overprint_mode(rip_context* ctx, ps_value value) const {
+        pdf_gstate& own = *state->gs;
+        if (!value.is_int())
+            return rip_status::typecheck;
+        if (value.integer() != 0 && value.integer() != 1)
+            return rip_status::rangecheck;
+        const bool on = value.integer() == 1;
+        if (std::exchange(own.overprint_mode, on) == on)
+            return rip_status::ok;
+        if (rip_status status = derive_again(ctx, own.fill); status != rip_status::ok)
+            return status;
+        return derive_again(ctx, own.stroke);
     }
 
     rip_status set_overprint(rip_context* ctx, pdf_colour& paint, bool overprint) const {
@@ -423,7 +433,7 @@ private:
         if (ctx->params.lock_screens)
             return rip_status::ok;
         if (value == "Default"_n) {
-            const ps_value initial = state->initial_rendering[6];
+            const ps_value initial = state->initial_rendering[initial_halftone];
             return ps_is_dict(initial) ? run_with(ctx, ps_ref(initial), "sethalftone"_xn) : ps_value(rip_status::ok);
         }
         ps_dict* halftone = pdf_dict_of(value);
@@ -446,15 +456,6 @@ private:
         return run_with(ctx, halftone, "sethalftone"_xn);
     }
 
-    rip_status put(rip_context* ctx, ps_dict* into, ps_value key, ps_value value) const {
-        if (value.is_error())
-            return value.status();
-        const rip_status status = ps_dict_put(ctx, into, key, value);
-        if (failed(status))
-            ps_unref(ctx, value);
-        return status;
-    }
-
     // handled: the halftone makes no sense and the one in force stays.
     rip_status convert_halftone(rip_context* ctx, ps_value value, int64_t number, int depth) {
         pdf_document* doc = state->document;
@@ -464,56 +465,24 @@ private:
         if (depth > 2)
             return rip_status::rangecheck;
         if (number >= 0)
-            if (rip_status status = put(ctx, halftone, "UniqueID"_n, ps_value::of_int(number)); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_dict_give(ctx, halftone, "UniqueID"_n, ps_value::of_int(number)));
         const ps_value type = pdf_dict_resolve_in_place(ctx, doc, halftone, "HalftoneType"_n);
         if (!type.is_int())
             return rip_status::typecheck;
         switch (type.integer()) {
-        case 1: {
-            float frequency;
-            const ps_value given = pdf_dict_resolve_in_place(ctx, doc, halftone, "Frequency"_n);
-            if (given != ps_no_value && !ps_get_float(given, &frequency))
-                return rip_status::typecheck;
-            if (given != ps_no_value && !(frequency > 0))
-                return rip_status::handled;
-            static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, halftone, "Angle"_n));
-            if (rip_status status = convert_spot_function(ctx, halftone); failed(status))
+        case 1:
+            if (rip_status status = convert_screen(ctx, halftone); status != rip_status::ok)
                 return status;
             break;
-        }
         case 5:
-            for (const dict_entry& entry : *halftone) {
-                const ps_value key = entry.key;
-                if (!entry.used() || key == "HalftoneType"_n || key == "Type"_n || key == "UniqueID"_n ||
-                    key == "HalftoneName"_n)
-                    continue;
-                const ps_value part = pdf_dict_resolve_in_place(ctx, doc, halftone, key);
-                ps_dict* dictionary = pdf_dict_of(part);
-                if (!dictionary)
-                    continue;
-                const ps_holder held(ctx, ps_ref(part));
-                if (rip_status status = convert_halftone(ctx, part, -1, depth + 1); failed(status))
-                    return status;
-                if (pdf_is_stream(part)) {
-                    ps_ref(dictionary);
-                    if (rip_status status = put(ctx, halftone, key, dictionary); failed(status))
-                        return status;
-                }
-            }
-            if (rip_status status = vm_dict_prepare_write(ctx, halftone); failed(status))
-                return status;
-            ps_dict_remove(ctx, halftone, "Type"_n);
-            return rip_status::ok;
+            return convert_colorants(ctx, halftone, depth);
         case 6:
         case 10:
         case 16:
             if (!pdf_is_stream(value))
                 return rip_status::typecheck;
-            if (rip_status status =
-                    put(ctx, halftone, "Thresholds"_n, pdf_stream_open_decoded(ctx, doc, value.as<pdf_stream>()));
-                failed(status))
-                return status;
+            RETURN_IF_FAILED(
+                ps_dict_give(ctx, halftone, "Thresholds"_n, pdf_stream_open_decoded(ctx, doc, value.as<pdf_stream>())));
             break;
         default:
             return rip_status::rangecheck;
@@ -521,8 +490,39 @@ private:
         const ps_value transfer = pdf_dict_resolve_in_place(ctx, doc, halftone, "TransferFunction"_n);
         if (transfer == ps_no_value || ps_is_array(transfer))
             return rip_status::ok;
-        return put(ctx, halftone, "TransferFunction"_n,
-                   transfer == "Identity"_n ? empty_procedure(ctx) : pdf_function_procedure(ctx, doc, transfer));
+        return ps_dict_give(ctx, halftone, "TransferFunction"_n,
+                            transfer == "Identity"_n ? empty_procedure(ctx)
+                                                     : pdf_function_procedure(ctx, doc, transfer));
+    }
+
+    rip_status convert_screen(rip_context* ctx, ps_dict* halftone) {
+        const ps_value given = pdf_dict_resolve_in_place(ctx, state->document, halftone, "Frequency"_n);
+        float frequency = 1;
+        if (given != ps_no_value && !ps_get_float(given, &frequency))
+            return rip_status::typecheck;
+        if (!(frequency > 0))
+            return rip_status::handled;
+        static_cast<void>(pdf_dict_resolve_in_place(ctx, state->document, halftone, "Angle"_n));
+        return convert_spot_function(ctx, halftone);
+    }
+
+    rip_status convert_colorants(rip_context* ctx, ps_dict* halftone, int depth) {
+        for (const dict_entry& entry : *halftone) {
+            const ps_value key = entry.key;
+            if (!entry.used() || key == "HalftoneType"_n || key == "Type"_n || key == "UniqueID"_n ||
+                key == "HalftoneName"_n)
+                continue;
+            const ps_holder part(ctx, ps_ref(pdf_dict_resolve_in_place(ctx, state->document, halftone, key)));
+            ps_dict* dictionary = pdf_dict_of(part.get());
+            if (!dictionary)
+                continue;
+            RETURN_IF_FAILED(convert_halftone(ctx, part.get(), -1, depth + 1));
+            if (pdf_is_stream(part.get()))
+                RETURN_IF_FAILED(ps_dict_give(ctx, halftone, key, ps_ref(ps_value(dictionary))));
+        }
+        RETURN_IF_FAILED(vm_dict_prepare_write(ctx, halftone));
+        ps_dict_remove(ctx, halftone, "Type"_n);
+        return rip_status::ok;
     }
 
     rip_status convert_spot_function(rip_context* ctx, ps_dict* halftone) {
@@ -530,23 +530,19 @@ private:
         const ps_value given = pdf_dict_resolve_in_place(ctx, doc, halftone, "SpotFunction"_n);
         if (given == ps_no_value)
             return rip_status::ok;
-        if (given.is_name()) {
-            const ps_value known =
-                ps_is_dict(doc->spot_functions) ? ps_dict_get(doc->spot_functions.as<ps_dict>(), given) : ps_no_value;
-            return known == ps_no_value ? rip_status::undefined : put(ctx, halftone, "SpotFunction"_n, ps_ref(known));
-        }
         if (ps_is_array(given) && given.object()->executable())
             return rip_status::ok;
-        if (ps_is_array(given)) { // the first one that is known
-            for (ps_value one : *given.as<ps_array>())
-                if (const ps_value known = ps_is_dict(doc->spot_functions) && one.is_name()
-                                               ? ps_dict_get(doc->spot_functions.as<ps_dict>(), one)
-                                               : ps_no_value;
-                    known != ps_no_value)
-                    return put(ctx, halftone, "SpotFunction"_n, ps_ref(known));
+        if (given.is_name() || ps_is_array(given)) { // of several, the first one that is known
+            const std::span names =
+                given.is_name() ? std::span<const ps_value>(&given, 1)
+                                : std::span<const ps_value>(given.as<ps_array>()->items, given.as<ps_array>()->length);
+            for (ps_value name : names)
+                if (name.is_name() && ps_is_dict(doc->spot_functions))
+                    if (const ps_value* known = ps_dict_find(doc->spot_functions.as<ps_dict>(), name))
+                        return ps_dict_give(ctx, halftone, "SpotFunction"_n, ps_ref(*known));
             return rip_status::undefined;
         }
-        return put(ctx, halftone, "SpotFunction"_n, pdf_function_procedure(ctx, doc, given));
+        return ps_dict_give(ctx, halftone, "SpotFunction"_n, pdf_function_procedure(ctx, doc, given));
     }
 
     // ----- soft masks: the group is drawn like a form, with the mask's dictionary as its group
@@ -589,12 +585,6 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
         return rip_status::undefined;
     if (!ps_is_dict(found))
         return rip_status::typecheck;
-    if (state->reports.notify_mask & 1) {
-        resource_report report{*ctx->op, found};
-        if (rip_status status = accepted(dev_control(ctx, control::content_resource, &report, sizeof report));
-            failed(status))
-            return status;
-    }
     auto* frame = ps_push_frame<extgstate_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;

@@ -28,21 +28,14 @@ ps_value image_space(rip_context* ctx, pdf_exec_state& state, ps_dict* image) {
 struct image_frame {
     enum step : uint8_t { begin, announce_space, choose_intent, run_intent, mask_colour, paint, painted, end, done };
     pdf_exec_state* state;
-    ps_dict* image;   // counted: what is painted in this round
-    ps_dict* matte;   // counted: one pixel in the matte colour
-    ps_value program; // counted
-    int64_t data_offset;
+    ps_dict* image;       // counted: what is painted in this round
+    ps_dict* matte;       // counted: one pixel in the matte colour
+    ps_value program;     // counted
     colour_record colour; // of the image's space
     step next;
     bool soft_mask, matte_due, stencil, gsaved;
 
-    ps_value run(cont_frame& frame) {
-        for (;;) {
-            const ps_value result = advance(frame.ctx);
-            if (result != rip_status::ok || next == done)
-                return result;
-        }
-    }
+    ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)
             return true;
@@ -53,28 +46,22 @@ struct image_frame {
         return true;
     }
 
-private:
     ps_value advance(rip_context* ctx) {
         switch (next) {
         case begin:
             next = announce_space;
-            if (rip_status status = choose(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(choose(ctx));
             if (matte_due && !soft_mask)
-                if (rip_status status = accepted(dev_control(ctx, control::image_matte)); failed(status))
-                    return status;
+                RETURN_IF_FAILED(accepted(dev_control(ctx, control::image_matte)));
             if (ps_dict_get(image, "OPI"_n) != ps_no_value) {
                 const ps_holder copy(ctx, pdf_object_deep_resolve(ctx, state->document, image));
                 ps_value whole = copy.get();
                 if (whole.is_error())
                     return whole;
-                if (rip_status status = accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole));
-                    failed(status))
-                    return status;
+                RETURN_IF_FAILED(accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole)));
             }
             stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
             return stencil ? rip_status::ok : set_space(ctx);
         case announce_space: // Devices that write documents may have to run its procedures.
             next = choose_intent;
@@ -89,9 +76,7 @@ private:
             return program ? program : ps_value(rip_status::ok);
         case mask_colour:
             next = paint;
-            if (ctx->gs->device_flags & dev_no_transfer)
-                return accepted(dev_control(ctx, control::colour_in_use));
-            return pdf_colour_install(ctx, *state, 0);
+            return pdf_mark_colour(ctx, *state, 0);
         case paint:
             next = painted;
             return accepted(
@@ -143,12 +128,10 @@ private:
         if (ps_is_dict(decoded)) {
             const auto* values = decoded.as<ps_dict>();
             if (const ps_value bits = ps_dict_get(values, "BitsPerComponent"_n); bits != ps_no_value)
-                if (rip_status status = ps_dict_give(ctx, image, "BitsPerComponent"_n, ps_ref(bits)); failed(status))
-                    return status;
+                RETURN_IF_FAILED(ps_dict_give(ctx, image, "BitsPerComponent"_n, ps_ref(bits)));
             if (const ps_value decode = ps_dict_get(values, "Decode"_n);
                 decode != ps_no_value && ps_is_array(ps_dict_get(values, "ColorSpace"_n)))
-                if (rip_status status = ps_dict_give(ctx, image, "Decode"_n, ps_ref(decode)); failed(status))
-                    return status;
+                RETURN_IF_FAILED(ps_dict_give(ctx, image, "Decode"_n, ps_ref(decode)));
         }
         const ps_holder given(ctx, image_space(ctx, *state, image));
         if (given.get() == ps_no_value)
@@ -156,10 +139,8 @@ private:
         const ps_holder space(ctx, pdf_colour_space_for(ctx, *state, given.get()));
         if (space.get().is_error())
             return space.get().status();
-        if (rip_status status = pdf_colour_space_install(ctx, *state, space.get(), colour); failed(status))
-            return status;
-        if (rip_status status = accepted(dev_control(ctx, control::image_colour_rewritable, &colour)); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), colour));
+        RETURN_IF_FAILED(accepted(dev_control(ctx, control::image_colour_rewritable, &colour)));
         gstate* gs = ctx->gs;
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
@@ -173,14 +154,11 @@ private:
             return rip_status::ok;
         if (!intent.is_name())
             return rip_status::typecheck;
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_push(ctx));
         gsaved = true;
-        ps_string* text =
-            ps_string_from(ctx, "findcolorrendering\npop\n/ColorRendering findresource\nsetcolorrendering\n", 0);
-        if (!text)
-            return rip_status::VMerror;
-        text->attributes |= attr_exec;
+        const ps_value text = pdf_intent_program_new(ctx);
+        if (text.is_error())
+            return text.status();
         pdf_set(ctx, program, text);
         return ps_push(ctx, intent);
     }
@@ -232,16 +210,14 @@ private:
             {"ColorSpace"_n, ps_ref(managed ? plain : given.get())},
         };
         for (const auto& [key, value] : entries)
-            if (rip_status status = ps_dict_give(ctx, dict, key, value); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, value));
         return dict_held.release();
     }
 
     rip_status finish(rip_context* ctx) {
         next = begin;
         pdf_set(ctx, program, rip_status::ok);
-        if (rip_status status = ps_dict_give(ctx, image, "DataSource"_n, ps_null); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, ps_null));
         if (std::exchange(soft_mask, false))
             return pdf_tell_masked_image(ctx, tr_image_step::image);
         if (matte && matte_due) {
@@ -252,8 +228,7 @@ private:
         next = done;
         if (state->flags & exec_jpx_mask) {
             state->flags &= ~exec_jpx_mask;
-            if (rip_status status = pdf_tell_masked_image(ctx, tr_image_step::end); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::end));
         }
         pdf_set(ctx, state->image_dict, rip_status::ok);
         return state->flags & exec_inline_image ? pdf_inline_image_skip(ctx, *state) : rip_status::ok;
@@ -278,11 +253,7 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (state->in_text() && state->flags & exec_strict_text) {
-        constexpr std::string_view text = "%%[ Error: inline image encountered within a text object  ]%%\n";
-        rip_host_message(ctx, text.data(), text.size());
-        return rip_status::invalidcontext;
-    }
+    RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "inline image"));
     const ps_value* mark = ctx->op;
     const ps_value* const first = ctx->ostack + state->at_start.operands;
     while (mark >= first && !mark->is_mark())
@@ -306,40 +277,33 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
                 value = pdf_filter_name_expand(ctx, value);
             else if (name == "ColorSpace"_n)
                 value = pdf_colorspace_name_expand(ctx, value);
-            if (rip_status status = ps_dict_give(ctx, image, name, ps_ref(value)); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_dict_give(ctx, image, name, ps_ref(value)));
         }
     ps_pop(ctx, count + 1);
     state->flags |= exec_inline_image;
     pdf_set(ctx, state->image_dict, held.release());
-    const rip_status answer = pdf_op_notify(ctx, "ID"_n, image);
-    if (failed(answer))
-        return answer;
-    if (answer != rip_status::handled) {
-        ps_ref(state->content_file);
-        const ps_value data = pdf_filters_apply(ctx, state->document, state->content_file,
-                                                ps_dict_get(image, "Filter"_n), ps_dict_get(image, "DecodeParms"_n));
-        if (data.is_error()) {
-            ps_unref(ctx, state->content_file);
-            return data.status();
-        }
-        if (rip_status status = ps_dict_give(ctx, image, "DataSource"_n, data); failed(status))
-            return status;
+    ps_ref(state->content_file);
+    const ps_value data = pdf_filters_apply(ctx, state->document, state->content_file, ps_dict_get(image, "Filter"_n),
+                                            ps_dict_get(image, "DecodeParms"_n));
+    if (data.is_error()) {
+        ps_unref(ctx, state->content_file);
+        return data.status();
     }
-    return pdf_image_paint_push(ctx, *state, false, -1);
+    RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, data));
+    return pdf_image_paint_push(ctx, *state, false);
 }
 
-rip_status op_end_image(rip_context* ctx, ps_object*) { return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value)); }
+// The one that ends an image is read with its data.
+rip_status op_end_image(rip_context*, ps_object*) { return rip_status::ok; }
 
 } // namespace
 
-rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset) {
+rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first) {
     auto* frame = ps_push_frame<image_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
     frame->soft_mask = soft_mask_first;
-    frame->data_offset = data_offset;
     return rip_status::again;
 }
 
@@ -353,12 +317,9 @@ rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
     for (int last = ' ', c; (c = ps_file_getc(ctx, file)) >= 0; last = c) {
         if (last != 'E' || c != 'I')
             continue;
-        if (ps_file_getc(ctx, file) > ' ') {
-            file->body->take(-1);
-            continue;
-        }
-        // The operator has been read; run it here.
-        return accepted(pdf_op_notify(ctx, "EI"_n, ps_no_value));
+        if (ps_file_getc(ctx, file) <= ' ')
+            break;
+        file->body->take(-1);
     }
     return rip_status::ok;
 }

@@ -26,18 +26,13 @@ class pdf_syntax_guard {
 public:
     explicit pdf_syntax_guard(rip_context* ctx)
         : context(ctx), ignore_dos_chars(ctx->params.ignore_dos_chars), object_format(ctx->object_format) {
-        set(false, 0);
+        pdf_set_syntax(ctx, false, 0);
     }
-    ~pdf_syntax_guard() { set(ignore_dos_chars, object_format); }
+    ~pdf_syntax_guard() { pdf_set_syntax(context, ignore_dos_chars, object_format); }
     pdf_syntax_guard(const pdf_syntax_guard&) = delete;
     pdf_syntax_guard& operator=(const pdf_syntax_guard&) = delete;
 
 private:
-    void set(bool ignore, uint8_t format) {
-        context->params.ignore_dos_chars = ignore;
-        context->object_format = format;
-        scanner_set_mode(context, ignore, format);
-    }
     rip_context* context;
     bool ignore_dos_chars;
     uint8_t object_format;
@@ -120,7 +115,7 @@ public:
             }
         }
         if (ctx->params.repair_broken_pdf) {
-            say(ctx, "%%[ Damaged/invalid PDF file detected ]%%\n%%[ Attempting repair... ]%%\n");
+            pdf_say(ctx, "%%[ Damaged/invalid PDF file detected ]%%\n%%[ Attempting repair... ]%%\n");
             pdf_xref_result xref;
             status = pdf_xref_rebuild(ctx, file, xref, password, certificate);
             if (!failed(status)) {
@@ -131,7 +126,7 @@ public:
                     return doc;
                 status = doc.status();
             }
-            say(ctx, "%%[ Repair failed, aborting file. ]%%\n");
+            pdf_say(ctx, "%%[ Repair failed, aborting file. ]%%\n");
         }
         ps_set_errorinfo(ctx, source, headless ? "Not a PDF file" : "Bad PDF file trailer");
         return status;
@@ -218,7 +213,7 @@ private:
         if (!ps_is_dict(info.get())) {
             if (!ctx->params.repair_broken_pdf)
                 return info.get().is_error() ? info.get().status() : rip_status::ioerror;
-            say(ctx, "%%[ Warning: Invalid PDF /Info dictionary, ignoring. ]%%\n");
+            pdf_say(ctx, "%%[ Warning: Invalid PDF /Info dictionary, ignoring. ]%%\n");
             return rip_status::ok;
         }
         const ps_holder producer(ctx, get(doc, info.get(), "Producer"_n));
@@ -255,8 +250,8 @@ private:
         const ps_holder held(ctx, configuration);
         if (configuration != ps_no_value && !repairs)
             return rip_status::typecheck;
-        say(ctx, "%%[ Missing required Optional Content key (/D) ]%%\n"
-                 "%%[ Optional Content processing will be disabled. ]%%\n");
+        pdf_say(ctx, "%%[ Missing required Optional Content key (/D) ]%%\n"
+                     "%%[ Optional Content processing will be disabled. ]%%\n");
         return rip_status::ok;
     }
 
@@ -312,22 +307,6 @@ rip_status op_incremental_offsets(rip_context* ctx, ps_object*) {
 
 constexpr rip_loss loss_missing_content{"The content of the page is missing from the file", nullptr};
 
-rip_status ask_page_questions(rip_context* ctx, int32_t& value, uint32_t& flags) {
-    uint8_t question_88 = 1, question_89 = 0;
-    value = 0;
-    if (rip_status status = accepted(dev_control(ctx, control::page_question_87, &value, sizeof value)); failed(status))
-        return status;
-    if (rip_status status = accepted(dev_control(ctx, control::page_question_88, &question_88, 1)); failed(status))
-        return status;
-    if (rip_status status = accepted(dev_control(ctx, control::page_question_89, &question_89, 1)); failed(status))
-        return status;
-    if (question_88)
-        flags |= exec_question_88;
-    if (question_89)
-        flags |= exec_question_89;
-    return rip_status::ok;
-}
-
 struct page_request {
     int32_t number = 0;
     uint32_t flags = 0;
@@ -360,19 +339,30 @@ rip_status read_request(ps_value operand, page_request& request) {
     return rip_status::ok;
 }
 
+// Keeps what /Default stands for in the page's ExtGStates, and gives it the state that PDF begins with.
+rip_status start_page_state(rip_context* ctx, pdf_exec_state& state) {
+    gstate* gs = ctx->gs;
+    for (size_t i = 0; i < gs->transfer.size(); ++i)
+        state.initial_rendering[i] = ps_ref(gs->transfer[i]);
+    state.initial_rendering[initial_black_generation] = ps_ref(gs->black_generation);
+    state.initial_rendering[initial_undercolour_removal] = ps_ref(gs->undercolor_removal);
+    if (gs->halftone_dict)
+        state.initial_rendering[initial_halftone] = ps_ref(ps_value(gs->halftone_dict));
+    gs->rendering_intent = state.gs->rendering_intent = ctx->params.default_rendering_intent;
+    RETURN_IF_FAILED(pdf_black_point_set(ctx, *state.gs, "Default"_n));
+    RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
+    gs->state_flags |= state_document_content;
+    return rip_status::ok;
+}
+
 rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     page_request request;
-    if (rip_status status = read_request(*ctx->op, request); failed(status))
-        return status;
+    RETURN_IF_FAILED(read_request(*ctx->op, request));
     if (!ctx->op[-1].is_object(type_pdf_file))
         return rip_status::typecheck;
     auto* doc = static_cast<pdf_document*>(ctx->op[-1].object());
-    int32_t value;
-    uint32_t answers = 0;
-    if (rip_status status = ask_page_questions(ctx, value, answers); failed(status))
-        return status;
     const ps_holder page(ctx, pdf_page_lookup(ctx, doc, request.number));
     if (!ps_is_dict(page.get()))
         return page.get().status();
@@ -406,34 +396,19 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         pdf_resources_release(ctx, resources);
         return rip_status::execstackoverflow;
     }
-    gstate* gs = ctx->gs;
     state->resources = resources;
     state->parent = nullptr;
     ctx->pdf->cycles = 0;
-    state->flags |= request.flags | answers;
+    state->flags |= request.flags;
     state->fdf = ps_ref(request.fdf);
-    state->device_value = value;
     state->user_unit = unit;
     state->page_number = request.number;
     state->contents = contents.release();
     state->page_group = group.release();
-    for (size_t i = 0; i < gs->transfer.size(); ++i)
-        state->initial_rendering[i] = ps_ref(gs->transfer[i]);
-    state->initial_rendering[4] = ps_ref(gs->black_generation);
-    state->initial_rendering[5] = ps_ref(gs->undercolor_removal);
-    if (gs->halftone_dict)
-        state->initial_rendering[6] = ps_ref(ps_value(gs->halftone_dict));
-    ps_value mode = "Default"_n;
-    state->gs->rendering_intent = ctx->params.default_rendering_intent;
-    state->gs->black_point_compensation = mode;
-    gs->rendering_intent = ctx->params.default_rendering_intent;
-    if (status = accepted(dev_control(ctx, control::black_point_mode, &mode, sizeof mode)); !failed(status))
-        status = pdf_gstate_reset(ctx, *state->gs);
-    if (failed(status)) {
+    if (status = start_page_state(ctx, *state); failed(status)) {
         ps_pop_frame(ctx);
         return status;
     }
-    gs->state_flags |= state_document_content;
     ps_pop(ctx, 2);
     return rip_status::again;
 }
@@ -470,7 +445,6 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
     state->resources = record;
     state->content_file = file.release();
     state->stream_object = stream.as<pdf_stream>()->number;
-    state->stream_generation = stream.as<pdf_stream>()->generation;
     state->filter = ps_ref(operands[3]);
     state->decode_parms = ps_ref(operands[4]);
     if (parent->flags & exec_takes_matrix) {
@@ -522,6 +496,8 @@ rip_status op_postscript(rip_context* ctx, ps_object*) {
     if (!ps_is_string(*ctx->op))
         return rip_status::typecheck;
     const ps_holder program(ctx, *ctx->op--);
+    if (ctx->params.disable_ps_xobjects)
+        return rip_status::ok;
     program.get().object()->attributes |= attr_exec;
     return ps_exec(ctx, program.get());
 }

@@ -67,14 +67,6 @@ private:
     rip_status group(ps_value reference, const ps_dict* dict, visibility& result) {
         if (!pdf_is_ref(reference))
             return rip_status::ok;
-        if (ctx->config && ctx->config->pdf_visibility) {
-            bool visible = true;
-            const rip_status status = ctx->config->pdf_visibility(ctx, doc, reference, &visible);
-            if (status != rip_status::ok) {
-                result = visible ? visibility::visible : visibility::hidden;
-                return accepted(status);
-            }
-        }
         if (!ps_is_dict(doc->oc_configuration))
             return rip_status::ok;
         const auto* configuration = doc->oc_configuration.as<ps_dict>();
@@ -112,8 +104,7 @@ private:
         if (groups.get() == ps_no_value || groups.get().is_null())
             return rip_status::ok;
         if (ps_is_dict(groups.get())) {
-            if (rip_status status = group(given, groups.get().as<ps_dict>(), result); failed(status))
-                return status;
+            RETURN_IF_FAILED(group(given, groups.get().as<ps_dict>(), result));
             const bool on = result != visibility::hidden;
             result = on != (all_off || any_off) ? visibility::visible : visibility::hidden;
             return rip_status::ok;
@@ -127,8 +118,7 @@ private:
             if (!ps_is_dict(object.get()))
                 return rip_status::typecheck;
             visibility one = visibility::visible;
-            if (rip_status status = group(v, object.get().as<ps_dict>(), one); failed(status))
-                return status;
+            RETURN_IF_FAILED(group(v, object.get().as<ps_dict>(), one));
             if (one == visibility::not_applicable)
                 continue;
             const bool on = one == visibility::visible;
@@ -154,11 +144,9 @@ private:
         if (!operation.is_name())
             return rip_status::typecheck;
         if (operation == "Not"_n) {
-            if (rip_status status = operand(array->items[1], result, depth); failed(status))
-                return status;
-            result = result == visibility::visible  ? visibility::hidden
-                     : result == visibility::hidden ? visibility::visible
-                                                    : result;
+            RETURN_IF_FAILED(operand(array->items[1], result, depth));
+            if (result != visibility::not_applicable)
+                result = result == visibility::visible ? visibility::hidden : visibility::visible;
             return rip_status::ok;
         }
         const bool any = operation == "Or"_n;
@@ -166,8 +154,7 @@ private:
             return rip_status::rangecheck;
         for (uint32_t i = 1; i < array->length; ++i) {
             visibility one;
-            if (rip_status status = operand(array->items[i], one, depth); failed(status))
-                return status;
+            RETURN_IF_FAILED(operand(array->items[i], one, depth));
             if (one == visibility::not_applicable)
                 continue;
             result = one;
@@ -201,10 +188,6 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 // ----- the device
 
 namespace {
-
-struct content_reports {
-    int32_t options, page_requests, operators;
-};
 
 struct layer_state {
     int32_t depth;  // of marked content
@@ -253,12 +236,12 @@ rip_status layers_object(rip_context* ctx, display_list* object, const line_stat
 }
 
 rip_status layers_marked(rip_context* ctx, layer_state& state, const marked_content& event) {
-    if (event.name == static_cast<int32_t>(ps_name_index("BMC"_n))) {
+    if (event.name == "BMC"_n) {
         ++state.depth;
-    } else if (event.name == static_cast<int32_t>(ps_name_index("EMC"_n))) {
+    } else if (event.name == "EMC"_n) {
         if (state.depth && --state.depth < state.hidden)
             state.hidden = 0;
-    } else if (event.name == static_cast<int32_t>(ps_name_index("BDC"_n))) {
+    } else if (event.name == "BDC"_n) {
         ++state.depth;
         const pdf_exec_state* content = pdf_current_exec(ctx);
         if (state.hidden || !content || !(event.tag == "OC"_n) || !ps_is_dict(content->document->optional_content))
@@ -269,8 +252,7 @@ rip_status layers_marked(rip_context* ctx, layer_state& state, const marked_cont
                 : event.properties;
         bool visible = true;
         if (group != ps_no_value)
-            if (rip_status status = pdf_oc_visible(ctx, content->document, group, visible); failed(status))
-                return status;
+            RETURN_IF_FAILED(pdf_oc_visible(ctx, content->document, group, visible));
         if (!visible)
             state.hidden = state.depth;
     }
@@ -281,25 +263,20 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
     auto& state = node->state<layer_state>();
     switch (code) {
     case control::content_marked:
-        if (argument != sizeof(marked_content))
-            return rip_status::VMerror;
-        if (state.settings.options & 1)
-            if (rip_status status = dev_control_next(ctx, code, data, argument, node->next); failed(status))
-                return status;
+        if (state.settings.marked_content)
+            RETURN_IF_FAILED(dev_control_next(ctx, code, data, argument, node->next));
         return layers_marked(ctx, state, *static_cast<const marked_content*>(data));
     case control::content_operator:
-        if (state.hidden && *static_cast<const int32_t*>(data) == static_cast<int32_t>(ps_name_index("Do"_n)))
+        if (state.hidden && static_cast<const content_operator*>(data)->name == "Do"_n)
             return rip_status::handled;
-        return state.settings.operators ? dev_control_next(ctx, code, data, argument, node->next) : rip_status::ok;
+        return state.settings.text_objects || state.settings.xobjects
+                   ? dev_control_next(ctx, code, data, argument, node->next)
+                   : rip_status::ok;
     case control::content_reports: {
-        if (argument != sizeof(content_reports))
-            return rip_status::VMerror;
-        if (rip_status status = accepted(dev_control_next(ctx, code, data, argument, node->next)); failed(status))
-            return status;
+        RETURN_IF_FAILED(accepted(dev_control_next(ctx, code, data, argument, node->next)));
         auto& reports = *static_cast<content_reports*>(data);
         state.settings = reports;
-        reports.options |= 1;
-        reports.operators |= 4;
+        reports.marked_content = reports.xobjects = true;
         return rip_status::ok;
     }
     case control::form_list_begin:
@@ -341,22 +318,19 @@ rip_status op_marked(rip_context* ctx, ps_object* self) {
     const int operands = operator_variant(self) & has_properties ? 2 : 1;
     if (!ps_has_operands(ctx, operands))
         return rip_status::stackunderflow;
-    marked_content event{static_cast<int32_t>(ps_name_index(static_cast<ps_operator*>(self)->name)),
-                         ctx->op[1 - operands], operands == 2 ? *ctx->op : ps_no_value};
+    const marked_content event{static_cast<ps_operator*>(self)->name.literal(), ctx->op[1 - operands],
+                               operands == 2 ? *ctx->op : ps_no_value};
     rip_status status = event.tag.is_name() ? rip_status::ok : rip_status::typecheck;
     const pdf_exec_state* state = pdf_current_exec(ctx);
-    if (status == rip_status::ok && state && state->reports.device_options & 1)
-        status = accepted(dev_control(ctx, control::content_marked, &event, sizeof event));
+    if (status == rip_status::ok && state)
+        status = pdf_tell_marked(ctx, *state, event);
     ps_pop(ctx, operands);
     return status;
 }
 
 rip_status op_end_marked(rip_context* ctx, ps_object*) {
     const pdf_exec_state* state = pdf_current_exec(ctx);
-    if (!state || !(state->reports.device_options & 1))
-        return rip_status::ok;
-    marked_content event{static_cast<int32_t>(ps_name_index("EMC"_n)), ps_no_value, ps_no_value};
-    return accepted(dev_control(ctx, control::content_marked, &event, sizeof event));
+    return state ? pdf_tell_marked(ctx, *state, {"EMC"_n, ps_no_value, ps_no_value}) : rip_status::ok;
 }
 
 // Selects a configuration of the document that runs: by its place in /Configs, or by its name.

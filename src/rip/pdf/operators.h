@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/frame.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/resources.h"
@@ -29,7 +30,6 @@ enum class content_stage : uint8_t {
     begin_group,
     group_pattern, // of a form's group, before its marks
     group_fill,
-    begin_form,
     save_form,
     form_optional_content,
     clip_form,
@@ -44,7 +44,6 @@ enum class content_stage : uint8_t {
     end_group,
     annotations,
     pop_page,
-    another_pass,
     finish,
     finished,
 };
@@ -54,16 +53,21 @@ enum class content_stage : uint8_t {
 pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage first, pdf_document* doc);
 // Takes over settings of the state around it.
 rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent);
-// Tells the chain of an operator. handled: it is to be skipped.
-rip_status pdf_op_notify(rip_context* ctx, ps_value name, ps_value operand);
+// Tells the chain of BT, ET or Do. handled: it is to be skipped.
+rip_status pdf_op_notify(rip_context* ctx, const pdf_exec_state& state, ps_value name, ps_value operand = ps_no_value);
+rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked_content event);
+// Tells the chain when the mode changes.
+rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode);
 // "@pdf_optional_content" in front, when the document needs it.
-rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state, bool query);
+rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state);
 
 // ----- recovery.cpp: going on after damage
 
 inline constexpr rip_loss loss_content{"stream of drawing commands is damaged and was read in part",
                                        "streams of drawing commands are damaged and were read in part"};
+inline constexpr rip_loss loss_command{"drawing command is damaged and was ignored",
+                                       "drawing commands are damaged and were ignored"};
 inline constexpr rip_loss loss_setting{"graphics setting is damaged and was ignored",
                                        "graphics settings are damaged and were ignored"};
 
@@ -98,13 +102,14 @@ rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state);
 // { group resources stream filter params matrix bbox PDFexec [pop] }
 ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value resources,
                                 ps_value group, bool pops);
-// Runs the string as a program that may hold indirect references.
-rip_status pdf_ps_string_exec(rip_context* ctx, ps_value string);
 
 // ----- colours.cpp
 
 // Copies the state's fill (0) or stroke (1) colour into the graphics state. ok when nothing had to run, else again.
 rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int stroke);
+bool pdf_colours_differ(const colour_record& a, const colour_record& b);
+// Takes the name of an intent from the stack when it runs. The caller's reference, or an error.
+ps_value pdf_intent_program_new(rip_context* ctx);
 // The engine's colour space for one of PDF; the caller's reference, or an error.
 ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_value operand);
 // Both in turn: for spaces that shadings and images name.
@@ -128,6 +133,7 @@ enum transparent_bits : uint8_t { // tr_params::mark_flags
 };
 void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, bool force = false);
+void pdf_make_opaque(tr_params& params);
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value);
 rip_status pdf_group_begin_push(rip_context* ctx, pdf_exec_state& state, ps_value group);
 rip_status pdf_group_end_push(rip_context* ctx, pdf_exec_state& state);
@@ -143,7 +149,7 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 
 // ----- images.cpp
 
-rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first, int64_t data_offset);
+rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool soft_mask_first);
 // For devices that composite an image's soft mask themselves.
 rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step);
 // Reads on to the EI that ends an inline image.
@@ -168,6 +174,22 @@ rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state); // ET
 // Thin solid lines with butt caps and mitred joins, as content expects them at its start.
 void pdf_plain_lines(rip_context* ctx);
 
+// Tells the host.
+void pdf_say(rip_context* ctx, std::string_view text);
+// invalidcontext, with a message that names the thing, when it is painted inside a text object and must not be.
+rip_status pdf_refuse_in_text(rip_context* ctx, const pdf_exec_state& state, std::string_view what);
+// Sets the scanner's two user parameters that PDF must be read without.
+void pdf_set_syntax(rip_context* ctx, bool ignore_dos_chars, uint8_t object_format);
+// The box lies in user space, and any two opposite corners will do.
+rip_status pdf_clip_to_box(rip_context* ctx, const float (&box)[4]);
+
+// The body of a frame that goes from step to step until it is `done`, or one of them has more to say than ok.
+template<class Frame> ps_value pdf_run_steps(rip_context* ctx, Frame& frame) {
+    for (;;)
+        if (const ps_value result = frame.advance(ctx); result != rip_status::ok || frame.next == Frame::done)
+            return result;
+}
+
 // Replaces a counted slot; takes over the new reference.
 inline void pdf_set(rip_context* ctx, ps_value& slot, ps_value value) {
     const ps_value old = slot;
@@ -185,8 +207,5 @@ inline void pdf_set_overprint(gstate& gs, bool overprint, bool mode) {
 
 // Answers of devices: `handled` is as good as ok.
 inline rip_status accepted(rip_status status) { return status == rip_status::handled ? rip_status::ok : status; }
-
-// Sends a message to the host.
-inline void say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
 
 } // namespace rip

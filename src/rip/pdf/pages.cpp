@@ -2,6 +2,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/page.h"
+#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
@@ -90,8 +91,7 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
                 return kid.is_error() ? kid : ps_value(rip_status::typecheck);
             }
             if (pdf_is_ref(reference))
-                if (rip_status status = pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid); failed(status))
-                    return status;
+                RETURN_IF_FAILED(pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid));
             auto* dict = kid.as<ps_dict>();
             if (is_tree_node(dict)) {
                 const int64_t count = node_count(ctx, doc, dict);
@@ -159,15 +159,11 @@ float pdf_page_user_unit(rip_context* ctx, pdf_document* doc, ps_dict* page) {
 rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page) {
     float box[4];
     const ps_value name = ctx->params.pdf_clip_box;
-    if (rip_status status = pdf_page_box(ctx, doc, page, box, name.is_name() ? name : ps_no_value); failed(status))
-        return status;
+    RETURN_IF_FAILED(pdf_page_box(ctx, doc, page, box, name.is_name() ? name : ps_no_value));
     rip_path* path = nullptr;
-    if (rip_status status = path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path); failed(status))
-        return status;
+    RETURN_IF_FAILED(path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path));
     const ps_holder held(ctx, path);
-    const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
-    if (failed(status))
-        return status;
+    RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
     return dev_fwd_shape_current(ctx, path, fill_rule::nonzero);
 }
 
@@ -193,8 +189,7 @@ rip_status op_page_box(rip_context* ctx, ps_object* self) {
     const ps_holder page(ctx, operand_page(ctx, doc));
     if (!ps_is_dict(page.get()))
         return page.get().status();
-    if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
-        return status;
+    RETURN_IF_FAILED(ps_ostack_reserve(ctx, 2));
     float box[4];
     read_box(ctx, doc, page.get().as<ps_dict>(), box_keys[operator_variant(self)], box);
     const float unit = pdf_page_user_unit(ctx, doc, page.get().as<ps_dict>());

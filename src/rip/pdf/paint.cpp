@@ -1,7 +1,6 @@
 // Operators that end a path: S, f, B ... n; W and W*; and sh.
 //
-// A path-painting operator runs as a frame: installing a colour may need tint transforms, and a device may ask for the
-// same mark again.
+// A path-painting operator runs as a frame, since installing a colour may need tint transforms.
 #include "rip/colour/colour.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
@@ -25,10 +24,6 @@ rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) 
 namespace {
 
 enum paint_variant { fills = 1, fills_evenodd = 2, strokes = 4, closes = 8 };
-
-void complain(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
-
-bool refused_in_text(const pdf_exec_state& state) { return state.in_text() && state.flags & exec_strict_text; }
 
 // A path that is filled and stroked is one object. Where overprint is simulated, its black part must not knock out the
 // process inks that stand for its overprinting spot colour. The colour of the pass is the current one.
@@ -70,7 +65,7 @@ private:
         if (!filling || !stroking || !state->document->composited || tr_is_plain(params))
             return rip_status::ok;
         tr_params opaque;
-        tr_group_params knockout{-1, -1, 1};
+        tr_group_params knockout{.space = -1, .profile = -1, .flags = tr_group_knockout};
         RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
         RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &knockout, sizeof knockout));
         in_group = true;
@@ -84,31 +79,24 @@ private:
     }
 
     rip_status advance(rip_context* ctx) {
-        gstate* gs = ctx->gs;
         switch (next) {
         case begin:
             if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
                 return status;
             next = fill_colour;
-            return gs->list_phase == 2 ? rip_status::finished : begin_group(ctx);
+            return begin_group(ctx);
         case fill_colour:
             next = fill;
             return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
         case fill:
-            if (filling)
-                if (rip_status status = mark(ctx, stroke_colour); status != rip_status::ok)
-                    return status;
             next = stroke_colour;
-            return rip_status::ok;
+            return filling ? mark(ctx, false) : rip_status::ok;
         case stroke_colour:
             next = stroke;
             return stroking ? pdf_mark_colour(ctx, *state, 1) : rip_status::ok;
         case stroke:
-            if (stroking)
-                if (rip_status status = mark(ctx, clip); status != rip_status::ok)
-                    return status;
             next = clip;
-            return rip_status::ok;
+            return stroking ? mark(ctx, true) : rip_status::ok;
         case clip:
             next = end;
             RETURN_IF_FAILED(end_group(ctx));
@@ -122,9 +110,7 @@ private:
         return status == rip_status::ok ? rip_status::finished : status;
     }
 
-    // Paints the current path; `after` is the step that follows when a frame has to run first.
-    rip_status mark(rip_context* ctx, step after) {
-        const bool stroked = next == stroke;
+    rip_status mark(rip_context* ctx, bool stroked) const {
         gstate* gs = ctx->gs;
         if (gs->path->empty() && !gs->path->region)
             return rip_status::ok;
@@ -132,13 +118,8 @@ private:
             RETURN_IF_FAILED(reconcile_overprint(ctx, *state->gs, stroked));
         ps_ref(gs->path);
         const ps_holder path(ctx, gs->path);
-        const rip_status status = accepted(stroked ? dev_stroke_current(ctx, gs->path, fill_rule::stroke)
-                                                   : dev_fill_current(ctx, gs->path, rule));
-        // While a list is recorded, a device that pushed a frame wants the mark once more.
-        if (status == rip_status::again && ctx->gs->list_phase == 1)
-            return status;
-        next = after;
-        return status;
+        return accepted(stroked ? dev_stroke_current(ctx, gs->path, fill_rule::stroke)
+                                : dev_fill_current(ctx, gs->path, rule));
     }
 };
 
@@ -146,17 +127,10 @@ rip_status op_paint(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (refused_in_text(*state)) {
-        complain(ctx, "%%[ Error: fill or stroke encountered within a text object  ]%%\n");
-        return rip_status::invalidcontext;
-    }
-    if (rip_status status = pdf_op_notify(ctx, static_cast<ps_operator*>(self)->name, ps_no_value);
-        status != rip_status::ok)
-        return accepted(status);
+    RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "fill or stroke"));
     const int variant = operator_variant(self);
     if (variant & closes)
-        if (rip_status status = path_close(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(path_close(ctx));
     auto* frame = ps_push_frame<paint_op_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -171,21 +145,12 @@ rip_status op_paint(rip_context* ctx, ps_object* self) {
 
 struct end_path_frame {
     pdf_exec_state* state;
-    bool clipped;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
-        if (!clipped && state->pending_clip) {
-            const rip_status status = accepted(gs_clip(ctx, state->pending_clip_rule));
-            if (status == rip_status::again && ctx->gs->list_phase == 1)
+        if (std::exchange(state->pending_clip, false))
+            if (rip_status status = accepted(gs_clip(ctx, state->pending_clip_rule)); status != rip_status::ok)
                 return status;
-            state->pending_clip = false;
-            clipped = true;
-            if (status != rip_status::ok)
-                return status;
-            if (ctx->gs->list_phase == 2)
-                return rip_status::ok;
-        }
         return gs_newpath(ctx);
     }
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
@@ -195,8 +160,6 @@ rip_status op_end_path(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (rip_status status = pdf_op_notify(ctx, "n"_n, ps_no_value); status != rip_status::ok)
-        return accepted(status);
     if (ctx->gs->path->empty() && !ctx->gs->has_current_point()) // a pending clip waits for a path
         return rip_status::ok;
     if (!state->pending_clip)
@@ -213,7 +176,7 @@ rip_status op_clip(rip_context* ctx, ps_object* self) {
     if (!state)
         return rip_status::invalidcontext;
     state->pending_clip = true;
-    state->pending_clip_rule = operator_variant(self) == 2 ? fill_rule::evenodd : fill_rule::nonzero;
+    state->pending_clip_rule = operator_variant(self) & fills_evenodd ? fill_rule::evenodd : fill_rule::nonzero;
     return rip_status::ok;
 }
 
@@ -260,16 +223,14 @@ private:
                 return status;
             saved = true;
             next = made;
-            if (rip_status status = gs_set_colour_space(ctx, "Pattern"_n, cspace_pattern); failed(status))
-                return status;
+            RETURN_IF_FAILED(gs_set_colour_space(ctx, "Pattern"_n, cspace_pattern));
             return pattern_make(ctx, pattern, ps_no_value, instance);
         }
         case made: {
             next = set;
             if (rip_status status = accepted(dev_control(ctx, control::shading_space_set)); status != rip_status::ok)
                 return status;
-            if (rip_status status = ps_push_ref(ctx, instance); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_push_ref(ctx, instance));
             return colour_push_setcolor(ctx, ctx->gs->colour, false, false);
         }
         case set: {
@@ -278,8 +239,7 @@ private:
             const pdf_gstate& own = *state->gs;
             if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
                 pdf_set_overprint(*gs, own.fill.overprint, own.overprint_mode);
-                if (rip_status status = dev_fwd_slot1_current(ctx, reason_setup); failed(status))
-                    return status;
+                RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
             }
             return pdf_transparency_state_flush(ctx, *state);
         }
@@ -313,8 +273,7 @@ rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shadin
     if (!pattern)
         return rip_status::VMerror;
     const ps_holder held(ctx, pattern);
-    if (rip_status status = ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)); failed(status))
-        return status;
+    RETURN_IF_FAILED(ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)));
     if (rip_status status = ps_dict_put(ctx, pattern, "Shading"_n, ps_ref(shading)); failed(status)) {
         ps_unref(ctx, shading);
         return status;
@@ -333,10 +292,7 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (refused_in_text(*state)) {
-        complain(ctx, "%%[ Error: shading fill encountered within a text object  ]%%\n");
-        return rip_status::invalidcontext;
-    }
+    RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "shading fill"));
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     if (!ctx->op->is_name())
@@ -346,11 +302,6 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
         return rip_status::undefined;
     if (!ps_is_dict(found))
         return rip_status::typecheck;
-    if (rip_status status = pdf_op_notify(ctx, "sh"_n, found); status != rip_status::ok) {
-        if (status == rip_status::handled)
-            ps_pop(ctx);
-        return accepted(status);
-    }
     auto* source = found.as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))
         return push_shading(ctx, *state, found);
@@ -359,8 +310,7 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
     if (!copy)
         return rip_status::VMerror;
     const ps_holder held(ctx, copy);
-    if (rip_status status = ps_dict_copy_into(ctx, source, copy); failed(status))
-        return status;
+    RETURN_IF_FAILED(ps_dict_copy_into(ctx, source, copy));
     ps_dict_remove(ctx, copy, "Background"_n);
     return push_shading(ctx, *state, copy);
 }
@@ -379,8 +329,8 @@ const operator_row pdf_paint_operators[] = {
     {"b", op_paint, fills | strokes | closes},
     {"B*", op_paint, fills_evenodd | strokes},
     {"b*", op_paint, fills_evenodd | strokes | closes},
-    {"W", op_clip, 1},
-    {"W*", op_clip, 2},
+    {"W", op_clip, fills},
+    {"W*", op_clip, fills_evenodd},
     {"sh", op_shading},
     {},
 };

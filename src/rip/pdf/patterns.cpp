@@ -14,23 +14,18 @@
 namespace rip {
 namespace {
 
-// Takes over the reference.
-rip_status put_required(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    return value == ps_no_value ? rip_status::undefined : ps_dict_give(ctx, dict, key, value);
-}
-
 // What writers leave out has an obvious meaning.
 rip_status complete_tiling(rip_context* ctx, pdf_document* doc, ps_dict* dict) {
     for (ps_value key : {"TilingType"_n, "PaintType"_n})
         if (const ps_value given = ps_dict_get(dict, key); !given.is_int() || given.integer() < 1)
-            RETURN_IF_FAILED(put_required(ctx, dict, key, ps_value::of_int(1)));
+            RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, ps_value::of_int(1)));
     float box[4];
     if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "BBox"_n), box))
         return rip_status::typecheck;
     const std::pair<ps_value, float> steps[] = {{"XStep"_n, box[2] - box[0]}, {"YStep"_n, box[3] - box[1]}};
     for (const auto& [key, usual] : steps)
         if (float step; !ps_get_float(ps_dict_get(dict, key), &step) || step == 0)
-            RETURN_IF_FAILED(put_required(ctx, dict, key, ps_value::of_real(usual)));
+            RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, ps_value::of_real(usual)));
     return rip_status::ok;
 }
 
@@ -41,8 +36,10 @@ rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, p
     for (ps_value key : {"PatternType"_n, "XStep"_n, "YStep"_n, "BBox"_n, "Matrix"_n, "TilingType"_n, "PaintType"_n})
         static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
     const ps_value type = ps_dict_get(dict, "PatternType"_n);
-    if (type == ps_value::of_int(2))
-        return put_required(ctx, dict, "Shading"_n, pdf_shading_prepare(ctx, state, ps_dict_get(dict, "Shading"_n)));
+    if (type == ps_value::of_int(2)) {
+        const ps_value shading = pdf_shading_prepare(ctx, state, ps_dict_get(dict, "Shading"_n));
+        return shading == ps_no_value ? rip_status::undefined : ps_dict_give(ctx, dict, "Shading"_n, shading);
+    }
     if (!(type == ps_value::of_int(1)) || !pdf_is_stream(pattern))
         return rip_status::typecheck;
     auto* stream = pattern.as<pdf_stream>();
@@ -51,7 +48,7 @@ rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, p
     if (ctx->params.repair_broken_pdf)
         RETURN_IF_FAILED(complete_tiling(ctx, doc, dict));
     const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, dict, "Resources"_n);
-    return put_required(ctx, dict, "PaintProc"_n, pdf_form_paintproc_new(ctx, doc, stream, resources, ps_null, true));
+    return ps_dict_give(ctx, dict, "PaintProc"_n, pdf_form_paintproc_new(ctx, doc, stream, resources, ps_null, true));
 }
 
 // The name of the pattern lies on the operand stack.
@@ -69,7 +66,7 @@ struct make_pattern_frame {
         RETURN_IF_FAILED(gs_pop(ctx));
         if (!ps_is_dict(instance))
             return rip_status::typecheck;
-        RETURN_IF_FAILED(put_required(ctx, state->patterns.as<ps_dict>(), *ctx->op, ps_ref(instance)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, state->patterns.as<ps_dict>(), *ctx->op, ps_ref(instance)));
         *ctx->op = ps_ref(instance);
         return rip_status::ok;
     }

@@ -55,8 +55,7 @@ ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value va
     if (function.get().is_error())
         return function.get();
     std::shared_ptr<const rip::function> compiled;
-    if (rip_status status = function_create(ctx, function.get(), compiled); failed(status))
-        return status;
+    RETURN_IF_FAILED(function_create(ctx, function.get(), compiled));
     ps_array* procedure = ps_array_new(ctx, 2, ctx->vm_mode);
     if (!procedure)
         return rip_status::VMerror;
@@ -81,17 +80,10 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
     if (!dict)
         return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
     const ps_holder held(ctx, ps_ref(ps_value(dict)));
-    const auto put = [&](ps_value key, ps_value v) {
-        const rip_status status = v.is_error() ? v.status() : ps_dict_put(ctx, dict, key, v);
-        if (failed(status) && !v.is_error())
-            ps_unref(ctx, v);
-        return status;
-    };
     if (pdf_is_stream(object.get()))
-        if (rip_status status = put("DataSource"_n, pdf_stream_read_all(ctx, doc, object.get().as<pdf_stream>(), 0,
-                                                                        dict->attributes & attr_global));
-            failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_dict_give(
+            ctx, dict, "DataSource"_n,
+            pdf_stream_read_all(ctx, doc, object.get().as<pdf_stream>(), 0, dict->attributes & attr_global)));
 
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, dict, "ColorSpace"_n);
     if (given == ps_no_value)
@@ -102,11 +94,9 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
         if (plain.is_error())
             return plain;
         const int32_t profile = pdf_icc_unwrap(plain);
-        if (rip_status status = put("ColorSpace"_n, ps_ref(plain)); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "ColorSpace"_n, ps_ref(plain)));
         if (profile >= 0)
-            if (rip_status status = put("ICCBased"_n, ps_value::of_int(profile)); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_dict_give(ctx, dict, "ICCBased"_n, ps_value::of_int(profile)));
     }
     for (ps_value key : {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
                          "Decode"_n, "ShadingType"_n, "AntiAlias"_n, "BitsPerCoordinate"_n, "BitsPerFlag"_n,
@@ -119,17 +109,14 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
             const ps_value part = pdf_function_resolve(ctx, doc, array->items[i]);
             if (part.is_error())
                 return part;
-            if (rip_status status = vm_array_prepare_write(ctx, array); failed(status))
-                return status;
+            RETURN_IF_FAILED(vm_array_prepare_write(ctx, array));
             pdf_set(ctx, array->items[i], part);
         }
     } else if (pdf_dict_of(function)) {
-        if (rip_status status = put("Function"_n, pdf_function_resolve(ctx, doc, function)); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Function"_n, pdf_function_resolve(ctx, doc, function)));
     }
     if (number >= 0)
-        if (rip_status status = pdf_cache_store(ctx, doc, number, dict); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_cache_store(ctx, doc, number, dict));
     return ps_ref(ps_value(dict));
 }
 
@@ -265,8 +252,7 @@ private:
             next = doc->spot_functions ? color_spaces : take_spot_functions;
             if (next == color_spaces)
                 return rip_status::ok;
-            if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
-                return status;
+            RETURN_IF_FAILED(ps_ostack_reserve(ctx, 2));
             *++ctx->op = "PDFSpotFunctions"_n;
             *++ctx->op = "ProcSet"_n;
             return "findresource"_xn;
@@ -313,8 +299,7 @@ private:
                 ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0));
                 result = ps_no_value;
             }
-            if (rip_status status = replace(ctx, dict, entry.key, result); failed(status))
-                return status;
+            RETURN_IF_FAILED(replace(ctx, dict, entry.key, result));
         }
         next = after;
         slot = 0;
@@ -324,15 +309,11 @@ private:
     // Takes over the reference.
     static rip_status replace(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
         if (value == ps_no_value) {
-            if (rip_status status = vm_dict_prepare_write(ctx, dict); failed(status))
-                return status;
+            RETURN_IF_FAILED(vm_dict_prepare_write(ctx, dict));
             ps_dict_remove(ctx, dict, key);
             return rip_status::ok;
         }
-        const rip_status status = ps_dict_put(ctx, dict, key, value);
-        if (failed(status))
-            ps_unref(ctx, value);
-        return status;
+        return ps_dict_give(ctx, dict, key, value);
     }
 
     rip_status keep(rip_context* ctx, ps_value reference, ps_value object) const {
@@ -399,8 +380,7 @@ private:
                     ps_dict_get(dict, key) != ps_no_value)
                     static_cast<void>(replace(ctx, dict, key, ps_no_value));
         } else if (!(ps_dict_get(dict, "Subtype2"_n) == "PS"_n) && !(subtype == "PS"_n)) {
-            if (rip_status status = prepare_form(ctx, stream); failed(status))
-                return status;
+            RETURN_IF_FAILED(prepare_form(ctx, stream));
         }
         static_cast<void>(keep(ctx, value, object.get()));
         return object.release();
@@ -414,16 +394,13 @@ private:
         const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, group, !ps_is_dict(group));
         if (procedure.is_error())
             return procedure.status();
-        if (rip_status status = replace(ctx, dict, "PaintProc"_n, procedure); failed(status))
-            return status;
-        if (rip_status status = replace(ctx, dict, "FormType"_n, ps_value::of_int(1)); failed(status))
-            return status;
+        RETURN_IF_FAILED(replace(ctx, dict, "PaintProc"_n, procedure));
+        RETURN_IF_FAILED(replace(ctx, dict, "FormType"_n, ps_value::of_int(1)));
         const bool repairs = ctx->params.repair_broken_pdf;
         float numbers[6];
         const ps_value matrix = ps_dict_get(dict, "Matrix"_n);
         if (matrix == ps_no_value || (repairs && !pdf_get_numbers(ctx, doc, matrix, numbers)))
-            if (rip_status status = put_integers(ctx, dict, "Matrix"_n, {1, 0, 0, 1, 0, 0}); failed(status))
-                return status;
+            RETURN_IF_FAILED(put_integers(ctx, dict, "Matrix"_n, {1, 0, 0, 1, 0, 0}));
         // A form without a box is drawn unclipped.
         constexpr int32_t far = 32000;
         if (repairs && !pdf_get_numbers(ctx, doc, ps_dict_get(dict, "BBox"_n), {numbers, 4}))

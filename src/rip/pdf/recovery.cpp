@@ -18,8 +18,6 @@ constexpr rip_loss loss_text{"piece of text is damaged and was left out",
                              "pieces of text are damaged and were left out"};
 constexpr rip_loss loss_colour{"colour or pattern is damaged or missing and was ignored",
                                "colours or patterns are damaged or missing and were ignored"};
-constexpr rip_loss loss_command{"drawing command is damaged and was ignored",
-                                "drawing commands are damaged and were ignored"};
 constexpr rip_loss loss_cycle{"A form, pattern or character draws itself; the repetition was left out", nullptr};
 
 const rip_loss& loss_of_operator(std::string_view name) {

@@ -95,7 +95,7 @@ private:
 
     rip_status read_lengths() {
         const ps_holder version(ctx, get("V"_n)), length(ctx, get("Length"_n)), sub(ctx, get("SubFilter"_n));
-        int64_t v = 0, bits = 40;
+        int64_t v = 0;
         if (version.get() != ps_no_value)
             if (rip_status status = integer(version.get(), v); failed(status))
                 return status;
@@ -108,6 +108,7 @@ private:
             else
                 return rip_status::invalidaccess;
         }
+        int64_t bits = v == 4 ? 128 : 40;
         const bool given = length.get() != ps_no_value;
         if (given && v != 1)
             if (rip_status status = integer(length.get(), bits); failed(status))
@@ -434,7 +435,9 @@ public:
         auto result = std::make_unique<object_decryptor>();
         const int usual = request.is_string ? state.string_filter : state.stream_filter;
         const crypt_filter* filter = usual >= 0 ? &state.filters[static_cast<size_t>(usual)] : nullptr;
-        result->method = filter ? filter->method : usual == -2 ? crypt_method::identity : crypt_method::rc4;
+        result->method = usual == -2 ? crypt_method::identity : crypt_method::rc4;
+        if (filter)
+            result->method = filter->method;
         if (request.filter_name.is_name()) {
             filter = state.find(request.filter_name);
             if (!filter && !(request.filter_name == "Identity"_n)) {

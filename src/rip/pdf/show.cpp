@@ -44,12 +44,13 @@ struct text_job {
     struct run {
         std::span<const uint8_t> text;
         device_point at;
-        size_t end; // in `glyphs`, or in `procedures`
+        size_t begin, end; // in `glyphs`, or in `procedures`
     };
-    std::vector<run> runs; // one for each string
-    ps_value text;         // counted
-    rip_matrix matrix;     // from text space, with the horizontal scaling, to device space
-    device_point end;      // where the next glyph goes, in device space
+    std::vector<run> runs;       // one for each string, or for each glyph
+    bool glyph_by_glyph = false; // each is filled and stroked before the next, which may cover it
+    ps_value text;               // counted
+    rip_matrix matrix;           // from text space, with the horizontal scaling, to device space
+    device_point end;            // where the next glyph goes, in device space
 
     text_job(rip_context* c, pdf_exec_state& s, ps_value t)
         : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
@@ -67,6 +68,8 @@ struct text_job {
     rip_status lay_out() {
         font_make_room(ctx);
         const pdf_text_state& own = state.gs->text;
+        glyph_by_glyph = (own.render_mode & 3) == 2 && !data().type3 &&
+                         pdf_colours_differ(state.gs->fill.colour, state.gs->stroke.colour);
         mtx_concat(line, state.text_object.line_matrix, ctx->gs->ctm);
         mtx_concat(matrix, {own.scale * 0.01F, 0, 0, 1, 0, 0}, line);
         advance({});
@@ -129,9 +132,13 @@ private:
         float stretch = 1;
         bool from_fallback = false, lacks_glyphs = false;
         std::span<const uint8_t> rest(string->bytes, string->length);
-        runs.push_back({rest, end, 0});
+        const auto placed = [&] { return font_data.type3 ? procedures.size() : glyphs.size(); };
+        if (!glyph_by_glyph)
+            runs.push_back({rest, end, placed(), placed()});
         while (!rest.empty()) {
             const pdf_font_data::character c = font_data.next(rest);
+            if (glyph_by_glyph)
+                runs.push_back({rest.first(c.nbytes), end, placed(), placed()});
             rest = rest.subspan(c.nbytes);
             if (font_data.type3) {
                 procedures.push_back({c.glyph.glyph, end});
@@ -150,13 +157,13 @@ private:
                 ps_ref(sized);
                 glyphs.push_back({sized, c.glyph.glyph, {end.x + m.a * x + m.c * y, end.y + m.b * x + m.d * y}});
             }
+            runs.back().end = placed();
             float extra = own.character_spacing;
             if (c.nbytes == 1 && c.code == 32)
                 extra += own.word_spacing;
             advance(vertical ? device_point{0, c.advance.y * size + extra}
                              : device_point{c.advance.x * size + extra, 0});
         }
-        runs.back().end = font_data.type3 ? procedures.size() : glyphs.size();
         tell_losses(lacks_glyphs);
         return rip_status::ok;
     }
@@ -178,9 +185,10 @@ struct show_op_frame {
     };
     text_job* job;    // owned
     size_t index;     // of the next procedure
-    size_t run_index; // of the next run of procedures
+    size_t run_index; // of the next run, where they are painted one by one
     step next;
     bool saved, capturing, bracketed;
+    tr_params of_text; // is put aside while a glyph is captured
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -188,15 +196,14 @@ struct show_op_frame {
             const ps_value result = advance(ctx);
             if (result == rip_status::finished)
                 return rip_status::ok;
-            if (result != rip_status::ok) {
-                if (result.is_error())
-                    end_capture(ctx);
-                if (result.is_error() && std::exchange(saved, false))
+            if (result.is_error()) {
+                end_capture(ctx);
+                if (std::exchange(saved, false))
                     static_cast<void>(gs_pop(ctx));
-                if (result.is_error())
-                    static_cast<void>(end_bracket(ctx));
-                return result;
+                static_cast<void>(end_bracket(ctx));
             }
+            if (result != rip_status::ok)
+                return result;
         }
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
@@ -208,9 +215,21 @@ struct show_op_frame {
     }
 
 private:
+    // A captured glyph serves every run, so it is drawn without the transparency of this one.
+    rip_status begin_capture(rip_context* ctx, pdf_drawn_glyph& glyph) {
+        capturing = true;
+        of_text = job->state.gs->transparency;
+        RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture, &glyph, sizeof glyph)));
+        pdf_make_opaque(job->state.gs->transparency);
+        return pdf_transparency_state_flush(ctx, job->state);
+    }
+
     void end_capture(rip_context* ctx) {
-        if (std::exchange(capturing, false))
-            static_cast<void>(dev_control(ctx, control::type3_capture_end));
+        if (!std::exchange(capturing, false))
+            return;
+        job->state.gs->transparency = of_text;
+        static_cast<void>(pdf_transparency_state_flush(ctx, job->state));
+        static_cast<void>(dev_control(ctx, control::type3_capture_end));
     }
 
     rip_status end_bracket(rip_context* ctx) {
@@ -228,29 +247,21 @@ private:
             if (rip_status status = pdf_transparency_state_flush(ctx, state); status != rip_status::ok)
                 return status;
             next = job->data().type3 ? drawn_run : fill_colour;
-            if (ctx->gs->list_phase == 2)
-                return rip_status::finished;
             return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
         case fill_colour:
             next = fill;
             return (fills || (mode == 3 && dev_text_possible(ctx))) && !job->glyphs.empty()
                        ? pdf_mark_colour(ctx, state, 0)
                        : rip_status::ok;
-        case fill: {
-            const rip_status status = fills || invisible ? fill_runs(ctx, invisible) : rip_status::ok;
-            if (status == rip_status::again && ctx->gs->list_phase == 1)
-                return status; // the device wants the mark once more
+        case fill:
             next = stroke_colour;
-            return status;
-        }
+            return fills || invisible ? fill_runs(ctx, invisible) : rip_status::ok;
         case stroke_colour:
             next = stroke;
             return strokes && !job->glyphs.empty() ? pdf_mark_colour(ctx, state, 1) : rip_status::ok;
         case stroke: {
             const rip_status status = strokes ? stroke_text(ctx) : rip_status::ok;
-            if (status == rip_status::again && ctx->gs->list_phase == 1)
-                return status;
-            next = clip;
+            next = job->glyph_by_glyph && ++run_index < job->runs.size() ? fill_colour : clip;
             return status;
         }
         case clip:
@@ -261,7 +272,7 @@ private:
                     path = path_new(ctx, 64);
                 if (!path)
                     return rip_status::VMerror;
-                return outlines(ctx, path, true);
+                return outlines(ctx, job->runs, path, true);
             }
             return rip_status::ok;
         case drawn_run:
@@ -318,32 +329,41 @@ private:
         return dev_text_frame(ctx, frame);
     }
 
+    using run_list = std::span<const text_job::run>;
+
+    run_list runs_to_paint() const {
+        const run_list all = job->runs;
+        return job->glyph_by_glyph && !all.empty() ? all.subspan(run_index, 1) : all;
+    }
+
+    std::span<const shown_glyph> glyphs_of(run_list runs) const {
+        if (runs.empty())
+            return {};
+        return std::span(job->glyphs).subspan(runs.front().begin, runs.back().end - runs.front().begin);
+    }
+
     rip_status fill_runs(rip_context* ctx, bool invisible) const {
-        const std::span<const shown_glyph> glyphs = job->glyphs;
         if (!dev_text_possible(ctx))
-            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs));
+            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs_to_paint())));
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
-        size_t begin = 0;
-        for (const text_job::run& r : job->runs) {
-            const std::span<const shown_glyph> own = glyphs.subspan(begin, r.end - begin);
+        for (const text_job::run& r : runs_to_paint()) {
+            const std::span<const shown_glyph> own = glyphs_of({&r, 1});
             rip_status status = send_run(ctx, r, invisible, dict.get(), own);
             if (status == rip_status::ok && !invisible)
                 status = text_fill(ctx, own);
             if (failed(status))
                 return status;
-            begin = r.end;
         }
         return rip_status::ok;
     }
 
-    rip_status outlines(rip_context* ctx, rip_path* path, bool clips) const {
-        for (const shown_glyph& g : job->glyphs)
-            if (rip_status status = text_outline(ctx, g, path); failed(status))
-                return status;
+    rip_status outlines(rip_context* ctx, run_list runs, rip_path* path, bool clips) const {
+        for (const shown_glyph& g : glyphs_of(runs))
+            RETURN_IF_FAILED(text_outline(ctx, g, path));
         if (!dev_text_possible(ctx))
             return rip_status::ok;
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
-        for (const text_job::run& r : job->runs)
+        for (const text_job::run& r : runs)
             RETURN_IF_FAILED(accepted(send_run(ctx, r, false, dict.get(), {}, path, clips)));
         return rip_status::ok;
     }
@@ -353,7 +373,7 @@ private:
         if (!path)
             return rip_status::VMerror;
         const ps_holder held(ctx, path);
-        if (rip_status status = outlines(ctx, path, false); failed(status) || path->empty())
+        if (rip_status status = outlines(ctx, runs_to_paint(), path, false); failed(status) || path->empty())
             return status;
         return accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
     }
@@ -364,6 +384,8 @@ private:
         next = procedure;
         if (!dev_text_possible(ctx))
             return rip_status::ok;
+        // The glyphs of the last run may have set a transparency of their own.
+        RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, job->state));
         const ps_holder dict(ctx, pdf_resolve(ctx, job->state.document, job->data().source));
         for (size_t i = index; i < r.end; ++i) {
             pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code, dict.get()};
@@ -400,7 +422,11 @@ private:
         mtx_concat(m, font.matrix, m);
         if (m.a * m.d == m.b * m.c)
             return rip_status::ok;
-        const ps_value paint = pdf_form_paintproc_new(ctx, doc, found.as<pdf_stream>(), font.resources, ps_null, false);
+        auto* stream = found.as<pdf_stream>();
+        const ps_value resources = ps_is_dict(font.resources)
+                                       ? font.resources
+                                       : pdf_dict_resolve_in_place(ctx, doc, stream->dictionary, "Resources"_n);
+        const ps_value paint = pdf_form_paintproc_new(ctx, doc, stream, resources, ps_null, false);
         if (paint.is_error())
             return paint;
         const ps_holder held(ctx, paint);
@@ -408,18 +434,12 @@ private:
             RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_procedure_begin)));
             bracketed = true;
         }
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
-        if (rip_status status = gs_newpath(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_newpath(ctx));
         gs_set_ctm(ctx, m);
-        if (captured) {
-            capturing = true;
-            if (rip_status status = dev_control(ctx, control::type3_capture, captured, sizeof *captured);
-                failed(status))
-                return status;
-        }
+        if (captured)
+            RETURN_IF_FAILED(begin_capture(ctx, *captured));
         next = after;
         return ps_exec(ctx, paint);
     }
@@ -446,8 +466,7 @@ rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
         text = state.replacement_text;
     }
     auto job = std::make_unique<text_job>(ctx, state, text);
-    if (rip_status status = job->lay_out(); failed(status))
-        return status;
+    RETURN_IF_FAILED(job->lay_out());
     auto* frame = ps_push_frame<show_op_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -531,6 +550,14 @@ rip_status op_show(rip_context* ctx, ps_object* self) {
     return status;
 }
 
+bool is_in_glyph(const pdf_exec_state* state) {
+    for (state = state ? state->parent : nullptr; state; state = state->parent)
+        for (const ps_value shows : {"Tj"_xn, "TJ"_xn, "'"_xn, "\""_xn})
+            if (state->running_operator == shows)
+                return true;
+    return false;
+}
+
 // d0 wx wy, d1 wx wy llx lly urx ury: what a glyph of a Type 3 font begins with. After d1 it has the colour of
 // the text and no other.
 rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
@@ -542,10 +569,11 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         if (!ps_get_float(ctx->op[i + 1 - operands], &metrics[i]))
             return rip_status::typecheck;
     ps_pop(ctx, operands);
-    if (rip_status status = accepted(dev_control(ctx, control::type3_capture_glyph, metrics, operands)); failed(status))
-        return status;
     pdf_exec_state* state = pdf_current_exec(ctx);
-    if (!state || operands != 6)
+    if (!is_in_glyph(state))
+        return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::undefined;
+    RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture_glyph, metrics, operands)));
+    if (operands != 6)
         return rip_status::ok;
     state->flags |= exec_captures_glyph;
     state->gs->stroke.overprint = state->gs->fill.overprint;

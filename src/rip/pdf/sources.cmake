@@ -28,6 +28,7 @@ rip_folder(pdf
     securityhandler.cpp
     show.cpp
     streams.cpp
+    support.cpp
     textops.cpp
     transparency.cpp
     xobjects.cpp

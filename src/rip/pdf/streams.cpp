@@ -23,6 +23,17 @@ template<class Make> ps_value over(rip_context* ctx, ps_value source, const Make
     return result;
 }
 
+bool is_plain_metadata(rip_context* ctx, pdf_document* doc, const ps_dict* dict) {
+    if (ps_dict_get(dict, "Type"_n) != "Metadata"_n)
+        return false;
+    const ps_holder encrypt(ctx, pdf_resolve(ctx, doc, doc->security.encrypt));
+    if (!ps_is_dict(encrypt.get()))
+        return false;
+    const auto* settings = encrypt.get().as<ps_dict>();
+    const ps_value encrypted = ps_dict_get(settings, "EncryptMetadata"_n);
+    return encrypted.is_bool() && !encrypted.is_true() && ps_dict_find(settings, "CF"_n);
+}
+
 // The name of the crypt filter that the stream asks for, or 0.
 ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dict) {
     const ps_holder filter(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Filter"_n));
@@ -30,8 +41,8 @@ ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dic
     ps_value name = filter.get(), params = given.get();
     if (ps_is_array(name))
         name = name.as<ps_array>()->length ? name.as<ps_array>()->items[0] : ps_null;
-    if (!(name == "Crypt"_n))
-        return rip_status::ok;
+    if (name != "Crypt"_n)
+        return is_plain_metadata(ctx, doc, dict) ? "Identity"_n : ps_value(rip_status::ok);
     if (ps_is_array(params))
         params = params.as<ps_array>()->length ? params.as<ps_array>()->items[0] : ps_null;
     const ps_holder resolved(ctx, pdf_resolve(ctx, doc, params));
@@ -250,11 +261,6 @@ ps_value pdf_stream_read_all(rip_context* ctx, pdf_document* doc, pdf_stream* st
                              uint32_t global) {
     const ps_holder file(ctx, pdf_stream_open_decoded(ctx, doc, stream));
     return ps_is_file(file.get()) ? pdf_file_read_all(ctx, ps_as_file(file.get()), expected, global) : file.get();
-}
-
-ps_value pdf_stream_read_string(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
-    const ps_holder file(ctx, pdf_stream_open_raw(ctx, doc, stream));
-    return ps_is_file(file.get()) ? pdf_file_read_all(ctx, ps_as_file(file.get()), 0, ctx->vm_mode) : file.get();
 }
 
 // ----- abbreviations of inline images

@@ -37,42 +37,6 @@ void start_line(pdf_text_object& text, float tx, float ty) {
     start_line(text, line);
 }
 
-struct begin_text_frame {
-    enum step : uint8_t { announce, notify, tell, done };
-    pdf_exec_state* state;
-    step next;
-
-    ps_value run(cont_frame& frame) {
-        rip_context* ctx = frame.ctx;
-        switch (next) {
-        case announce:
-            next = notify;
-            state->flags |= exec_in_text;
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state); status != rip_status::ok)
-                return status;
-            [[fallthrough]];
-        case notify:
-            next = tell;
-            if (ctx->gs->list_phase == 2)
-                return rip_status::ok;
-            if (rip_status status = accepted(pdf_op_notify(ctx, "BT"_n, ps_no_value)); status != rip_status::ok)
-                return status;
-            [[fallthrough]];
-        case tell:
-            next = done;
-            if (state->transparent())
-                if (rip_status status = accepted(dev_control(ctx, control::text_begin, nullptr, 1));
-                    status != rip_status::ok)
-                    return status;
-            [[fallthrough]];
-        case done:
-            break;
-        }
-        return rip_status::ok;
-    }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
-};
-
 rip_status op_begin_text(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
@@ -82,11 +46,9 @@ rip_status op_begin_text(rip_context* ctx, ps_object*) {
         start_line(state->text_object, identity_matrix);
     if (state->in_text())
         return rip_status::ok;
-    auto* frame = ps_push_frame<begin_text_frame>(ctx, 0, "@PDFfileexec"_n);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->state = state;
-    return rip_status::again;
+    state->flags |= exec_in_text;
+    RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
+    return accepted(pdf_op_notify(ctx, *state, "BT"_n));
 }
 
 rip_status op_end_text(rip_context* ctx, ps_object*) {
@@ -99,8 +61,7 @@ rip_status op_end_text(rip_context* ctx, ps_object*) {
         return status;
     ps_ref(outlines);
     ps_unref(ctx, std::exchange(ctx->gs->path, outlines));
-    if (rip_status status = accepted(gs_clip(ctx, fill_rule::nonzero)); failed(status))
-        return status;
+    RETURN_IF_FAILED(accepted(gs_clip(ctx, fill_rule::nonzero)));
     return gs_newpath(ctx);
 }
 
@@ -111,8 +72,7 @@ rip_status op_number(rip_context* ctx, ps_object* self) {
     if (!state)
         return rip_status::invalidcontext;
     float value;
-    if (rip_status status = numbers(ctx, &value, 1); failed(status))
-        return status;
+    RETURN_IF_FAILED(numbers(ctx, &value, 1));
     pdf_text_state& text = state->gs->text;
     switch (operator_variant(self)) {
     case character_spacing:
@@ -157,8 +117,7 @@ rip_status op_move(rip_context* ctx, ps_object* self) {
     if (!state)
         return rip_status::invalidcontext;
     float v[2];
-    if (rip_status status = numbers(ctx, v, 2); failed(status))
-        return status;
+    RETURN_IF_FAILED(numbers(ctx, v, 2));
     if (operator_variant(self) == 1)
         state->gs->text.leading = v[1];
     start_line(state->text_object, v[0], v[1]);
@@ -170,8 +129,7 @@ rip_status op_matrix(rip_context* ctx, ps_object*) {
     if (!state)
         return rip_status::invalidcontext;
     float v[6];
-    if (rip_status status = numbers(ctx, v, 6); failed(status))
-        return status;
+    RETURN_IF_FAILED(numbers(ctx, v, 6));
     start_line(state->text_object, {v[0], v[1], v[2], v[3], v[4], v[5]});
     return rip_status::ok;
 }
@@ -194,9 +152,7 @@ rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
     if (!state.in_text())
         return rip_status::ok;
     state.flags &= ~exec_in_text;
-    if (rip_status status = accepted(pdf_op_notify(ctx, "ET"_n, ps_no_value)); failed(status))
-        return status;
-    return state.transparent() ? accepted(dev_control(ctx, control::text_end)) : rip_status::ok;
+    return accepted(pdf_op_notify(ctx, state, "ET"_n));
 }
 
 const operator_row pdf_text_operators[] = {

@@ -24,9 +24,8 @@ static bool is_special_separation(const colour_record& colour) {
 void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state) {
     pdf_gstate& gs = *state.gs;
     tr_params& params = gs.transparency;
-    uint8_t flags = gs.saved       ? gs.saved->transparency.mark_flags
-                    : state.parent ? state.parent->gs->transparency.mark_flags
-                                   : uint8_t{0};
+    const pdf_gstate* before = gs.saved || !state.parent ? gs.saved : state.parent->gs;
+    uint8_t flags = before ? before->transparency.mark_flags : uint8_t{0};
     if (!gs.saved && state.parent)
         flags |= params.mark_flags & transparent_in_group;
     if (params.mode == blend_mode::normal) {
@@ -41,12 +40,8 @@ void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state) {
     }
     if (params.mark_flags & transparent_in_softmask)
         flags |= transparent_in_softmask | transparent_fill | transparent_stroke;
-    const int kind = gs.group_colour_kind & cspace_ncomps;
-    const uint8_t model = kind == 4   ? uint8_t{model_cmyk}
-                          : kind == 3 ? uint8_t{model_rgb}
-                          : kind == 1 ? uint8_t{model_gray}
-                                      : uint8_t{0};
-    if (model != (ctx->gs->process_models & (model_rgb | model_gray | model_cmyk)))
+    static constexpr uint8_t models[cspace_ncomps + 1] = {0, model_gray, 0, model_rgb, model_cmyk}; // by components
+    if (models[gs.group_components] != (ctx->gs->process_models & (model_rgb | model_gray | model_cmyk)))
         flags |= transparent_fill | transparent_stroke;
     params.mark_flags = flags;
 }
@@ -60,6 +55,12 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
     state.sent = state.gs->transparency;
     state.sent_any = true;
     return accepted(dev_control(ctx, control::transparency_params, &state.sent, sizeof(tr_params)));
+}
+
+void pdf_make_opaque(tr_params& params) {
+    params.fill_alpha = params.stroke_alpha = 1;
+    params.mode = blend_mode::normal;
+    params.soft_mask = 0;
 }
 
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
@@ -93,12 +94,6 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
 
 namespace {
 
-void make_opaque(tr_params& params) {
-    params.fill_alpha = params.stroke_alpha = 1;
-    params.mode = blend_mode::normal;
-    params.soft_mask = 0;
-}
-
 struct group_begin_frame {
     enum step : uint8_t { save, read, begin, enter, transfer, backdrop, backdrop_set, done };
     pdf_exec_state* state;
@@ -112,13 +107,7 @@ struct group_begin_frame {
     bool soft_mask, by_alpha;
     tr_group_params params;
 
-    ps_value run(cont_frame& frame) {
-        for (;;) {
-            const ps_value result = advance(frame.ctx);
-            if (result != rip_status::ok || next == done)
-                return result;
-        }
-    }
+    ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
             for (ps_value* v : {&dict, &group, &colours, &space, &function})
@@ -126,20 +115,18 @@ struct group_begin_frame {
         return true;
     }
 
-private:
     // The marks of the group itself follow at once, without the steps that paint a backdrop.
     void skip_backdrop() {
         next = done;
         if (state->stage == content_stage::group_pattern)
-            state->stage = content_stage::begin_form;
+            state->stage = content_stage::save_form;
     }
 
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case save:
             next = read;
-            if (rip_status status = gs_push(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(gs_push(ctx));
             if (!state->transparent())
                 skip_backdrop();
             return rip_status::ok;
@@ -149,9 +136,8 @@ private:
         case begin:
             next = enter;
             if (soft_mask && state->document->composited) // what is in force is for the marks that it masks
-                make_opaque(state->gs->transparency);
-            if (rip_status status = pdf_transparency_state_flush(ctx, *state); failed(status))
-                return status;
+                pdf_make_opaque(state->gs->transparency);
+            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state));
             state->sent_any = false;
             return accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
         case enter:
@@ -221,10 +207,8 @@ private:
         if (soft_mask || !ps_is_dict(group))
             params.flags |= tr_group_isolated;
         else {
-            if (rip_status status = flag(ctx, "I"_n, tr_group_isolated); failed(status))
-                return status;
-            if (rip_status status = flag(ctx, "K"_n, tr_group_knockout); failed(status))
-                return status;
+            RETURN_IF_FAILED(flag(ctx, "I"_n, tr_group_isolated));
+            RETURN_IF_FAILED(flag(ctx, "K"_n, tr_group_knockout));
         }
         return pdf_tolerate(ctx, read_space(ctx), loss_setting);
     }
@@ -261,22 +245,15 @@ private:
             colour_record colour{};
             colour.space = space;
             colour.flags = static_cast<uint32_t>(space_code);
-            if (rip_status status = accepted(dev_control(ctx, control::group_colour, &colour, sizeof colour));
-                failed(status))
-                return status;
+            RETURN_IF_FAILED(accepted(dev_control(ctx, control::group_colour, &colour, sizeof colour)));
         }
-        if (rip_status status = gs_push(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_push(ctx));
         ctx->gs->saved->kind = saved_kind::replay;
         tr_params& own = state->gs->transparency;
-        make_opaque(own);
+        pdf_make_opaque(own);
         own.mark_flags |= soft_mask ? transparent_in_group | transparent_in_softmask : transparent_in_group;
         if (params.space >= 0)
-            state->gs->group_colour_kind = params.profile <= 0 ? params.space
-                                           : params.space == 1 ? 129
-                                           : params.space == 3 ? 163
-                                           : params.space == 4 ? 228
-                                                               : params.space;
+            state->gs->group_components = params.space & cspace_ncomps;
         return rip_status::ok;
     }
 
@@ -288,21 +265,17 @@ private:
         if (function.is_error())
             return std::exchange(function, rip_status::ok).status();
         std::shared_ptr<const rip::function> compiled;
-        if (rip_status status = function_create(ctx, function, compiled); failed(status))
-            return status;
+        RETURN_IF_FAILED(function_create(ctx, function, compiled));
         if (compiled->inputs() != 1 || compiled->outputs != 1)
             return rip_status::rangecheck;
         std::array<uint16_t, 257> table;
         for (size_t i = 0; i < table.size(); ++i) {
             const float in = static_cast<float>(i) / 256;
             float out = 0;
-            if (rip_status status = (*compiled)(&in, &out); failed(status))
-                return status;
+            RETURN_IF_FAILED((*compiled)(&in, &out));
             table[i] = static_cast<uint16_t>(std::round(std::clamp(out, 0.0F, 1.0F) * 32768));
         }
-        if (rip_status status = accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table));
-            failed(status))
-            return status;
+        RETURN_IF_FAILED(accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table)));
         return accepted(dev_control(ctx, control::softmask_transfer_function, pdf_dict_of(function)->represents));
     }
 
@@ -310,13 +283,11 @@ private:
     rip_status set_backdrop(rip_context* ctx) {
         ps_value plain = space;
         static_cast<void>(pdf_icc_unwrap(plain));
-        if (rip_status status = gs_set_colour_space(ctx, plain, static_cast<uint32_t>(space_code)); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_set_colour_space(ctx, plain, static_cast<uint32_t>(space_code)));
         gstate* gs = ctx->gs;
         std::fill_n(gs->colour.levels, 4, level_unpainted);
         const auto* values = colours.as<ps_array>();
-        if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(values->length)); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, static_cast<int>(values->length)));
         for (ps_value v : *values)
             *++ctx->op = pdf_resolve(ctx, state->document, v);
         return colour_push_setcolor(ctx, gs->colour, false, false);
@@ -329,16 +300,9 @@ struct group_end_frame {
     step next;
     int32_t mask;
 
-    ps_value run(cont_frame& frame) {
-        for (;;) {
-            const rip_status result = advance(frame.ctx);
-            if (result != rip_status::ok || next == done)
-                return result;
-        }
-    }
+    ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 
-private:
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case leave:

@@ -2,8 +2,8 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
-#include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
@@ -49,34 +49,6 @@ ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream*
     return procedure;
 }
 
-rip_status pdf_ps_string_exec(rip_context* ctx, ps_value string) {
-    if (!ps_is_string(string))
-        return rip_status::typecheck;
-    string.object()->attributes |= attr_exec;
-    if (!ctx->params.repair_broken_pdf)
-        return ps_exec(ctx, string);
-    // { <</R ...>> begin string exec end }
-    const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n);
-    const ps_value reference = ps_is_dict(operators) ? ps_dict_get(operators.as<ps_dict>(), "R"_n) : ps_no_value;
-    if (!ps_is_operator(reference))
-        return rip_status::typecheck;
-    ps_dict* dict = ps_dict_new(ctx, 1, 0);
-    ps_array* procedure = ps_array_new(ctx, 5, 0);
-    if (!dict || !procedure || failed(ps_dict_put(ctx, dict, "R"_n, reference))) {
-        ps_unref(ctx, dict);
-        ps_unref(ctx, procedure);
-        return rip_status::VMerror;
-    }
-    procedure->attributes |= attr_exec | attr_procedure;
-    procedure->items[0] = dict;
-    procedure->items[1] = "begin"_xn;
-    procedure->items[2] = ps_ref(string);
-    procedure->items[3] = "exec"_xn;
-    procedure->items[4] = "end"_xn;
-    const ps_holder held(ctx, procedure);
-    return ps_exec(ctx, procedure);
-}
-
 namespace {
 
 // ----- forms without a group
@@ -86,32 +58,22 @@ struct form_frame {
     pdf_exec_state* state;
     ps_dict* form; // counted
     step next;
-    bool saved, ignore_dos_chars, is_proxy;
+    bool ignore_dos_chars, is_proxy;
     uint8_t object_format;
 
-    ps_value run(cont_frame& frame) {
-        rip_context* ctx = frame.ctx;
-        for (;;) {
-            const ps_value result = advance(ctx);
-            if (result != rip_status::ok || next == done)
-                return result;
-        }
-    }
+    ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
             ps_unref(frame.ctx, std::exchange(form, nullptr));
         return true;
     }
 
-private:
     ps_value advance(rip_context* ctx) {
         switch (next) {
         case save:
             next = clip;
-            if (rip_status status = begin_proxy(ctx); failed(status))
-                return status;
-            if (rip_status status = gs_push(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(begin_proxy(ctx));
+            RETURN_IF_FAILED(gs_push(ctx));
             ctx->gs->saved->kind = saved_kind::replay;
             return rip_status::ok;
         case clip:
@@ -133,19 +95,18 @@ private:
             const pdf_exec_state* outermost = state;
             while (outermost->parent)
                 outermost = outermost->parent;
-            set_syntax(ctx, outermost->saved_ignore_dos_chars, outermost->saved_object_format);
+            pdf_set_syntax(ctx, outermost->saved_ignore_dos_chars, outermost->saved_object_format);
             const ps_holder program(ctx, *ctx->op--);
             const rip_status status = ps_exec(ctx, program.get());
             return status == rip_status::ok ? rip_status::again : status;
         }
         case end_program:
             next = done;
-            set_syntax(ctx, ignore_dos_chars, object_format);
+            pdf_set_syntax(ctx, ignore_dos_chars, object_format);
             return rip_status::ok;
         case run_cached:
             next = end_cached;
-            if (rip_status status = begin_proxy(ctx); failed(status))
-                return status;
+            RETURN_IF_FAILED(begin_proxy(ctx));
             state->gs->fill.colour.flags |= colour_marked;
             state->gs->stroke.colour.flags |= colour_marked;
             ps_ref(form);
@@ -175,36 +136,16 @@ private:
         return is_proxy ? accepted(dev_control(ctx, control::opi_form, dicts, sizeof dicts)) : rip_status::ok;
     }
 
-    static void set_syntax(rip_context* ctx, bool ignore, uint8_t format) {
-        ctx->params.ignore_dos_chars = ignore;
-        ctx->object_format = format;
-        scanner_set_mode(ctx, ignore, format);
-    }
-
     rip_status set_clip(rip_context* ctx) {
-        if (rip_status status = gs_newpath(ctx); failed(status))
-            return status;
+        RETURN_IF_FAILED(gs_newpath(ctx));
         float box[4], m[6];
         if (!ps_get_float_array(ps_dict_get(form, "BBox"_n), box, 4) ||
             !ps_get_float_array(ps_dict_get(form, "Matrix"_n), m, 6))
             return rip_status::typecheck;
         rip_matrix ctm;
         mtx_concat(ctm, {m[0], m[1], m[2], m[3], m[4], m[5]}, ctx->gs->ctm);
-        state->form_ctm = ctm;
-        rip_path* path = nullptr;
-        if (rip_status status = path_make_rect(ctx, ctm, std::min(box[0], box[2]), std::min(box[1], box[3]),
-                                               std::max(box[0], box[2]), std::max(box[1], box[3]), path);
-            failed(status))
-            return status;
-        const ps_holder held(ctx, path);
-        rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
-        if (failed(status))
-            return status;
-        if (status != rip_status::handled || ctx->gs->list_phase == 2)
-            if (status = accepted(dev_fwd_shape_current(ctx, path, fill_rule::nonzero)); failed(status))
-                return status;
         gs_set_ctm(ctx, ctm);
-        return status == rip_status::handled ? rip_status::ok : status;
+        return pdf_clip_to_box(ctx, box);
     }
 };
 
@@ -279,8 +220,7 @@ private:
         if (ps_is_dict(group) && !(reuses && ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value)) {
             ps_pop(ctx);
             state.flags |= exec_takes_matrix;
-            const rip_status status = ps_exec(ctx, procedure);
-            return status;
+            return ps_exec(ctx, procedure);
         }
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "BBox"_n));
         ps_unref(ctx, resolved_numbers(ctx, doc, dict, "Matrix"_n));
@@ -308,7 +248,7 @@ private:
                 return nullptr;
             auto* entry = item.as<ps_dict>();
             const ps_value content = ps_dict_get(entry, "OC"_n);
-            if (content == ps_no_value ? ps_dict_get(dict, "OC"_n) != ps_no_value : false)
+            if (content == ps_no_value && ps_dict_get(dict, "OC"_n) != ps_no_value)
                 continue;
             bool visible = true;
             if (content != ps_no_value && failed(pdf_oc_visible(ctx, doc, content, visible)))
@@ -348,7 +288,7 @@ private:
         const ps_value file = pdf_image_stream_open(ctx, doc, stream, dict);
         if (!ps_is_file(file))
             return file;
-        if (status = put(dict, "DataSource"_n, file); failed(status))
+        if (status = ps_dict_give(ctx, dict, "DataSource"_n, file); failed(status))
             return status;
         bool nothing = false;
         if (status = pdf_image_paints_nothing(ctx, state, dict, nothing); failed(status))
@@ -365,17 +305,10 @@ private:
         ps_ref(dict);
         pdf_set(ctx, state.image_dict, dict);
         state.flags &= ~exec_inline_image;
-        if (status = pdf_image_paint_push(ctx, state, soft_mask, stream->offset); failed(status))
+        if (status = pdf_image_paint_push(ctx, state, soft_mask); failed(status))
             return status;
         ps_pop(ctx);
         return rip_status::again;
-    }
-
-    rip_status put(ps_dict* into, ps_value key, ps_value value) {
-        const rip_status status = ps_dict_put(ctx, into, key, value);
-        if (failed(status))
-            ps_unref(ctx, value);
-        return status;
     }
 
     rip_status take_soft_mask(bool& taken) {
@@ -388,8 +321,7 @@ private:
         const rip_status answer = dev_control(ctx, control::softmask_handled);
         if (answer != rip_status::handled)
             return answer;
-        if (rip_status status = pdf_tell_masked_image(ctx, tr_image_step::mask); failed(status))
-            return status;
+        RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::mask));
         state.flags |= exec_jpx_mask;
         taken = true;
         if (in_data)
@@ -398,7 +330,7 @@ private:
         if (pdf_dict_resolve_in_place(ctx, doc, mask_stream->dictionary, "ImageMask"_n).is_true())
             return rip_status::rangecheck;
         const ps_value file = pdf_image_stream_open(ctx, doc, mask_stream, mask_stream->dictionary);
-        return ps_is_file(file) ? put(mask_stream->dictionary, "DataSource"_n, file) : file.status();
+        return ps_is_file(file) ? ps_dict_give(ctx, mask_stream->dictionary, "DataSource"_n, file) : file.status();
     }
 
     // A mask with samples of its own becomes a dictionary with all its data.
@@ -416,10 +348,9 @@ private:
             pdf_stream_read_all(ctx, doc, mask_stream, known ? height * ((width + 7) / 8) : 0, ctx->vm_mode);
         if (!ps_is_string(data))
             return data.status();
-        if (rip_status status = put(own, "DataSource"_n, data); failed(status))
-            return status;
+        RETURN_IF_FAILED(ps_dict_give(ctx, own, "DataSource"_n, data));
         ps_ref(own);
-        return put(dict, "Mask"_n, own);
+        return ps_dict_give(ctx, dict, "Mask"_n, own);
     }
 
     rip_context* ctx;
@@ -437,13 +368,7 @@ struct do_frame {
     pdf_stream* stream; // counted
     step next;
 
-    ps_value run(cont_frame& frame) {
-        for (;;) {
-            const ps_value result = advance(frame.ctx);
-            if (result != rip_status::ok || next == done)
-                return result;
-        }
-    }
+    ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)
             return true;
@@ -453,7 +378,6 @@ struct do_frame {
         return true;
     }
 
-private:
     bool is_image() const { return ps_dict_get(stream->dictionary, "Subtype"_n) == "Image"_n; }
 
     ps_value advance(rip_context* ctx) {
@@ -481,7 +405,7 @@ private:
         }
         case paint: {
             next = end_content;
-            const rip_status answer = pdf_op_notify(ctx, "Do"_n, stream);
+            const rip_status answer = pdf_op_notify(ctx, *state, "Do"_n, stream);
             if (answer == rip_status::handled) {
                 ps_pop(ctx);
                 return rip_status::ok;
@@ -499,21 +423,15 @@ private:
 
     // A device that keeps marked content must know where a form's ends.
     rip_status tell_end(rip_context* ctx, bool image) const {
-        if (ctx->params.vexa_oc_mode && !image && state->reports.device_options & 1) {
-            marked_content event{static_cast<int32_t>(ps_name_index("Do"_n)), ps_no_value, stream};
-            if (rip_status status = accepted(dev_control(ctx, control::content_marked, &event, sizeof event));
-                failed(status))
-                return status;
-        }
+        if (ctx->params.vexa_oc_mode && !image)
+            RETURN_IF_FAILED(pdf_tell_marked(ctx, *state, {"Do"_n, ps_no_value, stream}));
         return tell(ctx, "EMC"_n, ps_no_value, ps_no_value, image);
     }
 
     rip_status tell(rip_context* ctx, ps_value name, ps_value tag, ps_value properties, bool image) const {
-        if (!ctx->params.vexa_oc_mode || image || !(state->reports.device_options & 1) ||
-            ps_dict_get(stream->dictionary, "OC"_n) == ps_no_value)
+        if (!ctx->params.vexa_oc_mode || image || ps_dict_get(stream->dictionary, "OC"_n) == ps_no_value)
             return rip_status::ok;
-        marked_content event{static_cast<int32_t>(ps_name_index(name)), tag, properties};
-        return accepted(dev_control(ctx, control::content_marked, &event, sizeof event));
+        return pdf_tell_marked(ctx, *state, {name, tag, properties});
     }
 };
 
@@ -521,11 +439,7 @@ rip_status op_do(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    if (state->in_text() && state->flags & exec_strict_text) {
-        constexpr std::string_view text = "%%[ Error: Do encountered within a text object  ]%%\n";
-        rip_host_message(ctx, text.data(), text.size());
-        return rip_status::invalidcontext;
-    }
+    RETURN_IF_FAILED(pdf_refuse_in_text(ctx, *state, "Do"));
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     if (!ctx->op->is_name())

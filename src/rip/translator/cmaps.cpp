@@ -2,8 +2,9 @@
 
 #include "rip/fonts/cmap.h"
 #include "rip/fonts/entries.h"
-#include "rip/fonts/textrun.h"
+#include "rip/fonts/font.h"
 #include "rip/kernel/names.h"
+#include "rip/pdf/fonts.h"
 #include "rip/translator/job.h"
 
 #include <algorithm>
@@ -11,8 +12,12 @@
 namespace rip {
 namespace {
 
-std::string_view cmap_name(rip_context* ctx, const ps_dict* root) {
-    return font_text_entry(ctx, font_dict_entry(root, "CMap"_n), "CMapName"_n);
+// Every interpreter has the Identity CMaps, and a rearranged font's CMap leads to other fonts' codes instead of CIDs.
+xlat_job_cmap if_worth_writing(const xlat_job& job, const std::shared_ptr<const code_map>& codes,
+                               std::string_view name) {
+    if (!job.options.cid_fonts || !codes || codes->rearranged || name.empty() || name.starts_with("Identity-"))
+        return {};
+    return {codes, name};
 }
 
 std::string bytes_of(uint32_t code, size_t length) {
@@ -72,7 +77,7 @@ const xlat_cmap& define_cmap(xlat_job& job, const code_map& map, const std::stri
     if (cmap.parent)
         out << '/' << cmap.parent->name << " usecmap\n";
     put_system_info(collection, cmap.fonts, out);
-    out << "/CMapType 0 def\n/WMode 0 def\n";
+    out << "/CMapType 0 def\n/WMode " << (map.vertical ? 1 : 0) << " def\n";
     uint16_t font = 0;
     put_ranges(map.codespace, "codespacerange", nullptr, out);
     put_ranges(map.notdefs, "notdefrange", &font, out);
@@ -102,9 +107,8 @@ void write_cmap(const xlat_options& options, const xlat_cmap& cmap, xlat_written
 
 // ----- Type 0 fonts
 
-xlat_font& type0_font(xlat_job& job, const ps_dict* root, const xlat_font& descendant) {
-    const std::shared_ptr<const code_map> codes = xlat_own_cmap(job, root);
-    xlat_font*& font = job.fonts.type0[{codes, descendant.number}];
+xlat_font& type0_font(xlat_job& job, const xlat_job_cmap& cmap, const xlat_font& descendant) {
+    xlat_font*& font = job.fonts.type0[{cmap.codes, descendant.number}];
     if (font)
         return *font;
     font = &job.fonts.all.emplace_back();
@@ -112,34 +116,38 @@ xlat_font& type0_font(xlat_job& job, const ps_dict* root, const xlat_font& desce
     font->kind = xlat_font_kind::type0;
     font->collection = descendant.collection;
     font->descendant = &descendant;
-    font->cmap = &define_cmap(job, *codes, xlat_plain_font_name(cmap_name(job.ctx, root)), *descendant.collection);
+    font->vertical = descendant.vertical;
+    font->unit = descendant.unit;
+    font->cmap = &define_cmap(job, *cmap.codes, xlat_plain_font_name(cmap.name), *descendant.collection);
     font->name = descendant.name.substr(0, 60) + '-' + font->cmap->name.substr(0, 60);
     return *font;
 }
 
 } // namespace
 
-// Vertical text has the place of each glyph, so its CMap would move the glyphs a second time.
-std::shared_ptr<const code_map> xlat_own_cmap(const xlat_job& job, const ps_dict* root) {
-    const font_record& record = *font_of_dict(root)->record;
-    if (!job.options.cid_fonts || !record.composite || !record.composite->codes || record.vertical ||
-        record.composite->codes->rearranged)
-        return nullptr;
-    const std::string_view name = cmap_name(job.ctx, root);
-    return name.empty() || name.starts_with("Identity-") ? nullptr : record.composite->codes;
+xlat_job_cmap xlat_own_cmap(const xlat_job& job, const ps_dict* root) {
+    const composite_record* composite = font_of_dict(root)->record->composite;
+    if (!composite)
+        return {};
+    return if_worth_writing(job, composite->codes,
+                            font_text_entry(job.ctx, font_dict_entry(root, "CMap"_n), "CMapName"_n));
 }
 
-const xlat_glyph* xlat_glyph_by_code(xlat_job& job, const xlat_glyph& glyph, const ps_dict* root,
-                                     const text_code& shown) {
-    if (!glyph.font->collection || shown.nbytes == 0 || shown.nbytes > sizeof shown.code)
+xlat_job_cmap xlat_own_cmap(const xlat_job& job, const pdf_font_data& font) {
+    return if_worth_writing(job, font.codes, font.cmap_name);
+}
+
+const xlat_glyph* xlat_glyph_by_code(xlat_job& job, const xlat_glyph& glyph, const xlat_job_cmap& cmap, uint32_t code,
+                                     size_t length) {
+    if (!cmap || !glyph.font->collection || length == 0 || length > sizeof code)
         return &glyph;
-    const std::string bytes = bytes_of(static_cast<uint32_t>(shown.code), shown.nbytes);
-    const mapped_code found = font_of_dict(root)->record->composite->codes->next(
-        {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
-    if (!found.mapped || found.nbytes != shown.nbytes || found.name.is_name() || found.cid != glyph.code)
+    const std::string bytes = bytes_of(code, length);
+    const mapped_code found = cmap.codes->next({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+    if (!found.mapped || found.nbytes != length || found.name.is_name() || found.cid != glyph.code ||
+        cmap.codes->vertical != glyph.font->vertical)
         return &glyph;
 
-    xlat_font& font = type0_font(job, root, *glyph.font);
+    xlat_font& font = type0_font(job, cmap, *glyph.font);
     const xlat_glyph*& known = font.by_code[bytes];
     if (!known) {
         xlat_glyph& added = font.glyphs.emplace_back();
@@ -167,8 +175,8 @@ void xlat_write_type0_font(const xlat_options& options, const xlat_font& font, x
     out << count << " array astore ;\n/Encoding [";
     for (size_t i = 0; i < count; ++i)
         out << i << ' ';
-    out << "] ;\n/CMap /" << font.cmap->name << " /CMap findresource ;\n/WMode 0 ;\ncurrentdict end /" << font.name
-        << " $ definefont p\n";
+    out << "] ;\n/CMap /" << font.cmap->name << " /CMap findresource ;\n/WMode " << (font.vertical ? 1 : 0)
+        << " ;\ncurrentdict end /" << font.name << " $ definefont p\n";
     if (options.comments)
         out << "%%EndFont\n";
 }

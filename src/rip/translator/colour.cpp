@@ -43,8 +43,9 @@ rip_status choose_notation(xlat_job& job, const xlat_space& space, xlat_colour& 
         }
     } else if (space.is_separation("All")) {
         colour.form = notation::registration;
-    } else if (colour.resource = xlat_spot_resource(job, space); colour.resource) {
+    } else if (const xlat_resource* spot = xlat_spot_resource(job, space)) {
         colour.form = notation::spot;
+        colour.resource = spot;
     } else {
         colour.form = notation::space;
         return xlat_space_resource(job, space, colour.resource);
@@ -98,7 +99,7 @@ void put_values(const xlat_colour& colour, xlat_text& out) {
 }
 
 void put_device_colour(const xlat_colour& colour, xlat_text& out, xlat_uses& uses) {
-    static constexpr char operators[] = " g rk";
+    static constexpr std::string_view operators[] = {"", "g", "", "r", "k"}; // by the number of components
     put_values(colour, out);
     out << operators[colour.count];
     if (colour.count < 4)

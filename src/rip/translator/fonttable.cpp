@@ -8,6 +8,7 @@
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/names.h"
+#include "rip/pdf/fonts.h"
 #include "rip/translator/job.h"
 
 #include <algorithm>
@@ -38,7 +39,8 @@ std::string downloaded_font_name(xlat_fonts& fonts, std::string_view given, std:
         std::string name;
         for (const uint8_t byte : std::span(digest).first(6))
             name += static_cast<char>('A' + byte % 26);
-        if (fonts.names.insert(name += '+' + stem + std::string(suffix)).second)
+        name += '+' + stem + std::string(suffix);
+        if (fonts.names.insert(name).second)
             return name;
     }
 }
@@ -81,17 +83,31 @@ std::string unicode_of(rip_context* ctx, const xlat_glyph_source& source) {
 
 // ----- which font a glyph goes into
 
-std::optional<xlat_collection> collection_of(rip_context* ctx, const xlat_glyph_source& source) {
-    const ps_dict* info = font_dict_entry(source.font, "CIDSystemInfo"_n);
+xlat_collection collection_of(rip_context* ctx, const xlat_glyph_source& source) {
     xlat_collection collection;
-    if (const std::string_view ordering = font_text_entry(ctx, info, "Ordering"_n); !ordering.empty()) {
-        const std::string_view registry = font_text_entry(ctx, info, "Registry"_n);
-        collection.registry = std::string_view("Auto").starts_with(registry) ? "Adobe" : registry;
-        collection.ordering = ordering;
-        collection.supplement = font_int_entry(info, "Supplement"_n, 0);
+    if (const pdf_font_data* font = source.pdf_font) {
+        collection = {font->registry, font->ordering, font->supplement};
+    } else {
+        const ps_dict* info = font_dict_entry(source.font, "CIDSystemInfo"_n);
+        collection = {std::string(font_text_entry(ctx, info, "Registry"_n)),
+                      std::string(font_text_entry(ctx, info, "Ordering"_n)), font_int_entry(info, "Supplement"_n, 0)};
     }
+    if (collection.ordering.empty())
+        collection = {};
+    if (std::string_view("Auto").starts_with(collection.registry))
+        collection.registry = "Adobe";
     collection.renumbered = collection.ordering == "Identity" && !source.keeps_cid;
     return collection;
+}
+
+// True if the glyph goes into a CID-keyed font. The others go into base fonts of 256 glyphs.
+bool is_written_by_cid(const xlat_job& job, const xlat_glyph_source& source) {
+    const bool has_cid = source.selector.is_int() && (source.pdf_font || source.record->by_cid());
+    if (!job.options.cid_fonts || !has_cid)
+        return false;
+    const xlat_collection collection = collection_of(job.ctx, source);
+    const int64_t cid = source.selector.integer();
+    return collection.renumbered || (cid >= 0 && cid < collection.most_cids());
 }
 
 // A printer's own font has the standard characters, and perhaps no others.
@@ -100,7 +116,7 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
     if (source.embedded || options.all_fonts || source.font_name.empty())
         return false;
     if (source.record->by_cid()) {
-        const std::string ordering = collection_of(job.ctx, source)->ordering;
+        const std::string ordering = collection_of(job.ctx, source).ordering;
         return options.cid_fonts && !options.embed_all_fonts && source.selector.is_int() &&
                (ordering == "Japan1" || ordering == "GB1" || ordering == "CNS1" || ordering == "Korea1");
     }
@@ -113,7 +129,8 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
 }
 
 // A streamed font gets its glyphs page by page, so it can't number them anew. False: the tables don't suit.
-bool copy_tables(const xlat_job& job, const glyph_program& program, bool by_cid, tt_build& build) {
+bool copy_tables(const xlat_job& job, const glyph_program& program, xlat_font& font) {
+    tt_build& build = font.outlines;
     if (!job.options.type42 || program.kind() != program_kind::truetype || !program.tables() ||
         !tt_copy_tables(*program.tables(), build))
         return false;
@@ -121,7 +138,7 @@ bool copy_tables(const xlat_job& job, const glyph_program& program, bool by_cid,
         constexpr size_t metrics_count = 34, glyph_count = 4;
         byte_buffer& metrics = build.tables[sfnt_tag("hmtx")];
         byte_buffer& header = build.tables[sfnt_tag("hhea")];
-        if (by_cid) { // The metrics stand with each glyph's data.
+        if (font.has_metrics_in_glyphs(job.options)) {
             metrics.resize(4);
             store_be_n(1, &header[metrics_count], 2, 0);
         } else {
@@ -166,6 +183,8 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
     font.number = fonts.all.size() - 1;
     if (by_cid)
         font.collection = collection_of(job.ctx, source);
+    // A resident font is shown horizontally, glyph by glyph, since its vertical metrics are not known.
+    font.vertical = by_cid && source.vertical_advance && !resident;
     if (resident) {
         constexpr int serif_flag = 2;
         font.kind = xlat_font_kind::resident;
@@ -175,7 +194,7 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
         return font;
     }
 
-    if (copy_tables(job, program, by_cid, font.outlines)) {
+    if (copy_tables(job, program, font)) {
         font.kind = xlat_font_kind::type42;
         if (!export_with_components(job.ctx, program, 0, font.outlines.glyphs))
             font.outlines.glyphs[0] = {};
@@ -183,6 +202,9 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
         font.outlines = {};
     }
     describe(job.ctx, program, font);
+    // Interpreters agree on the unit of Metrics2 only where all of a font's dictionaries have the usual matrix.
+    font.vertical &= std::ranges::all_of(font.description.dicts,
+                                         [](const cff_record& own) { return own.font_matrix == usual_font_matrix; });
     font.embedding_rights =
         font_int_entry(font_dict_entry(source.font, "FontInfo"_n), ps_name_intern(job.ctx, "FSType"), 0);
     if (std::vector<cff_record>& dicts = font.description.dicts; !by_cid && dicts.size() > 1)
@@ -302,30 +324,41 @@ bool copy_outline(rip_context* ctx, glyph_program& program, const exported_glyph
     return export_with_components(ctx, program, glyph.number, font.outlines.glyphs);
 }
 
+device_point in_thousandths(device_point exact) {
+    return {std::round(exact.x * 1000) / 1000, std::round(exact.y * 1000) / 1000};
+}
+
 const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& source, bool resident) {
     glyph_program& program = *source.record->program;
     exported_glyph exported;
     if (!resident && program.kind() != program_kind::outlines &&
         (!program.export_glyph(job.ctx, source.number, exported) || exported.data.size() >= longest_table - 4))
         return nullptr;
-    bool by_cid = job.options.cid_fonts && source.record->by_cid() && source.selector.is_int();
-    if (const xlat_collection collection = by_cid ? *collection_of(job.ctx, source) : xlat_collection();
-        !collection.renumbered)
-        by_cid = source.selector.integer() >= 0 && source.selector.integer() < collection.most_cids();
+    const bool by_cid = is_written_by_cid(job, source);
     const int64_t own_code = by_cid ? source.selector.integer() : source.code;
 
+    constexpr uint64_t all_dicts = 256;
     xlat_font*& font =
-        job.fonts.open[{source.record->serial, by_cid ? 256U : exported.dict, resident + 2U * source.keeps_cid}];
+        job.fonts.open[{source.record->serial, by_cid ? all_dicts : exported.dict, resident, source.variant()}];
     if (!font || !free_code(*font, own_code))
         font = &add_font(job, source, resident, by_cid, exported.dict);
     const std::optional<uint16_t> code = free_code(*font, own_code);
     if (!code)
         return nullptr;
     xlat_glyph& glyph = add_glyph(job, *font, source, *code);
-    return copy_outline(job.ctx, program, exported, glyph) ? &glyph : nullptr;
+    if (!copy_outline(job.ctx, program, exported, glyph))
+        return nullptr;
+    if (font->vertical)
+        glyph.advance = in_thousandths(*source.vertical_advance);
+    return &glyph;
 }
 
 } // namespace
+
+// In vertical writing some interpreters pass over the side bearings that are given in this way.
+bool xlat_font::has_metrics_in_glyphs(const xlat_options& options) const {
+    return options.mode == xlat_mode::streamed && collection && !vertical;
+}
 
 std::string xlat_plain_font_name(std::string_view given) {
     constexpr size_t longest = 100; // Interpreters may limit names to 127 characters.
@@ -350,7 +383,8 @@ const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& sou
                             program->export_glyph(job.ctx, source.number, now) && now.data.empty())
         return nullptr;
     const bool resident = is_resident(job, source);
-    const xlat_fonts::key key{source.record->serial, source.number, resident ? source.selector.bits : source.keeps_cid};
+    const xlat_fonts::key key{source.record->serial, source.number, resident ? source.selector.bits : 0,
+                              source.variant()};
     const auto [entry, is_new] = job.fonts.glyphs.try_emplace(key);
     if (is_new)
         entry->second = add_program_glyph(job, source, resident);
@@ -359,15 +393,20 @@ const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& sou
 
 xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source, float unit) {
     constexpr uint64_t by_procedures = 257;
-    xlat_font*& font = job.fonts.open[{source.record->serial, by_procedures, false}];
-    if (!font || !free_code(*font, source.code)) {
+    const bool by_cid = is_written_by_cid(job, source);
+    const int64_t own_code = by_cid ? source.selector.integer() : source.code;
+    xlat_font*& font = job.fonts.open[{source.record->serial, by_procedures, by_cid, source.variant()}];
+    if (!font || !free_code(*font, own_code)) {
         font = &job.fonts.all.emplace_back();
         font->number = job.fonts.all.size() - 1;
         font->kind = xlat_font_kind::type3;
         font->name = downloaded_font_name(job.fonts, source.font_name, "");
         font->unit = unit;
+        font->vertical = by_cid && source.vertical_advance;
+        if (by_cid)
+            font->collection = collection_of(job.ctx, source);
     }
-    return add_glyph(job, *font, source, *free_code(*font, source.code));
+    return add_glyph(job, *font, source, *free_code(*font, own_code));
 }
 
 } // namespace rip

@@ -15,15 +15,17 @@ namespace rip {
 
 class code_map;
 struct font_record;
+class pdf_font_data;
 struct ps_dict;
 struct xlat_job;
+struct xlat_options;
 
 enum class xlat_font_kind : uint8_t {
     resident, // The printer has it.
     type1,    // or CIDFontType 0
     type42,   // or CIDFontType 2
-    type3,
-    type0, // joins a CMap of the job to one of the CID-keyed fonts
+    type3,    // or CIDFontType 1
+    type0,    // joins a CMap of the job to one of the CID-keyed fonts
 };
 
 struct xlat_glyph {
@@ -65,6 +67,7 @@ struct xlat_font {
     std::optional<xlat_collection> collection; // of a CID-keyed font
     bool has_serifs = true;                    // of a resident one: its substitute should have them too
     int32_t embedding_rights = 0;              // FSType
+    bool vertical = false;                     // A CID-keyed font may be shown in writing mode 1, and then only so.
 
     // Type 0
     const xlat_font* descendant = nullptr;
@@ -79,25 +82,33 @@ struct xlat_font {
     std::deque<xlat_glyph> glyphs; // in the order of their first use
     std::set<uint16_t> codes;
     std::set<std::string, std::less<>> names;
+
+    // True if a TrueType font has each glyph's metrics in front of its data (MetricsCount) instead of in `hmtx`.
+    bool has_metrics_in_glyphs(const xlat_options& options) const;
 };
 
 // A glyph as the job shows it.
 struct xlat_glyph_source {
     font_record* record = nullptr;
     uint32_t number = 0;
-    const ps_dict* font = nullptr; // the dictionary; PDF's fonts have none
-    ps_value selector = ps_null;   // a name or a CID
+    const ps_dict* font = nullptr;           // The dictionary of a PostScript font.
+    const pdf_font_data* pdf_font = nullptr; // What a PDF's font has in its place.
+    ps_value selector = ps_null;             // a name or a CID
     int32_t code = -1;
     std::string_view font_name;
     bool embedded = true;
-    uint32_t unicode = 0;   // of a PDF's glyph: one or two units of UTF-16
-    bool keeps_cid = false; // A CMap of the job leads to it.
+    uint32_t unicode = 0;                         // of a PDF's glyph: one or two units of UTF-16
+    bool keeps_cid = false;                       // A CMap of the job leads to it.
+    std::optional<device_point> vertical_advance; // It is set in writing mode 1, in ems.
+
+    // Tells apart the ways of showing one glyph that need different fonts in the output.
+    uint64_t variant() const { return (keeps_cid ? 1 : 0) + (vertical_advance ? 2 : 0); }
 };
 
 // A part of the job.
 struct xlat_fonts {
     // The serial of the engine's font, and what tells its glyphs, or its output fonts, apart.
-    using key = std::array<uint64_t, 3>;
+    using key = std::array<uint64_t, 4>;
 
     std::deque<xlat_font> all;
     std::map<key, const xlat_glyph*> glyphs; // null: it can't be written in a font

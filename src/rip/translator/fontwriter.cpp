@@ -1,4 +1,4 @@
-// The dictionary Transfonts, the parts that all font programs have, resident fonts and Type 3 fonts.
+// The dictionary Transfonts, the parts that all font programs have, resident fonts and fonts of procedures.
 #include "rip/translator/fontwriter.h"
 
 #include "rip/fonts/entries.h"
@@ -54,11 +54,12 @@ void write_resident_key(xlat_job& job, const xlat_font& font, xlat_text& out) {
     out << '/' << font.name << " rf\n";
 }
 
-// Glyphs are shown by their CIDs, wherever the job's CMap led; vertical text has the place of each glyph.
+// This key shows the glyphs by their CIDs, wherever the job's CMap led.
 void write_composite_key(const xlat_font& font, xlat_text& out) {
-    out << '/' << font.name << "-Identity-H/Identity-H /" << (font.has_serifs ? "Serif" : "SanSerif")
+    const std::string_view cmap = font.vertical ? "Identity-V" : "Identity-H";
+    out << '/' << font.name << '-' << cmap << '/' << cmap << " /" << (font.has_serifs ? "Serif" : "SanSerif")
         << xlat_name{font.collection->ordering} << ' ' << xlat_name{font.collection->registry} << " [/" << font.name
-        << "] composehfont ;\n";
+        << (font.vertical ? "] composevfont ;\n" : "] composehfont ;\n");
 }
 
 void write_font(xlat_job& job, const xlat_font_writer& writer, xlat_written_fonts& written) {
@@ -73,6 +74,8 @@ void write_font(xlat_job& job, const xlat_font_writer& writer, xlat_written_font
         writer.write_cid_type2();
     else if (font.kind == xlat_font_kind::type42)
         writer.write_type42();
+    else if (font.kind == xlat_font_kind::type3 && font.collection)
+        writer.write_cid_type1();
     else if (font.kind == xlat_font_kind::type3)
         writer.write_type3();
 
@@ -180,7 +183,25 @@ void xlat_font_writer::write_cid_identity() const {
         << " ;\nend\n/CIDCount " << cid_count() << " ;\n";
 }
 
-// ----- Type 3
+// Within the font's dictionary, also for an addition. Interpreters disagree about the unit of a vertical origin, so
+// every glyph has it at 0, and text is placed by the horizontal origins. The CDevProc replaces the one that they would
+// add.
+void xlat_font_writer::write_vertical_metrics() const {
+    if (!font.vertical)
+        return;
+    const float em = font.kind == xlat_font_kind::type42 ? 1 : 1000;
+    if (is_addition())
+        out << "Metrics2 begin\n";
+    else
+        out << "/CDevProc{pop}!\n/Metrics2 " << capacity() << " ^\n";
+    for (const xlat_glyph& glyph : new_glyphs()) {
+        const float metrics[] = {glyph.advance.x * em, glyph.advance.y * em, 0, 0};
+        out << glyph.code << ' ' << xlat_reals{metrics} << ";\n";
+    }
+    out << "end\n";
+}
+
+// ----- Type 3 and CIDFontType 1
 
 void xlat_font_writer::write_type3() const {
     if (is_addition()) {
@@ -203,6 +224,27 @@ void xlat_font_writer::write_type3() const {
         out << "/BuildGlyph{Transt3procs begin TransBuildGlyph end}!\n"
                "/BuildChar{1 index/Encoding get $ get 1 index/BuildGlyph get exec}!\ncurrentdict end\n/"
             << font.name << " $ definefont p\n";
+}
+
+void xlat_font_writer::write_cid_type1() const {
+    if (is_addition()) {
+        out << '/' << font.name << " /CIDFont findresource begin\n";
+    } else {
+        out << "12 dict begin\n/CIDFontType 1 ;\n/FontType 10 ;\n/FontBBox{0 0 0 0};\n/FontMatrix"
+            << rip_matrix{font.unit, 0, 0, font.unit, 0, 0} << ";\n";
+        write_cid_identity();
+        out << "/CharProcs " << capacity() << " ^\n0 {0 0 cw};\nend\n";
+    }
+    write_font_info();
+    out << "CharProcs begin\n";
+    for (const xlat_glyph& glyph : new_glyphs())
+        out << glyph.code << "{ms " << glyph.procedure << "mr};\n";
+    out << "end\n";
+    if (is_addition())
+        out << "end\n";
+    else
+        out << "/BuildGlyph{Transt3procs begin Trans10BuildGlyph end}!\ncurrentdict end\n/" << font.name
+            << " $/CIDFont defineresource p\n";
 }
 
 // ----- Transfonts

@@ -29,7 +29,9 @@ struct xlat_font_writer {
     void write_font_info() const;
     void add_unicode() const;
     void write_box(bool whole_numbers) const;
+    void write_vertical_metrics() const;
     void write_type3() const;
+    void write_cid_type1() const;
     int32_t cid_count() const;
     void write_cid_identity() const;
 

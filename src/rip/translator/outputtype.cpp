@@ -1,4 +1,5 @@
 // The page device of the output types "xlat" and "xlatsep": its media, the cycle of its pages, and its end.
+#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
@@ -115,6 +116,7 @@ rip_status close_page_device(rip_context* ctx, dev_node* node) {
     xlat_node& own = xlat_node_of(node);
     const rip_status status = xlat_finish(*own.job);
     static_cast<void>(stand_in(ctx, own, false));
+    pattern_expire_cells(ctx);
     static_cast<void>(xlat_dev_close(ctx, node));
     return status;
 }
@@ -131,6 +133,7 @@ template<bool separations> rip_status open_translator(rip_context* ctx, const ch
     auto* own = new xlat_node;
     ctx->gs->device_chain->data = own;
     own->job = std::make_shared<xlat_job>(ctx, std::move(*options));
+    pattern_expire_cells(ctx);
     return rip_status::ok;
 }
 
@@ -146,6 +149,7 @@ rip_status xlat_end_job(dev_node* page_device) {
     const rip_status status = xlat_finish(*job);
     job = std::make_shared<xlat_job>(job->ctx, job->options);
     xlat_note_default_halftone(*job);
+    pattern_expire_cells(job->ctx);
     return status;
 }
 

@@ -34,7 +34,7 @@ public:
 
     void write(const rip_path* path) {
         if (path->empty() && path->region)
-            write_region(*path->region);
+            region_walk(*path->region, *this);
         else
             path_walk(path, open_subpaths::stay_open, *this);
         if (out.size() == 0)
@@ -141,20 +141,6 @@ private:
             return false;
         held_count = 0;
         return true;
-    }
-
-    void write_region(const region& shape) {
-        for (int32_t band = 0; band < shape.band_count(); ++band) {
-            const auto y0 = static_cast<float>(shape.rows[band].y), y1 = static_cast<float>(shape.rows[band + 1].y);
-            const std::span<const int32_t> xs = shape.band(band);
-            for (size_t i = 0; i < xs.size(); i += 2) {
-                const auto x0 = static_cast<float>(xs[i]), x1 = static_cast<float>(xs[i + 1]);
-                begin({x0, y0});
-                for (const device_point corner : {device_point{x1, y0}, {x1, y1}, {x0, y1}})
-                    line({}, corner);
-                close({}, {});
-            }
-        }
     }
 
     xlat_text& out;

@@ -35,11 +35,11 @@ double tolerance_of(const xlat_canvas& canvas) { return 10 * std::pow(0.1, canva
 
 void need_font(const xlat_font& font, xlat_uses& uses) {
     uses.add(font.uses); // They grow with a Type 3 font's glyphs.
+    if (font.descendant)
+        need_font(*font.descendant, uses);
     if (!uses.fonts.insert(font.number).second)
         return;
     uses.need(xlat_part::text);
-    if (font.descendant)
-        need_font(*font.descendant, uses);
     if (font.kind == xlat_font_kind::type3)
         uses.need(xlat_part::type3_fonts);
     if (font.kind == xlat_font_kind::type42) {
@@ -98,7 +98,7 @@ public:
     void write(bool is_level) {
         out << number(glyphs[0].x) << number(glyphs[0].y) << "m\n";
         if (!is_level)
-            return write_positions(true);
+            return follows_advances() ? write_whole({}) : write_positions(true);
         spacing added;
         size_t jumps = count_jumps(added);
         if (const spacing even = guess_spacing(); jumps > 0 && count_jumps(even) < jumps) {
@@ -127,6 +127,18 @@ private:
     bool is_space(size_t i) const { return glyphs[i].shown->code == space_code && !font.collection; }
     double advance(size_t i, const spacing& added) const {
         return glyphs[i].dx + added.every + (is_space(i) ? added.spaces : 0);
+    }
+
+    // True if the font's own advances lead to every glyph, as they do in plain vertical text.
+    bool follows_advances() const {
+        double x = glyphs[0].x, y = glyphs[0].y;
+        for (const xlat_run::glyph& glyph : glyphs) {
+            if (std::hypot(glyph.x - x, glyph.y - y) > tolerance)
+                return false;
+            x += glyph.dx;
+            y += glyph.dy;
+        }
+        return true;
     }
 
     spacing guess_spacing() const {
@@ -258,8 +270,8 @@ void add_to_run(xlat_writer& writer, const placed_text& placed, double tolerance
     }
 
     const rip_matrix& to_space = run.device_to_space;
-    const double x = double{placed.em_to_device.tx} - canvas.to_device.tx,
-                 y = double{placed.em_to_device.ty} - canvas.to_device.ty;
+    const double x = double{placed.em_to_device.tx} - canvas.to_device.tx;
+    const double y = double{placed.em_to_device.ty} - canvas.to_device.ty;
     const double wx = double{placed.glyph->advance.x} * font.unit, wy = double{placed.glyph->advance.y} * font.unit;
     const xlat_run::glyph glyph{placed.glyph, x * to_space.a + y * to_space.c, x * to_space.b + y * to_space.d,
                                 wx * m.a + wy * m.c, wx * m.b + wy * m.d};
@@ -284,8 +296,9 @@ rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<c
         writer.set_colour(*colour);
         for (const placed_text& glyph : glyphs)
             add_to_run(writer, glyph, tolerance);
-        if (glyphs[0].glyph->font->kind == xlat_font_kind::type3)
-            need_font(*glyphs[0].glyph->font, writer.uses);
+        const xlat_font& font = *glyphs[0].glyph->font;
+        if ((font.descendant ? font.descendant->kind : font.kind) == xlat_font_kind::type3)
+            need_font(font, writer.uses); // A new glyph may have added to what the font uses.
         if (invisible)
             writer.close_level();
     }
@@ -298,15 +311,9 @@ rip_status show_placed(xlat_canvas& canvas, const xlat_paint& paint, std::span<c
 struct offered_glyph {
     xlat_glyph_source source;
     rip_matrix em_to_device;
-    // Of text in a CMap of the job
-    const ps_dict* root = nullptr;
-    const text_code* code = nullptr;
+    uint32_t code = 0; // that the font's CMap has read
+    size_t code_length = 0;
 };
-
-const xlat_glyph* capture_glyph(xlat_job& job, const offered_glyph& offered) {
-    const xlat_glyph* glyph = xlat_capture_glyph(job, offered.source);
-    return glyph && offered.source.keeps_cid ? xlat_glyph_by_code(job, *glyph, offered.root, *offered.code) : glyph;
-}
 
 bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
     glyph_program& program = *offered.source.record->program;
@@ -317,7 +324,8 @@ bool mark_glyph(xlat_canvas& canvas, const offered_glyph& offered) {
            canvas.mark(marked);
 }
 
-rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyph> run, bool invisible) {
+rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyph> run, const xlat_job_cmap& cmap,
+                               bool invisible) {
     xlat_paint paint;
     RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
     if (!paint.paints || (invisible && !canvas.job.options.invisible_text))
@@ -337,19 +345,21 @@ rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyp
     std::vector<placed_text> placed;
     placed.reserve(run.size());
     for (const offered_glyph& glyph : run) {
-        if (const xlat_glyph* captured = capture_glyph(canvas.job, glyph))
-            placed.push_back({captured, glyph.em_to_device});
+        if (const xlat_glyph* captured = xlat_capture_glyph(canvas.job, glyph.source))
+            placed.push_back(
+                {xlat_glyph_by_code(canvas.job, *captured, cmap, glyph.code, glyph.code_length), glyph.em_to_device});
         else if (!glyph.source.record->program->metrics(canvas.ctx, glyph.source.number).box.empty())
             return rip_status::ok;
     }
     return placed.empty() ? rip_status::handled : show_placed(canvas, paint, placed, invisible);
 }
 
-rip_status show_drawn_glyph(xlat_canvas& canvas, const text_glyph& shown, device_point& kept_width) {
-    const xlat_glyph* glyph = xlat_type3_glyph(canvas.job, shown);
+rip_status show_drawn_glyph(xlat_canvas& canvas, const text_run& run) {
+    const text_glyph& shown = run.glyphs[0];
+    const xlat_glyph* glyph = xlat_type3_glyph(canvas.job, run.font, shown);
     if (!glyph || !xlat_takes_drawn_glyph(canvas, shown))
         return rip_status::ok;
-    kept_width = glyph->advance;
+    *run.kept_width = glyph->advance;
     const rip_matrix& m = shown.matrix;
     device_box box{glyph->box.x0, glyph->box.x1, glyph->box.y0, glyph->box.y1};
     xlat_paint paint;
@@ -359,43 +369,100 @@ rip_status show_drawn_glyph(xlat_canvas& canvas, const text_glyph& shown, device
         !canvas.mark(box))
         return rip_status::handled;
     const float em = 1 / glyph->font->unit;
+    glyph = xlat_glyph_by_code(canvas.job, *glyph, xlat_own_cmap(canvas.job, run.font),
+                               static_cast<uint32_t>(shown.code), shown.nbytes);
     const placed_text placed{glyph, {m.a * em, m.b * em, m.c * em, m.d * em, shown.origin.x, shown.origin.y}};
     return show_placed(canvas, paint, {&placed, 1}, false);
 }
 
-// PDF's fonts have no dictionaries, so glyphs have the names that their programs give them.
-std::vector<offered_glyph> glyphs_of(const xlat_job& job, const pdf_text_run& run) {
-    rip_context* ctx = job.ctx;
-    const code_map* characters = job.options.to_unicode ? pdf_text_to_unicode(ctx, run) : nullptr;
-    std::span<const uint8_t> rest = run.text;
-    std::vector<offered_glyph> glyphs;
-    const bool has_byte_codes = !run.font->codes && run.glyphs.size() == run.text.size();
-    for (const shown_glyph& shown : run.glyphs) {
-        font_record* record = shown.font->record;
-        xlat_glyph_source source{record, shown.glyph, nullptr, ps_null, -1, run.font->name, true};
-        if (has_byte_codes)
-            source.code = run.text[glyphs.size()];
-        if (characters && !rest.empty()) {
-            const size_t length = run.font->next(rest).nbytes;
-            source.unicode = characters->next(rest.first(length)).cid;
-            rest = rest.subspan(length);
-        }
-        auto* face = dynamic_cast<face_program*>(record->program);
-        if (face && !face->glyph_name(shown.glyph).empty())
-            source.selector = ps_name_intern(ctx, face->glyph_name(shown.glyph));
-        source.embedded = run.font->embedded || !font_is_base35(source.font_name);
-        const float em = record->program ? record->program->units_per_em() * record->unit : 1;
-        const rip_matrix& m = shown.font->matrix;
-        glyphs.push_back({source, {m.a * em, m.b * em, m.c * em, m.d * em, shown.at.x, shown.at.y}});
+// PDF's fonts have no dictionaries, so the glyphs of simple fonts have the names that their programs give them.
+xlat_glyph_source pdf_source_of(rip_context* ctx, const pdf_font_data& font, const shown_glyph& shown,
+                                const pdf_font_data::character& character) {
+    xlat_glyph_source source;
+    source.record = shown.font->record;
+    source.number = shown.glyph;
+    source.pdf_font = &font;
+    source.font_name = font.name;
+    source.embedded = font.embedded || font.codes || !font_is_base35(font.name);
+    if (font.codes) {
+        source.selector = ps_value::of_int(character.cid);
+        if (font.codes->vertical)
+            source.vertical_advance = character.advance;
+        return source;
     }
-    return glyphs;
+    source.code = static_cast<int32_t>(character.code);
+    auto* face = dynamic_cast<face_program*>(source.record->program);
+    if (face && !face->glyph_name(shown.glyph).empty())
+        source.selector = ps_name_intern(ctx, face->glyph_name(shown.glyph));
+    return source;
+}
+
+rip_status show_pdf_run(xlat_canvas& canvas, const pdf_text_run& run) {
+    const xlat_job_cmap cmap = xlat_own_cmap(canvas.job, *run.font);
+    const code_map* to_unicode = canvas.job.options.to_unicode ? pdf_text_to_unicode(canvas.ctx, run) : nullptr;
+    std::vector<offered_glyph> glyphs;
+    glyphs.reserve(run.glyphs.size());
+    for (std::span<const uint8_t> rest = run.text; !rest.empty() && glyphs.size() < run.glyphs.size();) {
+        const shown_glyph& shown = run.glyphs[glyphs.size()];
+        const pdf_font_data::character character = run.font->next(rest);
+        xlat_glyph_source source = pdf_source_of(canvas.ctx, *run.font, shown, character);
+        source.keeps_cid = static_cast<bool>(cmap);
+        source.unicode = to_unicode ? to_unicode->next(rest.first(character.nbytes)).cid : 0;
+        rest = rest.subspan(character.nbytes);
+
+        const font_record& record = *source.record;
+        const float em = record.program ? record.program->units_per_em() * record.unit : 1;
+        const rip_matrix& m = shown.font->matrix;
+        glyphs.push_back({source,
+                          {m.a * em, m.b * em, m.c * em, m.d * em, shown.at.x, shown.at.y},
+                          character.code,
+                          character.nbytes});
+    }
+    return show_program_glyphs(canvas, glyphs, cmap, run.invisible);
+}
+
+std::optional<device_point> vertical_advance_of(const text_glyph& glyph) {
+    const font_record& record = *glyph.record();
+    if (!glyph.vertical || !record.by_cid() || !record.program)
+        return std::nullopt;
+    const float em = record.program->units_per_em() * record.unit;
+    return device_point{glyph.vertical_advance.x / em, glyph.vertical_advance.y / em};
+}
+
+rip_status show_postscript_run(xlat_canvas& canvas, const text_run& run) {
+    const xlat_job_cmap cmap = xlat_own_cmap(canvas.job, run.font);
+    std::vector<offered_glyph> glyphs;
+    glyphs.reserve(run.glyphs.size());
+    for (const text_glyph& glyph : run.glyphs) {
+        // What depends on the font alone is looked up once.
+        const bool same_font = !glyphs.empty() && glyphs.back().source.font == glyph.font;
+        xlat_glyph_source source = same_font ? glyphs.back().source : xlat_source_of(canvas.ctx, glyph);
+        source.number = glyph.glyph;
+        source.selector = glyph.selector;
+        source.code = glyph.code;
+        source.keeps_cid = cmap && glyph.record()->by_cid();
+        source.vertical_advance = vertical_advance_of(glyph);
+        glyphs.push_back({source, glyph.em_to_device(), static_cast<uint32_t>(glyph.code), glyph.nbytes});
+    }
+    return show_program_glyphs(canvas, glyphs, cmap, canvas.invisible_text);
 }
 
 } // namespace
 
 xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
-    std::string_view name = font_text_entry(ctx, shown.font, shown.record()->by_cid() ? "CIDFontName"_n : "FontName"_n);
-    return {shown.record(), shown.glyph, shown.font, shown.selector, shown.code, name, font_is_embedded(shown.font)};
+    xlat_glyph_source source;
+    source.record = shown.record();
+    source.number = shown.glyph;
+    source.font = shown.font;
+    source.selector = shown.selector;
+    source.code = shown.code;
+    source.font_name = font_text_entry(ctx, shown.font, source.record->by_cid() ? "CIDFontName"_n : "FontName"_n);
+    // A substitute stands in for the font that the job asked for, which the printer may well have.
+    if (const std::string_view asked = font_text_entry(ctx, shown.font, "NewSubstFontName"_n);
+        !asked.empty() && source.record->by_cid())
+        source.font_name = asked;
+    source.embedded = font_is_embedded(shown.font);
+    return source;
 }
 
 // Interpreters disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
@@ -408,27 +475,10 @@ rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
     // Text within a glyph would be found twice by a search.
     if (canvas.kind == xlat_canvas_kind::glyph)
         return rip_status::ok;
-    if (!text.run) {
-        const auto* run = reinterpret_cast<const pdf_text_run*>(text.argument);
-        return run && !run->glyphs.empty() ? show_program_glyphs(canvas, glyphs_of(canvas.job, *run), run->invisible)
-                                           : rip_status::ok;
-    }
-    if (text.run->kept_width)
-        return show_drawn_glyph(canvas, text.run->glyphs[0], *text.run->kept_width);
-    std::vector<offered_glyph> glyphs;
-    glyphs.reserve(text.run->glyphs.size());
-    const bool has_own_cmap = xlat_own_cmap(canvas.job, text.run->font) != nullptr;
-    for (const text_glyph& glyph : text.run->glyphs) {
-        // What depends on the font alone is looked up once.
-        const bool same_font = !glyphs.empty() && glyphs.back().source.font == glyph.font;
-        xlat_glyph_source source = same_font ? glyphs.back().source : xlat_source_of(canvas.ctx, glyph);
-        source.number = glyph.glyph;
-        source.selector = glyph.selector;
-        source.code = glyph.code;
-        source.keeps_cid = has_own_cmap && glyph.record()->by_cid();
-        glyphs.push_back({source, glyph.em_to_device(), text.run->font, &glyph});
-    }
-    return show_program_glyphs(canvas, glyphs, canvas.invisible_text);
+    if (text.run)
+        return text.run->kept_width ? show_drawn_glyph(canvas, *text.run) : show_postscript_run(canvas, *text.run);
+    const auto* run = reinterpret_cast<const pdf_text_run*>(text.argument);
+    return run && !run->glyphs.empty() ? show_pdf_run(canvas, *run) : rip_status::ok;
 }
 
 void xlat_flush_text(xlat_writer& writer) {

@@ -112,7 +112,8 @@ byte_buffer subroutine_section() {
 
 void put_cid_glyph(const xlat_font& font, uint16_t cid, uint8_t dict, font_bytes charstring, xlat_text& out) {
     std::string data(font.description.dicts.size() > 1 ? 1 : 0, static_cast<char>(dict));
-    out << cid << " <" << xlat_hex{data += as_text(charstring)} << ">;\n";
+    data += as_text(charstring);
+    out << cid << " <" << xlat_hex{data} << ">;\n";
 }
 
 } // namespace
@@ -152,6 +153,7 @@ void xlat_font_writer::write_cid_type0() const {
     if (is_addition()) {
         out << '/' << font.name << " /CIDFont findresource begin\n";
         write_font_info();
+        write_vertical_metrics();
         out << "GlyphDirectory begin\n";
     } else {
         begin_font("%!PS-Adobe-3.0 Resource-CIDFont");
@@ -160,6 +162,7 @@ void xlat_font_writer::write_cid_type0() const {
         write_box(true);
         put_font_matrix(identity_matrix, 1 / units_per_em, out);
         write_font_info();
+        write_vertical_metrics();
         out << "/FDBytes " << (dicts.size() > 1 ? 1 : 0) << " ;\n/GDBytes 3 ;\n/CIDMapOffset 0 ;\n/FDArray "
             << dicts.size() << " array ;\n";
         for (size_t i = 0; i < dicts.size(); ++i) {

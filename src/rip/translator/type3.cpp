@@ -4,6 +4,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
+#include "rip/translator/cmaps.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"
 
@@ -29,10 +30,18 @@ struct xlat_fonts::glyph_capture {
 
 namespace {
 
-// In vertical writing the glyph hangs from another origin, so it is another glyph.
-xlat_fonts::key key_of(const text_code& shown) {
+// In vertical writing the captured marks hang from another origin, so they make another glyph.
+xlat_glyph_source drawn_source(const xlat_job& job, const ps_dict* root, const text_code& shown) {
+    xlat_glyph_source source = xlat_source_of(job.ctx, shown);
+    source.keeps_cid = shown.record()->by_cid() && xlat_own_cmap(job, root);
+    if (shown.vertical)
+        source.vertical_advance.emplace(); // The glyph's procedure tells the advance.
+    return source;
+}
+
+xlat_fonts::key key_of(const xlat_glyph_source& source) {
     constexpr uint64_t beyond_glyph_numbers = uint64_t{1} << 32;
-    return {shown.record()->serial, beyond_glyph_numbers + shown.vertical, shown.selector.bits};
+    return {source.record->serial, beyond_glyph_numbers, source.selector.bits, source.variant()};
 }
 
 // The power of ten next to the scale of the font as it was defined, so that sizes look like sizes.
@@ -58,8 +67,8 @@ rip_status close_glyph_device(rip_context* ctx, dev_node* node) {
 
 } // namespace
 
-const xlat_glyph* xlat_type3_glyph(xlat_job& job, const text_code& shown) {
-    const auto found = job.fonts.glyphs.find(key_of(shown));
+const xlat_glyph* xlat_type3_glyph(xlat_job& job, const ps_dict* root, const text_code& shown) {
+    const auto found = job.fonts.glyphs.find(key_of(drawn_source(job, root, shown)));
     return found == job.fonts.glyphs.end() ? nullptr : found->second;
 }
 
@@ -99,17 +108,21 @@ rip_status xlat_end_glyph(xlat_job& job, const glyph_bracket& bracket) {
         capture->take_marks();
     }
 
-    const text_code& code = *bracket.code;
-    xlat_glyph& glyph = xlat_add_type3_glyph(job, xlat_source_of(job.ctx, code), unit_of(code.font));
+    const xlat_glyph_source source = drawn_source(job, bracket.font, *bracket.code);
+    xlat_glyph& glyph = xlat_add_type3_glyph(job, source, unit_of(source.font));
     glyph.advance = advance_of(bracket);
     glyph.box = box;
     glyph.procedure = xlat_text(job.spool);
     for (const float number : {glyph.advance.x, glyph.advance.y, box.x0, box.y0, box.x1, box.y1})
         glyph.procedure << xlat_number{number};
-    (glyph.procedure << "cd\n").splice(capture->procedure);
+    if (glyph.font->vertical)
+        glyph.procedure << xlat_number{glyph.advance.x} << xlat_number{glyph.advance.y} << "0 0 cd2\n";
+    else
+        glyph.procedure << "cd\n";
+    glyph.procedure.splice(capture->procedure);
     RETURN_IF_FAILED(glyph.procedure.status());
     glyph.font->uses.add(capture->uses);
-    job.fonts.glyphs[key_of(code)] = &glyph;
+    job.fonts.glyphs[key_of(source)] = &glyph;
     return rip_status::handled;
 }
 

@@ -9,8 +9,8 @@ class xlat_canvas;
 struct xlat_glyph;
 struct xlat_job;
 
-// Null: it has not been captured.
-const xlat_glyph* xlat_type3_glyph(xlat_job& job, const text_code& shown);
+// Returns the glyph if it has been captured, and null otherwise. `root` is the current font of the text operator.
+const xlat_glyph* xlat_type3_glyph(xlat_job& job, const ps_dict* root, const text_code& shown);
 
 // The answers to control::glyph_begin and glyph_end.
 rip_status xlat_begin_glyph(xlat_canvas& canvas, const glyph_bracket& bracket);

@@ -31,8 +31,10 @@ public:
             numbers = tt_new_numbers(writer.font.outlines);
     }
     uint32_t operator()(uint32_t source) const {
+        if (!renumbers)
+            return source;
         const auto found = numbers.find(source);
-        return renumbers ? (found == numbers.end() ? 0 : found->second) : source;
+        return found == numbers.end() ? 0 : found->second;
     }
     byte_buffer data_of(const exported_glyph& glyph) const {
         return renumbers ? tt_renumbered(glyph, numbers) : glyph.data;
@@ -43,7 +45,7 @@ private:
     std::map<uint32_t, uint16_t> numbers;
 };
 
-void put_glyph_directory(const xlat_font_writer& writer, const glyph_numbers& numbers, bool with_metrics) {
+void put_glyph_directory(const xlat_font_writer& writer, const glyph_numbers& numbers) {
     xlat_text& out = writer.out;
     const std::map<uint32_t, exported_glyph>& glyphs = writer.font.outlines.glyphs;
     if (writer.is_addition())
@@ -54,7 +56,7 @@ void put_glyph_directory(const xlat_font_writer& writer, const glyph_numbers& nu
         if (!writer.written.outlines.insert(source).second)
             continue;
         byte_buffer data = numbers.data_of(glyph);
-        if (with_metrics) {
+        if (writer.font.has_metrics_in_glyphs(writer.options)) {
             data.insert(data.begin(), 4, 0);
             store_be_n(static_cast<uint32_t>(std::lround(glyph.advance)), data.data(), 2, 0);
             store_be_n(static_cast<uint32_t>(glyph.left_bearing), data.data(), 2, 1);
@@ -91,7 +93,7 @@ void xlat_font_writer::write_type42() const {
     }
     write_font_info();
     write_encoding();
-    put_glyph_directory(*this, numbers, false);
+    put_glyph_directory(*this, numbers);
     if (is_addition())
         out << "CharStrings begin\n";
     else
@@ -117,11 +119,12 @@ void xlat_font_writer::write_cid_type2() const {
         write_cid_identity();
         write_box(false);
         out << "/GDBytes 2 ;\n/Encoding[/.notdef];\n/CharStrings 1 ^ /.notdef 0 ; end\n"
-            << (may_grow() ? "/MetricsCount 2 ;\n" : "");
+            << (font.has_metrics_in_glyphs(options) ? "/MetricsCount 2 ;\n" : "");
         put_sfnts(font.outlines, out);
     }
     write_font_info();
-    put_glyph_directory(*this, numbers, may_grow());
+    write_vertical_metrics();
+    put_glyph_directory(*this, numbers);
     if (!is_addition())
         out << "/CIDMap " << 2 * cid_count() << " string ;\n";
     put_cid_map(*this, numbers);

@@ -317,13 +317,15 @@ public:
     void setUseGroupColorSpaces(bool use) override { set(&Settings::useGroupColorSpaces, use); }
     void setKeepOverprintMode(bool keep) override { set(&Settings::keepOverprintMode, keep); }
 
-    void setConvertColorSpaceKind(int32_t kind, bool convert) override {
+    void setConvertColorSpaceKind(eColorSpaceType kind, bool convert) override {
         m_settings.convertKind[checkedKind(kind)] = convert;
         if (kind == eColorSpaceICCBased)
             m_settings.convertICCComponents = convert ? ~0ull : 0;
         flushCache();
     }
-    bool getConvertColorSpaceKind(int32_t kind) const override { return m_settings.convertKind[checkedKind(kind)]; }
+    bool getConvertColorSpaceKind(eColorSpaceType kind) const override {
+        return m_settings.convertKind[checkedKind(kind)];
+    }
     void setConvertICCComponents(uint8_t components, bool convert) override {
         if (components < 1 || components > m_settings.convertICCComponents.size())
             throwError(errBadArguments);
@@ -346,8 +348,8 @@ public:
     }
 
 private:
-    static size_t checkedKind(int32_t kind) {
-        if (kind < 0 || kind > eColorSpaceDeviceCMY)
+    static size_t checkedKind(eColorSpaceType kind) {
+        if (size_t(kind) > eColorSpaceDeviceCMY)
             throwError(errBadArguments);
         return size_t(kind);
     }

@@ -47,8 +47,8 @@ public:
     virtual void setForceIndexedConversion(bool force) = 0;
 
     // By eColorSpaceType. Indexed colours that aren't converted get a converted palette if their base is.
-    virtual void setConvertColorSpaceKind(int32_t kind, bool convert) = 0;
-    virtual bool getConvertColorSpaceKind(int32_t kind) const = 0;
+    virtual void setConvertColorSpaceKind(DIZ::eColorSpaceType kind, bool convert) = 0;
+    virtual bool getConvertColorSpaceKind(DIZ::eColorSpaceType kind) const = 0;
     // ICC spaces of 1 to 32 components.
     virtual void setConvertICCComponents(uint8_t components, bool convert) = 0;
     // ICC spaces with newer profiles are converted in any case. 0 and 0: no limit.

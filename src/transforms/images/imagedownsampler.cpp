@@ -24,8 +24,8 @@ public:
               root, abort,
               {.images = true, .tracking = {.linearPart = true, .uncoloredPattern = true}, .stateInCacheKey = true}) {}
 
-    void setDownsamplingMethod(eImageKind kind, uint32_t method) override {
-        require(method <= Filter::eBicubic);
+    void setDownsamplingMethod(eImageKind kind, eMethod method) override {
+        require(method >= Filter::eSubsample && method <= Filter::eBicubic);
         edit(kind).method = method;
     }
     void setDownsamplingResolution(eImageKind kind, float resolution) override {
@@ -37,7 +37,7 @@ public:
         require(threshold >= 0);
         edit(kind).threshold = threshold;
     }
-    uint32_t getDownsamplingMethod(eImageKind kind) const override { return m_rules[indexOf(kind)].method; }
+    eMethod getDownsamplingMethod(eImageKind kind) const override { return m_rules[indexOf(kind)].method; }
     float getDownsamplingResolution(eImageKind kind) const override { return m_rules[indexOf(kind)].resolution; }
     float getDownsamplingThreshold(eImageKind kind) const override { return m_rules[indexOf(kind)].threshold; }
     void setDownsampleMaskedImages(bool downsample) override {
@@ -67,7 +67,7 @@ public:
         // The mean of two indices is any colour, and a stencil has nothing between ink and none.
         const bool mixes = space->getColorSpaceType() != eColorSpaceIndexed && !state.uncoloredPattern;
         const shared_ptr<IDOMImage> reduced = IDOMFilteredImage::create(
-            getFactory(), image, Filter::create(getFactory(), x, y, mixes ? int32_t(own.method) : Filter::eSubsample));
+            getFactory(), image, Filter::create(getFactory(), x, y, mixes ? own.method : Filter::eSubsample));
         if (!m_cachesImages)
             return reduced;
         return IDOMCachedImage::create(getFactory(), reduced, true, false);
@@ -111,7 +111,7 @@ public:
 private:
     // Below a mask that its image is to follow, the state's extra is the mask's rule.
     struct CRule {
-        uint32_t method = Filter::eBicubic;
+        eMethod method = Filter::eBicubic;
         float resolution = 0, threshold = 0;
 
         // The resolution that an image is to have, from its own and the scale at which it is drawn.

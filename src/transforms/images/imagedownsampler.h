@@ -3,11 +3,14 @@
 
 #include "transforms/framework/transform.h"
 
+#include "dom/resources/domimagefilter.h"
+
 namespace DrunVexa {
 
 // Each direction is judged by itself. The pixels are reduced when the new image is read.
 class IImageDownsamplerTransform : public ITransform {
 public:
+    using eMethod = DIZ::IDOMImageDownsamplerFilter::eMethod;
     enum eImageKind : uint32_t { eColor = 0, eGray, eMono };
 
     // It changes nothing until a resolution is set.
@@ -16,8 +19,8 @@ public:
 
     // See IDOMImageDownsamplerFilter::eMethod: bicubic at first, but one-bit images are subsampled. Indexed images and
     // those in uncoloured patterns always are.
-    virtual void setDownsamplingMethod(eImageKind kind, uint32_t method) = 0;
-    virtual uint32_t getDownsamplingMethod(eImageKind kind) const = 0;
+    virtual void setDownsamplingMethod(eImageKind kind, eMethod method) = 0;
+    virtual eMethod getDownsamplingMethod(eImageKind kind) const = 0;
     // In pixels per inch of the page; 0 leaves the kind alone. Sets the threshold, too.
     virtual void setDownsamplingResolution(eImageKind kind, float resolution) = 0;
     virtual float getDownsamplingResolution(eImageKind kind) const = 0;
@@ -31,22 +34,22 @@ public:
     virtual void setUseMaskResolutionForMaskedImages(bool use) = 0;
 
     // The same by the name of the kind, and for all kinds.
-    void setColorImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eColor, method); }
-    uint32_t getColorImageDownsamplingMethod() const { return getDownsamplingMethod(eColor); }
+    void setColorImageDownsamplingMethod(eMethod method) { setDownsamplingMethod(eColor, method); }
+    eMethod getColorImageDownsamplingMethod() const { return getDownsamplingMethod(eColor); }
     void setColorImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eColor, resolution); }
     float getColorImageDownsamplingResolution() const { return getDownsamplingResolution(eColor); }
     void setColorImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eColor, threshold); }
     float getColorImageDownsamplingThreshold() const { return getDownsamplingThreshold(eColor); }
 
-    void setGrayImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eGray, method); }
-    uint32_t getGrayImageDownsamplingMethod() const { return getDownsamplingMethod(eGray); }
+    void setGrayImageDownsamplingMethod(eMethod method) { setDownsamplingMethod(eGray, method); }
+    eMethod getGrayImageDownsamplingMethod() const { return getDownsamplingMethod(eGray); }
     void setGrayImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eGray, resolution); }
     float getGrayImageDownsamplingResolution() const { return getDownsamplingResolution(eGray); }
     void setGrayImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eGray, threshold); }
     float getGrayImageDownsamplingThreshold() const { return getDownsamplingThreshold(eGray); }
 
-    void setMonoImageDownsamplingMethod(uint32_t method) { setDownsamplingMethod(eMono, method); }
-    uint32_t getMonoImageDownsamplingMethod() const { return getDownsamplingMethod(eMono); }
+    void setMonoImageDownsamplingMethod(eMethod method) { setDownsamplingMethod(eMono, method); }
+    eMethod getMonoImageDownsamplingMethod() const { return getDownsamplingMethod(eMono); }
     void setMonoImageDownsamplingResolution(float resolution) { setDownsamplingResolution(eMono, resolution); }
     float getMonoImageDownsamplingResolution() const { return getDownsamplingResolution(eMono); }
     void setMonoImageDownsamplingThreshold(float threshold) { setDownsamplingThreshold(eMono, threshold); }

@@ -131,31 +131,31 @@ public:
     void setReencodeTIFFPages(bool reencode) override { change(m_reencodePages, reencode); }
     void setAllowTIFF(bool allow) override {
         change(m_allowTIFF, allow);
-        for (int32_t& format : m_formats)
+        for (eFormat& format : m_formats)
             if (format == eTIFF && !allow)
                 format = eAutomatic;
     }
-    void setImageFormat(eImageKind kind, int32_t format) override {
+    void setImageFormat(eImageKind kind, eFormat format) override {
         if (format < eAutomatic || format > eTIFF)
             throwError(errEncoderRange);
         if ((format == eTIFF && !m_allowTIFF) || (format == eJPEG && kind == eMono))
             throwError(errEncoderParameter);
         change(m_formats[indexOf(kind)], format);
     }
-    int32_t getImageFormat(eImageKind kind) const override { return m_formats[indexOf(kind)]; }
-    void setImageFormat(int32_t format) override {
+    eFormat getImageFormat(eImageKind kind) const override { return m_formats[indexOf(kind)]; }
+    void setImageFormat(eFormat format) override {
         setImageFormat(eColor, format);
         setImageFormat(eGray, format);
         setImageFormat(eMono, format == eJPEG ? eAutomatic : format);
     }
-    void setTIFFCompression(eImageKind kind, int32_t compression) override {
+    void setTIFFCompression(eImageKind kind, eCompression compression) override {
         if (compression < TIFF::eCompressionAutomatic || compression > TIFF::eCompressionLZW)
             throwError(errEncoderRange);
         if (isFax(compression) && kind != eMono)
             throwError(errEncoderParameter);
         change(m_compressions[indexOf(kind)], compression);
     }
-    void setTIFFCompression(int32_t compression) override {
+    void setTIFFCompression(eCompression compression) override {
         setTIFFCompression(eMono, compression);
         for (const eImageKind kind : {eColor, eGray})
             setTIFFCompression(kind, isFax(compression) ? TIFF::eCompressionLZW : compression);
@@ -186,10 +186,8 @@ public:
         if (!needsEncoding(*image) || !findColorSpace(*image))
             return image;
         shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
-        const eImageKind kind = getProcessSpace(frame->getColorSpace())->getNumComponents() != 1 ? eColor
-                                : frame->getBitsPerComponent() == 1                              ? eMono
-                                                                                                 : eGray;
-        const int32_t format = chooseFormat(*image, *frame, m_formats[kind]);
+        const eImageKind kind = getKind(*frame);
+        const eFormat format = chooseFormat(*image, *frame, m_formats[kind]);
         const uint64_t losses = countReportedLosses(lossImageInPart);
         const shared_ptr<IDOMImage> encoded = encode(adapt(frame, format, state), format, kind);
         if (countReportedLosses(lossImageInPart) == losses)
@@ -199,7 +197,7 @@ public:
     }
 
 private:
-    shared_ptr<IDOMImage> encodeCutOff(IDOMImage& image, int32_t format, eImageKind kind, const State& state) {
+    shared_ptr<IDOMImage> encodeCutOff(IDOMImage& image, eFormat format, eImageKind kind, const State& state) {
         IEDLClassFactory* const factory = getFactory();
         shared_ptr<IImageFrame> frame = image.getImageFrame(factory);
         const bool addAlpha = !state.uncoloredPattern && !frame->hasExtraChannel();
@@ -213,7 +211,7 @@ private:
         return encode(new CRCObjectSingle<CCutOffFrame>(frame, addAlpha), format, kind);
     }
 
-    shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, int32_t format, eImageKind kind) {
+    shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, eFormat format, eImageKind kind) {
         const CStoredStreams streams(*getRoot(), false);
         if (format == eJPEG) {
             writeImageFrameAsJPEG(getRoot(), frame, streams.output, m_quality);
@@ -241,7 +239,7 @@ private:
             throwError(errBadArguments);
         return kind;
     }
-    static bool isFax(int32_t compression) {
+    static bool isFax(eCompression compression) {
         return compression >= TIFF::eCompressionRLE && compression <= TIFF::eCompressionGroup4;
     }
     static shared_ptr<IDOMColorSpace> getProcessSpace(shared_ptr<IDOMColorSpace> space) {
@@ -251,9 +249,20 @@ private:
             space = inks->getAlternateSpace();
         return space;
     }
+    static eImageKind getKind(IImageFrame& frame) {
+        if (getProcessSpace(frame.getColorSpace())->getNumComponents() != 1)
+            return eColor;
+        return frame.getBitsPerComponent() == 1 ? eMono : eGray;
+    }
+    static uint8_t chooseDepth(IImageFrame& frame, eFormat format) {
+        const uint8_t bits = frame.getBitsPerComponent();
+        if (format != eJPEG && bits > 8)
+            return 16;
+        return format != eJPEG && bits == 1 && frame.getNumChannels() == 1 ? 1 : 8;
+    }
     static bool hasRGBPalette(IImageFrame& frame) {
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(frame.getColorSpace());
-        const int32_t base = indexed ? indexed->getBaseSpace()->getColorSpaceType() : eColorSpaceIndexed;
+        const eColorSpaceType base = indexed ? indexed->getBaseSpace()->getColorSpaceType() : eColorSpaceIndexed;
         return !frame.hasExtraChannel() && (base == eColorSpaceDeviceRGB || base == eColorSpacesRGB);
     }
 
@@ -263,7 +272,7 @@ private:
         return m_always || !(dynamic_cast<IDOMPNGImage*>(&image) || dynamic_cast<IDOMJPEGImage*>(&image));
     }
 
-    static int32_t suggestFormat(IDOMImage& image, IImageFrame& frame) {
+    static eFormat suggestFormat(IDOMImage& image, IImageFrame& frame) {
         if (frame.getExtraChannelType() == eECPremultipliedAlpha)
             return eTIFF;
         if (hasRGBPalette(frame) || image.isRenderedImage())
@@ -281,16 +290,18 @@ private:
         }
     }
 
-    int32_t chooseFormat(IDOMImage& image, IImageFrame& frame, int32_t wanted) const {
+    eFormat chooseFormat(IDOMImage& image, IImageFrame& frame, eFormat wanted) const {
         const uint32_t components = getProcessSpace(frame.getColorSpace())->getNumComponents();
-        const int32_t format = components == 4 ? eTIFF : wanted == eAutomatic ? suggestFormat(image, frame) : wanted;
+        eFormat format = components == 4 ? eTIFF : wanted;
+        if (format == eAutomatic)
+            format = suggestFormat(image, frame);
         if (format == eJPEG)
             return frame.hasExtraChannel() ? ePNG : eJPEG;
         return format == eTIFF && m_allowTIFF && !(components == 1 && frame.hasExtraChannel()) ? eTIFF : ePNG;
     }
 
     // Brings a frame into a colour space and a depth that the format has.
-    shared_ptr<IImageFrame> adapt(shared_ptr<IImageFrame> frame, int32_t format, const State& state) {
+    shared_ptr<IImageFrame> adapt(shared_ptr<IImageFrame> frame, eFormat format, const State& state) {
         if (format == ePNG && hasRGBPalette(*frame))
             return frame;
         IEDLClassFactory* const factory = getFactory();
@@ -310,9 +321,7 @@ private:
                                                         state.getRenderingIntent(*space),
                                                         state.blackPointCompensation));
 
-        const uint8_t bits = frame->getBitsPerComponent();
-        const uint8_t wanted = format == eJPEG ? 8 : bits > 8 ? 16 : bits == 1 && frame->getNumChannels() == 1 ? 1 : 8;
-        if (wanted != bits)
+        if (const uint8_t wanted = chooseDepth(*frame, format); wanted != frame->getBitsPerComponent())
             apply(IDOMImageBitScalerFilter::create(factory, wanted));
         return frame;
     }
@@ -321,8 +330,9 @@ private:
     bool m_allowTIFF = true;
     bool m_reencodePages = true;
     uint8_t m_quality = 3;
-    std::array<int32_t, 3> m_formats = {eAutomatic, eAutomatic, eAutomatic};
-    std::array<int32_t, 3> m_compressions = {TIFF::eCompressionLZW, TIFF::eCompressionLZW, TIFF::eCompressionGroup4};
+    std::array<eFormat, 3> m_formats = {eAutomatic, eAutomatic, eAutomatic};
+    std::array<eCompression, 3> m_compressions = {TIFF::eCompressionLZW, TIFF::eCompressionLZW,
+                                                  TIFF::eCompressionGroup4};
 };
 
 } // namespace

@@ -3,12 +3,15 @@
 
 #include "transforms/framework/transform.h"
 
+#include "dom/resources/domimage.h"
+
 namespace DrunVexa {
 
 // A format that can't hold an image gives way to one that can; where there is none, the image is converted to RGB. A
 // stencil with its paint becomes one image where it can. The images of a page are encoded in parallel.
 class IImageEncoderTransform : public ITransform {
 public:
+    using eCompression = DIZ::IDOMTIFFImage::eCompression;
     enum eImageKind : uint32_t { eColor = 0, eGray, eMono };
     // Automatic: lossy only for what came in a lossy format.
     enum eFormat : int32_t { eAutomatic = 0, eJPEG, ePNG, eTIFF };
@@ -24,27 +27,27 @@ public:
     virtual void setReencodeTIFFPages(bool reencode) = 0;
 
     // Here and below, unknown values are errEncoderRange, and those that don't suit the kind errEncoderParameter.
-    virtual void setImageFormat(eImageKind kind, int32_t format) = 0;
-    virtual int32_t getImageFormat(eImageKind kind) const = 0;
+    virtual void setImageFormat(eImageKind kind, eFormat format) = 0;
+    virtual eFormat getImageFormat(eImageKind kind) const = 0;
     // See IDOMTIFFImage::eCompression. LZW at first, and Group 4 for one bit.
-    virtual void setTIFFCompression(eImageKind kind, int32_t compression) = 0;
+    virtual void setTIFFCompression(eImageKind kind, eCompression compression) = 0;
     // For all kinds; those that the value doesn't suit get their default.
-    virtual void setImageFormat(int32_t format) = 0;
-    virtual void setTIFFCompression(int32_t compression) = 0;
+    virtual void setImageFormat(eFormat format) = 0;
+    virtual void setTIFFCompression(eCompression compression) = 0;
     // 1 to 5; 3 at first.
     virtual void setJPEGQuality(uint8_t quality) = 0;
     virtual uint8_t getJPEGQuality() const = 0;
 
     // The same by the name of the kind.
-    void setColorImageFormat(int32_t format) { setImageFormat(eColor, format); }
-    int32_t getColorImageFormat() const { return getImageFormat(eColor); }
-    void setColorTIFFCompression(int32_t compression) { setTIFFCompression(eColor, compression); }
-    void setGrayImageFormat(int32_t format) { setImageFormat(eGray, format); }
-    int32_t getGrayImageFormat() const { return getImageFormat(eGray); }
-    void setGrayTIFFCompression(int32_t compression) { setTIFFCompression(eGray, compression); }
-    void setMonoImageFormat(int32_t format) { setImageFormat(eMono, format); }
-    int32_t getMonoImageFormat() const { return getImageFormat(eMono); }
-    void setMonoTIFFCompression(int32_t compression) { setTIFFCompression(eMono, compression); }
+    void setColorImageFormat(eFormat format) { setImageFormat(eColor, format); }
+    eFormat getColorImageFormat() const { return getImageFormat(eColor); }
+    void setColorTIFFCompression(eCompression compression) { setTIFFCompression(eColor, compression); }
+    void setGrayImageFormat(eFormat format) { setImageFormat(eGray, format); }
+    eFormat getGrayImageFormat() const { return getImageFormat(eGray); }
+    void setGrayTIFFCompression(eCompression compression) { setTIFFCompression(eGray, compression); }
+    void setMonoImageFormat(eFormat format) { setImageFormat(eMono, format); }
+    eFormat getMonoImageFormat() const { return getImageFormat(eMono); }
+    void setMonoTIFFCompression(eCompression compression) { setTIFFCompression(eMono, compression); }
 };
 
 } // namespace DrunVexa

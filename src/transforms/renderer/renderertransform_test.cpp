@@ -87,8 +87,8 @@ TEST_F(RendererTransform, flattenedPagesLookTheSame) {
         {"/Plain Do", "PPRP"},
         {"/Knockout Do", "PR"},
         {"/Isolated Do", "PR"},
-        {"BT /Drawn 24 Tf 6 6 Td (aa) Tj ET", "PR"},
-        {"BT /Drawn 24 Tf 6 6 Td (a) Tj 3 Tr (a) Tj ET", "PRT"},
+        {"BT /Drawn 24 Tf 6 6 Td (aa) Tj ET", "PTR"}, // its characters stay, unseen
+        {"BT /Drawn 24 Tf 6 6 Td (a) Tj 3 Tr (a) Tj ET", "PTRT"},
         {"/Half gs 0 0 1 RG BT /F 40 Tf 1 Tr 6 6 Td (O) Tj ET", "PR"},
         {"BT /F 9 Tf 3 Tr (found) Tj ET /Clear gs 0 0 9 9 re f", "PT"},
         {"/Half gs 100 100 9 9 re f", "P"},
@@ -128,7 +128,11 @@ TEST_F(RendererTransform, eachSettingChoosesItsNodes) {
         {[](auto&) {}, "PPT"},
         {[](auto& r) { r.setFlattenBlendModes(true); }, "PRT"},
         {[](auto& r) { r.setAlwaysRenderBrushType(eSolidColorBrush, true); }, "RRR"},
-        {[](auto& r) { r.setAlwaysRenderBrushType(eSolidColorBrush, true), r.setWorkAreaRatio(0.001f); }, "R"},
+        {[](auto& r) {
+             r.setAlwaysRenderBrushType(eSolidColorBrush, true);
+             r.setWorkAreaRatio(0.001f);
+         },
+         "R"},
         {[](auto& r) { r.setFlattenBlendModes(true), r.setResolution(96), r.setMaxBandPixels(50); }, "PRRT"},
         {[](auto& r) { r.setFlattenTransparency(true), r.setProbingMode(true); }, "PPT"},
         {[](auto& r) {

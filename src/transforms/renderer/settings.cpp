@@ -22,17 +22,18 @@ CRenderSettings CRendererConfiguration::getSettings() const {
     return m_settings;
 }
 
-void CRendererConfiguration::setBrushType(std::bitset<eNullBrush + 1> CRenderSettings::*table, int32_t type, bool on) {
-    require(type >= 0 && type <= eNullBrush);
+void CRendererConfiguration::setBrushType(std::bitset<eNullBrush + 1> CRenderSettings::*table, eBrushType type,
+                                          bool on) {
+    require(size_t(type) <= eNullBrush);
     const std::lock_guard lock(m_lock);
     set(table, std::bitset(m_settings.*table).set(size_t(type), on));
 }
 
-void CRendererConfiguration::setAlwaysRenderBrushType(int32_t type, bool on) {
+void CRendererConfiguration::setAlwaysRenderBrushType(eBrushType type, bool on) {
     setBrushType(&CRenderSettings::alwaysRenderBrushType, type, on);
 }
 
-void CRendererConfiguration::setNeverRenderBrushType(int32_t type, bool on) {
+void CRendererConfiguration::setNeverRenderBrushType(eBrushType type, bool on) {
     setBrushType(&CRenderSettings::neverRenderBrushType, type, on);
 }
 

@@ -75,8 +75,8 @@ public:
     // Images with a mask channel.
     void setRenderMaskedImages(bool on) { set(&CRenderSettings::renderMaskedImages, on); }
     // By eBrushType. A brush that is never rendered isn't examined.
-    void setAlwaysRenderBrushType(int32_t type, bool on);
-    void setNeverRenderBrushType(int32_t type, bool on);
+    void setAlwaysRenderBrushType(DIZ::eBrushType type, bool on);
+    void setNeverRenderBrushType(DIZ::eBrushType type, bool on);
     // Radial gradients whose origin lies outside their ellipse.
     void setRenderRadialFocusOutside(bool on) { set(&CRenderSettings::renderRadialFocusOutside, on); }
     // Those for which there is no radial gradient, or no visual brush.
@@ -154,7 +154,7 @@ private:
         set(setting, value);
     }
     void refuseUnderGrayscale() const;
-    void setBrushType(std::bitset<DIZ::eNullBrush + 1> CRenderSettings::*table, int32_t type, bool on);
+    void setBrushType(std::bitset<DIZ::eNullBrush + 1> CRenderSettings::*table, DIZ::eBrushType type, bool on);
 
     mutable std::recursive_mutex m_lock; // guards the settings
     CRenderSettings m_settings;

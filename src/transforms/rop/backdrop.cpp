@@ -1,9 +1,11 @@
 #include "transforms/rop/backdrop.h"
 
-#include "controller/edlerror.h"
+#include "transforms/rop/imagewriter.h"
+
 #include "controller/values/pvalue.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/dompath.h"
-#include "drun/storedimage.h"
+#include "dom/paint/dombrush.h"
 #include "drunvexa/idrunvexa.h"
 
 using namespace DIZ;
@@ -16,31 +18,53 @@ constexpr int32_t cellSize = 100; // pixels
 
 } // namespace
 
-CRopBackdrop::CRopBackdrop(IDrunVexa& root, const shared_ptr<IDOMColorSpace>& space, const CDOMIntRect& area)
-    : m_root(root), m_space(space), m_pixels(area, space->getNumComponents()), m_shape(m_pixels.getShape()),
-      m_renderer(root, space, m_pixels) {}
+CRopBackdrop::CRopBackdrop(IDrunVexa& root, const shared_ptr<IDOMColorSpace>& space, const CDOMIntRect& area,
+                           const DrunShapePtr& readArea)
+    : m_root(root), m_space(space), m_pixels(area, space->getNumComponents()), m_pictureMask(area, 1),
+      m_readArea(readArea), m_mergedArea(dizShapeEmpty()) {}
+
+void CRopBackdrop::endReading() { m_readArea = dizShapeEmpty(); }
+
+DrunShapePtr CRopBackdrop::getNeededPart(const DrunShapePtr& shape) const {
+    return dizShapeIntersect(shape, dizShapeUnion(m_readArea, m_mergedArea));
+}
 
 void CRopBackdrop::paint(IDOMNode& node, const Matrix& toDevice, const DrunShapePtr& clip) {
-    if (const DrunShapePtr visible = dizShapeIntersect(clip, m_shape); !visible->isEmpty())
-        m_renderer.renderNode(node, toDevice, visible);
+    if (const DrunShapePtr needed = getNeededPart(clip); !needed->isEmpty())
+        CRopRenderer(m_root, m_space, m_pixels).renderNode(node, toDevice, needed);
 }
 
-CRopBuffer& CRopBackdrop::getPixels(const DrunShape& shape) {
-    if (!dizShapeContains(*m_shape, shape))
-        throwError(errGeneral, "Requesting from the backdrop an area which is not present");
-    return m_pixels;
+void CRopBackdrop::paint(CRopOperation& operation) {
+    operation.applyTo(m_pixels, *getNeededPart(operation.getShape()), nullptr);
 }
 
-shared_ptr<IDOMNode> CRopBackdrop::createPicture(const Matrix& toDevice) {
-    const CDOMIntRect& area = m_pixels.getArea();
-    CStoredImageWriter writer(m_root, m_space, uint32_t(area.width), uint32_t(area.height), 8);
-    for (int32_t y = area.y; y < area.y + area.height; ++y)
-        writer.writeRow(m_pixels.pixelAt(area.x, y));
+void CRopBackdrop::merge(CRopOperation& operation, const DrunShape& shape) {
+    operation.applyTo(m_pixels, shape, &m_pictureMask);
+    m_mergedArea = uniteBounds(*m_mergedArea, shape);
+}
+
+void CRopBackdrop::mergeReadArea() {
+    m_pictureMask.fill(*m_readArea, {opaquePixel, 0, 0});
+    m_mergedArea = uniteBounds(*m_mergedArea, *m_readArea);
+}
+
+shared_ptr<IDOMPathNode> CRopBackdrop::takePicture(const Matrix& toDevice) {
+    const CDOMIntRect area = getBounds(*m_mergedArea);
+    CRopImageWriter writer(m_root, m_space, area, true);
+    std::vector<uint8_t> row(m_pixels.countBytes(area.width)), mask(size_t(area.width));
+    for (int32_t y = area.y; y < area.y + area.height; ++y) {
+        m_pixels.readRun(y, area.x, area.x + area.width, row.data());
+        m_pictureMask.readRun(y, area.x, area.x + area.width, mask.data());
+        writer.writeRow(row.data(), mask.data());
+    }
+    m_pictureMask = CRopBuffer(m_pixels.getArea(), 1);
+    m_mergedArea = dizShapeEmpty();
+
     Matrix fromDevice;
     invertMatrix(toDevice, fromDevice);
-    const shared_ptr<IDOMNode> picture = IDOMPathNode::createImageRectangle(
-        &m_root, writer.finish(), {double(area.x), double(area.y), double(area.width), double(area.height)},
-        fromDevice);
+    const Rect rect{double(area.x), double(area.y), double(area.width), double(area.height)};
+    const shared_ptr<IDOMPathNode> picture = IDOMPathNode::create(
+        &m_root, IDOMPathGeometry::createFromRect(&m_root, rect), writer.finish(Matrix()), fromDevice);
     picture->setProperty("RopResult", PValue(true));
     return picture;
 }

@@ -24,13 +24,23 @@ namespace DrunVexa {
 
 namespace {
 
+// The distances at which a brush's tiles repeat; they are 0 if that isn't known.
+Point getTileSteps(const IDOMTransformableBrush& brush) {
+    if (brush.getBrushType() == eTilingPatternBrush) {
+        float xStep = 0, yStep = 0;
+        static_cast<const IDOMTilingPatternBrush&>(brush).getStep(xStep, yStep);
+        return {xStep, yStep};
+    }
+    const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
+    if (image && image->getTileMode() == eTileTile)
+        return {image->getViewport().width, image->getViewport().height};
+    return {0, 0};
+}
+
 // The top left part of the bounds that the rest repeats. It is smaller than they are where a pattern's steps run along
 // the axes and are whole pixels, as those of printers do.
 CDOMIntRect getFirstPeriod(const IDOMTransformableBrush& brush, const Matrix& toDevice, CDOMIntRect bounds) {
-    if (brush.getBrushType() != eTilingPatternBrush)
-        return bounds;
-    float xStep = 0, yStep = 0;
-    static_cast<const IDOMTilingPatternBrush&>(brush).getStep(xStep, yStep);
+    const auto [xStep, yStep] = getTileSteps(brush);
     constexpr double tolerance = 1e-6;
     const auto shorten = [](int32_t& length, double along, double across) {
         const double whole = std::round(std::abs(along));
@@ -46,13 +56,13 @@ CDOMIntRect getFirstPeriod(const IDOMTransformableBrush& brush, const Matrix& to
 }
 
 // Paints `count` pixels from a row with alpha, which is read from its pixel `first` on and round again.
-void repeatRow(std::span<const uint8_t> row, size_t first, const CRopBuffer& buffer, uint8_t* to, size_t count) {
-    const size_t components = buffer.getNumComponents(), channels = components + 1, period = row.size() / channels;
+void repeatRow(std::span<const uint8_t> row, size_t first, uint32_t components, uint8_t* to, size_t count) {
+    const size_t channels = components + 1, period = row.size() / channels;
     bool isOpaque = true;
     size_t done = 0;
     for (size_t x = first; done < count && (done < period || !isOpaque); ++done) {
         if (row[x * channels + components])
-            buffer.put(to + done * components, &row[x * channels]);
+            copyPixel(&row[x * channels], components, to + done * components);
         else
             isOpaque = false;
         x = x + 1 == period ? 0 : x + 1;
@@ -62,13 +72,15 @@ void repeatRow(std::span<const uint8_t> row, size_t first, const CRopBuffer& buf
         std::copy_n(to, std::min(done, count - done) * components, to + done * components);
 }
 
+int32_t resolveIntent(int32_t intent, const IDOMColorSpace& space) {
+    return intent == eIntentNone ? space.getRenderingIntent() : intent;
+}
+
 } // namespace
 
 void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, int32_t intent, const Matrix& matrix) {
     if (shape->isEmpty())
         return;
-    if (intent == eIntentNone)
-        intent = m_space->getRenderingIntent();
     switch (brush.getBrushType()) {
     case eSolidColorBrush:
         return m_buffer.fill(*shape, getPixel(static_cast<IDOMSolidColorBrush&>(brush), intent));
@@ -89,7 +101,7 @@ CRopBuffer::Pixel CRopRenderer::getPixel(const IDOMSolidColorBrush& brush, int32
     shared_ptr<IDOMColor> color = brush.getColor();
     if (!m_space->isEquivalent(color->getColorSpace(), false)) {
         color = cloneObject(*color, m_factory);
-        color->convertToColorSpace(m_space, intent, eBPCDefault, m_factory);
+        color->convertToColorSpace(m_space, resolveIntent(intent, *m_space), eBPCDefault, m_factory);
     }
     CRopBuffer::Pixel pixel{};
     for (uint32_t i = 0; i < m_buffer.getNumComponents(); ++i) {
@@ -97,6 +109,22 @@ CRopBuffer::Pixel CRopRenderer::getPixel(const IDOMSolidColorBrush& brush, int32
         pixel[i] = value > 0 ? uint8_t(std::min(value, 1.0f) * 255 + 0.5f) : 0;
     }
     return pixel;
+}
+
+const CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, int32_t intent) {
+    const bool isMask = brush.getBrushType() == eMaskedBrush;
+    CKeptImage& kept = isMask ? m_mask : m_image;
+    if (kept.pixels && kept.brush.get() == &brush && kept.intent == intent)
+        return kept;
+    shared_ptr<IImageFrame> frame = brush.getImageSource()->getImageFrame(m_factory);
+    if (!isMask && !m_space->isEquivalent(frame->getColorSpace(), false))
+        frame = IDOMImageColorConverterFilter::create(m_factory, m_space, resolveIntent(intent, *m_space), eBPCDefault)
+                    ->createFilteredFrame(m_factory, frame);
+    kept.pixels.emplace(m_factory, frame);
+    kept.brush = &brush;
+    kept.intent = intent;
+    kept.toViewport = mapPixelsToViewport(brush, *frame);
+    return kept;
 }
 
 void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, int32_t intent,
@@ -108,13 +136,9 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, i
         createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
     if (area->isEmpty())
         return;
-    shared_ptr<IImageFrame> frame = brush.getImageSource()->getImageFrame(m_factory);
-    if (!m_space->isEquivalent(frame->getColorSpace(), false))
-        frame = IDOMImageColorConverterFilter::create(m_factory, m_space, intent, eBPCDefault)
-                    ->createFilteredFrame(m_factory, frame);
-    const CUnpackedImage image(m_factory, frame);
-    if (Matrix toImage; invertMatrix(concat(mapPixelsToViewport(brush, *frame), matrix), toImage))
-        image.blit(*area, toImage, m_buffer);
+    const CKeptImage& image = unpack(brush, intent);
+    if (Matrix toImage; invertMatrix(concat(image.toViewport, matrix), toImage))
+        image.pixels->blit(*area, toImage, m_buffer);
 }
 
 void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush, int32_t intent,
@@ -124,24 +148,29 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
         createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
     if (area->isEmpty())
         return;
-    const shared_ptr<IImageFrame> frame = brush.getImageSource()->getImageFrame(m_factory);
-    const CUnpackedImage mask(m_factory, frame);
+    const CKeptImage& mask = unpack(brush, intent);
     Matrix toMask;
-    if (!invertMatrix(concat(mapPixelsToViewport(brush, *frame), matrix), toMask))
+    if (!invertMatrix(concat(mask.toViewport, matrix), toMask))
         return;
 
     // The sub-brush paints over a copy of the area, from which the mask takes its pixels.
     CRopBuffer painted(getBounds(*area), m_buffer.getNumComponents());
+    std::vector<uint8_t> run(m_buffer.countBytes(painted.getArea().width));
     forEachRun(*area, [&](int32_t y, int32_t x0, int32_t x1) {
-        std::copy_n(m_buffer.pixelAt(x0, y), size_t(x1 - x0) * m_buffer.getNumComponents(), painted.pixelAt(x0, y));
+        m_buffer.readRun(y, x0, x1, run.data());
+        painted.writeRun(y, x0, x1, run.data());
     });
     CRopRenderer inner(m_root, m_space, painted);
     inner.m_depth = m_depth;
     inner.renderBrush(area, *brush.getSubBrush(), intent, nodeMatrix);
     forEachRun(*area, [&](int32_t y, int32_t x0, int32_t x1) {
-        for (int32_t x = x0; x < x1; ++x)
-            if (const uint8_t* sample = mask.sample(toMask.map(x + 0.5, y + 0.5)); sample && *sample)
-                m_buffer.put(m_buffer.pixelAt(x, y), painted.pixelAt(x, y));
+        painted.readRun(y, x0, x1, run.data());
+        m_buffer.editRun(y, x0, x1, [&](uint8_t* to) {
+            for (int32_t x = x0; x < x1; ++x)
+                if (const uint8_t* sample = mask.pixels->sample(toMask.map(x + 0.5, y + 0.5)); sample && *sample)
+                    copyPixel(&run[m_buffer.countBytes(x - x0)], m_buffer.getNumComponents(),
+                              to + m_buffer.countBytes(x - x0));
+        });
     });
 }
 
@@ -156,11 +185,19 @@ void CRopRenderer::renderVisualBrush(const Shape& shape, IDOMVisualBrush& brush,
                    createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, viewbox), matrix, shape));
 }
 
-// The engine tiles the shape's bounds or, where the pixels repeat, their first period. Its alpha tells where the cells
-// leave gaps.
 void CRopRenderer::renderTiles(const Shape& shape, IDOMTransformableBrush& brush, const Matrix& nodeMatrix) {
     const Matrix toDevice = concat(brush.getTransform(), nodeMatrix);
-    const CDOMIntRect period = getFirstPeriod(brush, toDevice, getBounds(*shape));
+    const int32_t rows = getStripHeight(getFirstPeriod(brush, toDevice, getBounds(*shape)).width);
+    for (int32_t y = shape->y0; y < shape->y1; y += rows)
+        if (const Shape strip = dizShapeIntersect(shape, dizShapeFromRect(shape->x0, y, shape->x1, y + rows));
+            !strip->isEmpty())
+            renderTilesInStrip(*strip, brush, toDevice);
+}
+
+// The engine tiles the shape's bounds or, where the pixels repeat, their first period. Its alpha tells where the cells
+// leave gaps.
+void CRopRenderer::renderTilesInStrip(const DrunShape& shape, IDOMTransformableBrush& brush, const Matrix& toDevice) {
+    const CDOMIntRect period = getFirstPeriod(brush, toDevice, getBounds(shape));
     const shared_ptr<IDOMTransformableBrush> placed = cloneObject(brush, m_factory);
     placed->setTransform(concat(toDevice, Matrix{1, 0, 0, 1, double(-period.x), double(-period.y)}));
     const Rect whole{0, 0, double(period.width), double(period.height)};
@@ -179,9 +216,11 @@ void CRopRenderer::renderTiles(const Shape& shape, IDOMTransformableBrush& brush
         job.renderPageToBuffer(nullptr, page, {pixels.data(), 0, int32_t(bytesPerRow), int32_t(channels)}, false,
                                parameters);
     });
-    forEachRun(*shape, [&](int32_t y, int32_t x0, int32_t x1) {
+    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
         const std::span row(&pixels[size_t((y - period.y) % period.height) * bytesPerRow], bytesPerRow);
-        repeatRow(row, size_t((x0 - period.x) % period.width), m_buffer, m_buffer.pixelAt(x0, y), size_t(x1 - x0));
+        m_buffer.editRun(y, x0, x1, [&](uint8_t* to) {
+            repeatRow(row, size_t((x0 - period.x) % period.width), m_buffer.getNumComponents(), to, size_t(x1 - x0));
+        });
     });
 }
 

@@ -1,9 +1,8 @@
 #include "transforms/rop/buffer.h"
 
-#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
-#include "dom/resources/domimagefilter.h"
 
+#include <cmath>
 #include <cstring>
 
 using namespace DIZ;
@@ -12,53 +11,161 @@ namespace DrunVexa {
 
 namespace {
 
-constexpr uint64_t largestBuffer = uint64_t(2) << 30;
 constexpr double farthestPixel = 1 << 29; // so that the distance of any two fits 32 bits
-constexpr int64_t outside = -1;
-
-std::vector<uint8_t> allocate(uint64_t bytesPerRow, uint64_t rows, uint8_t value) {
-    if (bytesPerRow * rows > largestBuffer)
-        throwError(errOutOfMemory);
-    return std::vector<uint8_t>(bytesPerRow * rows, value);
-}
-
-// Takes the errors of rounding out of coordinates that are meant to be whole.
-double snapToInteger(double value) {
-    const double whole = std::floor(value + 0.5);
-    return std::abs(value - whole) < 1e-6 ? whole : value;
-}
-
-// The shape of an image covers each pixel that it touches, whose centre may lie just beside the image.
-int64_t indexWithEdgeClamp(double position, uint32_t size) {
-    position = snapToInteger(position);
-    if (!(position > -2 && position < size + 1.0))
-        return outside;
-    return std::clamp<int64_t>(int64_t(position), 0, size - 1);
-}
+constexpr int32_t pixelsInStrip = 2 << 20;
 
 } // namespace
 
+void repeatPixel(const CRopBuffer::Pixel& color, uint32_t numComponents, int32_t count, uint8_t* to) {
+    const size_t size = size_t(count) * numComponents;
+    if (numComponents == 1 || (color[0] == color[1] && color[0] == color[2])) {
+        std::memset(to, color[0], size);
+        return;
+    }
+    std::memcpy(to, color.data(), std::min<size_t>(3, size));
+    for (size_t done = 3; done < size; done *= 2)
+        std::memcpy(to + done, to, std::min(done, size - done));
+}
+
 CRopBuffer::CRopBuffer(const CDOMIntRect& area, uint32_t numComponents)
-    : m_area(area), m_numComponents(numComponents),
-      m_pixels(allocate(uint64_t(area.width) * numComponents, uint64_t(area.height), 255)) {
+    : m_area(area), m_numComponents(numComponents), m_whiteRow(size_t(area.width + cellWidth - 1) / cellWidth),
+      m_rows(size_t(area.height)) {
     if (numComponents != 1 && numComponents != 3)
         throwError(errGeneral, "Unexpected number of components in rop renderer");
+    for (CCell& cell : m_whiteRow)
+        cell.color = getWhite(m_numComponents);
 }
 
-DrunShapePtr CRopBuffer::getShape() const {
-    return dizShapeFromRect(m_area.x, m_area.y, m_area.x + m_area.width, m_area.y + m_area.height);
+const CRopBuffer::CCell* CRopBuffer::getRow(int32_t y) const {
+    const std::vector<CCell>& row = m_rows[size_t(y - m_area.y)];
+    return row.empty() ? m_whiteRow.data() : row.data();
 }
 
-void CRopBuffer::fill(const DrunShape& shape, const Pixel& pixel) {
-    const bool isGray = m_numComponents == 1 || (pixel[0] == pixel[1] && pixel[0] == pixel[2]);
-    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
-        uint8_t* to = pixelAt(x0, y);
-        if (isGray)
-            std::memset(to, pixel[0], size_t(x1 - x0) * m_numComponents);
+CRopBuffer::CCell* CRopBuffer::editRow(int32_t y) {
+    std::vector<CCell>& row = m_rows[size_t(y - m_area.y)];
+    if (row.empty()) {
+        row.resize(m_whiteRow.size());
+        for (CCell& cell : row)
+            cell.color = getWhite(m_numComponents);
+    }
+    return row.data();
+}
+
+uint8_t* CRopBuffer::editPixels(CCell& cell, const CPiece& piece) const {
+    if (!cell.pixels) {
+        const int32_t width = std::min(cellWidth, m_area.width);
+        cell.pixels = std::make_unique_for_overwrite<uint8_t[]>(countBytes(width));
+        repeatPixel(cell.color, m_numComponents, width, cell.pixels.get());
+    }
+    return &cell.pixels[countBytes(piece.offset)];
+}
+
+void CRopBuffer::fillPiece(CCell& cell, const CPiece& piece, const Pixel& color) const {
+    const int32_t count = piece.x1 - piece.x0;
+    if (piece.offset == 0 && (count == cellWidth || piece.x1 == m_area.x + m_area.width)) {
+        cell.pixels.reset();
+        cell.color = color;
+    } else if (cell.pixels || cell.color != color) {
+        repeatPixel(color, m_numComponents, count, editPixels(cell, piece));
+    }
+}
+
+std::optional<CRopBuffer::Pixel> CRopBuffer::findCommonColor(const uint8_t* pixels, int32_t count) const {
+    if (std::memcmp(pixels, pixels + m_numComponents, countBytes(count - 1)) != 0)
+        return std::nullopt;
+    Pixel color{};
+    copyPixel(pixels, m_numComponents, color.data());
+    return color;
+}
+
+void CRopBuffer::fill(const DrunShape& shape, const Pixel& color) {
+    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) { fillRun(y, x0, x1, color); });
+}
+
+void CRopBuffer::fillRun(int32_t y, int32_t x0, int32_t x1, const Pixel& color) {
+    CCell* const row = editRow(y);
+    forEachPiece(x0, x1, [&](const CPiece& piece) { fillPiece(row[piece.column], piece, color); });
+}
+
+void CRopBuffer::readRun(int32_t y, int32_t x0, int32_t x1, uint8_t* to) const {
+    const CCell* const row = getRow(y);
+    forEachPiece(x0, x1, [&](const CPiece& piece) {
+        const CCell& cell = row[piece.column];
+        uint8_t* const pixels = to + countBytes(piece.x0 - x0);
+        if (cell.pixels)
+            std::memcpy(pixels, &cell.pixels[countBytes(piece.offset)], countBytes(piece.x1 - piece.x0));
         else
-            for (int32_t x = x0; x < x1; ++x, to += 3)
-                std::memcpy(to, pixel.data(), 3);
+            repeatPixel(cell.color, m_numComponents, piece.x1 - piece.x0, pixels);
     });
+}
+
+void CRopBuffer::writeRun(int32_t y, int32_t x0, int32_t x1, const uint8_t* from) {
+    CCell* const row = editRow(y);
+    forEachPiece(x0, x1, [&](const CPiece& piece) {
+        CCell& cell = row[piece.column];
+        const uint8_t* const pixels = from + countBytes(piece.x0 - x0);
+        if (const std::optional<Pixel> color = findCommonColor(pixels, piece.x1 - piece.x0))
+            fillPiece(cell, piece, *color);
+        else
+            std::memcpy(editPixels(cell, piece), pixels, countBytes(piece.x1 - piece.x0));
+    });
+}
+
+std::optional<CRopBuffer::Pixel> CRopBuffer::findCommonColor(const DrunShape& shape) const {
+    std::optional<Pixel> common;
+    bool differs = false;
+    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
+        if (differs)
+            return;
+        forEachPiece(x0, x1, [&](const CPiece& piece) {
+            const CCell& cell = getRow(y)[piece.column];
+            const std::optional<Pixel> color =
+                cell.pixels ? findCommonColor(&cell.pixels[countBytes(piece.offset)], piece.x1 - piece.x0) : cell.color;
+            differs |= !color || (common && common != color);
+            common = color;
+        });
+    });
+    return differs ? std::nullopt : common;
+}
+
+DrunShapePtr CRopBuffer::findMarks() const {
+    DrunShapeBuilder builder;
+    std::vector<int32_t> spans;
+    const auto addSpan = [&spans](int32_t x0, int32_t x1) {
+        if (!spans.empty() && spans.back() == x0)
+            spans.back() = x1;
+        else
+            spans.insert(spans.end(), {x0, x1});
+    };
+    const Pixel white = getWhite(m_numComponents);
+    for (int32_t y = m_area.y; y < m_area.y + m_area.height; ++y) {
+        spans.clear();
+        forEachPiece(m_area.x, m_area.x + m_area.width, [&](const CPiece& piece) {
+            const CCell& cell = getRow(y)[piece.column];
+            const auto isMarked = [&](int32_t x) {
+                return std::memcmp(&cell.pixels[countBytes(x - piece.x0)], white.data(), m_numComponents) != 0;
+            };
+            if (cell.pixels)
+                forEachRunWhere(piece.x0, piece.x1, isMarked, addSpan);
+            else if (cell.color != white)
+                addSpan(piece.x0, piece.x1);
+        });
+        builder.addBand(y, spans);
+    }
+    return builder.finish(m_area.y + m_area.height);
+}
+
+DrunShapePtr uniteBounds(const DrunShape& a, const DrunShape& b) {
+    if (a.isEmpty() || b.isEmpty())
+        return shapeOfRect(getBounds(a.isEmpty() ? b : a));
+    return dizShapeFromRect(std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1));
+}
+
+int32_t getStripHeight(int32_t width) { return std::max(1, pixelsInStrip / std::max(width, 1)); }
+
+double snapToInteger(double value) {
+    const double whole = std::floor(value + 0.5);
+    return std::abs(value - whole) < 1e-6 ? whole : value;
 }
 
 DrunShapePtr deviceBoundsOfRect(Rect rect, const Matrix& matrix) {
@@ -69,72 +176,6 @@ DrunShapePtr deviceBoundsOfRect(Rect rect, const Matrix& matrix) {
     return dizShapeFromRect(limit(std::floor(snapToInteger(rect.x))), limit(std::floor(snapToInteger(rect.y))),
                             limit(std::ceil(snapToInteger(rect.x + rect.width))),
                             limit(std::ceil(snapToInteger(rect.y + rect.height))));
-}
-
-// ----- images
-
-CUnpackedImage::CUnpackedImage(IEDLClassFactory* factory, shared_ptr<IImageFrame> frame) {
-    if (frame->getBitsPerComponent() != 8)
-        frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
-    m_width = frame->getWidth();
-    m_height = frame->getHeight();
-    m_numChannels = frame->getNumChannels();
-    m_bytesPerRow = frame->getRowBytes();
-    m_hasMask = frame->hasExtraChannel() && !frame->hasAlpha();
-    if (m_bytesPerRow < uint64_t(m_numChannels) * m_width)
-        throwError(errGeneral, "Unexpected raw bytes per row in image");
-    m_pixels = allocate(m_bytesPerRow, m_height, 0);
-    for (size_t y = 0; y < m_height; ++y)
-        frame->readScanLine(&m_pixels[y * m_bytesPerRow], m_bytesPerRow);
-}
-
-const uint8_t* CUnpackedImage::sample(const Point& point) const {
-    if (!(point.x > -1 && point.x < m_width && point.y > -1 && point.y < m_height))
-        return nullptr;
-    return &m_pixels[size_t(std::max(point.y, 0.0)) * m_bytesPerRow + size_t(std::max(point.x, 0.0)) * m_numChannels];
-}
-
-// The offset of a device pixel's sample is the sum of one that depends on x and one that depends on y.
-void CUnpackedImage::blitAlongAxes(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) const {
-    const auto columnOffset = [this](double position) {
-        const int64_t index = indexWithEdgeClamp(position, m_width);
-        return index == outside ? outside : index * m_numChannels;
-    };
-    const auto rowOffset = [this](double position) {
-        const int64_t index = indexWithEdgeClamp(position, m_height);
-        return index == outside ? outside : index * m_bytesPerRow;
-    };
-    const bool turned = toImage.a == 0;
-    std::vector<int64_t> offsetsOfX;
-    for (int32_t x = shape.x0; x < shape.x1; ++x) {
-        const Point point = toImage.map(x + 0.5, 0);
-        offsetsOfX.push_back(turned ? rowOffset(point.y) : columnOffset(point.x));
-    }
-    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
-        const Point point = toImage.map(0, y + 0.5);
-        const int64_t offsetOfY = turned ? columnOffset(point.x) : rowOffset(point.y);
-        if (offsetOfY == outside)
-            return;
-        const uint8_t* const line = m_pixels.data() + offsetOfY;
-        uint8_t* to = buffer.pixelAt(x0, y);
-        for (int32_t x = x0; x < x1; ++x, to += buffer.getNumComponents())
-            if (const int64_t offset = offsetsOfX[size_t(x - shape.x0)]; offset != outside && !isHole(line + offset))
-                buffer.put(to, line + offset);
-    });
-}
-
-void CUnpackedImage::blit(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) const {
-    if (m_numChannels < buffer.getNumComponents())
-        throwError(errGeneral, "Internal Error: Unexpected number of components when blitting a ROP image");
-    if ((toImage.b == 0 && toImage.c == 0) || (toImage.a == 0 && toImage.d == 0))
-        return blitAlongAxes(shape, toImage, buffer);
-    forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
-        for (int32_t x = x0; x < x1; ++x) {
-            const Point point = toImage.map(x + 0.5, y + 0.5);
-            if (const uint8_t* from = sample({snapToInteger(point.x), snapToInteger(point.y)}); from && !isHole(from))
-                buffer.put(buffer.pixelAt(x, y), from);
-        }
-    });
 }
 
 } // namespace DrunVexa

@@ -18,7 +18,12 @@ namespace DrunVexa {
 
 namespace {
 
-constexpr uint8_t copyPaint = 0xF0;
+// Operations that spread over more pixels than this, which is an A2 sheet at 600 dpi, are computed on coarser ones.
+constexpr double mostPixels = 140e6;
+constexpr int32_t longestSide = 500000; // shapes reach no farther
+
+bool isPlainPaint(const CRopGroup& group) { return group.code == ropCopyPaint && !group.isMasked(); }
+bool isReader(const CRopGroup& group) { return getRop(group.code)->usesDestination(); }
 
 // Tells whether a page can be flattened on gray pixels.
 class CFlattenerGrayScanner : public CTransform<ITransform> {
@@ -58,19 +63,20 @@ bool isContainer(const IDOMNode& node) {
     return type == eNodeGroup || type == eNodeTransparencyGroup || type == eNodeCanvas;
 }
 
-// What the ROP groups of a page need.
+// What the ROP groups of a page need. Readers are the groups whose code depends on the destination.
 struct CRopScan {
-    uint32_t groups = 0;
-    uint32_t destinationReaders = 0;
-    Rect readArea = emptyRect; // in device pixels
-    double pixelsRead = 0;     // by all readers together
+    DrunShapePtr page = dizShapeEmpty();
+    uint32_t groups = 0, readers = 0;
+    DrunShapePtr area = dizShapeEmpty();     // the rectangle around all groups
+    DrunShapePtr readArea = dizShapeEmpty(); // the rectangle around all readers
+    double pixelsRead = 0;                   // by all readers together
 
     // Drivers clip by inverting an area, painting a shape and inverting again, and may do so thousands of times. The
     // results would then be many times as large as the one picture that they end in.
     bool needsOnePicture() const {
         constexpr double mostLayers = 4;
         constexpr uint32_t fewestReaders = 100;
-        return destinationReaders >= fewestReaders && pixelsRead > mostLayers * readArea.width * readArea.height;
+        return readers >= fewestReaders && pixelsRead > mostLayers * countPixelsInBounds(*readArea);
     }
 
     // The state's matrix leads to the device.
@@ -85,51 +91,59 @@ struct CRopScan {
 
     void add(const CRopGroup& group, const CTransformState& state) {
         ++groups;
-        if (!getRop(group.code)->usesDestination())
+        if (isPlainPaint(group))
             return;
-        ++destinationReaders;
-        const DrunShapePtr pixels = getSourcePixels(group, state.matrix);
-        if (pixels->isEmpty())
-            return;
-        const CDOMIntRect bounds = getBounds(*pixels);
-        uniteRect(readArea, {double(bounds.x), double(bounds.y), double(bounds.width), double(bounds.height)});
-        pixelsRead += double(bounds.width) * bounds.height;
+        const DrunShapePtr pixels = dizShapeIntersect(getSourcePixels(group, state.matrix), page);
+        area = uniteBounds(*area, *pixels);
+        if (isReader(group)) {
+            ++readers;
+            readArea = uniteBounds(*readArea, *pixels);
+            pixelsRead += countPixelsInBounds(*pixels);
+        }
     }
 };
 
-// Walks one page in painting order.
+// Walks one page in painting order, and gives each group the cheapest result that looks right: a masked image at its
+// own resolution, the source in a solid colour, or the source filled with an image of computed pixels. Such images may
+// hold as many pixels as the page; further operations are merged in the backdrop. So however many operations a page
+// has, its computed images stay within a few times its own size.
 class CPageFlattener {
 public:
-    CPageFlattener(IDrunVexa& root, IAbort* abort, const shared_ptr<IDOMColorSpace>& space, const CRopScan& scan,
-                   const DrunShapePtr& page)
-        : m_root(root), m_abort(abort), m_space(space), m_groupsLeft(scan.groups),
-          m_readersLeft(scan.destinationReaders), m_makesOnePicture(scan.needsOnePicture()) {
-        const DrunShapePtr area = dizShapeIntersect(deviceBoundsOfRect(scan.readArea, Matrix()), page);
-        if (!area->isEmpty())
-            m_backdrop.emplace(root, space, getBounds(*area));
+    CPageFlattener(IDrunVexa& root, IAbort* abort, const shared_ptr<IDOMColorSpace>& space, const CRopScan& scan)
+        : m_root(root), m_abort(abort), m_space(space), m_groupsLeft(scan.groups), m_readersLeft(scan.readers),
+          m_imagePixelsLeft(countPixelsInBounds(*scan.page)), m_mergesAllReaders(scan.needsOnePicture()),
+          m_backdrop(root, space, getBounds(*scan.area), scan.readArea) {
+        if (m_mergesAllReaders)
+            m_backdrop.mergeReadArea();
     }
 
     void flattenChildren(IDOMNode& parent, const Matrix& toDevice, const DrunShapePtr& clip) {
-        for (shared_ptr<IDOMNode> child = parent.getFirstChild(); child && (m_groupsLeft || isMakingPicture());) {
+        for (shared_ptr<IDOMNode> child = parent.getFirstChild(); child && (m_groupsLeft || owesPicture());) {
             if (m_abort && m_abort->isAborted())
                 throwError(errAborted);
             shared_ptr<IDOMNode> next = child->getNextSibling();
             if (isContainer(*child))
                 enter(static_cast<IDOMGroup&>(*child), toDevice, clip);
             else
-                paintIntoBackdrop(*child, toDevice, clip);
-            if (isMakingPicture() && !m_readersLeft && parent.getNodeType() == eNodeFixedPage) {
-                parent.insertChild(next ? next->previousSibling() : parent.lastChild(),
-                                   m_backdrop->createPicture(toDevice), false);
-                m_backdrop.reset();
-            }
+                m_backdrop.paint(*child, toDevice, clip);
+            if (owesPicture() && !mayMergeMore() && parent.getNodeType() == eNodeFixedPage)
+                insertPicture(parent, next.get(), toDevice);
             child = std::move(next);
         }
     }
 
 private:
-    // The backdrop itself will stand for the results of all that read it.
-    bool isMakingPicture() const { return m_makesOnePicture && m_backdrop; }
+    bool owesPicture() const { return !m_backdrop.getMergedArea()->isEmpty(); }
+    bool mergesAllImages() const { return m_imagePixelsLeft < 0; }
+    bool mayMergeMore() const { return mergesAllImages() ? m_groupsLeft > 0 : m_readersLeft > 0; }
+
+    void insertPicture(IDOMNode& page, IDOMNode* before, const Matrix& toDevice) {
+        const DrunShapePtr area = m_backdrop.getMergedArea();
+        const shared_ptr<IDOMPathNode> picture = m_backdrop.takePicture(toDevice);
+        if (picture->getFill()->getBrushType() != eMaskedBrush)
+            dropResultsInside(*area);
+        page.insertChild(before ? before->previousSibling() : page.lastChild(), picture, false);
+    }
 
     void enter(IDOMGroup& group, const Matrix& outer, const DrunShapePtr& outerClip) {
         const Matrix toDevice = concat(group.getRenderTransform(), outer);
@@ -139,12 +153,11 @@ private:
             return flattenChildren(group, toDevice, clip);
 
         --m_groupsLeft;
+        if (isReader(*rop) && --m_readersLeft == 0)
+            m_backdrop.endReading();
         shared_ptr<IDOMNode> result = flattenRopGroup(group, *rop, toDevice, clip);
         if (!result)
             result = IDOMGroup::create(&m_root);
-        if (getRop(rop->code)->usesDestination())
-            --m_readersLeft;
-        paintIntoBackdrop(*result, toDevice, clip);
         if (group.getRenderTransform() != Matrix() || group.getClip()) {
             const shared_ptr<IDOMNode> place = IDOMGroup::create(&m_root, group.getRenderTransform(), group.getClip());
             place->appendChild(result);
@@ -153,58 +166,65 @@ private:
         group.parentNode()->replaceChild(&group, result);
     }
 
-    // Null: nothing is seen of it.
+    // Brings the backdrop up to date, too. Returns null if the group needs no node.
     shared_ptr<IDOMNode> flattenRopGroup(IDOMGroup& node, const CRopGroup& group, const Matrix& toDevice,
                                          const DrunShapePtr& clip) {
-        if (group.code == copyPaint && !group.isMasked()) {
+        shared_ptr<IDOMNode> result;
+        if (isPlainPaint(group)) {
             if (!group.paint)
                 throwError(errUndefined);
-            return node.extractChild(group.paint);
+            result = node.extractChild(group.paint);
+        } else {
+            const DrunShapePtr area = dizShapeIntersect(getSourcePixels(group, toDevice), clip);
+            if (area->isEmpty())
+                return nullptr;
+            result = findRopShortCut(&m_root, group);
+            if (!result)
+                return computeResult(group, toDevice, area);
         }
-        const DrunShapePtr area = dizShapeIntersect(getSourcePixels(group, toDevice), clip);
-        if (area->isEmpty())
-            return nullptr;
-        if (shared_ptr<IDOMNode> result = findRopShortCut(&m_root, group))
-            return result;
-        CRopBuffer* const backdrop = getRop(group.code)->usesDestination() ? &m_backdrop->getPixels(*area) : nullptr;
-        const CRopRaster raster{m_space, toDevice, getBounds(*area), backdrop};
-        if (backdrop && isMakingPicture()) {
-            if (!applyRopToBackdrop(m_root, group, raster, area))
-                if (const shared_ptr<IDOMNode> result = computeRopResult(m_root, group, raster))
-                    paintIntoBackdrop(*result, toDevice, clip);
-            return nullptr;
-        }
-        shared_ptr<IDOMNode> result = computeRopResult(m_root, group, raster);
-        if (result)
-            dropWhatItHides(result, !group.isMasked(), toDevice, area);
+        m_backdrop.paint(*result, toDevice, clip);
         return result;
     }
 
-    void dropWhatItHides(const shared_ptr<IDOMNode>& result, bool isOpaque, const Matrix& toDevice,
-                         const DrunShapePtr& area) {
-        // The shapes of text cost more than they are likely to save.
-        const auto path = dynamicCast<IDOMPathNode>(result);
-        DrunShapePtr shape = path ? makeShapeFromPath(&m_root, *path, toDevice, 96) : nullptr;
-        shape = shape ? dizShapeIntersect(shape, area) : dizShapeEmpty();
-        if (shape->isEmpty())
-            return;
-        if (isOpaque)
-            for (const shared_ptr<IDOMNode>& hidden : m_results.takeHiddenNodes(*shape))
-                hidden->parentNode()->replaceChild(hidden, IDOMGroup::create(&m_root));
-        m_results.add(result, shape);
+    shared_ptr<IDOMNode> computeResult(const CRopGroup& group, const Matrix& toDevice, const DrunShapePtr& area) {
+        CRopOperation operation(m_root, group, m_space, toDevice, area);
+        if (operation.changesNothing())
+            return nullptr;
+        if (m_mergesAllReaders && isReader(group)) {
+            m_backdrop.merge(operation, *operation.getSeamlessShape());
+            return nullptr;
+        }
+        if (operation.getShape()->isEmpty())
+            return nullptr;
+        shared_ptr<IDOMNode> result = operation.findSolidResult(m_backdrop.getPixels());
+        if (!result)
+            m_imagePixelsLeft -= countPixelsInBounds(*operation.getImageArea());
+        if (!result && mergesAllImages()) {
+            m_backdrop.merge(operation, *operation.getShape());
+            return nullptr;
+        }
+        if (!group.isMasked() && group.source->getNodeType() != eNodeGlyphs)
+            dropResultsInside(*operation.getShape());
+        if (!result) {
+            result = operation.createImageResult(m_backdrop.getPixels());
+            m_results.add(result, operation.getShape());
+        }
+        m_backdrop.paint(operation);
+        return result;
     }
 
-    void paintIntoBackdrop(IDOMNode& node, const Matrix& toDevice, const DrunShapePtr& clip) {
-        if (m_backdrop && (m_readersLeft || m_makesOnePicture))
-            m_backdrop->paint(node, toDevice, clip);
+    void dropResultsInside(const DrunShape& shape) {
+        for (const shared_ptr<IDOMNode>& hidden : m_results.takeHiddenNodes(shape))
+            hidden->parentNode()->replaceChild(hidden, IDOMGroup::create(&m_root));
     }
 
     IDrunVexa& m_root;
     IAbort* const m_abort; // or null
     const shared_ptr<IDOMColorSpace> m_space;
     uint32_t m_groupsLeft, m_readersLeft;
-    const bool m_makesOnePicture;
-    std::optional<CRopBackdrop> m_backdrop;
+    double m_imagePixelsLeft;
+    const bool m_mergesAllReaders;
+    CRopBackdrop m_backdrop;
     CRopResults m_results;
 };
 
@@ -218,7 +238,7 @@ public:
         m_resolution = resolution;
     }
 
-    bool hasWork(IDOMNode& content) override { return scan(content).groups > 0; }
+    bool hasWork(IDOMNode& content) override { return scan(content, Matrix(), dizShapeEmpty()).groups > 0; }
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool, const State&) override {
         checkAbort();
@@ -226,24 +246,31 @@ public:
             throwError(errBadArguments);
         changed = false;
         const auto page = dynamicCast<IDOMFixedPage>(node);
-        const CRopScan found = page ? scan(*page) : CRopScan();
+        if (!page)
+            return node;
+        Matrix toDevice;
+        CRopScan found;
+        double scale = m_resolution / 96.0;
+        do {
+            toDevice = {scale, 0, 0, scale, 0, 0};
+            found = scan(*page, toDevice, deviceBoundsOfRect({0, 0, page->getWidth(), page->getHeight()}, toDevice));
+            scale /= 2;
+        } while (countPixelsInBounds(*found.area) > mostPixels ||
+                 std::max(found.area->x1, found.area->y1) > longestSide);
         if (!found.groups)
             return node;
-        const DrunShapePtr pixels = deviceBoundsOfRect({0, 0, page->getWidth(), page->getHeight()}, getDeviceMatrix());
-        CPageFlattener flattener(*getRoot(), getProgressMonitor()->getAbort().get(), chooseSpace(page), found, pixels);
+        CPageFlattener flattener(*getRoot(), getProgressMonitor()->getAbort().get(), chooseSpace(page), found);
         changed = true;
-        flattener.flattenChildren(*page, getDeviceMatrix(), pixels);
+        flattener.flattenChildren(*page, toDevice, found.page);
         return node;
     }
 
 private:
-    Matrix getDeviceMatrix() const { return {m_resolution / 96.0, 0, 0, m_resolution / 96.0, 0, 0}; }
-
-    CRopScan scan(IDOMNode& page) const {
+    static CRopScan scan(IDOMNode& content, const Matrix& toDevice, const DrunShapePtr& page) {
         State state;
-        state.matrix = getDeviceMatrix();
-        CRopScan found;
-        found.scanForRops(page, state);
+        state.matrix = toDevice;
+        CRopScan found{.page = page};
+        found.scanForRops(content, state);
         return found;
     }
 

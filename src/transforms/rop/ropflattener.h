@@ -12,7 +12,8 @@ public:
     static shared_ptr<IRopFlattenerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                      const shared_ptr<IAbort>& abort = nullptr);
 
-    // Of the pixels that operations are computed on: 600 dots per inch at first, never 0.
+    // Sets the dots per inch of the pixels that operations are computed on. It is 600 at first; 0 is errBadArguments.
+    // For a page whose operations spread over more than 140 million pixels it is halved until they don't.
     virtual void setResolution(uint32_t resolution) = 0;
 };
 

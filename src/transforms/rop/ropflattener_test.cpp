@@ -12,6 +12,7 @@
 #include "drun/storedimage.h"
 
 #include <functional>
+#include <random>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -186,12 +187,54 @@ TEST_F(RopFlattener, transparentImagesKeepTheirOwnResolution) {
 
 TEST_F(RopFlattener, anOpaqueResultDropsThoseThatItHides) {
     startPage(true);
-    add({0x66}, {4, 4, 8, 8}, plain(red), plain(black));
-    add({0x66}, {16, 16, 10, 10}, plain(blue), plain(black));
+    add({0x66}, {4, 4, 8, 8}, stripes({red, blue}), plain(black));
+    add({0x66}, {16, 16, 10, 10}, stripes({red, blue}), plain(black));
     add({0x55}, {0, 0, 20, 20}, plain(black), plain(black));
     flatten();
     EXPECT_EQ(countDeviations(), 0);
     EXPECT_EQ(getImageWidths(), (std::vector<uint32_t>{10, 20}));
+}
+
+TEST_F(RopFlattener, solidOperandsOnFlatColourNeedNoImage) {
+    startPage(true);
+    add({0x66}, {0, 0, 32, 32}, plain(red), plain(black));
+    add({0x5A}, {4, 4, 20, 20}, plain(black), plain(blue));
+    add({0x0F}, {0, 16, 32, 8}, plain(black), plain(red));        // doesn't read the destination
+    add({0xEE}, {0, 0, 32, 32}, plain(black), plain(black));      // leaves it as it is
+    add({0x55, true}, {0, 0, 32, 32}, plain(white), plain(blue)); // is transparent
+    flatten(600);
+    EXPECT_EQ(countDeviations(), 0);
+    EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{});
+}
+
+TEST_F(RopFlattener, anyNumberOfLargeOperationsEndsInAFewImages) {
+    std::mt19937 random(1);
+    const auto anyPaint = [&] {
+        const CPaint paints[] = {plain(black), plain(red), stripes({white, blue, red}), stripes({white, red}, true)};
+        return paints[random() % 4];
+    };
+    // At the last resolution a row has many cells, and an operand several strips.
+    for (const uint32_t resolution : {96, 96, 96, 96, 96 * 9, 96 * 9, 96 * 52}) {
+        startPage(random() % 2);
+        for (int i = 0; i < 16; ++i) {
+            const double x = random() % 6, y = random() % 6;
+            add({uint8_t(random()), random() % 3 == 0, random() % 3 == 0}, {x, y, 26, 26}, anyPaint(), anyPaint());
+            add({0xF0}, {double(random() % 28), double(random() % 28), 4, 4}, plain(black), plain(blue));
+        }
+        flatten(resolution);
+        EXPECT_EQ(countDeviations(), 0) << resolution;
+        EXPECT_LE(getImageWidths().size(), 2u) << resolution;
+    }
+}
+
+TEST_F(RopFlattener, aHugeSheetIsComputedOnCoarserPixels) {
+    startPage(false);
+    page = IDOMFixedPage::create(factory, 16000, 16000);
+    add({0x66}, {0, 0, 32, 32}, stripes({white, black}), plain(black));
+    const shared_ptr<IDOMNode> corner = rectangle({15990, 15990, 10, 10}, plain(black).brush);
+    addGroup({0x55}, corner, corner->cloneNode(factory));
+    flatten(384);
+    EXPECT_EQ(getImageWidths(), std::vector<uint32_t>{16});
 }
 
 TEST_F(RopFlattener, textAndHairlinesInvertTheirBackdrop) {
@@ -205,9 +248,9 @@ TEST_F(RopFlattener, textAndHairlinesInvertTheirBackdrop) {
         return {IDOMGlyphs::create(factory, u"H", 30, {4, 26}, brush, font), line};
     };
     startPage(true);
-    page->appendChild(rectangle({0, 0, 32, 32}, solid(1, 0, 0)));
+    page->appendChild(rectangle({0, 0, 32, 32}, stripes({red, blue}).brush));
     const auto expected = dynamicCast<IDOMFixedPage>(page->cloneTree(factory));
-    for (const shared_ptr<IDOMNode>& mark : marks(solid(0, 1, 1)))
+    for (const shared_ptr<IDOMNode>& mark : marks(stripes({{55, 239, 223}, {247, 191, 15}}).brush))
         expected->appendChild(mark);
     for (const shared_ptr<IDOMNode>& mark : marks(solid(0, 0, 0)))
         addGroup({0x55}, mark, mark->cloneNode(factory));

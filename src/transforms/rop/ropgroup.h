@@ -1,4 +1,4 @@
-// One ROP group, and the plain content that looks like it.
+// What a ROP group of the page model says: its operation and its operands.
 #pragma once
 
 #include "transforms/rop/buffer.h"
@@ -10,8 +10,6 @@
 namespace DrunVexa {
 
 using DIZ::shared_ptr;
-
-class IDrunVexa;
 
 struct CRopGroup {
     // Nothing for any other node.
@@ -27,24 +25,12 @@ struct CRopGroup {
 
 // The brush of an operand that is a glyph run, or a path that is either filled or stroked; else errUndefined.
 shared_ptr<DIZ::IDOMBrush> getOperandBrush(DIZ::IDOMNode& operand);
+// Returns the render transform of a path, a glyph run or a group; any other operand is errUnsupported.
+DIZ::Matrix getOperandTransform(DIZ::IDOMNode& operand);
 // The shape of a source, painted with another brush, which lies in the source's own space.
 shared_ptr<DIZ::IDOMNode> repaintSource(DIZ::IEDLClassFactory* factory, DIZ::IDOMNode& source,
                                         const shared_ptr<DIZ::IDOMBrush>& brush);
 // The pixels that the source can touch under the group's matrix.
 DIZ::DrunShapePtr getSourcePixels(const CRopGroup& group, const DIZ::Matrix& toDevice);
-
-struct CRopRaster {
-    shared_ptr<DIZ::IDOMColorSpace> space; // DeviceGray or DeviceRGB
-    DIZ::Matrix toDevice;                  // from inside the group
-    DIZ::CDOMIntRect area;                 // whose pixels are computed
-    CRopBuffer* backdrop;                  // covers the area if the operation reads the destination
-};
-
-// The source, painted with an image of the result and masked where that is transparent. Null when it has no area.
-shared_ptr<DIZ::IDOMNode> computeRopResult(IDrunVexa& root, const CRopGroup& group, const CRopRaster& raster);
-// Computes the result right in the backdrop, within the clip. False, with nothing done, unless the source is a filled
-// path and nothing is transparent.
-bool applyRopToBackdrop(IDrunVexa& root, const CRopGroup& group, const CRopRaster& raster,
-                        const DIZ::DrunShapePtr& clip);
 
 } // namespace DrunVexa

@@ -7,6 +7,7 @@
 #include "controller/edlerror.h"
 #include "controller/values/pvalue.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/resources/domfont.h"
 #include "dom/geometry/domgeometry.h"
@@ -27,6 +28,19 @@ bool isOutsideClip(const IDOMNode& node, const Matrix& matrix, const DrunShape& 
     return clip.isEmpty() || bounds.isEmpty();
 }
 
+bool paintsNothing(const IDOMGlyphs& glyphs) {
+    return glyphs.getFontRenderingEmSize() == 0 || !glyphs.getFill() || glyphs.isInvisible() ||
+           glyphs.getOpacity() == 0;
+}
+
+shared_ptr<IDOMPathGeometry> getStrokeOutline(IEDLClassFactory* factory, const IDOMPathNode& path,
+                                              const Matrix& matrix) {
+    shared_ptr<IDOMPathGeometry> outline = strokeGeometry(factory, *path.getGeometry(), matrix, getStrokeStyle(path));
+    if (!outline)
+        throwError(errGeneral, "Internal Error: Unable to generate stroked geometry for a path");
+    return outline;
+}
+
 } // namespace
 
 CRopRenderer::CRopRenderer(IDrunVexa& root, const shared_ptr<IDOMColorSpace>& space, CRopBuffer& buffer)
@@ -43,8 +57,30 @@ CRopRenderer::Shape CRopRenderer::createDeviceShape(const shared_ptr<IDOMPathGeo
     const bool keepsAxes = (matrix.a == 0 && matrix.d == 0) || (matrix.b == 0 && matrix.c == 0);
     if (Rect rect; keepsAxes && geometry->getRect(rect))
         return dizShapeIntersect(deviceBoundsOfRect(rect, matrix), clip);
-    const Shape shape = makeShapeFromGeometry(*geometry, matrix, 96);
-    return shape ? dizShapeIntersect(shape, clip) : dizShapeEmpty();
+    return makeClippedShape(*geometry, matrix, clip);
+}
+
+CRopRenderer::Shape CRopRenderer::createShapeOfMark(IDrunVexa& root, IDOMNode& mark, const Matrix& outer,
+                                                    const Shape& outerClip) {
+    if (const auto* path = dynamic_cast<IDOMPathNode*>(&mark)) {
+        if (!path->getGeometry())
+            return dizShapeEmpty();
+        const Matrix matrix = concat(path->getRenderTransform(), outer);
+        return createDeviceShape(path->getStroke() ? getStrokeOutline(&root, *path, matrix) : path->getGeometry(),
+                                 matrix, createDeviceShape(path->getClip(), matrix, outerClip));
+    }
+    auto& glyphs = dynamic_cast<IDOMGlyphs&>(mark);
+    if (paintsNothing(glyphs) || outerClip->isEmpty())
+        return dizShapeEmpty();
+    if (glyphs.getFont()->getFontType() != eFontType3)
+        return createShapeOfMark(root, *glyphs.toPathNode(), outer, outerClip);
+
+    // Bitmap glyphs have no outline, so they are painted in black to see where they leave marks.
+    const auto black = dynamicCast<IDOMGlyphs>(glyphs.cloneNode(&root));
+    black->setFill(IDOMSolidColorBrush::create(&root, createDeviceGrayColor(&root, 0)));
+    CRopBuffer marks(getBounds(*outerClip), 1);
+    CRopRenderer(root, IDOMColorSpaceDeviceGray::create(&root), marks).renderNode(*black, outer, outerClip);
+    return marks.findMarks();
 }
 
 void CRopRenderer::renderNode(IDOMNode& node, const Matrix& matrix, const Shape& clip) {
@@ -121,17 +157,13 @@ void CRopRenderer::renderPathNode(IDOMPathNode& path, const Matrix& outer, const
     const Shape clip = createDeviceShape(path.getClip(), matrix, outerClip);
     if (const shared_ptr<IDOMBrush> fill = path.getFill())
         renderBrush(createDeviceShape(geometry, matrix, clip), *fill, path.getRenderingIntent(), matrix);
-    if (const shared_ptr<IDOMBrush> stroke = path.getStroke()) {
-        const shared_ptr<IDOMPathGeometry> outline = strokeGeometry(m_factory, *geometry, matrix, getStrokeStyle(path));
-        if (!outline)
-            throwError(errGeneral, "Internal Error: Unable to generate stroked geometry for a path");
-        renderBrush(createDeviceShape(outline, matrix, clip), *stroke, path.getRenderingIntent(), matrix);
-    }
+    if (const shared_ptr<IDOMBrush> stroke = path.getStroke())
+        renderBrush(createDeviceShape(getStrokeOutline(m_factory, path, matrix), matrix, clip), *stroke,
+                    path.getRenderingIntent(), matrix);
 }
 
 void CRopRenderer::renderGlyphs(IDOMGlyphs& glyphs, const Matrix& matrix, const Shape& clip) {
-    if (glyphs.getFontRenderingEmSize() == 0 || !glyphs.getFill() || glyphs.isInvisible() || glyphs.getOpacity() == 0 ||
-        isOutsideClip(glyphs, matrix, *clip))
+    if (paintsNothing(glyphs) || isOutsideClip(glyphs, matrix, *clip))
         return;
     if (glyphs.getFont()->getFontType() != eFontType3)
         return renderPathNode(*glyphs.toPathNode(), matrix, clip);

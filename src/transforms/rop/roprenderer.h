@@ -1,7 +1,7 @@
-// Paints what the printer languages make into plain memory. Every mark is opaque.
+// Paints what the printer languages make into a buffer. Every mark is opaque.
 #pragma once
 
-#include "transforms/rop/buffer.h"
+#include "transforms/rop/unpackedimage.h"
 
 #include "dom/paint/domcolorspace.h"
 
@@ -29,23 +29,39 @@ public:
     // The pixels that a geometry touches within the clip. A null geometry gives the clip.
     static Shape createDeviceShape(const shared_ptr<DIZ::IDOMPathGeometry>& geometry, const DIZ::Matrix& matrix,
                                    const Shape& clip);
+    // Returns the pixels within the clip that a glyph run or a path paints, if its brush leaves no gaps.
+    static Shape createShapeOfMark(IDrunVexa& root, DIZ::IDOMNode& mark, const DIZ::Matrix& matrix, const Shape& clip);
+
+    // Returns the brush's colour in the renderer's space.
+    CRopBuffer::Pixel getPixel(const DIZ::IDOMSolidColorBrush& brush, int32_t intent) const;
 
 private:
+    // Callers that paint in strips come back with the same image, which is then decoded only once.
+    struct CKeptImage {
+        shared_ptr<DIZ::IRCObject> brush;
+        int32_t intent = 0;
+        DIZ::Matrix toViewport; // from the image's pixels
+        std::optional<CUnpackedImage> pixels;
+    };
+
     void renderGroup(DIZ::IDOMGroup& group, const DIZ::Matrix& matrix, const Shape& clip);
     void renderCharPathGroup(DIZ::IDOMCharPathGroup& group, const DIZ::Matrix& matrix, const Shape& clip);
     void renderPathNode(DIZ::IDOMPathNode& path, const DIZ::Matrix& matrix, const Shape& clip);
     void renderGlyphs(DIZ::IDOMGlyphs& glyphs, const DIZ::Matrix& matrix, const Shape& clip);
 
-    CRopBuffer::Pixel getPixel(const DIZ::IDOMSolidColorBrush& brush, int32_t intent) const;
+    const CKeptImage& unpack(DIZ::IDOMImageBrush& brush, int32_t intent);
     void renderImageBrush(const Shape& shape, DIZ::IDOMImageBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
     void renderMaskedBrush(const Shape& shape, DIZ::IDOMMaskedBrush& brush, int32_t intent, const DIZ::Matrix& matrix);
     void renderVisualBrush(const Shape& shape, DIZ::IDOMVisualBrush& brush, const DIZ::Matrix& matrix);
     void renderTiles(const Shape& shape, DIZ::IDOMTransformableBrush& brush, const DIZ::Matrix& matrix);
+    void renderTilesInStrip(const DIZ::DrunShape& shape, DIZ::IDOMTransformableBrush& brush,
+                            const DIZ::Matrix& toDevice);
 
     IDrunVexa& m_root;
     DIZ::IEDLClassFactory* const m_factory;
     const shared_ptr<DIZ::IDOMColorSpace> m_space;
     CRopBuffer& m_buffer;
+    CKeptImage m_image, m_mask;
     uint32_t m_depth = 0; // of the node that is being painted
 };
 

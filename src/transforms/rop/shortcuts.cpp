@@ -3,6 +3,7 @@
 #include "common/libcmm/complexcolor.h"
 #include "common/libpack/imagecodec.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "common/roprender/rop.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
@@ -18,8 +19,6 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
-
-constexpr uint8_t copySource = 0xCC, sourceOrPaint = 0xFC;
 
 enum class eShade { black, white, other };
 
@@ -139,18 +138,18 @@ shared_ptr<IDOMSolidColorBrush> getSolidPaint(const shared_ptr<IDOMNode>& operan
 
 shared_ptr<IDOMNode> findRopShortCut(IEDLClassFactory* factory, const CRopGroup& group) {
     const shared_ptr<IDOMImageBrush> imageBrush = getImageFill(group.source);
-    if (!imageBrush || !group.sourceTransparent || (group.code != copySource && group.code != sourceOrPaint))
+    if (!imageBrush || !group.sourceTransparent || (group.code != ropCopySource && group.code != ropSourceOrPaint))
         return nullptr;
 
     // The colour that the source is joined with; black changes nothing.
     shared_ptr<IDOMSolidColorBrush> paint = IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0));
-    if (group.code == sourceOrPaint || group.paintTransparent) {
+    if (group.code == ropSourceOrPaint || group.paintTransparent) {
         const shared_ptr<IDOMSolidColorBrush> solid = getSolidPaint(group.paint);
         if (!solid)
             return nullptr;
         if (group.paintTransparent && getShade(*solid->getColor()) == eShade::white)
             return IDOMGroup::create(factory);
-        if (group.code == sourceOrPaint)
+        if (group.code == ropSourceOrPaint)
             paint = solid;
     }
 

@@ -13,7 +13,7 @@ public:
     explicit CPcl5BuiltInSymbolSet(const shared_ptr<IBuiltInSymbolSet>& set) : m_set(set) {}
 
     bool isBuiltIn() const override { return true; }
-    eSymbolSetType getType() const override { return eSymbolSetType(m_set->getType()); }
+    eSymbolSetType getType() const override { return m_set->getType(); }
     bool supports(eIndexing indexing) const override { return indexing != eIndexing::msl || m_set->supportsMSL(); }
     uint64_t getCharacterRequirements(eIndexing indexing) const override {
         return indexing == eIndexing::msl ? m_set->getMSLRequirements() : m_set->getUnicodeRequirements();

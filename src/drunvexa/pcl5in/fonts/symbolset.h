@@ -13,9 +13,6 @@ inline constexpr int32_t symbolSetPC8 = symbolSetValue(10, 'U');
 // How a face numbers its characters: by the codes of its own symbol set, by the master symbol list, or by Unicode.
 enum class eIndexing : uint8_t { code, msl, unicode };
 
-// Which codes are characters. The numbers are those of downloads.
-enum class eSymbolSetType : uint8_t { sevenBit = 0, eightBit, pc8, everyCode };
-
 // It never changes.
 class IPcl5SymbolSet {
 public:

@@ -1,6 +1,7 @@
 // "@dist" and the devices that capture marks like it: their operations and the control requests that they answer.
 #include "rip/distiller/device/device.h"
 
+#include "rip/displaylist/pattern.h"
 #include "rip/distiller/areas.h"
 #include "rip/distiller/job/job.h"
 #include "rip/graphics/gstate.h"
@@ -69,6 +70,7 @@ template<class F> void for_each_stand_in(F take) {
 rip_status close_page_node(rip_context* ctx, dev_node* node) {
     if (node->data) {
         for_each_stand_in([ctx](const char* name, const dev_class&) { dev_unregister(ctx, name); });
+        pattern_expire_cells(ctx);
         if (ctx->distiller == data_of(node).state.get())
             ctx->distiller = nullptr;
     }
@@ -122,9 +124,6 @@ std::optional<rip_status> content_control(dist_content& content, control code, v
     case control::adapter_matrix: // the stream has no matrix in force but its first one
         *static_cast<rip_matrix*>(data) = content.to_device;
         return rip_status::handled;
-    case control::page_question_88:
-        *static_cast<uint8_t*>(data) = 0;
-        return rip_status::ok;
     default:
         return std::nullopt;
     }
@@ -202,6 +201,7 @@ rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state)
     ctx->gs->device_chain->data = new node_data{std::move(state), nullptr};
     for_each_stand_in(
         [ctx](const char* name, const dev_class& stand_in) { static_cast<void>(dev_register(ctx, name, stand_in)); });
+    pattern_expire_cells(ctx);
 
     // Programs look for these in systemdict.
     std::vector<ps_value> operators;

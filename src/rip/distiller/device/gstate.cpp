@@ -62,6 +62,7 @@ rip_status wanted_ext_state(dist_content& content, dist_ext_state& wanted) {
             wanted.flatness = gs.flatness;
         if (gs.smoothness != wanted.smoothness.value_or(default_smoothness))
             wanted.smoothness = gs.smoothness;
+        wanted.transparency = content.transparency; // an uncoloured cell has it, too
     }
     if (!content.colour_allowed)
         return rip_status::ok;

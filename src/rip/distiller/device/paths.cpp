@@ -25,7 +25,7 @@ public:
     // True when the last subpath is closed and its `h` is still to be written.
     bool write(const rip_path* path) {
         if (path->empty() && path->region)
-            write_region(*path->region);
+            region_walk(*path->region, *this);
         else
             path_walk(path, use == path_use::fill ? open_subpaths::close : open_subpaths::stay_open, *this);
         if (!wrote)
@@ -125,20 +125,6 @@ private:
             write_rectangle(b, d);
         held_count = 0;
         return true;
-    }
-
-    void write_region(const region& shape) {
-        for (int32_t band = 0; band < shape.band_count(); ++band) {
-            const auto y0 = static_cast<float>(shape.rows[band].y), y1 = static_cast<float>(shape.rows[band + 1].y);
-            const std::span<const int32_t> xs = shape.band(band);
-            for (size_t i = 0; i < xs.size(); i += 2) {
-                const auto x0 = static_cast<float>(xs[i]), x1 = static_cast<float>(xs[i + 1]);
-                begin({x0, y0});
-                for (device_point corner : {device_point{x1, y0}, {x1, y1}, {x0, y1}})
-                    line({}, corner);
-                close({}, {x0, y0});
-            }
-        }
     }
 
     dist_content& content;

@@ -1,0 +1,24 @@
+// The DOM device's answers to the engine's control requests.
+#pragma once
+
+#include "drun/domdv/domdvinstance.h"
+
+#include "rip/graphics/control.h"
+
+#include <optional>
+
+namespace DrunVexa {
+
+// What a node of the chain holds.
+struct CDomDvNode {
+    shared_ptr<CDomDevice> device;
+    shared_ptr<CDomDvInstance> instance; // null before the first page and after the last
+    shared_ptr<CDomDvInstance> around;   // while `instance` captures a glyph
+    bool suppressMarks = false;          // the chain erases the page
+};
+
+// There is no answer when the request is for the devices behind the node. SDK exceptions are left to the caller.
+std::optional<rip::rip_status> answerRequest(rip::rip_context* ctx, CDomDvNode& node, rip::control code, void* data,
+                                             int64_t argument);
+
+} // namespace DrunVexa

@@ -1,0 +1,50 @@
+// Small things that several operators need.
+#include "rip/graphics/operators.h"
+#include "rip/kernel/scanner.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+namespace rip {
+
+void pdf_plain_lines(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    gs->half_line_width = 0.5F;
+    gs->miter_limit = 10;
+    gs->paint_flags &= ~uint32_t{paint_line_cap | paint_line_join};
+    if (gs->dash)
+        gs_dash_release(ctx, std::exchange(gs->dash, nullptr));
+    gs->dash_serial = 0;
+    gs_stroke_margin(gs);
+}
+
+void pdf_say(rip_context* ctx, std::string_view text) { rip_host_message(ctx, text.data(), text.size()); }
+
+rip_status pdf_refuse_in_text(rip_context* ctx, const pdf_exec_state& state, std::string_view what) {
+    if (!state.in_text() || !(state.flags & exec_strict_text))
+        return rip_status::ok;
+    pdf_say(ctx, "%%[ Error: " + std::string(what) + " encountered within a text object  ]%%\n");
+    return rip_status::invalidcontext;
+}
+
+void pdf_set_syntax(rip_context* ctx, bool ignore_dos_chars, uint8_t object_format) {
+    ctx->params.ignore_dos_chars = ignore_dos_chars;
+    ctx->object_format = object_format;
+    scanner_set_mode(ctx, ignore_dos_chars, object_format);
+}
+
+rip_status pdf_clip_to_box(rip_context* ctx, const float (&box)[4]) {
+    rip_path* path = nullptr;
+    RETURN_IF_FAILED(path_make_rect(ctx, ctx->gs->ctm, std::min(box[0], box[2]), std::min(box[1], box[3]),
+                                    std::max(box[0], box[2]), std::max(box[1], box[3]), path));
+    const ps_holder held(ctx, path);
+    const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
+    if (status == rip_status::handled) // it takes nothing away
+        return rip_status::ok;
+    return failed(status) ? status : accepted(dev_fwd_shape_current(ctx, path, fill_rule::nonzero));
+}
+
+} // namespace rip
