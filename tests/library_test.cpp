@@ -76,6 +76,26 @@ TEST(Library, accurateScreensFollowTheirParameters) {
           smallPage + screen);
 }
 
+TEST(Library, cornersOfTheKernel) {
+    check(
+        {{"(%ram%) << /SearchOrder 7 >> setdevparams (%ram%) currentdevparams /SearchOrder get = (%ram%) devmount =",
+          "7 true"},
+         {"(%stdio%) << /Protocol /Binary >> setdevparams (%stdio%) currentdevparams /Protocol get = "
+          "{ (%stdio%) << /Protocol /Odd >> setdevparams } fails (%stdin%) status = { (%stdin%) deletefile } fails",
+          "Binary rangecheck false invalidfileaccess"},
+         {"<< /PSLL3IntegerCompatibility false >> setuserparams << 9000000000000000000 (a) >> 9000000000000000000 get "
+          "= 0 9223372036854775806 1 9223372036854775807 { pop 1 add } for =",
+          "a 2"},
+         // An operator that fails after it has waited for a procedure gives its operands back too.
+         {"{ { (z) } /ASCIIHexDecode filter (abc) readstring } stopped = = type =", "true abc filetype"},
+         {"{ save /s exch def { s restore (41>) } /ASCIIHexDecode filter 1 string readstring } fails",
+          "invalidrestore"},
+         {"{ << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function 5 >> shfill } fails "
+          "$error /errorinfo get 0 get =",
+          "typecheck Function"}},
+        "/fails { stopped { $error /errorname get = } if clear } def");
+}
+
 TEST(Library, bindLeavesBoundProceduresAlone) {
     check({{"/p { { M } } bind def /M /pop load def { //p } bind pop /p load ==", "{ { M } }"},
            {"{ { 1 } } bind dup wcheck = 0 get wcheck =", "true false"}});

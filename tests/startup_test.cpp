@@ -103,6 +103,17 @@ TEST(Startup, jobs) {
     EXPECT_TRUE(rip_instance_alive(instance.ctx));
 }
 
+TEST(Startup, passwordsGuardTheServerAndItsParameters) {
+    Instance instance;
+    rip_config& config = *instance.ctx->config;
+    config.system_params_password = "secret";
+    config.start_job_password = instance.ctx->system->start_job_password = "42";
+    EXPECT_EQ(instance.run("[ 41 42 (42) (secret) /secret ] { statusdict /checkpassword get exec = } forall "
+                           "true 41 startjob = { << /JobTimeout 9 >> setsystemparams } stopped = "
+                           "{ << /Password (secret) /JobTimeout 9 >> setsystemparams } stopped ="),
+              "false\ntrue\ntrue\ntrue\nfalse\nfalse\ntrue\nfalse\n");
+}
+
 TEST(Startup, theHostHearsOfJobs) {
     static std::string heard;
     {

@@ -149,11 +149,6 @@ int64_t round_up_to_multiple(int64_t a, int64_t b) { return b == 0 ? a : -round_
 
 float fast_hypot(float a, float b) { return std::sqrt(a * a + b * b); }
 
-void bytes_invert_copy(const uint8_t* source, uint8_t* target, size_t n) {
-    for (size_t i = 0; i < n; ++i)
-        target[i] = static_cast<uint8_t>(~source[i]);
-}
-
 char* format_scaled(char* out, int64_t scaled, int digits) {
     uint64_t rest = scaled < 0 ? 0 - static_cast<uint64_t>(scaled) : static_cast<uint64_t>(scaled);
     for (; digits > 0 && rest % 10 == 0; --digits)

@@ -252,7 +252,7 @@ rip_status restore_to(rip_context* ctx, ps_save* save) {
 
 // ----- operators
 
-rip_status save_push(rip_context* ctx) {
+rip_status op_save(rip_context* ctx, ps_object*) {
     if (rip_status error = ps_ostack_reserve(ctx, 1); failed(error))
         return error;
     ps_value save = vm_save(ctx);
@@ -262,7 +262,7 @@ rip_status save_push(rip_context* ctx) {
     return rip_status::ok;
 }
 
-rip_status restore_operand(rip_context* ctx) {
+rip_status op_restore(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     if (!ctx->op->is_object(type_save))
@@ -275,46 +275,6 @@ rip_status restore_operand(rip_context* ctx) {
         ps_pop(ctx);
     return status;
 }
-
-// Tells devices that ask for it before and after.
-struct event_frame {
-    rip_status (*operation)(rip_context*);
-    int32_t event, stage;
-
-    ps_value run(cont_frame& frame) {
-        rip_context* ctx = frame.ctx;
-        rip_status status = rip_status::ok;
-        switch (stage++) {
-        case 0:
-            status = save_graphics_hooks->event(ctx, event + 4);
-            break;
-        case 1:
-            status = operation(ctx);
-            break;
-        case 2:
-            status = save_graphics_hooks->event(ctx, event);
-            break;
-        default:
-            return rip_status::ok;
-        }
-        return failed(status) ? status : rip_status::again;
-    }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
-};
-
-rip_status with_events(rip_context* ctx, rip_status (*operation)(rip_context*), int32_t event, ps_value marker) {
-    if (!save_graphics_hooks->wants_events(ctx))
-        return operation(ctx);
-    auto* frame = ps_push_frame<event_frame>(ctx, 0, marker);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->operation = operation;
-    frame->event = event;
-    return rip_status::again;
-}
-
-rip_status op_save(rip_context* ctx, ps_object*) { return with_events(ctx, save_push, 1, "save"_n); }
-rip_status op_restore(rip_context* ctx, ps_object*) { return with_events(ctx, restore_operand, 3, "restore"_n); }
 
 rip_status op_endjob(rip_context* ctx, ps_object*) {
     ps_save* save = ctx->lvm->newest_save;
