@@ -223,6 +223,14 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
+TEST_F(PdfPages, theOriginDoesNotDriftOverManySmallMoves) {
+    // So far out, each of the moves is too small for single precision.
+    std::string moves = "1 0 0 1 65536 0 cm ";
+    for (int i = 0; i < 10000; ++i)
+        moves += "1 0 0 1 0.002 0 cm ";
+    checkBothRoads({{"20 points in all", moves + "1 0 0 1 -65536 0 cm" + cells(0), {}, "..K....."}});
+}
+
 TEST_F(PdfPages, featuresWorkTogether) {
     checkBothRoads({
         {"a matte, and marks after the image",

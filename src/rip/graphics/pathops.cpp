@@ -532,21 +532,6 @@ rip_status op_clip(rip_context* ctx, ps_object* self) {
 rip_status op_initclip(rip_context* ctx, ps_object*) { return gs_initclip(ctx); }
 rip_status op_clippath(rip_context* ctx, ps_object*) { return gs_clippath(ctx); }
 
-// ----- PDF
-
-rip_status op_concat_pdf(rip_context* ctx, ps_object*) { // cm
-    float v[6];
-    if (rip_status status = read_numbers(ctx, v); status != rip_status::ok)
-        return status;
-    gstate* gs = ctx->gs;
-    const rip_matrix m{v[0], v[1], v[2], v[3], v[4], v[5]};
-    rip_matrix product;
-    mtx_concat(product, m, gs->user_ctm);
-    gs_set_ctm_of(ctx, gs, product);
-    ps_pop(ctx, 6);
-    return rip_status::ok;
-}
-
 } // namespace
 
 const operator_row path_operators[] = {
@@ -593,9 +578,8 @@ const operator_row paint_operators[] = {
 };
 
 const operator_row path_pdf_operators[] = {
-    {"m", op_point, step_moveto}, {"l", op_point, step_lineto}, {"c", op_curveto, 0},
-    {"v", op_curve_short, 0},     {"y", op_curve_short, 1},     {"re", op_rectangle},
-    {"h", op_closepath},          {"cm", op_concat_pdf},        {},
+    {"m", op_point, step_moveto}, {"l", op_point, step_lineto}, {"c", op_curveto, 0}, {"v", op_curve_short, 0},
+    {"y", op_curve_short, 1},     {"re", op_rectangle},         {"h", op_closepath},  {},
 };
 
 } // namespace rip

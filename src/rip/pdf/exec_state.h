@@ -70,7 +70,8 @@ struct pdf_gstate {
     int32_t group_components = 0; // of the innermost group's blending space
     pdf_text_state text;
     ps_value rendering_intent{rip_status::ok}, black_point_compensation{rip_status::ok}; // names
-    pdf_gstate* saved = nullptr;                                                         // by q: the next older one
+    double lost_x = 0, lost_y = 0; // Rounding in `cm` has left the origin short by this much, in device space.
+    pdf_gstate* saved = nullptr;   // by q: the next older one
 
     pdf_colour& paint(int stroked) { return stroked ? stroke : fill; }
 };

@@ -93,6 +93,38 @@ rip_status op_Q(rip_context* ctx, ps_object*) {
     return state ? pdf_grestore_ext(ctx, *state) : rip_status::invalidcontext;
 }
 
+// Drawings move the origin tens of thousands of times without a `Q`, and in single precision it would drift by whole
+// pixels. So what each step loses is added up, and is made good as soon as it amounts to something.
+void make_good(float& translation, double exact, double& lost) {
+    constexpr double tolerated = 1.0 / 256; // pixels
+    lost += exact - translation;
+    if (!std::isfinite(lost)) {
+        lost = 0;
+    } else if (std::fabs(lost) > tolerated) {
+        const double wanted = translation + lost;
+        translation = static_cast<float>(wanted);
+        lost = wanted - translation;
+    }
+}
+
+rip_status op_cm(rip_context* ctx, ps_object*) {
+    float v[6];
+    if (!ps_has_operands(ctx, 6))
+        return rip_status::stackunderflow;
+    RETURN_IF_FAILED(ps_pop_floats(ctx, ctx->op - 5, v, 6));
+    const rip_matrix& old = ctx->gs->user_ctm;
+    rip_matrix product;
+    mtx_concat(product, {v[0], v[1], v[2], v[3], v[4], v[5]}, old);
+    if (const pdf_exec_state* state = pdf_current_exec(ctx); state && state->gs) {
+        const double x = v[4], y = v[5];
+        make_good(product.tx, x * old.a + y * old.c + old.tx, state->gs->lost_x);
+        make_good(product.ty, x * old.b + y * old.d + old.ty, state->gs->lost_y);
+    }
+    gs_set_ctm_of(ctx, ctx->gs, product);
+    ps_pop(ctx, 6);
+    return rip_status::ok;
+}
+
 rip_status op_i(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -597,6 +629,6 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
 
 } // namespace
 
-const operator_row pdf_state_operators[] = {{"q", op_q}, {"Q", op_Q}, {"i", op_i, 1}, {"gs", op_gs}, {}};
+const operator_row pdf_state_operators[] = {{"q", op_q}, {"Q", op_Q}, {"cm", op_cm}, {"i", op_i, 1}, {"gs", op_gs}, {}};
 
 } // namespace rip
