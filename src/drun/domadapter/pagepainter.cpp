@@ -19,6 +19,18 @@
 #include <utility>
 
 namespace DIZ::domadapter {
+namespace {
+
+// On a page with transparency all marks of a group pass through its space. The engine must be told: a band that meets
+// only opaque ones would paint them directly, in other colours than the next band.
+bool changesOpaqueColors(const CPageContext& page, IDOMColorSpace& groupSpace) {
+    if (!page.pageHasTransparency || page.output || !page.targetSpace)
+        return false;
+    return groupSpace.getNumComponents() != page.targetSpace->getNumComponents() ||
+           groupSpace.getColorSpaceType() == eColorSpacescRGB;
+}
+
+} // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : m_ctx(ctx), m_page(page),
@@ -47,6 +59,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
         params.profile = state().colour.icc_index;
         if (m_page.blendingSpace->getColorSpaceType() == eColorSpacescRGB)
             params.flags |= tr_group_exact_space;
+        if (changesOpaqueColors(m_page, *m_page.blendingSpace))
+            params.flags |= tr_group_converts;
     }
     beginGroup(params);
     resetTransparency();
@@ -173,8 +187,8 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
             params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
             params.profile = state().colour.icc_index;
             m_page.blendingSpace = space;
-            if (space->getNumComponents() == 1)
-                params.flags |= tr_group_gray;
+            if (space->getNumComponents() == 1 || changesOpaqueColors(m_page, *space))
+                params.flags |= tr_group_converts;
         }
         beginGroup(params, bounds);
         const bool outerKnockout = std::exchange(m_page.knockout, knockout);

@@ -2,9 +2,10 @@
 #include "rip/colour/planes.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerender.h"
 #include "rip/images/image.h"
 #include "rip/raster/levels.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,6 +16,7 @@ namespace rip {
 namespace {
 
 struct front_state {
+    const page_state* page = nullptr;
     std::vector<ps_value> plates; // the last one is that of opacity
     std::vector<uint16_t> levels;
     std::vector<float> tints;
@@ -44,10 +46,16 @@ bool keeps_colour(const colour_record& c) {
     return c.flags & cspace_separation && (c.colorant == "None"_n || c.colorant == alpha_plate);
 }
 
+// A compositor keeps the opacity itself, and wants colours in the space of its open group, not as the page's plates.
+bool is_composited(const gstate* gs, const front_state& state) {
+    return state.page->composited && state.page->composited->active && !gs->erasing();
+}
+
 // While it lives the current colour paints all plates.
 class opaque_colour {
 public:
-    opaque_colour(rip_context* ctx, front_state& state) : gs(ctx->gs), on(!keeps_colour(gs->colour)) {
+    opaque_colour(rip_context* ctx, front_state& state)
+        : gs(ctx->gs), on(!keeps_colour(gs->colour) && !is_composited(gs, state)) {
         if (!on)
             return;
         const bool erasing = gs->erasing();
@@ -116,7 +124,8 @@ private:
 
 rip_status front_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     front_state& state = front_of(node);
-    state.image_converted = image->kind != image_kind::stencil && image->colour && !keeps_colour(*image->colour);
+    state.image_converted = image->kind != image_kind::stencil && image->colour && !keeps_colour(*image->colour) &&
+                            !is_composited(ctx->gs, state);
     if (!state.image_converted) {
         const opaque_colour guard(ctx, state);
         return dev_fwd_slot10(ctx, image, node->next);
@@ -179,7 +188,12 @@ rip_status front_open(rip_context* ctx, dev_node* node) {
         return rip_status::configurationerror;
     std::erase(plates, alpha_plate);
     plates.push_back(alpha_plate);
+    page_output* output = nullptr;
+    RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
+    if (!output)
+        return rip_status::configurationerror;
     auto* state = new front_state;
+    state->page = static_cast<const page_state*>(output);
     state->levels.resize(plates.size());
     state->tints.resize(plates.size());
     state->plates = std::move(plates);

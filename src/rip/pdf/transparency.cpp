@@ -236,7 +236,7 @@ struct group_begin_frame {
         params.space = space_code & 0xFF;
         params.profile = profile > 0 ? profile : -1;
         if (state->document->composited && (space_code & cspace_ncomps) == 1 && params.flags & tr_group_isolated)
-            params.flags |= tr_group_gray;
+            params.flags |= tr_group_converts;
         return rip_status::ok;
     }
 

@@ -129,7 +129,7 @@ bool tr_makes_transparent(control request, const void* data, int64_t size) {
         return true;
     if (request == control::group_begin)
         return data && size == sizeof(tr_group_params) &&
-               static_cast<const tr_group_params*>(data)->flags & (tr_group_gray | tr_group_softmask);
+               static_cast<const tr_group_params*>(data)->flags & (tr_group_converts | tr_group_softmask);
     return request == control::transparency_params && data && size == sizeof(tr_params) &&
            !tr_is_plain(*static_cast<const tr_params*>(data));
 }

@@ -46,7 +46,7 @@ static_assert(sizeof(tr_group_params) == 12, "it is sent as bytes");
 inline constexpr int32_t tr_group_knockout = 1, tr_group_isolated = 2, tr_group_of_page = 4, tr_group_softmask = 8;
 inline constexpr int32_t tr_group_undeclared = 0x80; // the document has no dictionary for it
 inline constexpr int32_t tr_group_opaque = 0x100;    // nothing in it is transparent
-inline constexpr int32_t tr_group_gray = 0x200;      // even opaque marks must be composited, to become gray
+inline constexpr int32_t tr_group_converts = 0x200;  // even opaque marks must be composited, to pass through its space
 // Groups whose space has as many components as the output are usually composited in the output's. Not this one.
 inline constexpr int32_t tr_group_exact_space = 0x400;
 
